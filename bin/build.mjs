@@ -1,0 +1,76 @@
+// Bundles host, bridge, workbench page, the shell's pages and every worker into dist/.
+//   *.worker.ts below src/core/main       dist/host/workers/NAME.js
+//   *.worker.ts below src/core/renderer   dist/page/workers/NAME.js
+//   *.page.ts below src/shell             dist/shell/NAME.js
+import { build } from 'esbuild';
+import { cpSync, globSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const target = join(root, 'dist');
+const staging = join(root, `dist.${process.pid}`);
+
+/** Entry points by output name, which must be unique within one folder. */
+function entries(pattern, folder = '') {
+  const found = {};
+  for (const file of globSync(pattern, { cwd: root })) {
+    const name = folder + basename(file).replace(/(\.worker|\.page)?\.ts$/, '');
+    if (found[name]) throw new Error(`${file} and ${found[name]} would both become ${name}.js`);
+    found[name] = file;
+  }
+  return found;
+}
+
+const common = {
+  absWorkingDir: root,
+  bundle: true,
+  sourcemap: 'linked',
+  target: 'esnext',
+  logLevel: 'warning',
+  legalComments: 'none',
+  loader: { '.svg': 'text', '.woff2': 'file', '.woff': 'empty', '.ttf': 'empty' },
+};
+
+/** Packages with binaries are loaded from where npm put them. */
+const withBinaries = ['@parcel/watcher', '@lydell/node-pty', 'esbuild'];
+
+const host = {
+  ...common,
+  platform: 'node',
+  format: 'esm',
+  splitting: true,
+  external: withBinaries,
+  outdir: join(staging, 'host'),
+  banner: {
+    js: "import { createRequire as hostRequire } from 'node:module'; const require = hostRequire(import.meta.url);",
+  },
+  entryPoints: { main: 'src/core/main/bootstrap/main.ts', ...entries('src/core/main/**/*.worker.ts', 'workers/') },
+};
+const page = {
+  ...common,
+  platform: 'browser',
+  format: 'esm',
+  splitting: true,
+  minify: true,
+  keepNames: true,
+  outdir: join(staging, 'page'),
+  entryPoints: {
+    workbench: 'src/product/renderer/main.ts',
+    ...entries('src/core/renderer/**/*.worker.ts', 'workers/'),
+  },
+};
+const scripts = { ...common, platform: 'browser', format: 'iife' };
+const bridge = { ...scripts, outdir: join(staging, 'bridge'), entryPoints: { bridge: 'src/core/bridge/bridge.ts' } };
+const shell = { ...scripts, outdir: join(staging, 'shell'), entryPoints: entries('src/shell/**/*.page.ts') };
+
+try {
+  mkdirSync(staging, { recursive: true });
+  await Promise.all([host, page, bridge, shell].filter((one) => Object.keys(one.entryPoints).length > 0).map(build));
+  cpSync(join(root, 'resources/page'), join(staging, 'page'), { recursive: true });
+  rmSync(target, { recursive: true, force: true });
+  mkdirSync(dirname(target), { recursive: true });
+  renameSync(staging, target);
+} finally {
+  rmSync(staging, { recursive: true, force: true });
+}

@@ -1,0 +1,32 @@
+// Type-checks every runtime against its own configuration, all at once.
+import { spawn } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const projects = [
+  'src/contracts',
+  'src/core/shared',
+  'src/core/main',
+  'src/core/bridge',
+  'src/core/renderer',
+  'src/shell',
+  'src/shell/page',
+  'src/product',
+  '.',
+];
+
+const check = (project) =>
+  new Promise((resolve) => {
+    const compiler = spawn(process.execPath, ['node_modules/typescript/bin/tsc', '-p', project, '--pretty', 'false'], {
+      cwd: root,
+    });
+    let output = '';
+    compiler.stdout.on('data', (text) => (output += text));
+    compiler.stderr.on('data', (text) => (output += text));
+    compiler.on('close', (status) => resolve({ status, output }));
+  });
+
+const results = await Promise.all(projects.map(check));
+const lines = new Set(results.flatMap(({ output }) => output.split('\n')).filter(Boolean));
+if (lines.size > 0) console.log([...lines].join('\n'));
+process.exitCode = results.some(({ status }) => status !== 0) ? 1 : 0;
