@@ -1,0 +1,33 @@
+export interface MessageBoxOptions {
+  readonly type: 'question' | 'warning';
+  readonly title: string;
+  readonly message: string;
+  readonly detail?: string;
+  readonly buttons: readonly string[];
+  /** The button that Enter presses. */
+  readonly defaultId: number;
+  /** The answer when the box is closed without a button. */
+  readonly cancelId: number;
+}
+
+export interface FileFilter {
+  readonly name: string;
+  /** Without dots; "*" stands for every file. */
+  readonly extensions: readonly string[];
+}
+
+export interface OpenDialogOptions {
+  readonly title: string;
+  /** Choose one folder in place of one file. */
+  readonly folder?: boolean;
+  readonly filters?: readonly FileFilter[];
+  /** The folder shown first; the home folder when absent. */
+  readonly startIn?: string;
+}
+
+export interface SaveDialogOptions {
+  readonly title: string;
+  readonly defaultName: string;
+  readonly filters?: readonly FileFilter[];
+  readonly startIn?: string;
+}
