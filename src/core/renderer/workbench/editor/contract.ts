@@ -1,0 +1,138 @@
+import type { Extension } from '@codemirror/state';
+import type { EditorView } from '@codemirror/view';
+
+/** A line ending of a file. Text in an editor has line feeds only; the ending is the document's record. */
+export type LineEnding = 'lf' | 'crlf';
+
+/** The settings that an editor follows: part of the settings snapshot. */
+export interface EditorSettings {
+  readonly fontFamily: string;
+  readonly fontSize: number;
+  readonly lineHeight: number;
+  readonly fontLigatures: boolean;
+  readonly cursorStyle: string;
+  readonly cursorBlinking: boolean;
+  readonly tabSize: number;
+  readonly wordWrap: boolean;
+  readonly lineNumbers: boolean;
+  readonly minimap: boolean;
+  readonly renderWhitespace: string;
+  readonly autoClosingBrackets: boolean;
+  readonly folding: boolean;
+  readonly occurrencesHighlight: boolean;
+  readonly renderLineHighlight: boolean;
+  readonly rulers: readonly number[];
+}
+
+/** The theme's kind. Its colours reach the editor through the page's variables. */
+export interface EditorTheme {
+  readonly type: 'dark' | 'light';
+}
+
+/** How a file indents: one tab, or `size` spaces; `size` is also the width of a tab. */
+export interface IndentRecord {
+  readonly useTabs: boolean;
+  readonly size: number;
+}
+
+export interface ChangeRecord {
+  /** True when the editor's text was replaced from outside (a reload), false for every edit of a person or a command. */
+  readonly external: boolean;
+}
+
+/** Where the main cursor stands, as shown to a person: line and column count from one. */
+export interface CursorRecord {
+  readonly line: number;
+  readonly column: number;
+  /** Selected characters over all selections. */
+  readonly selected: number;
+  readonly selections: number;
+}
+
+/** An occurrence of the symbol under the cursor; kinds as in the language server protocol: text, read, write. */
+export interface DocumentHighlight {
+  readonly from: number;
+  readonly to: number;
+  readonly kind: 1 | 2 | 3;
+}
+
+export interface EditorOptions {
+  readonly parent: HTMLElement;
+  /** The initial text, with line feeds only. */
+  readonly doc: string;
+  /** The document's path; absent for untitled documents, which are Markdown. */
+  readonly fileName?: string | undefined;
+  /** No grammar, folding, minimap or completion. */
+  readonly largeFile: boolean;
+  readonly readOnly?: boolean;
+  readonly settings: EditorSettings;
+  readonly theme: EditorTheme;
+  readonly pluginExtensions?: readonly Extension[];
+  readonly languageExtensions?: readonly Extension[];
+
+  /** Called after every change of the text, within the keystroke: do little, and read no whole text. */
+  onDocChanged(change: ChangeRecord): void;
+  onCursor(cursor: CursorRecord): void;
+  /** The language's name for the status bar, once known; `plain` when no grammar serves the file. */
+  onLanguage?(name: string, plain: boolean): void;
+  /** The vertical scroll position, from 0 at the top to 1 at the end. */
+  onScroll?(ratio: number): void;
+  /** A navigation key: `method` is the language server's, such as "textDocument/definition". */
+  onNavigate?(method: string, offset: number): void;
+  /** A click with the platform's command key held. */
+  onHyperlinkNavigate?(offset: number): void;
+  onNavigationMenu?(offset: number, x: number, y: number): void;
+}
+
+export interface EditorHandle {
+  readonly view: EditorView;
+  /** The language label last reported. */
+  readonly languageName: string;
+  /** The indentation in effect: the file's own when detected, else the setting's. */
+  readonly indent: IndentRecord;
+
+  /** The whole text of the current revision, built once per revision. Costs time in a large file: never per keystroke. */
+  getDoc(): string;
+  /** Replaces the whole text and keeps selection and scroll position. An undoable replacement is one undo step. */
+  setDoc(text: string, options: { readonly undoable: boolean }): void;
+  focus(): void;
+  applySettings(settings: EditorSettings, theme: EditorTheme): void;
+  /** Overrides the settings' indentation in this editor; null returns to the settings. */
+  setDetectedIndent(indent: IndentRecord | null): void;
+  /** The document moved: its language is chosen anew. */
+  setFileName(fileName: string | undefined): void;
+  setDocumentHighlights(highlights: readonly DocumentHighlight[]): void;
+  destroy(): void;
+}
+
+/** Makes the editor of one document. The page's composition binds `createEditor` to its services. */
+export type EditorFactory = (options: EditorOptions) => EditorHandle;
+
+/** A grammar that a plugin declares for a language without one of its own. */
+export interface DeclaredGrammar {
+  readonly keywords?: readonly string[];
+  readonly types?: readonly string[];
+  readonly lineComment?: string;
+  readonly operators?: string;
+  readonly strings?: boolean;
+  readonly numbers?: boolean;
+}
+
+export interface DeclaredLanguage {
+  readonly id: string;
+  readonly name: string;
+  readonly grammar?: DeclaredGrammar;
+}
+
+/** Texts of the interface in the person's language. */
+export interface EditorMessages {
+  t(key: string, variables?: Readonly<Record<string, string | number>>): string;
+  onLanguageChanged(listener: () => void): () => void;
+}
+
+/** What every editor of a page shares. */
+export interface EditorServices {
+  readonly messages: EditorMessages;
+  /** The language that an active plugin declares for a file name. */
+  declaredLanguage(fileName: string): DeclaredLanguage | undefined;
+}
