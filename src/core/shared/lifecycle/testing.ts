@@ -1,0 +1,1 @@
+export { createTestClock, type TestClock } from './testing/clock.ts';
