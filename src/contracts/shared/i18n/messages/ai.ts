@@ -1,0 +1,13 @@
+import type { Messages } from '../catalogue.ts';
+
+export const ai = {
+  intent: {
+    placeholder: { en: 'Describe what the code does', ru: 'Опишите, что делает код' },
+    byMeaning: { en: 'Search by meaning', ru: 'Искать по смыслу' },
+    disabled: { en: 'Search by meaning is off', ru: 'Поиск по смыслу выключен' },
+    building: {
+      en: 'Building the index: {count, plural, one {# file} other {# files}} done',
+      ru: 'Индекс строится: {count, plural, one {готов # файл} few {готово # файла} many {готово # файлов} other {готово # файла}}',
+    },
+  },
+} satisfies Messages;

@@ -1,0 +1,5 @@
+import type { Messages } from '../catalogue.ts';
+
+export const editor = {
+  startupFailed: { en: 'Vorn could not start: {{error}}', ru: 'Не удалось запустить Vorn: {{error}}' },
+} satisfies Messages;

@@ -1,0 +1,8 @@
+import type { Messages } from '../catalogue.ts';
+
+export const language = {
+  noSymbols: { en: 'This file has no symbols', ru: 'В этом файле нет символов' },
+  symbolPlaceholder: { en: 'Go to a symbol of this file', ru: 'Перейти к символу этого файла' },
+  workspaceSymbolHint: { en: 'Type at least two characters', ru: 'Введите хотя бы два символа' },
+  workspaceSymbolPlaceholder: { en: 'Find a symbol in the project', ru: 'Найти символ в проекте' },
+} satisfies Messages;

@@ -1,0 +1,5 @@
+import type { Messages } from '../catalogue.ts';
+
+export const menu = {
+  about: { en: 'About Vorn', ru: 'О программе Vorn' },
+} satisfies Messages;

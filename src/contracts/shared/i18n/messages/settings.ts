@@ -1,0 +1,5 @@
+import type { Messages } from '../catalogue.ts';
+
+export const settings = {
+  title: { en: 'Settings', ru: 'Настройки' },
+} satisfies Messages;

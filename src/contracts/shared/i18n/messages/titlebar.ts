@@ -1,0 +1,7 @@
+import type { Messages } from '../catalogue.ts';
+
+export const titlebar = {
+  mainMenu: { en: 'Main menu', ru: 'Главное меню' },
+  noProject: { en: 'No project', ru: 'Нет проекта' },
+  switchProject: { en: 'Switch project', ru: 'Сменить проект' },
+} satisfies Messages;
