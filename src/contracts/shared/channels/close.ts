@@ -1,0 +1,12 @@
+import { event, oneWay } from './channel.ts';
+
+const windowBound = { binding: 'window' } as const;
+
+/** The question that the host puts to a page before its window closes, and the page's answers. */
+export const closeChannels = {
+  onCloseRequest: event('app:close-request'),
+  closeHandling: oneWay<() => void>('app:close-handling', [], windowBound),
+  closeDeferred: oneWay<() => void>('app:close-deferred', [], windowBound),
+  closeConfirmed: oneWay<() => void>('app:close-confirmed', [], windowBound),
+  closeCancelled: oneWay<() => void>('app:close-cancelled', [], windowBound),
+};

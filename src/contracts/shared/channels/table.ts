@@ -1,0 +1,6 @@
+import { closeChannels } from './close.ts';
+
+/** The families whose members stand directly on the host API object. Add yours here, one line. */
+export const channelFamilies = {
+  close: closeChannels,
+};
