@@ -1,4 +1,4 @@
-import { BulkText } from '../shell/bulk-text.ts';
+import { BulkText } from '#contracts/shared/shell/index.ts';
 import type { LongText } from './long-text.ts';
 
 /**

@@ -1,4 +1,4 @@
-import type { Clone, Page } from '../shell/index.ts';
+import type { Clone, Page } from '#contracts/shared/shell/index.ts';
 import type { BulkChannel, EventChannel, OneWayChannel, RequestChannel, Signature } from './channel.ts';
 
 /**

@@ -1,4 +1,4 @@
-import { BulkText } from '../shell/bulk-text.ts';
+import type { BulkText } from '#contracts/shared/shell/index.ts';
 
 /**
  * A text argument or answer of a bulk channel. The page gives and gets a string. The host gets a
