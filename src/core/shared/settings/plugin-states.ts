@@ -1,0 +1,76 @@
+import type { PluginState, PluginStateMap } from '#contracts/shared/settings/snapshot.ts';
+import { MAX_PLUGIN_CONFIG_KEYS, MAX_PLUGIN_STATE_ENTRIES } from './limits.ts';
+import { isPluginSettingValue } from './plugin-values.ts';
+import { isPlainRecord } from './value-checks.ts';
+
+const PLUGIN_ID_MAX_LENGTH = 128;
+const PLUGIN_ID = /^[a-z0-9][a-z0-9._-]*$/;
+const CONFIG_KEY = /^[A-Za-z_$][\w$.:/-]{0,255}$/;
+
+export function isPluginId(value: string): boolean {
+  return value.length <= PLUGIN_ID_MAX_LENGTH && PLUGIN_ID.test(value);
+}
+
+/** A name under which a plugin's manifest declares one of its settings. */
+export function isPluginConfigKey(key: string): boolean {
+  return CONFIG_KEY.test(key) && key !== '__proto__';
+}
+
+/** Whether one entry of the stored map can be used. Members beside the two known ones do no harm. */
+export function isPluginStateEntry(id: string, state: unknown): state is PluginState {
+  if (!isPluginId(id) || !isPlainRecord(state)) return false;
+  const { enabled, config } = state;
+  if (typeof enabled !== 'boolean' || !isPlainRecord(config)) return false;
+  const values = Object.entries(config);
+  return (
+    values.length <= MAX_PLUGIN_CONFIG_KEYS &&
+    values.every(([key, value]) => isPluginConfigKey(key) && isPluginSettingValue(value))
+  );
+}
+
+/** The value of "plugins". */
+export function isPluginStateMap(value: unknown): value is PluginStateMap {
+  if (!isPlainRecord(value)) return false;
+  const entries = Object.entries(value);
+  return entries.length <= MAX_PLUGIN_STATE_ENTRIES && entries.every(([id, state]) => isPluginStateEntry(id, state));
+}
+
+/** What a map says about one plugin, whose id may be the name of something every object has. */
+export function pluginStateOf(states: PluginStateMap, id: string): PluginState | undefined {
+  return Object.hasOwn(states, id) ? states[id] : undefined;
+}
+
+/** Whether a plugin runs, given what each file says about it, lowest first. Silence means yes. */
+export function pluginEnabledFromStates(...states: readonly (PluginState | undefined)[]): boolean {
+  return states.findLast((state) => state !== undefined)?.enabled ?? true;
+}
+
+/** Two files' states of all plugins. The upper one wins for each option that it states. */
+export function mergePluginState(lower: PluginStateMap, upper: PluginStateMap): PluginStateMap {
+  const ids = new Set([...Object.keys(lower), ...Object.keys(upper)]);
+  return Object.fromEntries(
+    [...ids].map((id) => {
+      const states = [pluginStateOf(lower, id), pluginStateOf(upper, id)];
+      const config = { ...states[0]?.config, ...states[1]?.config };
+      return [id, { enabled: pluginEnabledFromStates(...states), config }];
+    }),
+  );
+}
+
+/** Which configuration keys of a plugin its manifest keeps with the person and not the project. */
+export type PluginMachineKeys = (pluginId: string) => 'all' | readonly string[];
+
+/** The person's own file speaks only for the options that belong to it. */
+export function machinePluginStates(plugins: PluginStateMap, machineKeys?: PluginMachineKeys): PluginStateMap {
+  if (!machineKeys) return plugins;
+  return Object.fromEntries(
+    Object.entries(plugins).map(([id, state]) => {
+      const keys = Object.keys(state.config).length === 0 ? 'all' : machineKeys(id);
+      return [id, keys === 'all' ? state : { ...state, config: pick(state.config, keys) }];
+    }),
+  );
+}
+
+function pick(config: PluginState['config'], keys: readonly string[]): PluginState['config'] {
+  return Object.fromEntries(keys.filter((key) => Object.hasOwn(config, key)).map((key) => [key, config[key]]));
+}
