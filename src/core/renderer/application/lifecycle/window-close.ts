@@ -1,0 +1,103 @@
+import { type CloseGuards, describeGuardReports } from './close-guards.ts';
+import { type LifecycleFailure, SHUTDOWN_TIMEOUT_MS } from './window-teardown.ts';
+import { OperationTimeoutError, withTimeout } from './with-timeout.ts';
+
+/** A preparation this long is worth a line in the log. */
+const SLOW_PREPARATION_MS = 1_000;
+
+export interface WindowClosePorts {
+  readonly closeGuards: CloseGuards;
+  readonly report: (failure: LifecycleFailure) => void;
+  /** Asks about running work; true when there is none or the person goes on. */
+  readonly confirmBusy: (reasons: readonly string[]) => Promise<boolean>;
+  readonly dirtyFileCount: () => number;
+  readonly restoreSession: () => boolean;
+  readonly confirmUnsaved: (count: number) => Promise<boolean>;
+  /** Stores the session now and answers the names of unsaved documents that it could not keep. */
+  readonly flushSession: () => Promise<readonly string[]>;
+  /** Asks whether to close although the unsaved text of these documents is kept nowhere. */
+  readonly confirmNotKept: (names: readonly string[]) => Promise<boolean>;
+  readonly makeWindowInert: () => void;
+  readonly tearDown: () => Promise<void>;
+  readonly closeDeferred: () => void;
+  readonly closeConfirmed: () => void;
+  readonly closeCancelled: () => void;
+}
+
+/**
+ * Leads one window through its close: questions first, then the session is stored, and only when no
+ * unsaved text can be lost any more is the window hidden and taken apart.
+ */
+export class WindowClose {
+  readonly #ports: WindowClosePorts;
+  readonly #timeoutMs: number;
+  #inFlight = false;
+
+  constructor(ports: WindowClosePorts, timeoutMs = SHUTDOWN_TIMEOUT_MS) {
+    this.#ports = ports;
+    this.#timeoutMs = timeoutMs;
+  }
+
+  async requestClose(): Promise<void> {
+    if (this.#inFlight) return;
+    this.#inFlight = true;
+    try {
+      if (!(await this.#settleQuestions())) {
+        this.#ports.closeCancelled();
+        return;
+      }
+      this.#ports.closeDeferred();
+      await this.#prepareGuards();
+      this.#ports.makeWindowInert();
+      // From here on the workbench is no longer whole: the only way is out.
+      await this.#ports.tearDown().catch((error: unknown) =>
+        this.#ports.report({
+          operationId: 'renderer.resources.dispose',
+          code: 'renderer_cleanup_failed',
+          message: 'Renderer resource cleanup failed',
+          error,
+        }),
+      );
+      this.#ports.closeConfirmed();
+    } catch (error) {
+      this.#ports.closeCancelled();
+      throw error;
+    } finally {
+      this.#inFlight = false;
+    }
+  }
+
+  async #settleQuestions(): Promise<boolean> {
+    const ports = this.#ports;
+    if (!(await ports.confirmBusy(ports.closeGuards.busyReasons()))) return false;
+    const dirty = ports.dirtyFileCount();
+    if (dirty > 0 && !ports.restoreSession() && !(await ports.confirmUnsaved(dirty))) return false;
+    const notKept = await ports.flushSession();
+    return !ports.restoreSession() || notKept.length === 0 || ports.confirmNotKept(notKept);
+  }
+
+  async #prepareGuards(): Promise<void> {
+    const { closeGuards, report } = this.#ports;
+    const start = performance.now();
+    try {
+      await withTimeout(closeGuards.prepareToClose(), this.#timeoutMs, 'renderer.close.prepare');
+    } catch (error) {
+      const late = error instanceof OperationTimeoutError;
+      const reports = describeGuardReports(closeGuards.lastPreparation);
+      const detail = reports && ` (guards: ${reports})`;
+      const failure = error instanceof Error ? error.message : String(error);
+      report({
+        operationId: 'renderer.close.prepare',
+        code: late ? 'close_preparation_timeout' : 'close_preparation_failed',
+        message: late
+          ? `Window close preparation timed out${detail}`
+          : `Window close preparation failed: ${failure}${detail}`,
+        error,
+      });
+    }
+    const elapsed = Math.round(performance.now() - start);
+    if (elapsed <= SLOW_PREPARATION_MS) return;
+    const reports = describeGuardReports(closeGuards.lastPreparation) || 'no guard answered in time';
+    console.warn(`[close] preparation took ${elapsed} ms: ${reports}`);
+  }
+}
