@@ -1,10 +1,12 @@
+import type { LanguageCode } from '../i18n/languages.ts';
+
 /**
  * The settings as every process sees them: one member for each key, plain data only. The host
  * merges them from the settings files; a window holds the last snapshot it received.
  */
 export interface SettingsSnapshot extends PreferenceSettings {
   readonly version: number;
-  readonly language: 'ru' | 'en';
+  readonly language: LanguageCode;
   readonly developerMode: boolean;
   readonly pluginNotifications: boolean;
   readonly fontFamily: string;

@@ -1,3 +1,5 @@
+import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
+
 /** The menu or palette heading under which a command stands. */
 export type CommandCategory = 'file' | 'edit' | 'view' | 'navigate' | 'refactor' | 'debug' | 'terminal' | 'help';
 
@@ -127,9 +129,11 @@ export const COMMAND_CATEGORIES: Readonly<Record<MenuAction, CommandCategory>> =
 );
 
 /** Message keys of each command's name and of the heading it stands under. */
-export const COMMAND_LABEL_KEYS: Readonly<Record<MenuAction, string>> = tableOf((action) => `commands.${action}`);
-export const COMMAND_CATEGORY_KEYS: Readonly<Record<MenuAction, string>> = tableOf(
-  (action) => `commandCategories.${COMMANDS[action][0]}`,
+export const COMMAND_LABEL_KEYS: Readonly<Record<MenuAction, MessageKey>> = tableOf(
+  (action) => `commands.${action}` as const,
+);
+export const COMMAND_CATEGORY_KEYS: Readonly<Record<MenuAction, MessageKey>> = tableOf(
+  (action) => `commands.categories.${COMMANDS[action][0]}` as const,
 );
 
 /** Text fields and the editor answer these by themselves, always with the system's own keys. */

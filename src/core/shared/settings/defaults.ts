@@ -1,4 +1,5 @@
 import type { PreferenceSettings, SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import { DEFAULT_THEME_ID } from '../themes/builtin.ts';
 
 /** Grows when a stored value changes its meaning. Older builds then read the file but never write it. */
 export const SETTINGS_VERSION = 1;
@@ -56,7 +57,7 @@ export const DEFAULT_SETTINGS: SettingsSnapshot = {
   terminalHistoryRetentionDays: 90,
   developerProfilers: {},
   ...DEFAULT_PREFERENCE_SETTINGS,
-  theme: 'vorn-dark',
+  theme: DEFAULT_THEME_ID,
   tabSize: 4,
   lineNumbers: true,
   wordWrap: false,

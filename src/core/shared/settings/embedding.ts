@@ -1,5 +1,6 @@
+import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { EMBEDDING_INDEX_BYTES, MAX_EMBEDDING_DIMENSIONS } from './limits.ts';
-import { isPlainRecord, wholeWithin } from './value-checks.ts';
+import { wholeWithin } from './value-checks.ts';
 
 const FIELDS: ReadonlySet<string> = new Set(['endpoint', 'model', 'dimensions', 'maxIndexBytes', 'secretKey']);
 const LOCAL_HOSTS: ReadonlySet<string> = new Set(['localhost', '127.0.0.1', '[::1]']);

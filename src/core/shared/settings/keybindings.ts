@@ -1,3 +1,4 @@
+import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { KeybindingOverrides } from '#contracts/shared/settings/snapshot.ts';
 import {
   DEFAULT_KEYBINDINGS,
@@ -7,7 +8,6 @@ import {
   type MenuAction,
 } from './commands.ts';
 import { MAX_KEYBINDING_ACCELERATOR_LENGTH, MAX_KEYBINDING_KEY_LENGTH, MAX_KEYBINDING_OVERRIDES } from './limits.ts';
-import { isPlainRecord } from './value-checks.ts';
 
 /**
  * The keys of a command under a person's choices. Overrides are stored by command id; those that

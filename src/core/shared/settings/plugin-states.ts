@@ -1,7 +1,7 @@
+import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { PluginState, PluginStateMap } from '#contracts/shared/settings/snapshot.ts';
 import { MAX_PLUGIN_CONFIG_KEYS, MAX_PLUGIN_STATE_ENTRIES } from './limits.ts';
 import { isPluginSettingValue } from './plugin-values.ts';
-import { isPlainRecord } from './value-checks.ts';
 
 const PLUGIN_ID_MAX_LENGTH = 128;
 const PLUGIN_ID = /^[a-z0-9][a-z0-9._-]*$/;

@@ -1,5 +1,6 @@
+import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { MAX_CONFIGURED_PROGRAMS } from './limits.ts';
-import { type Check, isBoolean, isPlainRecord, oneOf } from './value-checks.ts';
+import { type Check, isBoolean, oneOf } from './value-checks.ts';
 
 /** What a configured language server may be limited to. */
 export const LANGUAGE_SERVER_CAPABILITIES = [

@@ -1,3 +1,5 @@
+import { isLanguageCode } from '#contracts/shared/i18n/languages.ts';
+import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { SettingKey } from '#contracts/shared/settings/snapshot.ts';
 import { isEmbeddingConfiguration } from './embedding.ts';
 import { isKeybindingOverrides } from './keybindings.ts';
@@ -20,7 +22,6 @@ import {
   isBoolean,
   isName,
   isPath,
-  isPlainRecord,
   listOf,
   numberWithin,
   oneOf,
@@ -39,7 +40,7 @@ const isDays = wholeWithin(PREFERENCE_LIMITS.localHistoryRetentionDays);
 /** Whether the stored value of a setting can be used. Every default passes its own. */
 export const SETTING_VALIDATORS: Readonly<Record<SettingKey, Check>> = {
   version: wholeWithin({ min: 0, max: Number.MAX_SAFE_INTEGER }),
-  language: oneOf('ru', 'en'),
+  language: isLanguageCode,
   developerMode: isBoolean,
   pluginNotifications: isBoolean,
   fontFamily: textUpTo(1000),

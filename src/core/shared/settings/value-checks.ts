@@ -1,24 +1,8 @@
+import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { MAX_LIST_ITEMS, MAX_NAME_LENGTH, MAX_PATH_LENGTH } from './limits.ts';
 
 /** Whether one stored value can be used. Small checks combine into those of whole settings. */
 export type Check = (value: unknown) => boolean;
-
-/** A record as JSON makes it; lists and instances of classes are something else. */
-export function isPlainRecord(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== 'object' || value === null) return false;
-  const prototype: unknown = Object.getPrototypeOf(value);
-  return prototype === null || prototype === Object.prototype || isForeignObjectPrototype(prototype);
-}
-
-/** The `Object.prototype` of another realm, from which values of a test or a page may come. */
-function isForeignObjectPrototype(prototype: unknown): boolean {
-  return (
-    typeof prototype === 'object' &&
-    prototype !== null &&
-    Object.getPrototypeOf(prototype) === null &&
-    Object.hasOwn(prototype, 'isPrototypeOf')
-  );
-}
 
 export const isBoolean: Check = (value) => typeof value === 'boolean';
 
