@@ -1,0 +1,17 @@
+/** Patterns in one "files.exclude" or "search.exclude" map: each is tried on every listed path. */
+export const MAX_EXCLUDE_PATTERNS = 256;
+
+/** Characters of one exclusion pattern, far above what a person writes. */
+export const MAX_EXCLUDE_PATTERN_LENGTH = 512;
+
+/**
+ * Wildcard runs that a backtracking expression may hold. Its worst time grows with the path's
+ * length to the power of this number, so a project's own settings could otherwise stop a window.
+ */
+export const MAX_BACKTRACKING_RUNS = 2;
+
+/** Combinations of brace alternatives that a backtracking expression may hold, for that reason. */
+export const MAX_BACKTRACKING_CHOICES = 64;
+
+/** Characters of one ignore rule: the longest path of the common systems. */
+export const MAX_IGNORE_RULE_LENGTH = 4096;
