@@ -1,5 +1,5 @@
 import { BulkText } from '#contracts/shared/shell/index.ts';
-import type { LongText } from './long-text.ts';
+import { textBytes, type LongText } from './long-text.ts';
 
 /**
  * Looks at a value that comes from outside and says what is wrong with it, beginning with the
@@ -53,11 +53,7 @@ export function textLike(pattern: RegExp, name: string, max: number): Check<stri
 export function longText(maxBytes: number): Check<LongText> {
   return (value, field) => {
     if (typeof value !== 'string' && !(value instanceof BulkText)) return `${field} must be a text`;
-    // A UTF-16 unit takes at most three bytes, so that a short string need not be measured.
-    const bytes = typeof value === 'string' ? value.length * 3 : value.byteLength;
-    if (bytes <= maxBytes) return null;
-    if (typeof value === 'string' && new TextEncoder().encode(value).byteLength <= maxBytes) return null;
-    return `${field} must hold at most ${maxBytes} bytes`;
+    return textBytes(value) <= maxBytes ? null : `${field} must hold at most ${maxBytes} bytes`;
   };
 }
 

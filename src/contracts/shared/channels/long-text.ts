@@ -1,4 +1,5 @@
 import type { BulkText } from '#contracts/shared/shell/index.ts';
+import { utf8Length } from '../json/utf8.ts';
 
 /**
  * A text argument or answer of a bulk channel. The page gives and gets a string. The host gets a
@@ -26,7 +27,7 @@ export function* textStrings(text: LongText): Generator<string, void> {
 
 /** The size of either form in UTF-8 bytes. */
 export function textBytes(text: LongText): number {
-  return typeof text === 'string' ? new TextEncoder().encode(text).byteLength : text.byteLength;
+  return typeof text === 'string' ? utf8Length(text) : text.byteLength;
 }
 
 /** The whole text as one string. Only for texts known to be small: one of 256 MiB holds the loop for 0.2 s. */
