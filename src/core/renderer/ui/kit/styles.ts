@@ -1,0 +1,8 @@
+/** The page's base look, before any feature's own style sheet. */
+import './tokens.css';
+import './base.css';
+import './controls.css';
+import './lists.css';
+import './overlays.css';
+import './states.css';
+import './logs.css';
