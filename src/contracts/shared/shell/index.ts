@@ -1,3 +1,4 @@
+export type * from './appearance.ts';
 export type * from './dialogs.ts';
 export type * from './menu.ts';
 export type * from './messages.ts';

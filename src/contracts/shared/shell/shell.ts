@@ -1,3 +1,4 @@
+import type { Appearance } from './appearance.ts';
 import type { MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from './dialogs.ts';
 import type { MenuItem } from './menu.ts';
 import type { HostMessages } from './messages.ts';
@@ -70,6 +71,8 @@ export interface Shell {
   /** Shows the application menu at a point of the window's page. */
   popupMenu(window: ShellWindow, x: number, y: number): void;
 
+  /** For dialogs and menus opened from now on. Their language is the process's current one. */
+  setAppearance(appearance: Appearance): void;
   /** The index of the button pressed. There is no time limit, and pages can neither draw nor answer it. */
   messageBox(options: MessageBoxOptions, window?: ShellWindow): Promise<number>;
   /** The chosen paths, or null when the person chose none. */

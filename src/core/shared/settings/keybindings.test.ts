@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { acceleratorsEqual, canonicalAccelerator, formatAccelerator } from './accelerators.ts';
+import { acceleratorsEqual, canonicalAccelerator, formatAccelerator } from '#contracts/shared/settings/accelerators.ts';
 import { isKeybindingOverrides, keybindingFor, migrateKeybindingOverrides } from './keybindings.ts';
 
 test.each([

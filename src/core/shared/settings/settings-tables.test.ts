@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { canonicalAccelerator } from './accelerators.ts';
+import { canonicalAccelerator } from '#contracts/shared/settings/accelerators.ts';
 import { CONFIGURABLE_COMMANDS, DEFAULT_KEYBINDINGS } from './commands.ts';
 import { DEFAULT_SETTINGS } from './defaults.ts';
 import { isSettingKey, SETTING_SCOPES } from './scopes.ts';
