@@ -1,4 +1,4 @@
-import type { BulkChannel, Channel, EventChannel, OneWayChannel, RequestChannel } from './channel.ts';
+import type { BulkChannel, EventChannel, OneWayChannel, RequestChannel } from './channel.ts';
 import type { channelFamilies } from './table.ts';
 import type { PageSide } from './long-text.ts';
 
@@ -46,19 +46,3 @@ export interface HostFacts {
 
 /** The page's only road to the host. */
 export type HostApi = ChannelMembers & HostFacts;
-
-/** One row of the channel table. */
-export interface ChannelRow {
-  readonly family: string;
-  readonly member: string;
-  readonly channel: Channel;
-}
-
-/** All channels of a table of families, in its order. */
-export function channelRows(
-  families: Readonly<Record<string, Readonly<Record<string, Channel>>>>,
-): readonly ChannelRow[] {
-  return Object.entries(families).flatMap(([family, members]) =>
-    Object.entries(members).map(([member, channel]) => ({ family, member, channel })),
-  );
-}

@@ -1,4 +1,4 @@
-import type { Clone, Page } from '#contracts/shared/shell/index.ts';
+import type { Clone, MessageEvent, Page } from '#contracts/shared/shell/index.ts';
 import type { BulkChannel, EventChannel, OneWayChannel, RequestChannel, Signature } from './channel.ts';
 
 /**
@@ -18,6 +18,16 @@ export interface Call extends ControlRecord {
   readonly page: Page;
 }
 
+/**
+ * Decides where a call runs, and with what rights: it calls `run` with a control record, now or
+ * later, and answers what that answers. File calls run so inside their window's resource scope.
+ */
+export type CallOwner = (
+  event: MessageEvent,
+  run: (control: ControlRecord) => unknown,
+  args: readonly unknown[],
+) => unknown;
+
 type Answer<S extends Signature> = ReturnType<S> | Promise<Awaited<ReturnType<S>>>;
 
 /**
@@ -27,9 +37,11 @@ type Answer<S extends Signature> = ReturnType<S> | Promise<Awaited<ReturnType<S>
  * category; anything else it throws rejects the page's call with the same message and code.
  */
 export interface ChannelRegistrar {
+  /** Without an owner of its own a call's rights end with its page. */
   handle<S extends Signature>(
     channel: RequestChannel<S> | BulkChannel<S>,
     handler: (call: Call, ...args: Parameters<S>) => Answer<S>,
+    owner?: CallOwner,
   ): void;
   on<S extends Signature>(channel: OneWayChannel<S>, handler: (call: Call, ...args: Parameters<S>) => void): void;
 }
