@@ -10,6 +10,7 @@ export { menu } from './menu.ts';
 export { palette } from './palette.ts';
 export { plugins } from './plugins.ts';
 export { problems } from './problems.ts';
+export { search } from './search.ts';
 export { settings } from './settings.ts';
 export { sidebar } from './sidebar.ts';
 export { titlebar } from './titlebar.ts';

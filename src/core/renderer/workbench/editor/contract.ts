@@ -77,8 +77,6 @@ export interface EditorOptions {
   onLanguage?(name: string, plain: boolean): void;
   /** The vertical scroll position, from 0 at the top to 1 at the end. */
   onScroll?(ratio: number): void;
-  /** A navigation key: `method` is the language server's, such as "textDocument/definition". */
-  onNavigate?(method: string, offset: number): void;
   /** A click with the platform's command key held. */
   onHyperlinkNavigate?(offset: number): void;
   onNavigationMenu?(offset: number, x: number, y: number): void;
@@ -124,15 +122,20 @@ export interface DeclaredLanguage {
   readonly grammar?: DeclaredGrammar;
 }
 
-/** Texts of the interface in the person's language. */
-export interface EditorMessages {
-  t(key: string, variables?: Readonly<Record<string, string | number>>): string;
-  onLanguageChanged(listener: () => void): () => void;
-}
-
 /** What every editor of a page shares. */
 export interface EditorServices {
-  readonly messages: EditorMessages;
   /** The language that an active plugin declares for a file name. */
   declaredLanguage(fileName: string): DeclaredLanguage | undefined;
 }
+
+/** What a feature of the editor may look at when it is built, and again whenever the settings change. */
+export interface EditorContext {
+  readonly settings: EditorSettings;
+  readonly theme: EditorTheme;
+  readonly fileName: string | undefined;
+  readonly largeFile: boolean;
+  readonly indent: IndentRecord;
+}
+
+/** A feature that follows the settings: answers its extensions, none when it is off. */
+export type EditorFeature = (context: EditorContext) => Extension;

@@ -1,0 +1,34 @@
+import type { EditorState, Extension } from '@codemirror/state';
+import { EditorView, ViewPlugin } from '@codemirror/view';
+import type { CursorRecord } from '../contract.ts';
+
+/** The main cursor as the status bar shows it. */
+export function cursorRecord({ doc, selection }: EditorState): CursorRecord {
+  const { head } = selection.main;
+  const line = doc.lineAt(head);
+  return {
+    line: line.number,
+    column: head - line.from + 1,
+    selected: selection.ranges.reduce((sum, range) => sum + range.to - range.from, 0),
+    selections: selection.ranges.length,
+  };
+}
+
+export function reportCursor(report: (cursor: CursorRecord) => void): Extension {
+  return EditorView.updateListener.of((update) => {
+    if (update.docChanged || update.selectionSet) report(cursorRecord(update.state));
+  });
+}
+
+/** Reports the scroll position as a share of the way from top to end. */
+export function reportScroll(report: (ratio: number) => void): Extension {
+  return ViewPlugin.define(({ scrollDOM }) => {
+    const owner = new AbortController();
+    const reportRatio = (): void => {
+      const range = scrollDOM.scrollHeight - scrollDOM.clientHeight;
+      report(range > 0 ? Math.min(1, scrollDOM.scrollTop / range) : 0);
+    };
+    scrollDOM.addEventListener('scroll', reportRatio, { passive: true, signal: owner.signal });
+    return { destroy: () => owner.abort() };
+  });
+}

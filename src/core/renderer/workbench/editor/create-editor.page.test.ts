@@ -1,0 +1,115 @@
+import { redo, undo } from '@codemirror/commands';
+import { LanguageDescription, LanguageSupport, StreamLanguage } from '@codemirror/language';
+import { EditorSelection } from '@codemirror/state';
+import { describe, expect, it, vi } from 'vitest';
+import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
+import { EditorLanguageController } from './core/language-controller.ts';
+import { openTestEditor, type } from './testing.ts';
+
+describe('the text of an editor', () => {
+  it('keeps a stray carriage return and turns pasted line breaks into line feeds', () => {
+    const editor = openTestEditor({ doc: 'a\rb\nc' });
+    expect(editor.view.state.doc.lines).toBe(2);
+    const clipboard = new DataTransfer();
+    clipboard.setData('text/plain', 'x\r\ny\rz');
+    editor.view.contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData: clipboard, bubbles: true }));
+    expect(editor.getDoc()).toBe('x\ny\nza\rb\nc');
+  });
+
+  it('is replaced from outside without losing selection, and undone in two steps', () => {
+    const editor = openTestEditor({ doc: 'one two' });
+    editor.view.dispatch({ selection: EditorSelection.cursor(7) });
+    type(editor, '!');
+    editor.setDoc('one two!', { undoable: true });
+    expect(editor.changes).toEqual([{ external: false }]);
+    editor.setDoc('one', { undoable: true });
+    expect(editor.changes.at(-1)).toEqual({ external: true });
+    expect(editor.view.state.selection.main.head).toBe(3);
+    undo(editor.view);
+    expect(editor.getDoc()).toBe('one two!');
+    undo(editor.view);
+    expect(editor.getDoc()).toBe('one two');
+    redo(editor.view);
+    expect(editor.getDoc()).toBe('one two!');
+  });
+
+  it('keeps the steps before a reload that is no undo step', () => {
+    const editor = openTestEditor({ doc: 'first\nsecond\n' });
+    type(editor, '#');
+    editor.setDoc('#first\nsecond\nthird\n', { undoable: false });
+    undo(editor.view);
+    expect(editor.getDoc()).toBe('first\nsecond\nthird\n');
+  });
+});
+
+describe('settings', () => {
+  it('leave the detected indentation in force', () => {
+    const editor = openTestEditor({ doc: 'x' });
+    editor.setDetectedIndent({ useTabs: true, size: 8 });
+    editor.applySettings({ ...DEFAULT_SETTINGS, tabSize: 2, wordWrap: true }, { type: 'light' });
+    expect(editor.view.state.tabSize).toBe(8);
+    expect(editor.view.contentDOM.classList).toContain('cm-lineWrapping');
+    editor.setDetectedIndent(null);
+    expect(editor.indent).toEqual({ useTabs: false, size: 2 });
+    expect(editor.view.state.tabSize).toBe(2);
+  });
+});
+
+it('marks occurrences by their kind and drops those outside the text', () => {
+  const editor = openTestEditor({ doc: 'a b c' });
+  editor.setDocumentHighlights([
+    { from: 4, to: 5, kind: 3 },
+    { from: 0, to: 1, kind: 1 },
+    { from: 2, to: 3, kind: 2 },
+    { from: 4, to: 9, kind: 1 },
+    { from: 2, to: 2, kind: 1 },
+  ]);
+  const marked = editor.view.contentDOM.querySelectorAll('[class^=cm-lsp-highlight]');
+  expect([...marked].map((mark) => `${mark.textContent} ${mark.className}`)).toEqual([
+    'a cm-lsp-highlight',
+    'b cm-lsp-highlight-read',
+    'c cm-lsp-highlight-write',
+  ]);
+});
+
+describe('the language of an editor', () => {
+  it.each([
+    [undefined, 'Markdown', false],
+    ['src/server.ts', 'TypeScript', false],
+    ['C:\\work\\Dockerfile', 'Dockerfile', false],
+    ['home/.zshrc', 'Shell', false],
+    ['tsconfig.jsonc', 'JSON', false],
+    ['notes.unknown', 'Простой текст', true],
+  ])('of %s is %s', async (fileName, name, plain) => {
+    const onLanguage = vi.fn();
+    const editor = openTestEditor({ fileName, onLanguage });
+    await vi.waitFor(() => expect(onLanguage).toHaveBeenCalledWith(name, plain));
+    expect(editor.languageName).toBe(name);
+  });
+
+  it('is that of the latest request, whatever loads first', async () => {
+    const loads: Array<() => void> = [];
+    const language = (name: string, extension: string) =>
+      LanguageDescription.of({
+        name,
+        extensions: [extension],
+        load: () =>
+          new Promise((resolve) => {
+            const support = new LanguageSupport(
+              StreamLanguage.define({ name, token: (stream) => stream.next() ?? null }),
+            );
+            loads.push(() => resolve(support));
+          }),
+      });
+    const publish = vi.fn();
+    const controller = new EditorLanguageController(
+      { services: { declaredLanguage: () => undefined }, largeFile: false, current: () => true, label() {}, publish },
+      () => Promise.resolve({ languages: [language('Old', 'old'), language('New', 'new')] }),
+    );
+    const requests = [controller.request('a.old'), controller.request('a.new')];
+    await vi.waitFor(() => expect(loads.length).toBe(1));
+    for (const load of loads) load();
+    await Promise.all(requests);
+    expect(publish.mock.calls.map(([support]) => (support as LanguageSupport).language.name)).toEqual(['New']);
+  });
+});

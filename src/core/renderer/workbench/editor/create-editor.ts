@@ -1,0 +1,174 @@
+import './highlight/code.css';
+import './search/search.css';
+import { autocompletion, completionKeymap } from '@codemirror/autocomplete';
+import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
+import { indentOnInput, syntaxHighlighting } from '@codemirror/language';
+import { Compartment, EditorState, Prec, type Extension } from '@codemirror/state';
+import {
+  crosshairCursor,
+  dropCursor,
+  EditorView,
+  highlightSpecialChars,
+  keymap,
+  rectangularSelection,
+} from '@codemirror/view';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type {
+  EditorContext,
+  EditorFeature,
+  EditorHandle,
+  EditorOptions,
+  EditorServices,
+  EditorSettings,
+  EditorTheme,
+  IndentRecord,
+} from './contract.ts';
+import { appearance, cursor, lineHighlight, lineNumberGutter, whitespace, wrapping } from './core/appearance.ts';
+import { documentHighlightField, setDocumentHighlights } from './core/document-highlights.ts';
+import { EditorDocument, externalRevision } from './core/editor-document.ts';
+import {
+  autoClosingBrackets,
+  bracketPairs,
+  FeatureSlots,
+  indentation,
+  occurrences,
+  tabWidth,
+} from './core/features.ts';
+import { indentInEffect } from './core/indentation.ts';
+import { EditorLanguageController } from './core/language-controller.ts';
+import { navigation } from './core/navigation.ts';
+import { reportCursor, reportScroll } from './core/reports.ts';
+import { rulers } from './core/rulers.ts';
+import { codeHighlighters } from './highlight/code-highlight.ts';
+import { searchExtension } from './search/search-extension.ts';
+
+/**
+ * The features that follow the settings, in the order in which their keys and marks take precedence.
+ * A new feature of the editor gets its line here.
+ */
+const features: readonly EditorFeature[] = [
+  autoClosingBrackets,
+  appearance,
+  wrapping,
+  lineNumberGutter,
+  whitespace,
+  cursor,
+  lineHighlight,
+  occurrences,
+  bracketPairs,
+  rulers,
+  tabWidth,
+  indentation,
+];
+
+/** Makes the code editor of one document. */
+export function createEditor(options: EditorOptions, services: EditorServices): EditorHandle {
+  const { largeFile } = options;
+  const slots = new FeatureSlots(features);
+  const language = new Compartment();
+  let { settings, theme, fileName } = options;
+  let detected: IndentRecord | null = null;
+  let languageName = '';
+  let alive = true;
+
+  const context = (): EditorContext => ({
+    settings,
+    theme,
+    fileName,
+    largeFile,
+    indent: indentInEffect(settings, detected),
+  });
+  const document = new EditorDocument(() => view);
+  const view: EditorView = new EditorView({
+    parent: options.parent,
+    state: EditorState.create({
+      doc: options.doc,
+      extensions: [
+        Prec.highest(EditorView.updateListener.of((update) => document.invalidate(update.state.doc))),
+        options.languageExtensions ?? [],
+        options.pluginExtensions ?? [],
+        navigation(options),
+        searchExtension(),
+        slots.install(context()),
+        language.of([]),
+        editing(options),
+        documentHighlightField,
+        reportChanges(options),
+        reportCursor(options.onCursor),
+        options.onScroll ? reportScroll(options.onScroll) : [],
+      ],
+    }),
+  });
+
+  const reportLanguage = (name: string, plain: boolean): void => {
+    languageName = name;
+    options.onLanguage?.(name, plain);
+  };
+  const languages = new EditorLanguageController({
+    services,
+    largeFile,
+    current: () => alive,
+    label: reportLanguage,
+    publish: (extensions) => view.dispatch({ effects: language.reconfigure(extensions) }),
+  });
+  if (largeFile) reportLanguage(t('editor.plainText'), true);
+  void languages.request(fileName);
+
+  return {
+    view,
+    get languageName() {
+      return languageName;
+    },
+    get indent() {
+      return context().indent;
+    },
+    getDoc: () => document.read(),
+    setDoc: (text, { undoable }) => document.replace(text, { undoable }),
+    focus: () => view.focus(),
+    applySettings(nextSettings: EditorSettings, nextTheme: EditorTheme) {
+      settings = nextSettings;
+      theme = nextTheme;
+      if (alive) view.dispatch({ effects: slots.reconfigure(context()) });
+    },
+    setDetectedIndent(indent) {
+      detected = indent;
+      if (alive) view.dispatch({ effects: slots.reconfigure(context(), [tabWidth, indentation]) });
+    },
+    setFileName(next) {
+      fileName = next;
+      void languages.request(next);
+    },
+    setDocumentHighlights: (highlights) => view.dispatch({ effects: setDocumentHighlights.of(highlights) }),
+    destroy() {
+      alive = false;
+      document.dispose();
+      view.destroy();
+    },
+  };
+}
+
+/** What every editor can do, whatever its settings. */
+function editing({ largeFile, readOnly = false }: EditorOptions): Extension {
+  return [
+    // Text has line feeds only. Without this, a stray carriage return would be taken for a line break and lost.
+    EditorState.lineSeparator.of('\n'),
+    EditorView.clipboardInputFilter.of((text) => text.replaceAll(/\r\n?/g, '\n')),
+    EditorState.readOnly.of(readOnly),
+    EditorState.allowMultipleSelections.of(true),
+    EditorView.clickAddsSelectionRange.of((event) => event.altKey && !event.shiftKey),
+    rectangularSelection({ eventFilter: (event) => event.altKey && event.shiftKey }),
+    crosshairCursor({ key: 'Alt' }),
+    dropCursor(),
+    highlightSpecialChars(),
+    history(),
+    largeFile ? [] : [indentOnInput(), autocompletion(), codeHighlighters.map((each) => syntaxHighlighting(each))],
+    keymap.of([...(largeFile ? [] : completionKeymap), ...historyKeymap, ...defaultKeymap, indentWithTab]),
+  ];
+}
+
+function reportChanges({ onDocChanged }: EditorOptions): Extension {
+  return EditorView.updateListener.of((update) => {
+    if (!update.docChanged) return;
+    onDocChanged({ external: update.transactions.some((each) => each.annotation(externalRevision) === true) });
+  });
+}

@@ -1,0 +1,22 @@
+import { gotoLine, openSearchPanel, search, searchKeymap } from '@codemirror/search';
+import type { Extension } from '@codemirror/state';
+import { keymap, type EditorView } from '@codemirror/view';
+import { openReplacement, VornSearchPanel } from './search-panel.ts';
+
+/** Search in the text, with the workbench's panel. Going to a line is the palette's. */
+export function searchExtension(): Extension {
+  return [
+    search({ top: true, literal: true, createPanel: (view) => new VornSearchPanel(view) }),
+    keymap.of(searchKeymap.filter((binding) => binding.run !== gotoLine)),
+  ];
+}
+
+export function openFind(view: EditorView): boolean {
+  return openSearchPanel(view);
+}
+
+export function openReplace(view: EditorView): boolean {
+  openSearchPanel(view);
+  view.dispatch({ effects: openReplacement.of(null) });
+  return true;
+}

@@ -1,0 +1,64 @@
+import { SearchQuery, setSearchQuery } from '@codemirror/search';
+import { expect, it, vi } from 'vitest';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
+import { openTestEditor, type } from '../testing.ts';
+import { MAX_MATCHES } from './limits.ts';
+import { openFind } from './search-extension.ts';
+
+function openSearch(doc: string) {
+  setLanguage('en');
+  const editor = openTestEditor({ doc });
+  openFind(editor.view);
+  const panel = editor.view.dom.querySelector<HTMLElement>('.vorn-search')!;
+  const [input] = panel.querySelectorAll('input');
+  return {
+    editor,
+    panel,
+    input: input!,
+    search(query: ConstructorParameters<typeof SearchQuery>[0]) {
+      editor.view.dispatch({ effects: setSearchQuery.of(new SearchQuery(query)) });
+    },
+    count: () => panel.querySelector('.search-count')!.textContent,
+    pressed: () => [...panel.querySelectorAll('[aria-pressed=true]')].map((button) => button.textContent),
+  };
+}
+
+it('shows a query set elsewhere and counts its matches', async () => {
+  const { editor, input, search, count, pressed } = openSearch('one One one\none');
+  search({ search: 'one', caseSensitive: true, wholeWord: true });
+  expect(input.value).toBe('one');
+  expect(pressed()).toEqual(['Aa', 'W']);
+  await vi.waitFor(() => expect(count()).toBe('3 matches'));
+  editor.view.dispatch({ selection: { anchor: 8, head: 11 } });
+  expect(count()).toBe('2 of 3');
+  editor.view.dispatch({ selection: { anchor: 0 } });
+  type(editor, 'one ');
+  await vi.waitFor(() => expect(count()).toBe('4 matches'));
+});
+
+it('steps through matches with Enter and marks a broken pattern', async () => {
+  const { editor, panel, input, count } = openSearch('ab (ab) ab');
+  input.value = 'ab';
+  input.dispatchEvent(new InputEvent('input'));
+  input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  await vi.waitFor(() => expect(count()).toBe('1 of 3'));
+  input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', shiftKey: true, bubbles: true }));
+  expect(editor.view.state.selection.main.from).toBe(8);
+  panel.querySelectorAll<HTMLElement>('.search-toggle')[2]!.click();
+  input.value = '(ab';
+  input.dispatchEvent(new InputEvent('input'));
+  await vi.waitFor(() => expect(count()).toBe('Invalid pattern'));
+  expect(panel.querySelector('.search-wrap.invalid')).not.toBeNull();
+  input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', keyCode: 27, bubbles: true }));
+  expect(panel.isConnected).toBe(false);
+});
+
+it('stops counting at its ceiling and finds what spans lines', async () => {
+  const { search, count } = openSearch('x\n'.repeat(MAX_MATCHES + 5));
+  search({ search: 'x' });
+  await vi.waitFor(() => expect(count()).toBe(`${MAX_MATCHES}+ matches`));
+  search({ search: 'x\\n', regexp: true });
+  await vi.waitFor(() => expect(count()).toBe(`${MAX_MATCHES}+ matches`));
+  search({ search: 'x\nx\nx', literal: true });
+  await vi.waitFor(() => expect(count()).toBe('3335 matches'));
+});
