@@ -149,7 +149,8 @@ export type GlobSwitches = Readonly<Record<string, boolean>>;
 export type KeybindingOverrides = Readonly<Record<string, string>>;
 
 export interface PluginState {
-  readonly enabled: boolean;
+  /** Absent while nobody chose: then a plugin that comes with the product runs, and others don't. */
+  readonly enabled?: boolean;
   readonly config: Readonly<Record<string, unknown>>;
 }
 
@@ -195,4 +196,45 @@ export interface EmbeddingConfiguration {
   readonly maxIndexBytes: number;
   /** Name of the stored secret that the endpoint asks for. */
   readonly secretKey?: string;
+}
+
+/** Settings that a file states but that can't be used; the file keeps them. */
+export interface RejectedSettings {
+  readonly file: string;
+  readonly keys: readonly string[];
+}
+
+/**
+ * What the host tells a window about its settings. Answers and events can overtake each other in the
+ * page: take one only when its revision is not lower than that of the last one taken.
+ */
+export interface SettingsState {
+  readonly revision: number;
+  readonly settings: SettingsSnapshot;
+  /** Everything in the window's settings files that can't be used now, for the person to mend. */
+  readonly rejected: readonly RejectedSettings[];
+}
+
+/** Editors whose keymaps can be taken over. */
+export type KeymapSource = 'vscode' | 'jetbrains';
+
+export interface KeymapImportStatistics {
+  readonly imported: number;
+  /** Bindings of commands that have no counterpart here. */
+  readonly skippedUnknown: number;
+  readonly skippedConditional: number;
+  /** Bindings of two keystrokes in sequence. */
+  readonly skippedChord: number;
+  /** Commands whose new keys another command has. */
+  readonly skippedConflict: number;
+  readonly skippedInvalid: number;
+  readonly skippedUnsupported: number;
+}
+
+export interface KeymapImport {
+  readonly source: KeymapSource;
+  readonly fileName: string;
+  readonly stats: KeymapImportStatistics;
+  /** All overrides after the import, those it didn't touch included. */
+  readonly keybindings: KeybindingOverrides;
 }

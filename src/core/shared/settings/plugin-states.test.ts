@@ -24,11 +24,11 @@ test.each([
 describe('states of plugins', () => {
   test('merge option by option', () => {
     const lower = { a: { enabled: false, config: { x: 1, y: 1 } }, b: { enabled: false, config: {} } };
-    const upper = { a: { enabled: true, config: { y: 2 } }, constructor: { enabled: false, config: {} } };
+    const upper = { a: { enabled: true, config: { y: 2 } }, b: { config: { z: 1 } }, constructor: { config: {} } };
     expect(mergePluginState(lower, upper)).toEqual({
       a: { enabled: true, config: { x: 1, y: 2 } },
-      b: { enabled: false, config: {} },
-      constructor: { enabled: false, config: {} },
+      b: { enabled: false, config: { z: 1 } },
+      constructor: { config: {} },
     });
   });
 

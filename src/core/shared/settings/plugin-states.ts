@@ -20,12 +20,14 @@ export function isPluginConfigKey(key: string): boolean {
 export function isPluginStateEntry(id: string, state: unknown): state is PluginState {
   if (!isPluginId(id) || !isPlainRecord(state)) return false;
   const { enabled, config } = state;
-  if (typeof enabled !== 'boolean' || !isPlainRecord(config)) return false;
+  if (enabled !== undefined && typeof enabled !== 'boolean') return false;
+  if (!isPlainRecord(config)) return false;
   const values = Object.entries(config);
-  return (
-    values.length <= MAX_PLUGIN_CONFIG_KEYS &&
-    values.every(([key, value]) => isPluginConfigKey(key) && isPluginSettingValue(value))
-  );
+  return values.length <= MAX_PLUGIN_CONFIG_KEYS && values.every(([key, value]) => isPluginConfigEntry(key, value));
+}
+
+export function isPluginConfigEntry(key: string, value: unknown): boolean {
+  return isPluginConfigKey(key) && isPluginSettingValue(value);
 }
 
 /** The value of "plugins". */
@@ -40,9 +42,14 @@ export function pluginStateOf(states: PluginStateMap, id: string): PluginState |
   return Object.hasOwn(states, id) ? states[id] : undefined;
 }
 
-/** Whether a plugin runs, given what each file says about it, lowest first. Silence means yes. */
-export function pluginEnabledFromStates(...states: readonly (PluginState | undefined)[]): boolean {
-  return states.findLast((state) => state !== undefined)?.enabled ?? true;
+/** What the files say about running a plugin, lowest first: the last that says anything decides. */
+export function pluginEnabledFromStates(...states: readonly (PluginState | undefined)[]): boolean | undefined {
+  return states.findLast((state) => state?.enabled !== undefined)?.enabled;
+}
+
+/** A state that mentions the switch only when there is something to say. */
+export function pluginState(enabled: boolean | undefined, config: PluginState['config']): PluginState {
+  return enabled === undefined ? { config } : { enabled, config };
 }
 
 /** Two files' states of all plugins. The upper one wins for each option that it states. */
@@ -52,7 +59,7 @@ export function mergePluginState(lower: PluginStateMap, upper: PluginStateMap): 
     [...ids].map((id) => {
       const states = [pluginStateOf(lower, id), pluginStateOf(upper, id)];
       const config = { ...states[0]?.config, ...states[1]?.config };
-      return [id, { enabled: pluginEnabledFromStates(...states), config }];
+      return [id, pluginState(pluginEnabledFromStates(...states), config)];
     }),
   );
 }
