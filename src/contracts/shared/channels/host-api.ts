@@ -1,3 +1,5 @@
+import type { automationChannels } from './automation.ts';
+import type { BridgeFacts } from './bridge-arguments.ts';
 import type { BulkChannel, EventChannel, OneWayChannel, RequestChannel } from './channel.ts';
 import type { channelFamilies } from './table.ts';
 import type { PageSide } from './long-text.ts';
@@ -29,20 +31,10 @@ type ChannelMembers = Intersection<
 >;
 
 /** What the bridge adds to the members that follow from the channel table. */
-export interface HostFacts {
-  /** The user's home directory, for showing paths with "~". */
-  readonly homeDir: string;
-  /** The host's operating system: "linux", "darwin" or "win32". */
-  readonly platform: string;
-  /** Whether error reports are sent. */
-  readonly telemetryEnabled: boolean;
-  /** True only in automated end-to-end runs. */
-  readonly automation: boolean;
-  /** The folder that this window was opened for. */
-  readonly openFolder: string | null;
-  /** The path of a dropped or picked file; null when it has none. */
-  pathForFile(file: unknown): Promise<string | null>;
+export interface HostFacts extends BridgeFacts {
+  /** The absolute path of a file that the person dropped or picked; null when it has none. */
+  pathForFile(file: object): Promise<string | null>;
 }
 
 /** The page's only road to the host. */
-export type HostApi = ChannelMembers & HostFacts;
+export type HostApi = ChannelMembers & Partial<Members<typeof automationChannels>> & HostFacts;

@@ -1,7 +1,6 @@
+import { automationChannels } from './automation.ts';
 import type { Channel } from './channel.ts';
 import { channelFamilies } from './table.ts';
-
-export type Families = Readonly<Record<string, Readonly<Record<string, Channel>>>>;
 
 /** One row of the channel table. */
 export interface ChannelRow {
@@ -10,18 +9,18 @@ export interface ChannelRow {
   readonly channel: Channel;
 }
 
-export function channelRows(families: Families): readonly ChannelRow[] {
-  return Object.values(families).flatMap((family) =>
-    Object.entries(family).map(([member, channel]) => ({ member, channel })),
-  );
+function rowsOf(family: Readonly<Record<string, Channel>>): readonly ChannelRow[] {
+  return Object.entries(family).map(([member, channel]) => ({ member, channel }));
 }
 
-/** The whole table, row by row. */
-export const CHANNEL_ROWS = channelRows(channelFamilies);
+/** The whole table; in automated end-to-end runs it has more rows. */
+export function channelRows(automation: boolean): readonly ChannelRow[] {
+  return [...Object.values(channelFamilies).flatMap(rowsOf), ...(automation ? rowsOf(automationChannels) : [])];
+}
 
 /** The names of the calls that control their window, whatever project it shows. */
 export const WINDOW_CONTROL_IPC_CHANNELS: ReadonlySet<string> = new Set(
-  CHANNEL_ROWS.flatMap(({ channel }) =>
+  channelRows(true).flatMap(({ channel }) =>
     channel.sort !== 'event' && channel.binding === 'window' ? [channel.name] : [],
   ),
 );

@@ -1,6 +1,6 @@
 import type { BulkChannel, OneWayChannel, RequestChannel, Signature } from '#contracts/shared/channels/channel.ts';
 import type { Call, CallOwner, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { CHANNEL_ROWS } from '#contracts/shared/channels/rows.ts';
+import { channelRows } from '#contracts/shared/channels/rows.ts';
 import { handleTypedIpc, onTypedIpc } from './handle.ts';
 import type { ChannelPort } from './port.ts';
 
@@ -33,11 +33,11 @@ export class ChannelHandlers implements ChannelRegistrar {
     onTypedIpc(this.#port, channel, handler, this.#owner);
   }
 
-  /** The names of the table's channels that a page could call in vain. */
-  missing(): readonly string[] {
-    return CHANNEL_ROWS.filter(({ channel }) => channel.sort !== 'event' && !this.#registered.has(channel.name)).map(
-      ({ channel }) => channel.name,
-    );
+  /** The names of the channels that a page could call in vain. */
+  missing(automation: boolean): readonly string[] {
+    return channelRows(automation)
+      .filter(({ channel }) => channel.sort !== 'event' && !this.#registered.has(channel.name))
+      .map(({ channel }) => channel.name);
   }
 
   #claim(name: string): void {

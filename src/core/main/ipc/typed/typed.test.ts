@@ -3,7 +3,7 @@ import { BoundaryError, type BoundaryReport } from '#contracts/shared/boundary/i
 import { bulkRequest, oneWay, request } from '#contracts/shared/channels/channel.ts';
 import { list, longText, optional, record, text, wholeNumber } from '#contracts/shared/channels/checks.ts';
 import { textBytes, type LongText } from '#contracts/shared/channels/long-text.ts';
-import { CHANNEL_ROWS } from '#contracts/shared/channels/rows.ts';
+import { channelRows } from '#contracts/shared/channels/rows.ts';
 import { BulkText, type MessageEvent, type Page, type ShellWindow } from '#contracts/shared/shell/index.ts';
 import { WindowWorkspaceContexts } from '../../workspace/contexts.ts';
 import { ChannelHandlers } from './channel-handlers.ts';
@@ -176,22 +176,24 @@ describe('the window port', () => {
 });
 
 describe('the channel table', () => {
+  const rows = channelRows(true);
+
   it('names every channel and every member once, in one form', () => {
-    const names = CHANNEL_ROWS.map(({ channel }) => channel.name);
+    const names = rows.map(({ channel }) => channel.name);
     expect(names.filter((name) => !/^[a-z-]+:[a-z-]+$/.test(name))).toEqual([]);
     expect(new Set(names).size).toBe(names.length);
-    expect(new Set(CHANNEL_ROWS.map(({ member }) => member)).size).toBe(CHANNEL_ROWS.length);
+    expect(new Set(rows.map(({ member }) => member)).size).toBe(rows.length);
   });
 
   it('tells which channels lack a handler, and takes one only once', () => {
     const { handlers } = setUp();
-    const calls = CHANNEL_ROWS.flatMap(({ channel }) => (channel.sort === 'event' ? [] : [channel]));
-    expect(handlers.missing()).toEqual(calls.map(({ name }) => name));
+    const calls = rows.flatMap(({ channel }) => (channel.sort === 'event' ? [] : [channel]));
+    expect(handlers.missing(true)).toEqual(calls.map(({ name }) => name));
     for (const channel of calls) {
       if (channel.sort === 'one-way') handlers.on(channel, () => {});
       else handlers.handle(channel, () => undefined);
     }
-    expect(handlers.missing()).toEqual([]);
+    expect(handlers.missing(true)).toEqual([]);
     expect(() => handlers.handle(channels.rename, () => '')).not.toThrow();
     expect(() => handlers.handle(channels.rename, () => '')).toThrow('test:rename has a handler already');
   });
