@@ -6,13 +6,15 @@ type Run = (...values: unknown[]) => void;
 export function watchTimers(): LeakWatch {
   const live = new Map<Timer, string>();
   const original = { setTimeout, setInterval, clearTimeout, clearInterval };
+  // Called bare: a browser's timers refuse to run as members of another object.
+  const { setTimeout: start, setInterval: repeat, clearTimeout: end } = original;
   const clear = (timer: Timer | undefined): void => {
     if (timer !== undefined) live.delete(timer);
-    original.clearTimeout(timer);
+    end(timer);
   };
   const watched = {
     setTimeout: (run: Run, delay?: number, ...values: unknown[]): Timer => {
-      const timer = original.setTimeout(() => {
+      const timer = start(() => {
         live.delete(timer);
         run(...values);
       }, delay);
@@ -21,7 +23,7 @@ export function watchTimers(): LeakWatch {
       return timer;
     },
     setInterval: (run: Run, period?: number, ...values: unknown[]): Timer => {
-      const timer = original.setInterval(run, period, ...values);
+      const timer = repeat(run, period, ...values);
       const origin = ownOrigin();
       if (origin) live.set(timer, origin);
       return timer;

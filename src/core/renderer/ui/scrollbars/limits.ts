@@ -1,0 +1,16 @@
+/** How long thumbs stay after the last activity. */
+export const HIDE_DELAY = 1000;
+/** The shortest thumb that a pointer still finds easily. */
+export const MIN_THUMB = 28;
+/** The gap between a thumb and the element's edge. */
+export const EDGE = 2;
+/** What stays free at the end of each track where both axes scroll, so that the thumbs never cross. */
+export const CORNER = 4 * EDGE;
+/** A frame reads the geometry again only if the last reading is this old: an event may just have read it. */
+export const FRAME_SLACK_MS = 8;
+/** The least time between two sweeps for removed elements. */
+export const PRUNE_INTERVAL_MS = 500;
+/** A narrower or lower element has no room for thumbs. */
+export const MIN_ELEMENT = 8;
+/** Rounding makes content that fits look one pixel too long. */
+export const MIN_OVERFLOW = 1;
