@@ -1,0 +1,39 @@
+/** Output kept of each stream of a run. Whatever prints more is not meant to be read as one answer. */
+export const PROCESS_EXEC_MAX_BUFFER_BYTES = 32 * 1024 * 1024;
+
+/** Time that a stopped program gets to end by itself. */
+export const FORCE_KILL_AFTER_MS = 750;
+
+/** Time after which a stopped program that still runs is given up and remembered as a survivor. */
+export const EMERGENCY_AFTER_MS = 2000;
+
+/** How often a run looks whether the last process of its group is gone. */
+export const GROUP_CHECK_MS = 25;
+
+/**
+ * How often an ended program's group is looked at. Its id may be given to another program once the
+ * group is empty, so the gap must be shorter than the system needs to come round to it again.
+ */
+export const GROUP_WATCH_MS = 250;
+
+/** Longest wait for the Windows task-kill tool, which can hang on a tree that keeps growing. */
+export const WINDOWS_TREE_KILL_TIMEOUT_MS = 5000;
+
+/** Longest wait, at shutdown, for the last termination requests of surviving processes. */
+export const SURVIVOR_TERMINATION_WAIT_MS = 2000;
+
+/** Looks at the survivors after that, and the time between two of them. */
+export const SURVIVOR_CHECKS = 5;
+export const SURVIVOR_CHECK_MS = 50;
+
+/** The registry answers in milliseconds; a console tool must not hold the host for longer. */
+export const CODE_PAGE_TIMEOUT_MS = 5000;
+
+/** Checking the signature of a large executable reads all of it. */
+export const CODESIGN_TIMEOUT_MS = 10_000;
+
+/** Secrets given to one plugin process, and their sizes. A match shorter than 8 bytes is chance. */
+export const PLUGIN_SECRET_SINK_LIMITS = { secrets: 64, secretBytes: 64 * 1024, minMatchBytes: 8 } as const;
+
+/** Output that the execution thread sends ahead of the host reading it, for each stream. */
+export const OUTPUT_AHEAD_BYTES = 1024 * 1024;
