@@ -1,5 +1,3 @@
-import { BulkText } from '#contracts/shared/shell/index.ts';
-
 /**
  * JSON for values that JSON alone would change: absent values, numbers it doesn't know, byte arrays
  * and texts that travel apart. Each becomes a record whose only key is `MARK`; a record that has this
@@ -25,8 +23,13 @@ export interface PackedValue {
   readonly texts: readonly unknown[];
 }
 
-/** Packs one value. `isText` tells which values travel apart as long texts. */
-export function packValue(value: unknown, isText: (value: unknown) => boolean): PackedValue {
+/** Long texts among values: which they are and, when they are to travel inside the message, their string. */
+export interface TextForm {
+  isText(value: unknown): boolean;
+  readonly inline: ((text: unknown) => string) | null;
+}
+
+export function packValue(value: unknown, long: TextForm): PackedValue {
   const bytes: Uint8Array[] = [];
   const texts: unknown[] = [];
   let marked = false;
@@ -37,7 +40,7 @@ export function packValue(value: unknown, isText: (value: unknown) => boolean): 
   }
 
   function pack(item: unknown, depth: number): unknown {
-    if (isText(item)) return mark('text', texts.push(item) - 1);
+    if (long.isText(item)) return long.inline ? long.inline(item) : mark('text', texts.push(item) - 1);
     switch (typeof item) {
       case 'string':
       case 'boolean':
@@ -45,7 +48,9 @@ export function packValue(value: unknown, isText: (value: unknown) => boolean): 
       case 'undefined':
         return mark('absent');
       case 'number':
-        return Number.isFinite(item) && !Object.is(item, -0) ? item : mark('number', Object.is(item, -0) ? '-0' : `${item}`);
+        return Number.isFinite(item) && !Object.is(item, -0)
+          ? item
+          : mark('number', Object.is(item, -0) ? '-0' : `${item}`);
       case 'object':
         break;
       default:
@@ -123,23 +128,19 @@ export function unpackValue(json: unknown, bytes: readonly Uint8Array[], texts: 
   return unpack(json);
 }
 
-/** True for what the host sends in pieces. */
-export function isBulkText(value: unknown): boolean {
-  return value instanceof BulkText;
-}
-
 function found<T>(value: T | undefined): T {
   if (value === undefined) throw new TypeError('Malformed message');
   return value;
 }
 
-/** As structured clone does: instances of classes count as the records of their own members. */
+/** Instances of classes count as the records of their own members. */
 function isRecord(value: object): value is Record<string, unknown> {
-  return Object.prototype.toString.call(value) === '[object Object]' || value instanceof Error;
+  return Object.prototype.toString.call(value) === '[object Object]';
 }
 
 /** Assignment, but a member named "__proto__" stays a member. */
 function setOwn(record: Record<string, unknown>, key: string, value: unknown): void {
-  if (key === '__proto__') Object.defineProperty(record, key, { value, enumerable: true, configurable: true, writable: true });
+  if (key === '__proto__')
+    Object.defineProperty(record, key, { value, enumerable: true, configurable: true, writable: true });
   else record[key] = value;
 }

@@ -2,6 +2,7 @@
 export { about } from './about.ts';
 export { ai } from './ai.ts';
 export { app } from './app.ts';
+export { browser } from './browser.ts';
 export { commands } from './commands.ts';
 export { dialogs } from './dialogs.ts';
 export { editor } from './editor.ts';

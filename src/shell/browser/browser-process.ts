@@ -1,0 +1,87 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { Protocol } from './protocol.ts';
+
+/** What a browser says on its way down, kept for the log. */
+const LAST_WORDS_LENGTH = 4_000;
+
+const SWITCHES = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-quic',
+  '--disable-extensions',
+  '--disable-default-apps',
+  // The host itself notices a page that hangs, and asks.
+  '--disable-hang-monitor',
+];
+
+export interface BrowserOptions {
+  readonly executable: string;
+  readonly profile: string;
+  /** Names the application to the window manager. */
+  readonly applicationName: string;
+  /** Opens a port for an outside driver. */
+  readonly automation: boolean;
+  readonly isRoot: boolean;
+}
+
+export interface BrowserEnd {
+  readonly status: number | null;
+  readonly lastWords: string;
+}
+
+/** The running browser that draws all windows of this application process. */
+export interface BrowserProcess {
+  readonly protocol: Protocol;
+  readonly ended: Promise<BrowserEnd>;
+  kill(): void;
+}
+
+export function commonSwitches(options: BrowserOptions): string[] {
+  return [
+    ...SWITCHES,
+    `--user-data-dir=${options.profile}`,
+    `--class=${options.applicationName}`,
+    // Chromium refuses to run as root with its sandbox; the second switch hides the warning bar about that.
+    ...(options.isRoot ? ['--no-sandbox', '--test-type'] : []),
+  ];
+}
+
+export function startBrowser(options: BrowserOptions, windowSwitches: readonly string[]): BrowserProcess {
+  const port = options.automation ? ['--remote-debugging-port=0'] : [];
+  const child = spawn(
+    options.executable,
+    ['--remote-debugging-pipe', ...port, ...commonSwitches(options), ...windowSwitches],
+    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: process.platform !== 'win32' },
+  );
+  const [, , , toBrowser, fromBrowser] = child.stdio;
+  return {
+    protocol: new Protocol(fromBrowser as Readable, toBrowser as Writable),
+    ended: endOf(child),
+    kill: () => killTree(child),
+  };
+}
+
+function endOf(child: ChildProcess): Promise<BrowserEnd> {
+  let lastWords = '';
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    lastWords = (lastWords + text).slice(-LAST_WORDS_LENGTH);
+  });
+  return new Promise((resolve) => {
+    child.once('error', (error) => resolve({ status: null, lastWords: error.message }));
+    child.once('exit', (status) => resolve({ status, lastWords }));
+  });
+}
+
+/** The browser leads a process group of its own, so that none of its helpers stays behind. */
+function killTree(child: ChildProcess): void {
+  if (child.pid === undefined) return;
+  try {
+    process.kill(process.platform === 'win32' ? child.pid : -child.pid, 'SIGKILL');
+  } catch {
+    child.kill('SIGKILL');
+  }
+}

@@ -1,0 +1,178 @@
+import { spawn } from 'node:child_process';
+import type { Rect } from '#contracts/shared/shell/index.ts';
+import {
+  type BrowserEnd,
+  type BrowserOptions,
+  type BrowserProcess,
+  commonSwitches,
+  startBrowser,
+} from './browser-process.ts';
+import type { ProtocolSession, Result } from './protocol.ts';
+
+/** Far longer than any start takes; a browser that needs more is stuck. */
+const OPEN_TIMEOUT_MS = 30_000;
+const CLOSE_TIMEOUT_MS = 3_000;
+
+export interface WindowPlace {
+  readonly title: string;
+  readonly background: string;
+  readonly bounds: Rect;
+}
+
+/** A window of the system with its one page. */
+export interface BrowserWindow {
+  readonly session: ProtocolSession;
+  /** Names the page, and its main frame as well. */
+  readonly target: string;
+}
+
+export interface BrowserWindowEvents {
+  gone(): void;
+  crashed(reason: string, exitCode: number): void;
+}
+
+export interface BrowserEvents {
+  started(session: ProtocolSession): void;
+  /** The browser ended although windows were open. */
+  died(end: BrowserEnd): void;
+}
+
+interface Opening {
+  opened(window: BrowserWindow): void;
+  readonly events: BrowserWindowEvents;
+}
+
+/**
+ * The browser as a maker of windows. It starts with the first one and ends with the last, as browsers do;
+ * a later window starts it again.
+ */
+export class Browser {
+  readonly #options: BrowserOptions;
+  readonly #events: BrowserEvents;
+  readonly #windows = new Map<string, BrowserWindowEvents>();
+  /** The page of each protocol session. */
+  readonly #targets = new Map<string, string>();
+  #process: BrowserProcess | null = null;
+  #opening: Opening | null = null;
+  #last: Promise<unknown> = Promise.resolve();
+
+  constructor(options: BrowserOptions, events: BrowserEvents) {
+    this.#options = options;
+    this.#events = events;
+  }
+
+  /** Windows open one after the other, since nothing but the order tells which is which. */
+  open(place: WindowPlace, events: BrowserWindowEvents): Promise<BrowserWindow> {
+    const opening = this.#last.then(() => this.#open(place, events));
+    this.#last = opening.catch(() => null);
+    return opening;
+  }
+
+  /** Ends the browser and answers when it is gone. */
+  async close(): Promise<void> {
+    const running = this.#process;
+    if (!running) return;
+    this.#windows.clear();
+    running.protocol.browser.tell('Browser.close');
+    const timer = setTimeout(() => running.kill(), CLOSE_TIMEOUT_MS);
+    await running.ended;
+    clearTimeout(timer);
+  }
+
+  #open(place: WindowPlace, events: BrowserWindowEvents): Promise<BrowserWindow> {
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => {
+        this.#opening = null;
+        reject(new Error('The browser opened no window'));
+      }, OPEN_TIMEOUT_MS);
+      const opened = (window: BrowserWindow): void => {
+        clearTimeout(timer);
+        resolve(window);
+      };
+      this.#opening = { opened, events };
+      if (this.#process) this.#openFurther(place);
+      else this.#start(place);
+    });
+  }
+
+  #start(place: WindowPlace): void {
+    const { x, y, width, height } = place.bounds;
+    const started = startBrowser(this.#options, [
+      `--app=${firstDocument(place)}`,
+      `--window-position=${x},${y}`,
+      `--window-size=${width},${height}`,
+    ]);
+    this.#process = started;
+    const { browser } = started.protocol;
+    browser.on('Target.attachedToTarget', (event) => this.#attached(started, event));
+    browser.on('Target.detachedFromTarget', ({ sessionId }) => this.#detached(started, sessionId));
+    browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      this.#windows.get(targetId)?.crashed(status, errorCode);
+    });
+    browser.tell('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    });
+    browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
+    void started.ended.then((end) => this.#ended(end));
+    this.#events.started(browser);
+  }
+
+  /** A second start on the same profile hands the address to the running browser and ends. */
+  #openFurther(place: WindowPlace): void {
+    const messenger = spawn(
+      this.#options.executable,
+      [...commonSwitches(this.#options), `--app=${firstDocument(place)}`],
+      {
+        stdio: 'ignore',
+      },
+    );
+    messenger.on('error', (error) => console.error('[shell] a window could not be opened:', error));
+  }
+
+  #attached(browser: BrowserProcess, { sessionId, targetInfo }: Result): void {
+    const session = browser.protocol.session(sessionId);
+    const opening = this.#opening;
+    if (targetInfo.openerId || !opening) {
+      // A page opened this window. Its guard hears of the address elsewhere.
+      browser.protocol.browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
+      return;
+    }
+    this.#opening = null;
+    this.#windows.set(targetInfo.targetId, opening.events);
+    this.#targets.set(sessionId, targetInfo.targetId);
+    opening.opened({ session, target: targetInfo.targetId });
+  }
+
+  #detached(browser: BrowserProcess, sessionId: string): void {
+    browser.protocol.endSession(sessionId);
+    const target = this.#targets.get(sessionId);
+    if (target === undefined) return;
+    this.#targets.delete(sessionId);
+    const events = this.#windows.get(target);
+    this.#windows.delete(target);
+    events?.gone();
+  }
+
+  #ended(end: BrowserEnd): void {
+    this.#process = null;
+    const windows = [...this.#windows.values(), ...(this.#opening ? [this.#opening.events] : [])];
+    this.#windows.clear();
+    this.#targets.clear();
+    this.#opening = null;
+    if (windows.length > 0) this.#events.died(end);
+    for (const events of windows) events.gone();
+  }
+}
+
+/** Shown until the page is loaded: the window appears in its title and colour. */
+function firstDocument({ title, background }: WindowPlace): string {
+  const document = `<title>${escapeText(title)}</title><body style="background:${escapeText(background)}">`;
+  return `data:text/html;charset=utf-8,${encodeURIComponent(document)}`;
+}
+
+function escapeText(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
+}

@@ -1,0 +1,51 @@
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+
+/**
+ * The browser's own directory. Each application process has one, since a second browser can't share it
+ * and several applications run at once. Nothing in it outlives the process.
+ */
+export interface Profile {
+  readonly directory: string;
+  remove(): void;
+}
+
+/** Makes this process's profile and removes those that ended processes of this machine left behind. */
+export function createProfile(userData: string): Profile {
+  const all = join(userData, 'browser');
+  const directory = join(all, profileName(process.pid));
+  remove(directory);
+  mkdirSync(directory, { recursive: true, mode: 0o700 });
+  setImmediate(() => sweep(all));
+  return { directory, remove: () => remove(directory) };
+}
+
+function profileName(processId: number): string {
+  return `${hostname()}.${processId}`;
+}
+
+function sweep(all: string): void {
+  for (const name of readdirSync(all)) {
+    const processId = Number(name.slice(name.lastIndexOf('.') + 1));
+    if (name === profileName(processId) && !isAlive(processId)) remove(join(all, name));
+  }
+}
+
+function isAlive(processId: number): boolean {
+  try {
+    process.kill(processId, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ESRCH';
+  }
+}
+
+/** A browser that is just ending may still write: what stays behind is swept at the next start. */
+function remove(directory: string): void {
+  try {
+    rmSync(directory, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 });
+  } catch (error) {
+    console.error('[shell] a browser profile could not be removed:', error);
+  }
+}

@@ -1,0 +1,161 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
+import type { MessageVariables } from '#contracts/shared/i18n/message-format.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { KeyInput, WindowOptions } from '#contracts/shared/shell/index.ts';
+import { Browser } from './browser/browser.ts';
+import type { BrowserEnd } from './browser/browser-process.ts';
+import { findBrowser } from './browser/find-browser.ts';
+import { readPageScripts } from './browser/page-scripts.ts';
+import { refuseAll } from './browser/permissions.ts';
+import { createProfile, type Profile } from './browser/profile.ts';
+import type { ProtocolSession } from './browser/protocol.ts';
+import { Emitter } from './emitter.ts';
+import { ChannelTable } from './messages/host-messages.ts';
+import { type MessageServer, startMessageServer } from './messages/message-server.ts';
+import type { ShellOptions } from './options.ts';
+import { ShellPaths } from './paths.ts';
+import { QuitSequence } from './quit.ts';
+import { ApplicationWindow } from './windows/application-window.ts';
+import { Displays } from './windows/displays.ts';
+import { ServedFiles } from './windows/served-files.ts';
+
+/** The first version with everything that the shell uses. */
+const OLDEST_BROWSER = 140;
+
+interface Running {
+  readonly browser: Browser;
+  readonly profile: Profile;
+  readonly server: MessageServer;
+}
+
+/** Windows, their messages and the end of the application: what the services of the shell stand on. */
+export class Desktop {
+  readonly paths: ShellPaths;
+  readonly ipc = new ChannelTable();
+  readonly quit = new QuitSequence({ windows: () => this.windows, end: () => void this.#end() });
+  readonly displays = new Displays();
+  readonly #options: ShellOptions;
+  readonly #files = new ServedFiles();
+  readonly #events = new Emitter<{ 'key-left': [window: ApplicationWindow, input: KeyInput] }>();
+  #running: Promise<Running> | null = null;
+  #ready: Running | null = null;
+  #windows: readonly ApplicationWindow[] = [];
+  #focused: ApplicationWindow | null = null;
+  #status = 0;
+  engine = '';
+
+  constructor(options: ShellOptions) {
+    this.#options = options;
+    const { name, app, resources } = options;
+    this.paths = new ShellPaths({ name, app, resources, platform: process.platform, environment: process.env });
+  }
+
+  get windows(): readonly ApplicationWindow[] {
+    return this.#windows;
+  }
+
+  get focusedWindow(): ApplicationWindow | null {
+    return this.#focused?.focused() ? this.#focused : null;
+  }
+
+  async ready(): Promise<void> {
+    this.#running ??= this.#prepare();
+    this.#ready = await this.#running;
+  }
+
+  /** A shortcut that the page left alone. */
+  onKeyLeft(listener: (window: ApplicationWindow, input: KeyInput) => void): () => void {
+    return this.#events.on('key-left', listener);
+  }
+
+  createWindow(options: WindowOptions): ApplicationWindow {
+    if (!this.#ready) throw new Error('Windows can be made only when the shell is ready');
+    const { browser, server } = this.#ready;
+    const scripts = readPageScripts(this.#options.pageScripts);
+    const window = new ApplicationWindow(options, {
+      browser,
+      page: { scripts, server, files: this.#files, channels: this.ipc },
+      focused: (focused) => {
+        this.#focused = focused;
+      },
+      keyLeft: (from, input) => this.#events.emit('key-left', from, input),
+    });
+    this.#windows = [...this.#windows, window];
+    window.on('closed', () => {
+      this.#windows = this.#windows.filter((one) => one !== window);
+      if (this.#windows.length === 0) this.quit.lastWindowClosed();
+    });
+    return window;
+  }
+
+  /** Where an outside driver joins, as the browser wrote it down. */
+  automationEndpoint(): string | null {
+    if (!this.#options.automation || !this.#ready) return null;
+    const file = join(this.#ready.profile.directory, 'DevToolsActivePort');
+    return existsSync(file) ? `http://127.0.0.1:${readFileSync(file, 'utf8').split('\n')[0]}` : null;
+  }
+
+  async #prepare(): Promise<Running> {
+    const executable = this.#findBrowser();
+    const server = await startMessageServer((origin) => this.#files.isOwnOrigin(origin));
+    const profile = createProfile(this.paths.get('userData'));
+    const browser = new Browser(
+      {
+        executable,
+        profile: profile.directory,
+        applicationName: this.#options.name,
+        automation: this.#options.automation,
+        isRoot: process.getuid?.() === 0,
+      },
+      { started: (session) => void this.#browserStarted(session), died: (end) => this.#browserDied(end) },
+    );
+    return { browser, profile, server };
+  }
+
+  #findBrowser(): string {
+    const { browser: setting } = this.#options;
+    const { platform, env } = process;
+    const found = findBrowser({ setting, environment: env, platform });
+    if (!found) this.#fail(setting ? 'browser.wrongSetting' : 'browser.missing', { path: setting ?? '' });
+    if (platform === 'linux' && !env['DISPLAY'] && !env['WAYLAND_DISPLAY']) this.#fail('browser.noDisplay');
+    return found;
+  }
+
+  async #browserStarted(session: ProtocolSession): Promise<void> {
+    refuseAll(session);
+    try {
+      this.engine = (await session.ask('Browser.getVersion'))['product'];
+      const version = Number(/\/(\d+)/.exec(this.engine)?.[1]);
+      if (version < OLDEST_BROWSER) this.#fail('browser.tooOld', { needed: `${OLDEST_BROWSER}`, found: this.engine });
+      await this.displays.read(session);
+    } catch (error) {
+      // A browser that ended meanwhile is reported as such.
+      if (this.engine !== '') throw error;
+    }
+  }
+
+  /** The host goes on to its orderly end: its windows count as closed. */
+  #browserDied({ status, lastWords }: BrowserEnd): void {
+    const reason = lastWords.trim().split('\n').at(-1) || `status ${status}`;
+    console.error(t('browser.died', { reason }));
+    this.#status = 1;
+  }
+
+  /** For what makes a start impossible, before there is anything to lose. */
+  #fail(key: MessageKey, variables?: MessageVariables): never {
+    console.error(t(key, variables));
+    this.#options.exit(1);
+    throw new Error(t(key, variables));
+  }
+
+  async #end(): Promise<void> {
+    const running = this.#ready;
+    this.#ready = null;
+    await running?.browser.close();
+    running?.server.close();
+    running?.profile.remove();
+    this.#options.exit(this.#status);
+  }
+}

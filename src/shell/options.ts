@@ -1,0 +1,17 @@
+/** What the composition root knows and the shell needs. */
+export interface ShellOptions {
+  readonly name: string;
+  readonly version: string;
+  readonly packaged: boolean;
+  /** The application's directory and the one with its resources. */
+  readonly app: string;
+  readonly resources: string;
+  /** Where the build put the shell's own page scripts. */
+  readonly pageScripts: string;
+  /** The person's choice of a browser, if any. */
+  readonly browser?: string | undefined;
+  /** True only in end-to-end runs: an outside driver may then join the windows. */
+  readonly automation: boolean;
+  /** Ends the process. */
+  readonly exit: (status: number) => void;
+}

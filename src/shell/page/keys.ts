@@ -1,0 +1,81 @@
+import type { KeyInput, KeyPattern, Modifier } from '#contracts/shared/shell/index.ts';
+import { KEY_LEFT, KEY_STOPPED, STOP_KEYS } from '../wire/notes.ts';
+import type { HostConnection } from './host-connection.ts';
+
+/** With Control or Meta, the keys that edit text: the browser's own work on them is wanted. */
+const EDITING_KEYS = new Set([
+  'a',
+  'c',
+  'v',
+  'x',
+  'y',
+  'z',
+  'insert',
+  'backspace',
+  'delete',
+  'home',
+  'end',
+  'pageup',
+  'pagedown',
+  'enter',
+  'arrowleft',
+  'arrowright',
+  'arrowup',
+  'arrowdown',
+]);
+const MODIFIER_KEYS = new Set(['control', 'meta', 'shift', 'alt', 'altgraph']);
+const FUNCTION_KEY = /^f\d+$/;
+const IS_MAC = navigator.userAgent.includes('Macintosh');
+
+/**
+ * Keeps keys from the page that the host's guard names, and from the browser all its own shortcuts
+ * (new window, reload, print, …) that the page leaves alone. Those may belong to the application menu.
+ */
+export function guardKeys(connection: HostConnection): void {
+  let stopped: readonly KeyPattern[] = [];
+  connection.on(STOP_KEYS, (...patterns) => {
+    stopped = patterns as unknown as readonly KeyPattern[];
+  });
+
+  const last = (event: KeyboardEvent): void => {
+    if (event.defaultPrevented || !isShortcut(event)) return;
+    event.preventDefault();
+    connection.send(KEY_LEFT, [inputOf(event)]);
+  };
+
+  // The first of all listeners. It moves the last one behind whatever the page added meanwhile.
+  const first = (event: KeyboardEvent): void => {
+    window.removeEventListener('keydown', last);
+    if (stopped.some((pattern) => matches(pattern, event))) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      connection.send(KEY_STOPPED, [inputOf(event)]);
+    } else window.addEventListener('keydown', last);
+  };
+  window.addEventListener('keydown', first, { capture: true });
+}
+
+function isShortcut(event: KeyboardEvent): boolean {
+  const key = event.key.toLowerCase();
+  if (FUNCTION_KEY.test(key)) return true;
+  // AltGr writes characters, and so does Option on a Mac.
+  if (MODIFIER_KEYS.has(key) || event.getModifierState('AltGraph')) return false;
+  if (event.ctrlKey || event.metaKey) return !EDITING_KEYS.has(key);
+  return event.altKey && !IS_MAC;
+}
+
+function matches(pattern: KeyPattern, event: KeyboardEvent): boolean {
+  const input = inputOf(event);
+  const held = (group: readonly Modifier[]): boolean => group.some((modifier) => input[modifier]);
+  return pattern.key.toLowerCase() === event.key.toLowerCase() && (pattern.held ?? []).every(held);
+}
+
+function inputOf({
+  key,
+  ctrlKey,
+  metaKey,
+  shiftKey,
+  altKey,
+}: KeyboardEvent): KeyInput & Record<string, string | boolean> {
+  return { key, control: ctrlKey, meta: metaKey, shift: shiftKey, alt: altKey };
+}

@@ -1,0 +1,63 @@
+import { FOCUS, PING, PONG, POPUP, RESIZED } from '../wire/notes.ts';
+import type { HostConnection } from './host-connection.ts';
+
+interface NavigateEvent extends Event {
+  readonly hashChange: boolean;
+  readonly destination: { readonly url: string; readonly sameDocument: boolean };
+}
+
+/** Keeps the document in its window: no new windows, no way to addresses that never pass the host. */
+export function guardLeaving(connection: HostConnection): void {
+  let navigating = false;
+
+  // The host judges every request, but these ask for none.
+  const { navigation } = window as unknown as { navigation: EventTarget };
+  navigation.addEventListener('navigate', (event) => {
+    const { destination } = event as NavigateEvent;
+    if (destination.sameDocument) return;
+    if (/^https?:/.test(destination.url)) navigating = true;
+    else event.preventDefault();
+    setTimeout(() => (navigating = false));
+  });
+
+  // The host answers the question that this raises, and so can keep a window open.
+  window.addEventListener('beforeunload', (event) => {
+    if (!navigating) event.preventDefault();
+  });
+
+  const openLink = (event: MouseEvent): void => {
+    const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement && target.href !== '');
+    if (event.defaultPrevented || !(link instanceof HTMLAnchorElement)) return;
+    const opensWindow =
+      event.button === 1 ||
+      event.ctrlKey ||
+      event.metaKey ||
+      event.shiftKey ||
+      !/^(_self|_top|_parent)?$/.test(link.target);
+    if (!opensWindow) return;
+    event.preventDefault();
+    connection.send(POPUP, [link.href]);
+  };
+  window.addEventListener('click', openLink);
+  window.addEventListener('auxclick', openLink);
+
+  // The browser's own menu would offer to reload, to save and to inspect the page.
+  window.addEventListener('contextmenu', (event) => event.preventDefault());
+  window.addEventListener('dragover', keepDrop);
+  window.addEventListener('drop', keepDrop);
+
+  window.addEventListener('focus', () => connection.send(FOCUS, [true]));
+  window.addEventListener('blur', () => connection.send(FOCUS, [false]));
+  const tellSize = (): void => connection.send(RESIZED, [window.innerWidth, window.innerHeight]);
+  window.addEventListener('resize', tellSize);
+  window.addEventListener('load', tellSize, { once: true });
+  connection.on(PING, () => connection.send(PONG, []));
+}
+
+/** A file dropped where the page takes none would otherwise be opened in its place. */
+function keepDrop(event: DragEvent): void {
+  if (!event.defaultPrevented) {
+    event.preventDefault();
+    if (event.dataTransfer && event.type === 'dragover') event.dataTransfer.dropEffect = 'none';
+  }
+}

@@ -1,0 +1,34 @@
+// Runs in the page's own world before its first script. It keeps the page's end of the road to the
+// bridge's world and hands the page only what the bridge exposes.
+import { createCrossing } from './crossing.ts';
+import { createPageTexts, type PageTexts } from './page-texts.ts';
+import { isOwnDocument, type PageSetup } from './setup.ts';
+
+declare const setup: PageSetup;
+
+/** What the bridge's world asks of the page's own. */
+export interface MainWorld extends PageTexts {
+  expose(name: string, value: unknown): void;
+}
+
+function start(node: Node): void {
+  const { texts, values } = createPageTexts();
+  const { defineProperty } = Object;
+  const mainWorld: MainWorld = {
+    ...texts,
+    expose(name, value) {
+      defineProperty(window, name, { value, configurable: true, enumerable: false, writable: false });
+    },
+  };
+  createCrossing(node, 'to-page', 'to-bridge', values).setRoot(() => mainWorld);
+}
+
+// The bridge's script runs next, still before the page's first one, and brings the node.
+if (isOwnDocument(setup)) {
+  const meet = (event: Event): void => {
+    event.stopImmediatePropagation();
+    const host = (event as MouseEvent).relatedTarget as Element;
+    start(host.shadowRoot?.firstChild as Node);
+  };
+  window.addEventListener(setup.meeting, meet, { once: true, capture: true });
+}

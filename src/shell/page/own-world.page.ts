@@ -1,0 +1,29 @@
+// Runs before the page's first script in the world that only the shell and the bridge script share.
+import { BRIDGE_SIDE_GLOBAL } from '#contracts/shared/shell/index.ts';
+import { createBridgeSide } from './bridge-side.ts';
+import { createCrossing } from './crossing.ts';
+import { guardKeys } from './keys.ts';
+import { guardLeaving } from './leaving.ts';
+import { LongTexts, PageText } from './long-texts.ts';
+import type { MainWorld } from './main-world.page.ts';
+import { connect } from './host-connection.ts';
+import { isOwnDocument, type PageSetup } from './setup.ts';
+
+declare const setup: PageSetup;
+
+if (isOwnDocument(setup)) {
+  const host = document.createElement('div');
+  const node = host.attachShadow({ mode: 'open' }).appendChild(document.createElement('i'));
+  window.dispatchEvent(new MouseEvent(setup.meeting, { relatedTarget: host }));
+  let texts: LongTexts | null = null;
+  const crossing = createCrossing(node, 'to-bridge', 'to-page', {
+    numberOf: (value) => (value instanceof PageText ? value.number : null),
+    valueOf: (number) => texts?.known(number),
+  });
+  const mainWorld = crossing.callRoot() as MainWorld;
+  texts = new LongTexts(mainWorld);
+  const connection = connect(setup.port, texts);
+  guardKeys(connection);
+  guardLeaving(connection);
+  Object.assign(globalThis, { [BRIDGE_SIDE_GLOBAL]: createBridgeSide(setup, connection, mainWorld) });
+}

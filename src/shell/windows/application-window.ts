@@ -1,0 +1,219 @@
+import type {
+  Clone,
+  KeyInput,
+  Rect,
+  Remove,
+  ShellWindow,
+  Size,
+  Veto,
+  WindowEvent,
+  WindowOptions,
+} from '#contracts/shared/shell/index.ts';
+import type { Browser, BrowserWindow } from '../browser/browser.ts';
+import { Emitter } from '../emitter.ts';
+import { FOCUS, RESIZED } from '../wire/notes.ts';
+import { askVeto } from '../veto.ts';
+import { isSameRect, type Placement, type PlacementState, WindowPlacement } from './placement.ts';
+import { type PagePorts, ShellPage } from './shell-page.ts';
+
+export interface WindowPorts {
+  readonly browser: Browser;
+  readonly page: Omit<PagePorts, 'note'>;
+  focused(window: ApplicationWindow): void;
+  /** A key press that the page left alone. */
+  keyLeft(window: ApplicationWindow, input: KeyInput): void;
+}
+
+type Events = Record<WindowEvent, []> & { close: [attempt: Veto] };
+
+let lastWindow = 0;
+
+export class ApplicationWindow implements ShellWindow {
+  readonly id = ++lastWindow;
+  readonly page: ShellPage;
+  readonly #options: WindowOptions;
+  readonly #ports: WindowPorts;
+  readonly #events = new Emitter<Events>();
+  #opened: BrowserWindow | null = null;
+  #placement: WindowPlacement | null = null;
+  /** What is asked for while there is no system window yet. */
+  #wanted: { visible: boolean; state: PlacementState } = { visible: false, state: 'normal' };
+  #content: Size;
+  #closing = false;
+  #isFocused = false;
+  destroyed = false;
+
+  constructor(options: WindowOptions, ports: WindowPorts) {
+    this.#options = options;
+    this.#ports = ports;
+    this.#content = options.bounds;
+    this.page = new ShellPage(options.page, { ...ports.page, note: (channel, values) => this.#note(channel, values) });
+    // Whoever creates a window also shows and maximizes it in this turn: it then opens that way.
+    queueMicrotask(() => void this.#open());
+  }
+
+  show(): void {
+    this.#wanted.visible = true;
+    if (!this.#opened) return;
+    this.#opened.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
+    void this.#placement?.enter(this.#wanted.state);
+    this.#events.emit('shown');
+  }
+
+  hide(): void {
+    this.#wanted.visible = false;
+    if (!this.#placement || !this.#opened) return;
+    const { state } = this.#placement.current;
+    if (state !== 'minimized') this.#wanted.state = state;
+    // A page that believes to have the focus keeps its timers and frames although nobody sees it.
+    this.#opened.session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
+    void this.#placement.enter('minimized');
+  }
+
+  close(): void {
+    this.tryClose();
+  }
+
+  /** Answers whether the window may close, and closes it then. */
+  tryClose(): boolean {
+    if (this.destroyed || this.#closing) return true;
+    if (!this.#mayClose()) return false;
+    this.#closing = true;
+    if (this.#opened) this.#opened.session.tell('Page.close');
+    return true;
+  }
+
+  focus(): void {
+    this.#opened?.session.tell('Page.bringToFront');
+  }
+
+  restore(): void {
+    this.#enter('normal');
+  }
+
+  maximize(): void {
+    this.#enter('maximized');
+  }
+
+  normalBounds(): Rect {
+    return this.#placement?.current.normal ?? this.#options.bounds;
+  }
+
+  contentSize(): Size {
+    return this.#content;
+  }
+
+  maximized(): boolean {
+    return this.#state() === 'maximized';
+  }
+
+  minimized(): boolean {
+    return this.#state() === 'minimized';
+  }
+
+  focused(): boolean {
+    return this.#isFocused;
+  }
+
+  on(event: WindowEvent, listener: () => void): Remove {
+    return this.#events.on(event, listener);
+  }
+
+  onClose(listener: (attempt: Veto) => void): Remove {
+    return this.#events.on('close', listener);
+  }
+
+  #state(): PlacementState {
+    return this.#placement?.current.state ?? this.#wanted.state;
+  }
+
+  #enter(state: PlacementState): void {
+    this.#wanted.state = state;
+    void this.#placement?.enter(state);
+  }
+
+  #mayClose(): boolean {
+    return askVeto((attempt) => this.#events.emit('close', attempt));
+  }
+
+  async #open(): Promise<void> {
+    const { bounds, title, background } = this.#options;
+    const opened = await this.#ports.browser.open(
+      { bounds, title, background },
+      {
+        gone: () => this.#gone(),
+        crashed: (reason, exitCode) => this.page.lost(reason, exitCode),
+      },
+    );
+    this.#opened = opened;
+    const { session, target } = opened;
+    session.tell('Runtime.runIfWaitingForDebugger');
+    session.on('Page.javascriptDialogOpening', ({ type }) => this.#answerDialog(type));
+    session.tell('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(background) });
+    this.page.attach(session, target);
+    const start: Placement = { normal: bounds, state: 'normal' };
+    const placement = new WindowPlacement(session, target, start, (before, after) => this.#moved(before, after));
+    this.#placement = placement;
+    if (this.#closing) session.tell('Page.close');
+    await placement.move(bounds);
+    if (!this.#wanted.visible) this.hide();
+    else {
+      if (this.#wanted.state !== 'normal') await placement.enter(this.#wanted.state);
+      this.#events.emit('shown');
+    }
+  }
+
+  /** The page asks before it is left, which is how a click on the window's close button is heard of. */
+  #answerDialog(type: string): void {
+    const isClose = type === 'beforeunload' && !this.page.isLoading && !this.#closing;
+    const accept = isClose ? this.#mayClose() : type === 'beforeunload';
+    if (isClose && accept) this.#closing = true;
+    this.#opened?.session.tell('Page.handleJavaScriptDialog', { accept });
+  }
+
+  #moved(before: Placement, after: Placement): void {
+    if (before.normal.width !== after.normal.width || before.normal.height !== after.normal.height) {
+      this.#events.emit('resize');
+      this.#keepMinimum(after);
+    } else if (!isSameRect(before.normal, after.normal)) this.#events.emit('move');
+    if (before.state === after.state) return;
+    if (after.state === 'maximized') this.#events.emit('maximize');
+    else if (before.state === 'maximized' && after.state === 'normal') this.#events.emit('unmaximize');
+  }
+
+  /** The system knows no smallest size for the browser's windows, so one made smaller grows back. */
+  #keepMinimum({ normal }: Placement): void {
+    const { minimum } = this.#options;
+    if (normal.width >= minimum.width && normal.height >= minimum.height) return;
+    const width = Math.max(normal.width, minimum.width);
+    const height = Math.max(normal.height, minimum.height);
+    void this.#placement?.move({ ...normal, width, height });
+  }
+
+  #note(channel: string, values: readonly Clone[]): void {
+    if (channel === FOCUS) {
+      this.#isFocused = values[0] === true;
+      if (!this.#isFocused) return;
+      this.#ports.focused(this);
+      this.#events.emit('focus');
+    } else if (channel === RESIZED) {
+      this.#content = { width: Number(values[0]), height: Number(values[1]) };
+      void this.#placement?.read();
+    } else this.#ports.keyLeft(this, values[0] as unknown as KeyInput);
+  }
+
+  #gone(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.#isFocused = false;
+    this.#placement?.dispose();
+    this.page.destroy();
+    this.#events.emit('closed');
+  }
+}
+
+/** The browser wants numbers; the workbench's themes name colours as #rrggbb. */
+function colorOf(css: string): { r: number; g: number; b: number; a: number } {
+  const value = Number.parseInt(css.replace('#', ''), 16);
+  return { r: (value >> 16) & 0xff, g: (value >> 8) & 0xff, b: value & 0xff, a: 1 };
+}

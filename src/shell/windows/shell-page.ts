@@ -1,0 +1,268 @@
+import { randomUUID } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import {
+  BRIDGE_SIDE_GLOBAL,
+  type Clone,
+  type ConsoleLevel,
+  type KeyInput,
+  type Page,
+  type PageGuard,
+  type PagePreferences,
+  type Remove,
+} from '#contracts/shared/shell/index.ts';
+import { type PageScripts, withSetup } from '../browser/page-scripts.ts';
+import { allowHost } from '../browser/permissions.ts';
+import type { ProtocolSession, Result } from '../browser/protocol.ts';
+import { Emitter } from '../emitter.ts';
+import type { ChannelTable } from '../messages/host-messages.ts';
+import type { Admission, MessageServer } from '../messages/message-server.ts';
+import { PageConnection } from '../messages/page-connection.ts';
+import { FILE_PATH, KEY_STOPPED, NOTE_PREFIX, POPUP, STOP_KEYS } from '../wire/notes.ts';
+import { mirrorConsole } from './page-console.ts';
+import { readProcessId } from './page-process.ts';
+import { gateRequests } from './request-gate.ts';
+import type { ServedFiles } from './served-files.ts';
+
+/** The isolated world of the shell's page half and the bridge script. */
+const WORLD = 'shell';
+
+export interface PagePorts {
+  readonly scripts: PageScripts;
+  readonly server: MessageServer;
+  readonly files: ServedFiles;
+  readonly channels: ChannelTable;
+  /** The layer's own notes that concern the window rather than the page. */
+  note(channel: string, values: readonly Clone[]): void;
+}
+
+/** The document that the page shows now, from its first moment to its replacement. */
+interface PageDocument {
+  readonly id: string;
+  readonly context: string;
+  readonly admission: Admission;
+  connection: PageConnection | null;
+}
+
+interface Events {
+  'ready-to-show': [];
+  reloaded: [];
+  destroyed: [];
+  gone: [reason: string, exitCode: number];
+  console: [level: ConsoleLevel, text: string];
+}
+
+let lastPage = 0;
+
+export class ShellPage implements Page {
+  readonly id = ++lastPage;
+  readonly #preferences: PagePreferences;
+  readonly #ports: PagePorts;
+  readonly #events = new Emitter<Events>();
+  #session: ProtocolSession | null = null;
+  #frame = '';
+  #document: PageDocument | null = null;
+  #documents = 0;
+  #guard: PageGuard | null = null;
+  /** The address that the host itself is loading: no guard is asked about it. */
+  #loading: string | null = null;
+  #wanted: { readonly url: string; readonly loaded: PromiseWithResolvers<void> } | null = null;
+  #isReady = false;
+  destroyed = false;
+
+  constructor(preferences: PagePreferences, ports: PagePorts) {
+    this.#preferences = preferences;
+    this.#ports = ports;
+  }
+
+  get documentId(): string {
+    return `${this.id}.${this.#documents}`;
+  }
+
+  /** Whether the host itself is replacing the document, so that leaving it needs no question. */
+  get isLoading(): boolean {
+    return this.#loading !== null;
+  }
+
+  /** Gives the page the system's window. Everything here is sent at once and done before the first load. */
+  attach(session: ProtocolSession, frame: string): void {
+    this.#session = session;
+    this.#frame = frame;
+    session.on('Runtime.executionContextCreated', ({ context }) => this.#meetDocument(context));
+    session.on('Page.windowOpen', ({ url }) => this.#guard?.popup(url));
+    session.on('Page.lifecycleEvent', (event) => this.#follow(event));
+    mirrorConsole(session, (level, text) => this.#events.emit('console', level, text));
+    gateRequests({
+      session,
+      files: this.#ports.files,
+      mainFrame: frame,
+      mayNavigate: (url) => url === this.#loading || (this.#guard?.navigate(url) ?? false),
+    });
+    session.tell('Page.enable');
+    session.tell('Page.setLifecycleEventsEnabled', { enabled: true });
+    session.tell('Runtime.enable');
+    if (this.#wanted) this.#navigate(this.#wanted.url, this.#wanted.loaded);
+  }
+
+  load(url: string): Promise<void> {
+    const loaded = Promise.withResolvers<void>();
+    if (this.destroyed) loaded.reject(new Error('The page is gone'));
+    else if (this.#session) this.#navigate(url, loaded);
+    else this.#wanted = { url, loaded };
+    return loaded.promise;
+  }
+
+  reload(): void {
+    if (!this.#wanted) return;
+    this.load(this.#wanted.url).catch((error: unknown) =>
+      console.error('[shell] a page could not be reloaded:', error),
+    );
+  }
+
+  send(channel: string, ...values: Clone[]): void {
+    this.#document?.connection?.send(channel, values);
+  }
+
+  guard(guard: PageGuard): void {
+    this.#guard = guard;
+    this.#sendStoppedKeys();
+  }
+
+  async processId(): Promise<number | null> {
+    return this.#session && !this.destroyed ? readProcessId(this.#session, this.#frame) : null;
+  }
+
+  on(event: 'ready-to-show' | 'reloaded' | 'destroyed', listener: () => void): Remove {
+    return this.#events.on(event, listener);
+  }
+
+  onGone(listener: (reason: string, exitCode: number) => void): Remove {
+    return this.#events.on('gone', listener);
+  }
+
+  onConsole(listener: (level: ConsoleLevel, text: string) => void): Remove {
+    return this.#events.on('console', listener);
+  }
+
+  /** The page's process is lost; the window shows the browser's own error until a load. */
+  lost(reason: string, exitCode: number): void {
+    this.#document?.connection?.close();
+    this.#events.emit('gone', reason, exitCode);
+  }
+
+  destroy(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.#endDocument();
+    this.#wanted?.loaded.reject(new Error('The page is gone'));
+    this.#events.emit('destroyed');
+  }
+
+  #navigate(url: string, loaded: PromiseWithResolvers<void>): void {
+    const session = this.#session as ProtocolSession;
+    this.#wanted = { url, loaded };
+    this.#loading = url;
+    const address = this.#ports.files.toPageUrl(url);
+    const { origin } = new URL(address);
+    allowHost(session, origin);
+    this.#installScripts(session, origin);
+    // The new document may get another process, which knows only scripts that were taken before.
+    Promise.all(this.#installed)
+      .then(() => session.ask('Page.navigate', { url: address }))
+      .then(({ errorText }) => {
+        if (errorText) throw new Error(`${url} could not be loaded: ${errorText}`);
+        loaded.resolve();
+      })
+      .catch(loaded.reject)
+      .finally(() => {
+        if (this.#loading === url) this.#loading = null;
+      });
+  }
+
+  #installed: Promise<string>[] = [];
+
+  /** The main world's half must run first: it waits there for the other. */
+  #installScripts(session: ProtocolSession, origin: string): void {
+    for (const script of this.#installed) {
+      void script.then((identifier) => session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier }));
+    }
+    const { scripts, server } = this.#ports;
+    const { bridge, bridgeArguments = [] } = this.#preferences;
+    const setup = { origin, meeting: randomUUID(), port: server.port, bridgeArguments };
+    const bridgeScript = bridge === undefined ? '' : readFileSync(bridge, 'utf8');
+    const ownWorld = `${withSetup(scripts.ownWorld, setup)}\nif (globalThis.${BRIDGE_SIDE_GLOBAL}) {${bridgeScript}\n}`;
+    const install = (parameters: Result): Promise<string> =>
+      session.ask('Page.addScriptToEvaluateOnNewDocument', parameters).then(({ identifier }) => identifier as string);
+    this.#installed = [
+      install({ source: withSetup(scripts.mainWorld, setup) }),
+      install({ source: ownWorld, worldName: WORLD }),
+    ];
+  }
+
+  /** The page's document is there, before any of its scripts: the one that may speak to the host from now on. */
+  #meetDocument({ name, origin, uniqueId, auxData }: Result): void {
+    if (name !== WORLD || auxData.frameId !== this.#frame || !this.#ports.files.isOwnOrigin(origin)) return;
+    const isReplacement = this.#document !== null;
+    this.#endDocument();
+    this.#documents++;
+    const admission = this.#ports.server.expect(origin, (socket) => {
+      document.connection = new PageConnection(socket, {
+        request: (channel, values) => this.#request(document, channel, values),
+        notify: (channel, values) => this.#notify(document, channel, values),
+        closed: () => {
+          document.connection = null;
+        },
+      });
+      this.#sendStoppedKeys();
+    });
+    const document: PageDocument = { id: this.documentId, context: uniqueId, admission, connection: null };
+    this.#document = document;
+    if (isReplacement) this.#events.emit('reloaded');
+    this.#session?.tell('Runtime.evaluate', {
+      expression: `shellAccept(${JSON.stringify(admission.token)})`,
+      uniqueContextId: uniqueId,
+      // The browser asks only a page that was touched whether it may be closed.
+      userGesture: true,
+    });
+  }
+
+  #endDocument(): void {
+    this.#document?.admission.withdraw();
+    this.#document?.connection?.close();
+    this.#document = null;
+  }
+
+  #request(document: PageDocument, channel: string, values: readonly Clone[]): unknown {
+    if (channel === FILE_PATH) return this.#pathOf(document, values[0] as number);
+    return this.#ports.channels.request({ sender: this, documentId: document.id }, channel, values);
+  }
+
+  #notify(document: PageDocument, channel: string, values: readonly Clone[]): void {
+    if (!channel.startsWith(NOTE_PREFIX)) {
+      this.#ports.channels.notify({ sender: this, documentId: document.id }, channel, values);
+    } else if (channel === KEY_STOPPED) this.#guard?.keyStopped?.(values[0] as unknown as KeyInput);
+    else if (channel === POPUP) this.#guard?.popup(values[0] as string);
+    else this.#ports.note(channel, values);
+  }
+
+  async #pathOf(document: PageDocument, file: number): Promise<string | null> {
+    const session = this.#session as ProtocolSession;
+    const { result } = await session.ask('Runtime.evaluate', {
+      expression: `shellFiles.get(${Number(file)})`,
+      uniqueContextId: document.context,
+    });
+    if (!result.objectId) return null;
+    const { path } = await session.ask('DOM.getFileInfo', { objectId: result.objectId });
+    session.tell('Runtime.releaseObject', { objectId: result.objectId });
+    return path || null;
+  }
+
+  #sendStoppedKeys(): void {
+    this.send(STOP_KEYS, ...((this.#guard?.stoppedKeys ?? []) as unknown as Clone[]));
+  }
+
+  #follow({ frameId, name }: Result): void {
+    if (this.#isReady || frameId !== this.#frame || name !== 'firstPaint' || !this.#document) return;
+    this.#isReady = true;
+    this.#events.emit('ready-to-show');
+  }
+}

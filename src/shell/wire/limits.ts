@@ -1,0 +1,14 @@
+/** The pieces in which long texts travel: small enough that a request behind some of them hardly waits. */
+export const PIECE_BYTES = 32 * 1024;
+
+/** Pieces of one text that are on their way at once. Enough to keep the socket busy, few enough to let others pass. */
+export const PIECES_AHEAD = 16;
+
+/** The receiver tells how far it is after so many pieces. */
+export const PIECES_PER_RECEIPT = 4;
+
+/** Texts of a `bulk` channel longer than this many characters travel in pieces. */
+export const LONG_TEXT_LENGTH = 64 * 1024;
+
+/** The largest single message. Long texts never come near it; byte arrays and lists may. */
+export const MESSAGE_BYTES = 512 * 1024 * 1024;
