@@ -72,7 +72,9 @@ export function fileResourceMutation<Encoding extends string>(
     publishBefore: optional(publishBefore),
   });
   return (value, field) => {
-    const fault = fields(value, field) ?? mutationFault(value as FileResourceMutation<string>);
-    return fault === null || fault.startsWith(field) ? fault : `${field} ${fault}`;
+    const fault = fields(value, field);
+    if (fault !== null) return fault;
+    const contradiction = mutationFault(value as FileResourceMutation<string>);
+    return contradiction === null ? null : `${field} ${contradiction}`;
   };
 }
