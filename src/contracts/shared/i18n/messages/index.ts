@@ -4,6 +4,7 @@ export { ai } from './ai.ts';
 export { app } from './app.ts';
 export { browser } from './browser.ts';
 export { commands } from './commands.ts';
+export { desktop } from './desktop.ts';
 export { dialogs } from './dialogs.ts';
 export { editor } from './editor.ts';
 export { language } from './language.ts';

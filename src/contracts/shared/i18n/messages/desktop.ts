@@ -1,0 +1,18 @@
+import type { Messages } from '../catalogue.ts';
+
+/** What the desktop shell itself says. */
+export const desktop = {
+  trashFailed: {
+    en: '“{{name}}” could not be moved to the trash.',
+    ru: 'Не удалось переместить «{{name}}» в корзину.',
+  },
+  openFailed: { en: 'No program could open {{name}}.', ru: 'Не удалось открыть {{name}}: нет подходящей программы.' },
+  revealFailed: {
+    en: 'No file manager could show {{name}}.',
+    ru: 'Не удалось показать {{name}} в файловом менеджере.',
+  },
+  addressRefused: {
+    en: 'Only web and mail addresses can be opened.',
+    ru: 'Открыть можно только адреса сайтов и почты.',
+  },
+} satisfies Messages;

@@ -1,0 +1,68 @@
+import type { Clipboard } from '#contracts/shared/shell/index.ts';
+
+/** What the clipboard needs of the browser's DevTools protocol. */
+export interface BrowserSession {
+  ask(method: string, parameters?: Readonly<Record<string, unknown>>): Promise<Record<string, any>>; // eslint-disable-line typescript/no-explicit-any -- the protocol's own records
+  on(event: string, listener: (event: Record<string, any>) => void): () => void; // eslint-disable-line typescript/no-explicit-any -- the protocol's own records
+}
+
+export interface ClipboardBrowser {
+  readonly browser: BrowserSession;
+  session(id: string): BrowserSession;
+}
+
+const ORIGIN = 'https://clipboard.shell.invalid';
+
+/**
+ * The system's clipboard, reached through a hidden page of the shell's own, the only one that may use it. So it works
+ * on every system without further programs, and no page of a window ever gets the permission.
+ */
+export function createClipboard(browser: () => ClipboardBrowser): Clipboard {
+  let page: Promise<BrowserSession> | null = null;
+  const run = async (expression: string): Promise<unknown> => {
+    page ??= openPage(browser()).catch((error: unknown) => {
+      page = null;
+      throw error;
+    });
+    const session = await page;
+    const parameters = { expression, awaitPromise: true, returnByValue: true, userGesture: true };
+    const { result, exceptionDetails } = await session.ask('Runtime.evaluate', parameters).catch((error: unknown) => {
+      // The page died or its browser ended: the next call starts anew.
+      page = null;
+      throw error;
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  };
+  return {
+    async readText() {
+      return String(await run('navigator.clipboard.readText()'));
+    },
+    async writeText(text) {
+      await run(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+    },
+  };
+}
+
+async function openPage({ browser, session }: ClipboardBrowser): Promise<BrowserSession> {
+  const { browserContextId } = await browser.ask('Target.createBrowserContext');
+  for (const name of ['clipboard-read', 'clipboard-write']) {
+    const permission = { permission: { name }, setting: 'granted', origin: ORIGIN, browserContextId };
+    await browser.ask('Browser.setPermission', permission);
+  }
+  const target = { url: 'about:blank', hidden: true, browserContextId };
+  const { targetId } = await browser.ask('Target.createTarget', target);
+  const { sessionId } = await browser.ask('Target.attachToTarget', { targetId, flatten: true });
+  const page = session(sessionId);
+  page.on('Fetch.requestPaused', ({ requestId }) => {
+    const body = Buffer.from('<!doctype html><title>Clipboard</title>').toString('base64');
+    void page.ask('Fetch.fulfillRequest', { requestId, responseCode: 200, body }).catch(() => {});
+  });
+  const loaded = new Promise<void>((resolve) => page.on('Page.loadEventFired', () => resolve()));
+  await page.ask('Page.enable');
+  await page.ask('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+  await page.ask('Emulation.setFocusEmulationEnabled', { enabled: true });
+  await page.ask('Page.navigate', { url: `${ORIGIN}/` });
+  await loaded;
+  return page;
+}
