@@ -1,8 +1,17 @@
-import type { Extension } from '@codemirror/state';
+import type { Extension, Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 
-/** A line ending of a file. Text in an editor has line feeds only; the ending is the document's record. */
-export type LineEnding = 'lf' | 'crlf';
+export type { LineEnding } from '#core/shared/text/line-endings.ts';
+export {
+  readFileContent,
+  readFilePreview,
+  type FileContent,
+  type FilePreviewResult,
+  type FileReadHost,
+  type FileReadOptions,
+} from './core/file-content.ts';
+export { detectIndent } from './core/indentation.ts';
+export { isMarkdownFile } from './core/markdown-file.ts';
 
 /** The settings that an editor follows: part of the settings snapshot. */
 export interface EditorSettings {
@@ -58,8 +67,8 @@ export interface DocumentHighlight {
 
 export interface EditorOptions {
   readonly parent: HTMLElement;
-  /** The initial text, with line feeds only. */
-  readonly doc: string;
+  /** The initial text, with line feeds only. Of a file: `FileContent.text`. */
+  readonly doc: string | Text;
   /** The document's path; absent for untitled documents, which are Markdown. */
   readonly fileName?: string | undefined;
   /** No grammar, folding, minimap or completion. */
@@ -92,7 +101,7 @@ export interface EditorHandle {
   /** The whole text of the current revision, built once per revision. Costs time in a large file: never per keystroke. */
   getDoc(): string;
   /** Replaces the whole text and keeps selection and scroll position. An undoable replacement is one undo step. */
-  setDoc(text: string, options: { readonly undoable: boolean }): void;
+  setDoc(text: string | Text, options: { readonly undoable: boolean }): void;
   focus(): void;
   applySettings(settings: EditorSettings, theme: EditorTheme): void;
   /** Overrides the settings' indentation in this editor; null returns to the settings. */

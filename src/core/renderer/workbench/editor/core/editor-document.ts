@@ -35,16 +35,17 @@ export class EditorDocument {
   }
 
   /** Replaces the text; selection and scroll position stay. An undoable replacement is an undo step of its own. */
-  replace(text: string, { undoable }: { readonly undoable: boolean }): void {
+  replace(text: string | Text, { undoable }: { readonly undoable: boolean }): void {
     if (this.#disposed) return;
     const view = this.#view();
-    const current = view.state.doc;
-    if (text.length === current.length && text === this.read()) return;
+    const before = view.state.doc;
+    const after = typeof text === 'string' ? view.state.toText(text) : text;
+    if (before.eq(after)) return;
     const { ranges, mainIndex } = view.state.selection;
-    const clamp = (offset: number) => Math.min(offset, text.length);
+    const clamp = (offset: number) => Math.min(offset, after.length);
     const { scrollTop } = view.scrollDOM;
     view.dispatch({
-      changes: smallestChange(this.read(), text),
+      changes: smallestChange(before, after),
       selection: EditorSelection.create(
         ranges.map((range) => EditorSelection.range(clamp(range.anchor), clamp(range.head))),
         mainIndex,
@@ -65,17 +66,20 @@ export class EditorDocument {
   }
 }
 
-/** The one change between two texts, so that folds, marks and earlier undo steps outside it survive. */
-function smallestChange(before: string, after: string): ChangeSpec {
-  const shorter = Math.min(before.length, after.length);
-  let from = 0;
-  while (from < shorter && before.charCodeAt(from) === after.charCodeAt(from)) from++;
-  let tail = 0;
-  while (
-    tail < shorter - from &&
-    before.charCodeAt(before.length - 1 - tail) === after.charCodeAt(after.length - 1 - tail)
-  ) {
-    tail++;
-  }
+/** The changed lines between two texts, so that folds, marks and earlier undo steps outside them survive. */
+function smallestChange(before: Text, after: Text): ChangeSpec {
+  const from = commonLength(before, after, 1);
+  const tail = Math.min(commonLength(before, after, -1), before.length - from, after.length - from);
   return { from, to: before.length - tail, insert: after.slice(from, after.length - tail) };
+}
+
+/** The length of the whole lines that two texts share at their start, or at their end for direction -1. */
+function commonLength(left: Text, right: Text, direction: 1 | -1): number {
+  const leftPieces = left.iter(direction);
+  const rightPieces = right.iter(direction);
+  let length = 0;
+  while (!leftPieces.next().done && !rightPieces.next().done && leftPieces.value === rightPieces.value) {
+    length += leftPieces.value.length;
+  }
+  return length;
 }

@@ -1,3 +1,4 @@
+import type { Text } from '@codemirror/state';
 import type { EditorSettings, IndentRecord } from '../contract.ts';
 
 /** Lines that tell a file's indentation; more would only cost time. */
@@ -19,12 +20,12 @@ export function indentInEffect(settings: EditorSettings, detected: IndentRecord 
  * Reads how a text indents, from the steps between its lines. The continued lines of a block comment
  * (" * …") stand one column in and tell nothing.
  */
-export function detectIndent(text: string, fallback: IndentRecord): IndentRecord {
+export function detectIndent(text: Text, fallback: IndentRecord): IndentRecord {
   const steps = new Map<number, number>();
   let tabLines = 0;
   let spaceLines = 0;
   let width = 0;
-  for (const line of firstLines(text)) {
+  for (const line of text.iterLines(1, Math.min(SAMPLED_LINES, text.lines) + 1)) {
     const lead = /^[ \t]*/.exec(line)![0];
     const rest = line.slice(lead.length);
     if (rest.trim() === '' || (rest.startsWith('*') && lead.length === width + 1)) continue;
@@ -41,14 +42,4 @@ export function detectIndent(text: string, fallback: IndentRecord): IndentRecord
   if (spaceLines === 0) return fallback;
   const [commonest] = [...steps].sort(([leftStep, left], [rightStep, right]) => right - left || leftStep - rightStep);
   return { useTabs: false, size: commonest?.[0] ?? fallback.size };
-}
-
-function* firstLines(text: string): Generator<string> {
-  let start = 0;
-  for (let line = 0; line < SAMPLED_LINES; line++) {
-    const end = text.indexOf('\n', start);
-    yield end < 0 ? text.slice(start) : text.slice(start, end);
-    if (end < 0) return;
-    start = end + 1;
-  }
 }
