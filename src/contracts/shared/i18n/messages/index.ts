@@ -7,6 +7,7 @@ export { commands } from './commands.ts';
 export { desktop } from './desktop.ts';
 export { dialogs } from './dialogs.ts';
 export { editor } from './editor.ts';
+export { ipcErrors } from './ipc-errors.ts';
 export { language } from './language.ts';
 export { menu } from './menu.ts';
 export { palette } from './palette.ts';

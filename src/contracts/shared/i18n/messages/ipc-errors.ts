@@ -1,0 +1,33 @@
+import type { Messages } from '../catalogue.ts';
+
+/** Why the host refused a request, for the person who made it. */
+export const ipcErrors = {
+  secretKeyInvalid: {
+    en: 'The name of a secret must have 1 to {{max}} characters and none that is invisible',
+    ru: 'Имя секрета должно содержать от 1 до {{max}} символов и ни одного невидимого',
+  },
+  secretValueTooLarge: {
+    en: 'A secret may hold at most {{max}} characters',
+    ru: 'Секрет может содержать не более {{max}} символов',
+  },
+  secretStoreFull: {
+    en: 'The secrets store is full: it holds at most {{max}} secrets',
+    ru: 'Хранилище секретов заполнено: в нём помещается не более {{max}} секретов',
+  },
+  secretsFileUnreadable: {
+    en: 'The secrets file {{file}} cannot be read, so nothing was saved into it. Repair it or move it away',
+    ru: 'Файл секретов {{file}} не читается, поэтому в него ничего не записано. Исправьте его или уберите',
+  },
+  secretLocked: {
+    en: 'The stored secret cannot be opened now. Unlock the system keyring and try again',
+    ru: 'Сохранённый секрет сейчас нельзя открыть. Разблокируйте системное хранилище ключей и повторите',
+  },
+  encryptionUnavailable: {
+    en: 'Secrets cannot be encrypted now, so nothing was saved',
+    ru: 'Сейчас секреты нельзя зашифровать, поэтому ничего не сохранено',
+  },
+  pluginPrincipalDenied: {
+    en: 'This plugin may not do that',
+    ru: 'Этому плагину это не разрешено',
+  },
+} satisfies Messages;
