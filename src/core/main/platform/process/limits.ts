@@ -37,3 +37,9 @@ export const PLUGIN_SECRET_SINK_LIMITS = { secrets: 64, secretBytes: 64 * 1024, 
 
 /** Output that the execution thread sends ahead of the host reading it, for each stream. */
 export const OUTPUT_AHEAD_BYTES = 1024 * 1024;
+
+/** A login shell with a version manager or two takes a second or three to start. */
+export const ANSWER_TIMEOUT_MS = 10_000;
+
+/** Characters of a login shell's answer: several times what the system lets an environment hold. */
+export const MAX_ANSWER_CHARS = 512 * 1024;

@@ -1,0 +1,63 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { expect, test, vi } from 'vitest';
+import { failOnHostLeaks } from '#core/shared/lifecycle/testing/host.ts';
+import { ownsProcessGroup, posixProcessGroupExists, signalProcessGroup, watchProcessGroup } from './process-group.ts';
+import { killProcessTree, terminateProcessTree, terminateProcessTreeSettled } from './process-tree.ts';
+import { rememberSurvivingProcess, survivingProcesses, terminateSurvivingProcesses } from './surviving-processes.ts';
+
+failOnHostLeaks();
+
+/** A shell whose child ignores the soft end. */
+async function startStubbornTree(): Promise<ReturnType<typeof spawn> & { pid: number }> {
+  const script = `trap '' TERM; (while :; do sleep 0.1; done) & trap - TERM; echo ready; wait`;
+  const child = spawn('/bin/sh', ['-c', script], { detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
+  await once(child.stdout, 'data');
+  child.stdout.destroy();
+  return child as typeof child & { pid: number };
+}
+
+test('a tree outlives the soft end while a descendant ignores it, but not the forced one', async () => {
+  const child = await startStubbornTree();
+  const exit = once(child, 'exit');
+  await killProcessTree(child);
+  await exit;
+  expect(posixProcessGroupExists(child.pid)).toBe(true);
+  await killProcessTree(child, 'SIGKILL');
+  await expect.poll(() => posixProcessGroupExists(child.pid)).toBe(false);
+});
+
+test('the id of a group that is empty is never signalled again', async () => {
+  const child = spawn('/bin/sh', ['-c', ''], { detached: true, stdio: 'ignore' });
+  watchProcessGroup(child);
+  await once(child, 'exit');
+  expect(ownsProcessGroup(child)).toBe(false);
+  const kill = vi.spyOn(process, 'kill');
+  await killProcessTree(child);
+  await terminateProcessTree(child, true);
+  expect(kill).not.toHaveBeenCalled();
+  kill.mockRestore();
+});
+
+test('no id can address this application, or every process', () => {
+  for (const pid of [0, 1, -1, 1.5, Number.NaN]) expect(() => signalProcessGroup(pid, 'SIGTERM')).toThrow(TypeError);
+});
+
+test('a child that never started is left alone, or only told itself', async () => {
+  const kill = vi.fn(() => true);
+  await killProcessTree({ pid: undefined, kill });
+  expect(kill).not.toHaveBeenCalled();
+  await terminateProcessTreeSettled({ pid: undefined, kill }, true);
+  expect(kill).toHaveBeenCalledExactlyOnceWith('SIGKILL');
+});
+
+test('the last attempt at shutdown ends survivors; what is gone is forgotten', async () => {
+  const child = await startStubbornTree();
+  watchProcessGroup(child);
+  rememberSurvivingProcess(child, 'build --watch');
+  expect(survivingProcesses()).toEqual([{ pid: child.pid, command: 'build --watch', since: expect.any(Number) }]);
+  const exit = once(child, 'exit');
+  expect(await terminateSurvivingProcesses()).toEqual([]);
+  await exit;
+  expect(survivingProcesses()).toEqual([]);
+});
