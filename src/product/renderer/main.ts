@@ -1,1 +1,3 @@
-document.title = 'Vorn';
+import { startRendererApplication } from '#core/renderer/bootstrap/start.ts';
+
+startRendererApplication();

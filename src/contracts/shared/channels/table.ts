@@ -1,9 +1,13 @@
 import { closeChannels } from './close.ts';
+import { sessionChannels } from './session.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
+import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
 export const channelFamilies = {
   close: closeChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
+  session: sessionChannels,
+  workspace: workspaceChannels,
 };

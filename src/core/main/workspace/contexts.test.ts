@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import type { HostQuestion } from '#contracts/shared/channels/workspace.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { activateWindowWorkspace, type ActivationPorts } from './activation.ts';
 import { WindowWorkspaceContexts } from './contexts.ts';
-import { WindowQuestions, type SentQuestion } from './questions.ts';
+import { WindowQuestions } from './questions.ts';
 
 const page = (id: number): Page => ({ id }) as Page;
 const contextsAt = (folder: string | null) =>
@@ -42,7 +43,7 @@ test('a page that was loaded anew fences the work of the old one', () => {
 test('only the window that was asked answers, and a lost window dismisses', async () => {
   const owners = [{}, {}];
   let owner: object = owners[0]!;
-  const sent: SentQuestion[] = [];
+  const sent: HostQuestion[] = [];
   const questions = new WindowQuestions({ owner: () => owner, send: (question) => sent.push(question) > 0 });
   const ask = (signal?: AbortSignal) =>
     questions.ask({ title: 'Adopt?', options: [{ id: 'yes', label: 'Yes' }], dismissId: 'no' }, signal);

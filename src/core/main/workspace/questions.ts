@@ -1,22 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import type { HostQuestion } from '#contracts/shared/channels/workspace.ts';
 
-/** A text in the languages of the interface, or one text for both. */
-export type QuestionText = string | { readonly en: string; readonly ru: string };
-
-export interface WindowQuestion {
-  readonly title: QuestionText;
-  readonly hint?: QuestionText;
-  /** A path, a difference, a document: shown as it is. */
-  readonly detail?: string;
-  readonly options: readonly { readonly id: string; readonly label: QuestionText; readonly primary?: boolean }[];
-  /** The answer when the person dismisses the question or its window goes away. */
-  readonly dismissId: string;
-  readonly dismissLabel?: QuestionText;
-}
-
-export interface SentQuestion extends WindowQuestion {
-  readonly id: string;
-}
+/** What the asking side says; the id is given when the question goes out. */
+export type WindowQuestion = Omit<HostQuestion, 'id'>;
 
 interface PendingQuestion {
   readonly settle: (choice: string) => void;
@@ -28,7 +14,7 @@ export interface WindowQuestionPorts {
   /** The window that a question belongs to now. */
   readonly owner: () => object | null;
   /** Answers whether the question went out. */
-  readonly send: (question: SentQuestion) => boolean;
+  readonly send: (question: HostQuestion) => boolean;
 }
 
 /**

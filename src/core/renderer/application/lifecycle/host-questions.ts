@@ -1,19 +1,4 @@
-/** A question of the host that the window draws. Message boxes that pages must not answer don't come this way. */
-export interface HostQuestion {
-  readonly id: string;
-  readonly title: string;
-  readonly hint?: string;
-  readonly detail?: string;
-  readonly options: readonly {
-    readonly id: string;
-    readonly label: string;
-    readonly danger?: boolean;
-    readonly primary?: boolean;
-  }[];
-  /** What a dismissal answers. */
-  readonly dismissId: string;
-  readonly dismissLabel: string;
-}
+import type { HostQuestion } from '#contracts/shared/channels/workspace.ts';
 
 export interface HostQuestionPorts {
   readonly onQuestion: (listener: (question: HostQuestion) => void) => () => void;

@@ -1,0 +1,37 @@
+import type { SessionSaveResult, SessionSnapshot } from '../workspace/session.ts';
+import { DRAFT_ID, DRAFT_PIECE_UNITS } from '../workspace/session.ts';
+import { bulkRequest, request } from './channel.ts';
+import { flag, nullable, parsedLater, text, textLike, wholeNumber } from './checks.ts';
+import type { LongText } from './long-text.ts';
+
+const folder = nullable(text({ min: 1, max: 32_768 }));
+const draftId = textLike(DRAFT_ID, 'a draft id', 36);
+const windowBound = { binding: 'window' } as const;
+
+/** A window's session: what it had open, and its unsaved text. */
+export const sessionChannels = {
+  /** Stores the snapshot with the project of its first folder. The host's session reader checks it. */
+  saveSession: request<(snapshot: SessionSnapshot) => SessionSaveResult>(
+    'session:save',
+    [parsedLater<SessionSnapshot>()],
+    windowBound,
+  ),
+  /** What the project had open, with the unsaved text of windows that are gone. */
+  loadSession: request<(folder: string | null) => SessionSnapshot | null>('session:load', [folder], windowBound),
+  clearSession: request<(folder: string | null) => void>('session:clear', [folder], windowBound),
+  /**
+   * Sends a draft piece by piece, counted from 0. It replaces the stored text under the id when the last
+   * piece is in; until then, and when the window goes away in between, the old text stays.
+   */
+  writeDraft: request<(folder: string | null, id: string, piece: number, text: string, last: boolean) => void>(
+    'session:draft-write',
+    [folder, draftId, wholeNumber({ min: 0 }), text({ max: DRAFT_PIECE_UNITS }), flag],
+    windowBound,
+  ),
+  /** The unsaved text of a restored tab; null when it is not there any more. */
+  readDraft: bulkRequest<(folder: string | null, id: string) => LongText | null>(
+    'session:draft-read',
+    [folder, draftId],
+    windowBound,
+  ),
+};

@@ -1,0 +1,7 @@
+import type { Messages } from '../catalogue.ts';
+
+export const navigation = {
+  leaveTitle: { en: 'Open {{host}} in the browser?', ru: 'Открыть {{host}} в браузере?' },
+  openInBrowser: { en: 'Open in browser', ru: 'Открыть в браузере' },
+  stay: { en: 'Stay here', ru: 'Остаться' },
+} satisfies Messages;

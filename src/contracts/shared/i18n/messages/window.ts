@@ -1,0 +1,30 @@
+import type { Messages } from '../catalogue.ts';
+
+/** What the host says of a window that can't speak for itself. */
+export const window = {
+  silentTitle: { en: 'The window does not respond', ru: 'Окно не отвечает' },
+  silentMessage: {
+    en: 'The window has not answered the request to close yet.',
+    ru: 'Окно ещё не ответило на запрос о закрытии.',
+  },
+  silentDetail: {
+    en: 'If you close it now, text typed since the last automatic save of the session may be lost.',
+    ru: 'Если закрыть его сейчас, текст, набранный после последнего автосохранения сеанса, может пропасть.',
+  },
+  wait: { en: 'Wait', ru: 'Подождать' },
+  closeAnyway: { en: 'Close anyway', ru: 'Всё равно закрыть' },
+  lostTitle: { en: 'The window stopped working', ru: 'Окно перестало работать' },
+  lostMessage: {
+    en: 'The page of this window ended twice within a minute.',
+    ru: 'Страница этого окна дважды завершилась в течение минуты.',
+  },
+  lostOutOfMemory: {
+    en: 'The page of this window ran out of memory twice within a minute.',
+    ru: 'Странице этого окна дважды за минуту не хватило памяти.',
+  },
+  lostDetail: {
+    en: 'Your unsaved text is stored with the session and comes back at the next start.',
+    ru: 'Несохранённый текст хранится вместе с сеансом и вернётся при следующем запуске.',
+  },
+  close: { en: 'Close', ru: 'Закрыть' },
+} satisfies Messages;

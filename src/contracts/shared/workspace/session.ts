@@ -1,0 +1,62 @@
+/**
+ * What a window had open in a project: saved a moment after every change, restored at the next start.
+ * Unsaved text lives beside it in drafts, one file each, so that a save carries only what changed.
+ */
+export interface SessionSnapshot {
+  readonly version: 1;
+  /** Milliseconds since the epoch. */
+  readonly savedAt: number;
+  /** The workspace roots, primary first. They say which project the snapshot belongs to. */
+  readonly folders: readonly string[];
+  readonly tabs: readonly SessionTab[];
+  readonly activeGroup: number;
+  /** How the editor groups share the space; absent for a single group. */
+  readonly layout?: SessionLayout;
+}
+
+/** A group by its index, or groups side by side ("row") or one above the other ("column"). */
+export type SessionLayout =
+  | number
+  | {
+      readonly direction: 'row' | 'column';
+      readonly parts: readonly SessionLayout[];
+      readonly sizes: readonly number[];
+    };
+
+export interface SessionTab {
+  readonly kind: 'file' | 'untitled';
+  /** Always there for a file. */
+  readonly path?: string;
+  readonly title: string;
+  /** Index of the editor group. */
+  readonly group: number;
+  readonly active: boolean;
+  readonly cursorLine?: number;
+  readonly draft?: SessionDraft;
+}
+
+/** Unsaved text of a tab. The text itself is stored under `id`. */
+export interface SessionDraft {
+  readonly id: string;
+  /** The revision of the file that the text was made from; null for text that never was a file. */
+  readonly baseRevision: string | null;
+  readonly encoding: string;
+  readonly eol: 'lf' | 'crlf';
+}
+
+/** What a save could not keep. The window tells the person before it closes. */
+export interface SessionSaveResult {
+  /** The titles of tabs whose unsaved text is stored nowhere. */
+  readonly lostDrafts: readonly string[];
+  /** Tabs without unsaved text that were over the limit. */
+  readonly droppedTabs: number;
+}
+
+/** More open tabs than anybody reads; those with unsaved text are kept beyond it. */
+export const MAX_TABS = 200;
+
+/** One piece of a draft on its way to the host: small enough that no turn of either side is long. */
+export const DRAFT_PIECE_UNITS = 65_536;
+
+/** A draft's id: a random UUID, since it becomes a file name. */
+export const DRAFT_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;

@@ -1,0 +1,136 @@
+import { closeChannels } from '#contracts/shared/channels/close.ts';
+import { type ChannelRegistrar, sendEvent } from '#contracts/shared/channels/host.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { Page, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
+import { WindowCloseCoordinator } from '../windows/close-coordinator.ts';
+import { PAGE_LOSS_WINDOW_MS } from '../windows/limits.ts';
+import type { WindowLifecycle } from '../windows/workbench-window.ts';
+
+export interface WindowLifecyclePorts {
+  readonly shell: Pick<Shell, 'messageBox' | 'quit'>;
+  /** Ends what the host runs for a page: its terminals, streams and leases. */
+  readonly releasePage: (page: Page) => Promise<void>;
+  readonly onQuitCancelled: () => void;
+}
+
+/** The closes of all windows, and what follows when a window loses its page. */
+export class WindowLifecycles {
+  readonly #ports: WindowLifecyclePorts;
+  readonly #coordinators = new Map<Page, WindowCloseCoordinator>();
+  readonly #releases = new Set<Promise<void>>();
+  #quitting = false;
+
+  constructor(ports: WindowLifecyclePorts) {
+    this.#ports = ports;
+  }
+
+  /** True once no window is left that was not asked. */
+  get allReleased(): boolean {
+    return this.#coordinators.size === 0;
+  }
+
+  registerChannels(channels: ChannelRegistrar): void {
+    const of = (page: Page): WindowCloseCoordinator | undefined => this.#coordinators.get(page);
+    channels.on(closeChannels.closeHandling, ({ page }) => of(page)?.onHandling());
+    channels.on(closeChannels.closeDeferred, ({ page }) => of(page)?.onDeferred());
+    channels.on(closeChannels.closeConfirmed, ({ page }) => of(page)?.onAnswered());
+    channels.on(closeChannels.closeCancelled, ({ page }) => {
+      if (!of(page)?.onCancelled()) return;
+      this.#quitting = false;
+      for (const coordinator of this.#coordinators.values()) coordinator.onQuitAborted();
+      this.#ports.onQuitCancelled();
+    });
+  }
+
+  onQuitRequested(): void {
+    this.#quitting = true;
+    for (const coordinator of this.#coordinators.values()) coordinator.onQuitRequested();
+  }
+
+  /** Every release that still runs. */
+  async settleReleases(): Promise<void> {
+    await Promise.allSettled(this.#releases);
+  }
+
+  lifecycleOf(window: ShellWindow): WindowLifecycle {
+    const { page } = window;
+    const coordinator = new WindowCloseCoordinator({
+      askPage: () => sendEvent(page, closeChannels.onCloseRequest),
+      releaseResources: () => {
+        this.#coordinators.delete(page);
+        this.#release(page);
+      },
+      quitApplication: () => this.#ports.shell.quit(),
+      closeWindow: () => window.close(),
+      hideWindow: () => window.hide(),
+      showWindow: () => window.show(),
+      askWhetherToWait: async () => {
+        const answer = await this.#ports.shell.messageBox(
+          {
+            type: 'warning',
+            title: t('window.silentTitle'),
+            message: t('window.silentMessage'),
+            detail: t('window.silentDetail'),
+            buttons: [t('window.wait'), t('window.closeAnyway')],
+            defaultId: 0,
+            cancelId: 0,
+          },
+          window,
+        );
+        return answer === 0;
+      },
+    });
+    if (this.#quitting) coordinator.onQuitRequested();
+    this.#coordinators.set(page, coordinator);
+    this.#watchForLoss(window, coordinator);
+    return {
+      closeAttempt: () => coordinator.onCloseAttempt(),
+      rendererGone: () => coordinator.onRendererGone(),
+      closed: () => {
+        coordinator.reset();
+        this.#coordinators.delete(page);
+        this.#release(page);
+      },
+    };
+  }
+
+  /** A lost page is loaded anew with its session; one that is lost again at once would be lost for ever. */
+  #watchForLoss(window: ShellWindow, coordinator: WindowCloseCoordinator): void {
+    const { page } = window;
+    let lastLoss = -Infinity;
+    page.onGone((reason, exitCode) => {
+      console.error(`[window] the page was lost: ${reason} (${exitCode})`);
+      this.#release(page);
+      if (window.destroyed) return;
+      const again = performance.now() - lastLoss < PAGE_LOSS_WINDOW_MS;
+      lastLoss = performance.now();
+      if (again) void this.#giveUp(window, reason);
+      else {
+        page.reload();
+        coordinator.onRendererRestored();
+      }
+    });
+  }
+
+  async #giveUp(window: ShellWindow, reason: string): Promise<void> {
+    const outOfMemory = reason.includes('oom');
+    await this.#ports.shell.messageBox({
+      type: 'warning',
+      title: t('window.lostTitle'),
+      message: t(outOfMemory ? 'window.lostOutOfMemory' : 'window.lostMessage'),
+      detail: t('window.lostDetail'),
+      buttons: [t('window.close')],
+      defaultId: 0,
+      cancelId: 0,
+    });
+    window.close();
+  }
+
+  #release(page: Page): void {
+    const release = this.#ports
+      .releasePage(page)
+      .catch((error: unknown) => console.error('[window] Workbench window cleanup failed:', error))
+      .finally(() => this.#releases.delete(release));
+    this.#releases.add(release);
+  }
+}
