@@ -1,0 +1,44 @@
+import { MAX_PORTABLE_COMPONENT_BYTES, MAX_PORTABLE_COMPONENTS, MAX_PORTABLE_PATH_BYTES } from './limits.ts';
+
+const encoder = new TextEncoder();
+const reservedCharacter = /[<>:"\\|?*]/;
+const reservedDevice = /^(con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]|conin\$|conout\$)(\.|$)/i;
+
+/**
+ * Names the first reason why a relative path could not be created under some root on every system,
+ * or answers null when it can. Separators are "/".
+ */
+export function portablePathIssue(value: unknown): string | null {
+  if (typeof value !== 'string' || value === '') return 'the path is empty';
+  if (encoder.encode(value).length > MAX_PORTABLE_PATH_BYTES) return 'the path is too long';
+  if (hasControlCharacter(value)) return 'the path carries a control character';
+  if (value.normalize('NFC') !== value) return 'the path is not in NFC';
+  if (value.startsWith('/')) return 'the path is absolute';
+  const components = value.split('/');
+  if (components.length > MAX_PORTABLE_COMPONENTS) return 'the path has too many components';
+  for (const component of components) {
+    const issue = componentIssue(component);
+    if (issue !== null) return issue;
+  }
+  return null;
+}
+
+function componentIssue(component: string): string | null {
+  if (component === '' || component === '.' || component === '..') {
+    return 'the path has an empty, dot or dot-dot component';
+  }
+  if (encoder.encode(component).length > MAX_PORTABLE_COMPONENT_BYTES) return 'a component is too long';
+  if (reservedCharacter.test(component)) return 'a component carries a reserved character';
+  if (/[. ]$/.test(component)) return 'a component ends with a dot or a space';
+  if (reservedDevice.test(component)) return 'a component is a reserved device name';
+  if (component.toLowerCase() === '.git') return 'a component names Git administrative metadata';
+  return null;
+}
+
+function hasControlCharacter(value: string): boolean {
+  for (let index = 0; index < value.length; index += 1) {
+    const unit = value.charCodeAt(index);
+    if (unit < 0x20 || (unit >= 0x7f && unit <= 0x9f)) return true;
+  }
+  return false;
+}

@@ -1,0 +1,185 @@
+import path from 'node:path';
+
+import { isSameFsPath } from '../../platform/paths/comparable-path.ts';
+import { changedFileError, isNotFound } from '../file-errors.ts';
+import { isSameObject } from '../reads/file-status.ts';
+import {
+  type FileCalls,
+  type FileSteps,
+  type WritableFile,
+  laterCalls,
+  nowCalls,
+  runLater,
+  runNow,
+  settled,
+} from './file-calls.ts';
+import { PERMISSION_BITS, WRITE_BATCH_BYTES } from './limits.ts';
+import { type PublicationChecks, renameWithRetry, renameWithRetryNow } from './publication.ts';
+import { removeTemporaryFile, sweepStaleTemporaries, temporaryPath } from './temporary-file.ts';
+import { resolveWriteTarget } from './write-target.ts';
+
+export interface AtomicWriteOptions extends PublicationChecks {
+  /** Permission bits of the published file. Without them a replaced file keeps its own. */
+  readonly mode?: number | undefined;
+}
+
+/** Text, bytes, or the pieces of a large file in order. Pieces may be made while earlier ones are written, each in its own memory. */
+export type WriteContent = string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
+
+/**
+ * Replaces a whole file so that every reader, also after a crash, finds either the old or the complete new one.
+ * The write is refused when its target moves under it. Owners that must not lose another process's update take the
+ * file's lease first.
+ */
+export async function atomicWriteTextFile(
+  filePath: string,
+  content: WriteContent,
+  options: AtomicWriteOptions = {},
+): Promise<void> {
+  await runLater(writeSteps(laterCalls, filePath, content, options, renameWithRetry));
+}
+
+/** {@link atomicWriteTextFile} within one turn, holding the host meanwhile: for small documents only. */
+export function atomicWriteTextFileSync(
+  filePath: string,
+  content: string | Uint8Array,
+  options: Omit<AtomicWriteOptions, 'verifyPublish'> = {},
+): void {
+  runNow(writeSteps(nowCalls, filePath, content, options, renameWithRetryNow));
+}
+
+/** Flushes a directory, after which a crash can't undo a rename or removal in it. */
+export async function syncDirectory(directory: string): Promise<void> {
+  await runLater(syncDirectorySteps(laterCalls, directory));
+}
+
+function* writeSteps(
+  calls: FileCalls,
+  requestedPath: string,
+  content: WriteContent,
+  options: AtomicWriteOptions,
+  publish: typeof renameWithRetry,
+): FileSteps<void> {
+  const { authorize = path.resolve } = options;
+  const resolveTarget = function* (): FileSteps<string> {
+    return authorize(yield* resolveWriteTarget(calls, authorize(requestedPath)));
+  };
+  const target = yield* resolveTarget();
+  const directory = path.dirname(target);
+  yield* sweepStaleTemporaries(calls, directory);
+  const directoryBefore = yield* settled(calls.status(directory));
+  const mode = options.mode ?? (yield* existingMode(calls, target));
+  const temporary = temporaryPath(directory);
+  let published = false;
+  try {
+    yield* writeTemporary(calls, temporary, content, mode);
+    if (!isSameFsPath(yield* resolveTarget(), target)) throw changedFileError(requestedPath);
+    const directoryAfter = yield* settled(calls.status(directory));
+    if (!isSameObject(directoryBefore, directoryAfter)) throw changedFileError(requestedPath);
+    if (yield* isLink(calls, target)) throw changedFileError(requestedPath);
+    yield* publish(calls, temporary, target, options);
+    published = true;
+    yield* syncDirectorySteps(calls, directory);
+  } catch (error) {
+    // What fails after the publication is the flush, which some file systems don't offer: the new file is in place.
+    if (!published) yield* abandon(calls, temporary, requestedPath, error);
+  }
+}
+
+function* writeTemporary(
+  calls: FileCalls,
+  temporary: string,
+  content: WriteContent,
+  mode: number | undefined,
+): FileSteps<void> {
+  const file = yield* settled(calls.open(temporary, 'wx', mode));
+  try {
+    yield* writeContent(file, content);
+    // The mask of the process may have taken bits away at the creation.
+    if (mode !== undefined) yield* settled(file.setMode(mode));
+    yield* settled(file.flush());
+  } catch (error) {
+    yield* closeFailed(file);
+    throw error;
+  }
+  yield* settled(file.close());
+}
+
+function* closeFailed(file: WritableFile): FileSteps<void> {
+  try {
+    yield* settled(file.close());
+  } catch {
+    // The write has failed already, and that failure is the one to tell.
+  }
+}
+
+function* writeContent(file: WritableFile, content: WriteContent): FileSteps<void> {
+  if (typeof content === 'string') {
+    yield* settled(file.write([Buffer.from(content, 'utf8')]));
+    return;
+  }
+  if (content instanceof Uint8Array) {
+    yield* settled(file.write([content]));
+    return;
+  }
+  const pieces = Symbol.asyncIterator in content ? content[Symbol.asyncIterator]() : content[Symbol.iterator]();
+  let batch: Uint8Array[] = [];
+  let batchBytes = 0;
+  try {
+    for (;;) {
+      const next = yield* settled(pieces.next());
+      if (next.done === true) break;
+      batch.push(next.value);
+      batchBytes += next.value.length;
+      if (batchBytes < WRITE_BATCH_BYTES) continue;
+      yield* settled(file.write(batch));
+      batch = [];
+      batchBytes = 0;
+    }
+    yield* settled(file.write(batch));
+  } catch (error) {
+    yield* settled(pieces.return?.());
+    throw error;
+  }
+}
+
+function* existingMode(calls: FileCalls, target: string): FileSteps<number | undefined> {
+  try {
+    const status = yield* settled(calls.status(target));
+    return Number(status.mode) & PERMISSION_BITS;
+  } catch (error) {
+    if (isNotFound(error)) return undefined;
+    throw error;
+  }
+}
+
+function* isLink(calls: FileCalls, target: string): FileSteps<boolean> {
+  try {
+    const status = yield* settled(calls.linkStatus(target));
+    return status.isSymbolicLink();
+  } catch (error) {
+    if (isNotFound(error)) return false;
+    throw error;
+  }
+}
+
+function* syncDirectorySteps(calls: FileCalls, directory: string): FileSteps<void> {
+  const file = yield* settled(calls.open(directory, 'r'));
+  try {
+    yield* settled(file.flush());
+  } finally {
+    yield* settled(file.close());
+  }
+}
+
+function* abandon(calls: FileCalls, temporary: string, requestedPath: string, failure: unknown): FileSteps<never> {
+  try {
+    yield* removeTemporaryFile(calls, temporary);
+  } catch (cleanupFailure) {
+    throw new AggregateError(
+      [failure, cleanupFailure],
+      `Atomic write and temporary-file cleanup failed: ${requestedPath}`,
+    );
+  }
+  throw failure;
+}

@@ -1,0 +1,72 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { symlinkSync } from 'node:fs';
+import path from 'node:path';
+
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+
+import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { holdCrossProcessFilesSync, withCrossProcessFileLease } from './file-lease.ts';
+import { useFileLeaseDirectory } from './lease-file.ts';
+
+let folder: string;
+
+beforeEach(() => {
+  folder = temporaryFolder();
+  useFileLeaseDirectory(path.join(folder, 'leases'));
+});
+
+it('lets one piece of work run at a time for a file, whatever its spelling, and others for other files', async () => {
+  symlinkSync('.', path.join(folder, 'alias'));
+  const steps: string[] = [];
+  const work = (name: string) => async (): Promise<void> => {
+    steps.push(`${name} in`);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    steps.push(`${name} out`);
+  };
+  await Promise.all([
+    withCrossProcessFileLease(path.join(folder, 'a.json'), work('first')),
+    withCrossProcessFileLease(path.join(folder, 'alias', 'a.json'), work('second')),
+    withCrossProcessFileLease(path.join(folder, 'b.json'), work('other')),
+  ]);
+  expect(steps.filter((step) => !step.startsWith('other'))).toEqual([
+    'first in',
+    'first out',
+    'second in',
+    'second out',
+  ]);
+  expect(steps.slice(0, 2)).toEqual(['first in', 'other in']);
+});
+
+it('gives up after its time or when cancelled, without running the work', async () => {
+  const file = path.join(folder, 'a.json');
+  const work = vi.fn(async () => {});
+  await withCrossProcessFileLease(file, async () => {
+    await expect(withCrossProcessFileLease(file, work, { maxWaitMs: 30 })).rejects.toMatchObject({ code: 'EBUSY' });
+    const cancelled = withCrossProcessFileLease(file, work, { signal: AbortSignal.timeout(10) });
+    await expect(cancelled).rejects.toThrow();
+    expect(() => holdCrossProcessFilesSync([path.join(folder, 'b.json'), file])).toThrow(/using/);
+  });
+  expect(work).not.toHaveBeenCalled();
+  holdCrossProcessFilesSync([path.join(folder, 'b.json'), file]).release();
+});
+
+it('waits for a living process and takes over from a dead one', async () => {
+  const file = path.join(folder, 'a.json');
+  const script = `
+    const { useFileLeaseDirectory } = await import(${JSON.stringify(new URL('./lease-file.ts', import.meta.url).href)});
+    const { holdCrossProcessFilesSync } = await import(${JSON.stringify(new URL('./file-lease.ts', import.meta.url).href)});
+    useFileLeaseDirectory(${JSON.stringify(path.join(folder, 'leases'))});
+    holdCrossProcessFilesSync([${JSON.stringify(file)}]);
+    console.log('held');
+    setInterval(() => {}, 1000);`;
+  const child = spawn(process.execPath, ['--input-type=module', '-e', script], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  await once(child.stdout, 'data');
+  expect(() => holdCrossProcessFilesSync([file], { maxWaitMs: 20 })).toThrow(/using/);
+  const takenOver = withCrossProcessFileLease(file, async () => 'ours');
+  child.kill('SIGKILL');
+  await expect(takenOver).resolves.toBe('ours');
+});

@@ -1,0 +1,108 @@
+import { createHash } from 'node:crypto';
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
+
+import { assertByteLimit, notRegularFileError, tooLargeError } from '../file-errors.ts';
+import { SAFE_READ_FLAGS } from './authorized-open.ts';
+import { READ_CHUNK_BYTES } from './limits.ts';
+import { type ReadControl, checkControl } from './read-control.ts';
+
+/** The file's bytes from its start as a list of buffers, for callers that decode or hand them on. */
+export async function readFileHandleChunksBounded(
+  handle: FileHandle,
+  maxBytes: number,
+  control?: ReadControl,
+): Promise<Buffer[]> {
+  assertByteLimit(maxBytes);
+  checkControl(control);
+  const { size } = await handle.stat();
+  checkControl(control);
+  if (size > maxBytes) throw tooLargeError(maxBytes);
+  const chunks: Buffer[] = [];
+  let total = 0;
+  for (;;) {
+    const buffer = Buffer.allocUnsafe(Math.min(READ_CHUNK_BYTES, maxBytes - total + 1, Math.max(size - total, 0) + 1));
+    let filled = 0;
+    while (filled < buffer.length) {
+      checkControl(control);
+      const { bytesRead } = await handle.read(buffer, filled, buffer.length - filled, total + filled);
+      checkControl(control);
+      if (bytesRead === 0) break;
+      filled += bytesRead;
+    }
+    total += filled;
+    if (total > maxBytes) throw tooLargeError(maxBytes);
+    if (filled > 0) chunks.push(buffer.subarray(0, filled));
+    if (filled < buffer.length) return chunks;
+  }
+}
+
+/**
+ * The file's bytes from its start, one read at a time. With `reuse` every piece lies in the same buffer: be done with
+ * one before asking for the next.
+ */
+export async function* boundedReadChunks(
+  handle: FileHandle,
+  maxBytes: number,
+  control?: ReadControl,
+  reuse = false,
+): AsyncGenerator<Buffer, void, void> {
+  assertByteLimit(maxBytes);
+  const shared = reuse ? Buffer.allocUnsafe(Math.min(READ_CHUNK_BYTES, maxBytes + 1)) : undefined;
+  let total = 0;
+  while (total <= maxBytes) {
+    const wanted = Math.min(READ_CHUNK_BYTES, maxBytes - total + 1);
+    const buffer = shared ?? Buffer.allocUnsafe(wanted);
+    control?.assertCurrent();
+    const { bytesRead } = await handle.read(buffer, 0, wanted, total);
+    control?.assertCurrent();
+    if (bytesRead === 0) return;
+    total += bytesRead;
+    if (total > maxBytes) throw tooLargeError(maxBytes);
+    yield buffer.subarray(0, bytesRead);
+  }
+}
+
+/** The SHA-256 of the file's bytes in lower-case hexadecimal digits: its content revision. */
+export async function hashFileHandleBounded(
+  handle: FileHandle,
+  maxBytes: number,
+  control?: ReadControl,
+): Promise<string> {
+  assertByteLimit(maxBytes);
+  control?.assertCurrent();
+  const { size } = await handle.stat();
+  if (size > maxBytes) throw tooLargeError(maxBytes);
+  const hash = createHash('sha256');
+  for await (const chunk of boundedReadChunks(handle, maxBytes, control, true)) hash.update(chunk);
+  control?.assertCurrent();
+  return hash.digest('hex');
+}
+
+/**
+ * Reads a whole file in one turn. Only for small files whose path the host itself chose: journals, documents, indexes.
+ */
+export function readRegularFileBoundedSync(filePath: string, maxBytes: number): Buffer {
+  assertByteLimit(maxBytes);
+  const descriptor = openSync(filePath, SAFE_READ_FLAGS);
+  try {
+    const status = fstatSync(descriptor);
+    if (!status.isFile()) throw notRegularFileError(filePath);
+    if (status.size > maxBytes) throw tooLargeError(maxBytes);
+    const chunks: Buffer[] = [];
+    let total = 0;
+    let expected = status.size;
+    while (total <= maxBytes) {
+      const buffer = Buffer.allocUnsafe(Math.min(Math.max(expected, 0) + 1, maxBytes - total + 1));
+      const bytesRead = readSync(descriptor, buffer, 0, buffer.length, total);
+      if (bytesRead === 0) break;
+      chunks.push(buffer.subarray(0, bytesRead));
+      total += bytesRead;
+      expected -= bytesRead;
+    }
+    if (total > maxBytes) throw tooLargeError(maxBytes);
+    return chunks.length === 1 ? (chunks[0] as Buffer) : Buffer.concat(chunks, total);
+  } finally {
+    closeSync(descriptor);
+  }
+}
