@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { MAX_WORKSPACE_ROOTS } from './limits.ts';
+import { folderSpellingFor, workspaceIdentifier } from './workspace-identifier.ts';
 import { canonicalWorkspacePath } from './workspace-path.ts';
 import { canonicalWorkspaceRoots, selectRootForPath } from './workspace-roots.ts';
 
@@ -48,4 +49,12 @@ test('a path belongs to the innermost folder that holds it', () => {
     'none',
     'none',
   ]);
+});
+
+test('an identifier finds the folder again, as the window writes it', () => {
+  const workspaceId = workspaceIdentifier('c:/repo/', 'win32');
+  expect(workspaceId).toMatch(/^workspace:[0-9a-f]{64}$/);
+  expect(folderSpellingFor({ workspaceId }, ['relative', 'D:\\', 'C:\\Repo'], 'win32')).toBe('C:\\Repo');
+  expect(folderSpellingFor({ workspaceId }, ['D:\\'], 'win32')).toBeNull();
+  expect(folderSpellingFor({}, ['C:\\Repo'], 'win32')).toBeNull();
 });
