@@ -1,0 +1,34 @@
+import { element } from '../kit/element.ts';
+import { icon } from '../kit/icon.ts';
+import type { ScoredRow } from './contract.ts';
+
+/** The element of an item in a quick pick: its main line and, if it has one, its detail. */
+export function createItemRow({ item, matches }: ScoredRow): HTMLButtonElement {
+  const label = element('span', { class: 'quick-pick-label' });
+  renderLabel(label, item.label, matches);
+  return element(
+    'button',
+    { type: 'button', class: 'quick-pick-item', disabled: item.disabled, tabindex: -1 },
+    element(
+      'span',
+      { class: 'quick-pick-main' },
+      item.icon && element('span', { class: 'quick-pick-icon' }, icon(item.icon)),
+      label,
+      item.description && element('span', { class: 'quick-pick-description' }, item.description),
+      item.keybinding && element('span', { class: 'quick-pick-key' }, item.keybinding),
+    ),
+    item.detail && element('span', { class: 'quick-pick-detail' }, item.detail),
+  );
+}
+
+/** Writes a label with its matched letters marked. */
+export function renderLabel(target: HTMLElement, label: string, matches: readonly number[]): void {
+  const parts: (string | HTMLElement)[] = [];
+  let cursor = 0;
+  for (const position of matches) {
+    if (position < cursor || position >= label.length) continue;
+    parts.push(label.slice(cursor, position), element('span', { class: 'quick-pick-match' }, label.charAt(position)));
+    cursor = position + 1;
+  }
+  target.replaceChildren(...[...parts, label.slice(cursor)].filter((part) => part !== ''));
+}
