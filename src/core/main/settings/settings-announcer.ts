@@ -1,0 +1,100 @@
+import { unwatchFile, watchFile } from 'node:fs';
+import { isDeepStrictEqual } from 'node:util';
+import { sendEvent } from '#contracts/shared/channels/host.ts';
+import { settingsChannels } from '#contracts/shared/channels/settings.ts';
+import type { SettingsState } from '#contracts/shared/settings/snapshot.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import { SETTINGS_WATCH_INTERVAL_MS } from './limits.ts';
+import type { SettingsStore } from './settings-store.ts';
+
+export interface SettingsAnnouncerPorts {
+  readonly store: SettingsStore;
+  /** The pages of the open workbench windows. */
+  readonly pages: () => readonly Page[];
+  /** Runs work for the project that a page shows. */
+  readonly runFor: <T>(page: Page, work: () => T) => T;
+  readonly onChanged?: () => void;
+}
+
+/**
+ * Keeps the windows' settings up to date: tells each page of changes that it doesn't know yet, whether
+ * another window, the host or a person with an editor made them.
+ */
+export class SettingsAnnouncer {
+  readonly #ports: SettingsAnnouncerPorts;
+  readonly #known = new WeakMap<Page, SettingsState>();
+  readonly #watched = new Set<string>();
+  readonly #unsubscribe: () => void;
+  #revision = 0;
+  #pending = false;
+
+  constructor(ports: SettingsAnnouncerPorts) {
+    this.#ports = ports;
+    this.#unsubscribe = ports.store.onWritten(this.changed);
+  }
+
+  /** The state to answer a page with. It counts as known to the page from now on. */
+  stateFor(page: Page): SettingsState {
+    const state = this.#read(page);
+    this.#known.set(page, state);
+    return state;
+  }
+
+  /** Something changed. Pages are told at the end of this turn, when the one that asked has its answer. */
+  readonly changed = (): void => {
+    if (this.#pending) return;
+    this.#pending = true;
+    queueMicrotask(() => {
+      this.#pending = false;
+      this.#announce();
+    });
+  };
+
+  /** Watches the settings files of the projects that are open now. */
+  rewatch(): void {
+    const { pages, runFor, store } = this.#ports;
+    const wanted = new Set([
+      store.userFile,
+      ...pages().flatMap((page) => runFor(page, () => store.filesFor(store.activeWorkspace))),
+    ]);
+    for (const file of this.#watched) if (!wanted.has(file)) this.#unwatch(file);
+    for (const file of wanted) {
+      if (this.#watched.has(file)) continue;
+      this.#watched.add(file);
+      watchFile(file, { interval: SETTINGS_WATCH_INTERVAL_MS, persistent: false }, this.changed);
+    }
+  }
+
+  dispose(): void {
+    this.#unsubscribe();
+    for (const file of this.#watched) this.#unwatch(file);
+  }
+
+  #read(page: Page): SettingsState {
+    const { runFor, store } = this.#ports;
+    this.#revision += 1;
+    return runFor(page, () => ({
+      revision: this.#revision,
+      settings: store.get(),
+      rejected: store.rejectedFor(store.activeWorkspace),
+    }));
+  }
+
+  #announce(): void {
+    for (const page of this.#ports.pages()) {
+      const known = this.#known.get(page);
+      // A page that never asked will; until then there is nothing to keep up to date.
+      if (!known || page.destroyed) continue;
+      const state = this.#read(page);
+      if (isDeepStrictEqual({ ...state, revision: known.revision }, known)) continue;
+      this.#known.set(page, state);
+      sendEvent(page, settingsChannels.onSettingsChanged, state);
+    }
+    this.#ports.onChanged?.();
+  }
+
+  #unwatch(file: string): void {
+    this.#watched.delete(file);
+    unwatchFile(file, this.changed);
+  }
+}
