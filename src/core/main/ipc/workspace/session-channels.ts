@@ -1,0 +1,41 @@
+import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
+import { sessionChannels } from '#contracts/shared/channels/session.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import type { WorkspaceStore } from '../../workspace/store/workspace-store.ts';
+
+export interface SessionChannelPorts {
+  readonly store: WorkspaceStore;
+  /** The window of a page, as sessions name it. */
+  readonly ownerOf: (page: Page) => string;
+}
+
+interface IncomingDraft {
+  readonly id: string;
+  readonly pieces: Uint8Array[];
+}
+
+/** Serves the windows' sessions and collects the pieces of their drafts. */
+export function registerSessionChannels(channels: ChannelRegistrar, ports: SessionChannelPorts): void {
+  const { store, ownerOf } = ports;
+  const incoming = new WeakMap<Page, Map<string, IncomingDraft>>();
+  const encoder = new TextEncoder();
+
+  channels.handle(sessionChannels.saveSession, (call, snapshot) => store.saveSession(snapshot, ownerOf(call.page)));
+  channels.handle(sessionChannels.loadSession, (call, folder) => store.readSession(folder, ownerOf(call.page)));
+  channels.handle(sessionChannels.clearSession, (call, folder) => store.clearSession(folder, ownerOf(call.page)));
+  channels.handle(sessionChannels.readDraft, (_call, folder, id) => store.readDraft(folder, id));
+  channels.handle(sessionChannels.writeDraft, async (call, folder, id, piece, text, last) => {
+    const drafts = incoming.get(call.page) ?? new Map<string, IncomingDraft>();
+    incoming.set(call.page, drafts);
+    if (piece === 0) drafts.set(id, { id, pieces: [] });
+    const draft = drafts.get(id);
+    if (draft?.pieces.length !== piece) {
+      drafts.delete(id);
+      throw new Error('a piece of the draft is missing');
+    }
+    draft.pieces.push(encoder.encode(text));
+    if (!last) return;
+    drafts.delete(id);
+    await store.writeDraft(folder, id, draft.pieces, ownerOf(call.page));
+  });
+}

@@ -1,0 +1,11 @@
+/** The session's tabs without their texts: 200 long paths take 100 KB. A larger file is damaged. */
+export const MAX_SESSION_BYTES = 16 * 1024 * 1024;
+
+/** The small documents beside the session hold a path and a few figures. */
+export const MAX_META_BYTES = 1024 * 1024;
+
+/** A draft that no session names any more is kept this long, in case the session itself was lost. */
+export const ORPHANED_DRAFT_MS = 30 * 24 * 60 * 60 * 1000;
+
+/** `git config` answers in milliseconds; on a hung network folder the project must open all the same. */
+export const REPOSITORY_LOOKUP_MS = 3_000;

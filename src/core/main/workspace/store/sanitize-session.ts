@@ -1,0 +1,84 @@
+import {
+  DRAFT_ID,
+  MAX_TABS,
+  type SessionDraft,
+  type SessionLayout,
+  type SessionSnapshot,
+  type SessionTab,
+} from '#contracts/shared/workspace/session.ts';
+
+/** A tab as it is stored: with the window whose it is, or was. */
+export interface StoredTab extends SessionTab {
+  readonly owner?: string;
+}
+
+export interface StoredSession extends SessionSnapshot {
+  readonly tabs: readonly StoredTab[];
+}
+
+/** Deeper splits than anybody makes; a damaged file must not exhaust the stack. */
+const MAX_LAYOUT_DEPTH = 8;
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const groupIndex = (value: unknown): number => (Number.isInteger(value) ? Math.max(0, value as number) : 0);
+
+function sanitizeDraft(value: unknown): SessionDraft | null {
+  if (!isRecord(value) || typeof value['id'] !== 'string' || !DRAFT_ID.test(value['id'])) return null;
+  const { id, baseRevision, encoding, eol } = value;
+  return {
+    id,
+    baseRevision: typeof baseRevision === 'string' ? baseRevision : null,
+    encoding: typeof encoding === 'string' ? encoding : 'utf8',
+    eol: eol === 'crlf' ? 'crlf' : 'lf',
+  };
+}
+
+/** A tab with just its known members, or null for anything that can't be opened as one. */
+export function sanitizeTab(value: unknown): StoredTab | null {
+  if (!isRecord(value)) return null;
+  const { kind, path, title, group, active, cursorLine, owner } = value;
+  if (kind !== 'file' && kind !== 'untitled') return null;
+  if (typeof title !== 'string' || (kind === 'file' && typeof path !== 'string')) return null;
+  const draft = sanitizeDraft(value['draft']);
+  return {
+    kind,
+    ...(typeof path === 'string' ? { path } : {}),
+    title,
+    group: groupIndex(group),
+    active: active === true,
+    ...(Number.isInteger(cursorLine) ? { cursorLine: cursorLine as number } : {}),
+    ...(draft ? { draft } : {}),
+    ...(typeof owner === 'string' ? { owner } : {}),
+  };
+}
+
+function sanitizeLayout(value: unknown, depth = 0): SessionLayout | null {
+  if (Number.isInteger(value) && (value as number) >= 0) return value as number;
+  if (!isRecord(value) || depth === MAX_LAYOUT_DEPTH) return null;
+  const { direction, parts, sizes } = value;
+  if ((direction !== 'row' && direction !== 'column') || !Array.isArray(parts) || !Array.isArray(sizes)) return null;
+  const sound = parts.map((part) => sanitizeLayout(part, depth + 1));
+  const shares = sizes.every((size) => typeof size === 'number' && size > 0 && size <= 1);
+  if (sound.includes(null) || sound.length < 2 || sizes.length !== sound.length || !shares) return null;
+  return { direction, parts: sound as SessionLayout[], sizes: sizes as number[] };
+}
+
+/**
+ * A session with just its known members, or null when it is none. Every way in and every way out passes
+ * here. Tabs are capped, but never one that holds unsaved text.
+ */
+export function sanitizeSession(value: unknown): StoredSession | null {
+  if (!isRecord(value) || value['version'] !== 1 || !Array.isArray(value['tabs'])) return null;
+  const { savedAt, folders, tabs, activeGroup } = value;
+  const sound = tabs.map(sanitizeTab).filter((tab) => tab !== null);
+  const layout = sanitizeLayout(value['layout']);
+  return {
+    version: 1,
+    savedAt: typeof savedAt === 'number' && Number.isFinite(savedAt) ? savedAt : 0,
+    folders: Array.isArray(folders) ? folders.filter((folder) => typeof folder === 'string') : [],
+    tabs: sound.filter((tab, index) => index < MAX_TABS || tab.draft),
+    activeGroup: groupIndex(activeGroup),
+    ...(layout === null ? {} : { layout }),
+  };
+}

@@ -1,0 +1,171 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { wholeText } from '#contracts/shared/channels/long-text.ts';
+import type { SessionSnapshot, SessionTab } from '#contracts/shared/workspace/session.ts';
+import { useFileLeaseDirectory } from '../../filesystem/durable/lease-file.ts';
+import { canonicalRepositoryUrl } from './repository-url.ts';
+import { sanitizeSession } from './sanitize-session.ts';
+import { WorkspaceStore } from './workspace-store.ts';
+
+let directory = '';
+const alive = new Set<string>();
+let adopts: { folder: string; from: string }[] = [];
+let repository: string | null = null;
+
+beforeEach(async () => {
+  directory = await mkdtemp(path.join(tmpdir(), 'vorn-store-'));
+  useFileLeaseDirectory(path.join(directory, 'leases'));
+  alive.clear();
+  adopts = [];
+  repository = null;
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await rm(directory, { recursive: true, force: true });
+});
+
+const newStore = (): WorkspaceStore =>
+  new WorkspaceStore(directory, {
+    isOwnerAlive: (owner) => alive.has(owner),
+    repositoryOf: async () => repository,
+    confirmAdoption: async (question) => adopts.push(question) > 0,
+  });
+
+const tab = (title: string, draft?: string): SessionTab => ({
+  kind: 'untitled',
+  title,
+  group: 0,
+  active: false,
+  ...(draft ? { draft: { id: draft, baseRevision: null, encoding: 'utf8', eol: 'lf' } } : {}),
+});
+const session = (folder: string | null, ...tabs: SessionTab[]): SessionSnapshot => ({
+  version: 1,
+  savedAt: 1,
+  folders: folder === null ? [] : [folder],
+  tabs,
+  activeGroup: 0,
+});
+const titles = (snapshot: SessionSnapshot | null): string[] => (snapshot?.tabs ?? []).map(({ title }) => title);
+const bytes = (text: string): Uint8Array[] => [new TextEncoder().encode(text)];
+
+test('a session comes back with its unsaved text, and a discarded draft does not', async () => {
+  const id = randomUUID();
+  const store = newStore();
+  await store.writeDraft('/p', id, bytes('unsaved ✓'), 'one');
+  expect(await store.saveSession(session('/p', tab('a', id), tab('b')), 'one')).toEqual({
+    lostDrafts: [],
+    droppedTabs: 0,
+  });
+  const next = newStore();
+  expect(titles(await next.readSession('/p', 'two'))).toEqual(['a', 'b']);
+  expect(wholeText((await next.readDraft('/p', id))!)).toBe('unsaved ✓');
+  await next.saveSession(session('/p', tab('b')), 'two');
+  expect(titles(await newStore().readSession('/p', 'three'))).toEqual(['b']);
+  expect(await next.readDraft('/p', id)).toBeNull();
+  expect(next.lastFolderSync()).toBe('/p');
+});
+
+test('two windows on one project never drop each other’s unsaved text', async () => {
+  const [first, second] = [randomUUID(), randomUUID()];
+  const store = newStore();
+  for (const owner of ['one', 'two']) alive.add(owner);
+  await store.writeDraft(null, first, bytes('1'), 'one');
+  await store.writeDraft(null, second, bytes('2'), 'two');
+  await store.saveSession(session(null, tab('first', first)), 'one');
+  expect(titles(await store.readSession(null, 'two'))).toEqual([]);
+  await store.saveSession(session(null, tab('second', second)), 'two');
+  await store.clearSession(null, 'two');
+  await store.writeDraft(null, second, bytes('2'), 'two');
+  await store.saveSession(session(null, tab('second', second)), 'two');
+  alive.clear();
+  expect(titles(await newStore().readSession(null, 'three')).sort()).toEqual(['first', 'second']);
+});
+
+test('a save tells whose unsaved text it could not keep', async () => {
+  const many = Array.from({ length: 230 }, (_, index) => tab(`t${index}`));
+  const result = await newStore().saveSession(session('/p', ...many, tab('lost', randomUUID())), 'one');
+  expect(result).toEqual({ lostDrafts: ['lost'], droppedTabs: 30 });
+});
+
+test.each([
+  ['damaged', '{"version":1,'],
+  ['future', '{"version":9,"tabs":[]}'],
+])('a %s session is kept aside and new work is stored', async (status, text) => {
+  const store = newStore();
+  await store.saveSession(session('/p', tab('old')), 'one');
+  const state = store.directoryFor('/p');
+  await writeFile(path.join(state, 'session.json'), text);
+  await store.saveSession(session('/p', tab('new')), 'one');
+  expect(titles(await store.readSession('/p', 'one'))).toEqual(['new']);
+  const aside = (await readdir(state)).find((name) => name.startsWith(`session.json.${status}-`));
+  expect(await readFile(path.join(state, aside!), 'utf8')).toBe(text);
+});
+
+test('a renamed folder keeps its state; a new folder never takes over another one’s unasked', async () => {
+  const project = path.join(directory, 'project');
+  await mkdir(project);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  const store = newStore();
+  await store.saveSession(session(project, tab('mine')), 'one');
+  const moved = path.join(directory, 'moved');
+  await rename(project, moved);
+  await store.activate(moved, () => {});
+  expect(titles(await store.readSession(moved, 'one'))).toEqual(['mine']);
+  expect(adopts).toEqual([]);
+
+  const meta = path.join(store.directoryFor(moved), 'meta.json');
+  const recorded = JSON.parse(await readFile(meta, 'utf8')) as Record<string, unknown>;
+  await writeFile(meta, JSON.stringify({ ...recorded, lastOpenedAt: 1 }));
+  const reused = path.join(directory, 'reused');
+  await rename(moved, reused);
+  await store.activate(reused, () => {});
+  expect(adopts).toEqual([{ folder: reused, from: moved }]);
+});
+
+test('a fresh clone is asked about, and only under the same name', async () => {
+  repository = 'host/team/app';
+  const old = path.join(directory, 'a', 'app');
+  await mkdir(old, { recursive: true });
+  const store = newStore();
+  await store.saveSession(session(old, tab('mine')), 'one');
+  await rm(old, { recursive: true });
+  await mkdir(path.join(directory, 'filler'));
+  for (const name of ['other', 'app']) {
+    const clone = path.join(directory, 'b', name);
+    await mkdir(clone, { recursive: true });
+    await store.activate(clone, () => {});
+  }
+  expect(adopts.map(({ folder }) => path.basename(folder))).toContain('app');
+});
+
+test.each([
+  ['git@Host.example:Team/App.git', 'host.example/team/app'],
+  ['ssh://git@host.example:22/Team/App.git/', 'host.example/team/app'],
+  ['https://[::1]/x', '::1/x'],
+  ['/srv/app.git', null],
+  ['https://host.example/', null],
+  ['', null],
+])('the repository %s', (raw, expected) => expect(canonicalRepositoryUrl(raw)).toBe(expected));
+
+test('what is no session or tab is dropped, the rest stays', () => {
+  const tabs = [
+    { kind: 'file', title: 'x' },
+    null,
+    { kind: 'untitled', title: 'a', group: -2, cursorLine: -3, junk: 1 },
+  ];
+  expect(
+    sanitizeSession({ version: 1, tabs, folders: ['/p', 1], activeGroup: 1.5, layout: { direction: 'row' } }),
+  ).toEqual({
+    version: 1,
+    savedAt: 0,
+    folders: ['/p'],
+    tabs: [{ kind: 'untitled', title: 'a', group: 0, active: false, cursorLine: -3 }],
+    activeGroup: 0,
+  });
+  for (const value of [null, [], { version: 2, tabs: [] }, { version: 1, tabs: {} }])
+    expect(sanitizeSession(value)).toBeNull();
+});

@@ -1,0 +1,206 @@
+import { rename } from 'node:fs/promises';
+import path from 'node:path';
+import type { LongText } from '#contracts/shared/channels/long-text.ts';
+import { MAX_TABS, type SessionSaveResult, type SessionSnapshot } from '#contracts/shared/workspace/session.ts';
+import { withCrossProcessFileLease } from '../../filesystem/durable/file-lease.ts';
+import { VersionedDocumentStore } from '../../filesystem/durable/versioned-document-store.ts';
+import { type AdoptionPorts, adoptMovedState } from './adoption.ts';
+import { DraftFiles } from './drafts.ts';
+import { jsonVersion, WorkspaceLastFolder } from './last-folder.ts';
+import { MAX_SESSION_BYTES } from './limits.ts';
+import { describeFolder, workspaceMetaDocument } from './meta.ts';
+import { sanitizeSession, type StoredSession, type StoredTab } from './sanitize-session.ts';
+import { stateKey } from './state-directory.ts';
+
+export interface WorkspaceStorePorts extends AdoptionPorts {
+  /** Whether the window with this owner id still runs, in this process or another. */
+  readonly isOwnerAlive: (owner: string) => boolean;
+}
+
+const serialised = (value: unknown): string => `${JSON.stringify(value, null, 2)}\n`;
+
+/**
+ * Everything that the workbench keeps for a project, in one private directory per folder: its session with
+ * the unsaved texts, its settings and secrets. Several windows and processes may work in one project;
+ * none of them can drop another's unsaved text.
+ */
+export class WorkspaceStore {
+  readonly root: string;
+  readonly #ports: WorkspaceStorePorts;
+  readonly #lastFolder: WorkspaceLastFolder;
+  /** The drafts for which a window answers: those it wrote and those it restored. */
+  readonly #draftsOfOwner = new Map<string, Set<string>>();
+  /** Folders whose description is up to date in this run. */
+  readonly #described = new Set<string>();
+  #tail: Promise<unknown> = Promise.resolve();
+
+  constructor(userDataDirectory: string, ports: WorkspaceStorePorts) {
+    this.root = path.join(userDataDirectory, 'workspaces');
+    this.#ports = ports;
+    this.#lastFolder = new WorkspaceLastFolder(this.root);
+  }
+
+  directoryFor(folder: string | null): string {
+    return path.join(this.root, stateKey(folder));
+  }
+
+  settingsFileFor(folder: string): string {
+    return path.join(this.directoryFor(folder), 'settings.json');
+  }
+
+  lastFolderSync(): string | null {
+    return this.#lastFolder.readSync();
+  }
+
+  /** The store's part of showing a folder in a window. Only a window that moved on makes it fail. */
+  async activate(folder: string | null, assertCurrent: () => void): Promise<void> {
+    if (folder !== null) {
+      await adoptMovedState(this.root, this.directoryFor(folder), folder, this.#ports).catch((error: unknown) =>
+        console.error('[workspace] could not take over the state of a moved folder:', error),
+      );
+      assertCurrent();
+    }
+    await this.#remember(folder, assertCurrent);
+    assertCurrent();
+  }
+
+  /** Stores a window's session with the project of its first folder, and tells what could not be kept. */
+  async saveSession(snapshot: SessionSnapshot, owner: string): Promise<SessionSaveResult> {
+    const own = sanitizeSession(snapshot);
+    if (!own) throw new TypeError('workspace_session_invalid');
+    const folder = own.folders[0] ?? null;
+    const result = await this.#queued(folder, async (document) => {
+      const stored = await this.#readable(document, folder);
+      const drafts = new DraftFiles(this.directoryFor(folder));
+      const answersFor = this.#draftsFor(owner);
+      for (const tab of own.tabs) if (tab.draft) answersFor.add(tab.draft.id);
+      const others = (stored?.tabs ?? []).filter(
+        (tab) => tab.draft && tab.owner !== owner && !answersFor.has(tab.draft.id),
+      );
+      const tabs: StoredTab[] = [...own.tabs.map((tab) => ({ ...tab, owner })), ...others];
+      await this.#publish(document, { ...own, tabs });
+      const kept = new Set(tabs.map((tab) => tab.draft?.id));
+      const gone = [...answersFor].filter((id) => !kept.has(id));
+      await drafts.remove(gone);
+      for (const id of gone) answersFor.delete(id);
+      return this.#whatWasLost(snapshot, own, drafts);
+    });
+    if (folder !== null) await this.#describe(folder);
+    await this.#remember(folder);
+    return result;
+  }
+
+  /**
+   * The stored session of a project, for a window that restores it. Unsaved text of windows that still run
+   * stays with them.
+   */
+  async readSession(folder: string | null, owner: string): Promise<SessionSnapshot | null> {
+    return this.#queued(folder, async (document) => {
+      const stored = await this.#readable(document, folder);
+      if (!stored) return null;
+      const free = stored.tabs.filter(
+        (tab) => !tab.owner || tab.owner === owner || !this.#ports.isOwnerAlive(tab.owner),
+      );
+      const answersFor = this.#draftsFor(owner);
+      for (const tab of free) if (tab.draft) answersFor.add(tab.draft.id);
+      await new DraftFiles(this.directoryFor(folder)).sweep(new Set(stored.tabs.map((tab) => tab.draft?.id ?? '')));
+      return { ...stored, tabs: free.map(({ owner: _owner, ...tab }) => tab) };
+    });
+  }
+
+  /** Forgets what a window had open in a project; other windows' unsaved text stays. */
+  async clearSession(folder: string | null, owner: string): Promise<void> {
+    await this.saveSession(
+      { version: 1, savedAt: Date.now(), folders: folder === null ? [] : [folder], tabs: [], activeGroup: 0 },
+      owner,
+    );
+  }
+
+  async writeDraft(folder: string | null, id: string, pieces: readonly Uint8Array[], owner: string): Promise<void> {
+    await new DraftFiles(this.directoryFor(folder)).write(id, pieces);
+    this.#draftsFor(owner).add(id);
+  }
+
+  readDraft(folder: string | null, id: string): Promise<LongText | null> {
+    return new DraftFiles(this.directoryFor(folder)).read(id);
+  }
+
+  /** Forgets a window that is gone. Its stored texts wait for whoever opens the project next. */
+  releaseOwner(owner: string): void {
+    this.#draftsOfOwner.delete(owner);
+  }
+
+  #draftsFor(owner: string): Set<string> {
+    const known = this.#draftsOfOwner.get(owner) ?? new Set();
+    this.#draftsOfOwner.set(owner, known);
+    return known;
+  }
+
+  /** One writer at a time, in this process by the queue and among processes by the file's lease. */
+  #queued<T>(folder: string | null, work: (document: VersionedDocumentStore<StoredSession>) => Promise<T>): Promise<T> {
+    const document = this.#sessionDocument(folder);
+    const run = this.#tail.then(() => withCrossProcessFileLease(this.#sessionFile(folder), () => work(document)));
+    this.#tail = run.catch(() => undefined);
+    return run;
+  }
+
+  #sessionFile(folder: string | null): string {
+    return path.join(this.directoryFor(folder), 'session.json');
+  }
+
+  #sessionDocument(folder: string | null): VersionedDocumentStore<StoredSession> {
+    return new VersionedDocumentStore({
+      file: this.#sessionFile(folder),
+      maxBytes: MAX_SESSION_BYTES,
+      schema: { version: 1, storedVersion: jsonVersion, parse: (text) => sanitizeSession(JSON.parse(text)) },
+      mode: 0o600,
+      directoryMode: 0o700,
+    });
+  }
+
+  /** The stored session. One that this build can't read is set aside, so that new work can be stored. */
+  async #readable(
+    document: VersionedDocumentStore<StoredSession>,
+    folder: string | null,
+  ): Promise<StoredSession | null> {
+    const { status, value } = document.readUnderLease();
+    if (status === 'damaged' || status === 'future') {
+      const file = this.#sessionFile(folder);
+      const aside = `${file}.${status}-${Date.now()}`;
+      await rename(file, aside);
+      console.error(`[workspace] the stored session could not be read and was kept as ${aside}`);
+    }
+    return value;
+  }
+
+  async #publish(document: VersionedDocumentStore<StoredSession>, session: StoredSession): Promise<void> {
+    const result = await document.replaceUnderLease(() => serialised(session));
+    if (result && !result.ok) throw new Error('workspace_session_unreadable');
+  }
+
+  async #whatWasLost(sent: SessionSnapshot, kept: StoredSession, drafts: DraftFiles): Promise<SessionSaveResult> {
+    const unsaved = kept.tabs.filter((tab) => tab.draft);
+    const stored = await Promise.all(unsaved.map((tab) => drafts.exists(tab.draft!.id)));
+    return {
+      lostDrafts: unsaved.filter((_tab, index) => !stored[index]).map((tab) => tab.title),
+      droppedTabs: Math.max(0, sent.tabs.length - Math.max(MAX_TABS, kept.tabs.length)),
+    };
+  }
+
+  /** A convenience for the next start: whatever goes wrong with it must not cost the session. */
+  async #remember(folder: string | null, assertCurrent?: () => void): Promise<void> {
+    await this.#lastFolder.write(folder, assertCurrent).catch(() => undefined);
+  }
+
+  /** Once a run: it asks the version control for the repository. */
+  async #describe(folder: string): Promise<void> {
+    if (this.#described.has(folder)) return;
+    this.#described.add(folder);
+    try {
+      const meta = await describeFolder(folder, await this.#ports.repositoryOf(folder));
+      await workspaceMetaDocument(path.join(this.directoryFor(folder), 'meta.json')).publish(serialised(meta));
+    } catch (error) {
+      console.error('[workspace] could not describe the project directory:', error);
+    }
+  }
+}
