@@ -2,6 +2,7 @@ import type { Extension, Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 
 export type { LineEnding } from '#core/shared/text/line-endings.ts';
+export { diagnosticRanges, type DiagnosticRanges, type DiagnosticSeverity } from './base/diagnostic-ranges.ts';
 export {
   readFileContent,
   readFilePreview,
@@ -9,9 +10,9 @@ export {
   type FilePreviewResult,
   type FileReadHost,
   type FileReadOptions,
-} from './core/file-content.ts';
-export { detectIndent } from './core/indentation.ts';
-export { isMarkdownFile } from './core/markdown-file.ts';
+} from './base/file-content.ts';
+export { detectIndent } from './base/indentation.ts';
+export { isMarkdownFile } from './base/markdown-file.ts';
 
 /** The settings that an editor follows: part of the settings snapshot. */
 export interface EditorSettings {

@@ -3,7 +3,7 @@ import { LanguageDescription, LanguageSupport, StreamLanguage } from '@codemirro
 import { EditorSelection } from '@codemirror/state';
 import { describe, expect, it, vi } from 'vitest';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
-import { EditorLanguageController } from './core/language-controller.ts';
+import { EditorLanguageController } from './base/language-controller.ts';
 import { openTestEditor, type } from './testing.ts';
 
 describe('the text of an editor', () => {

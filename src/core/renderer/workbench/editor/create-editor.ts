@@ -23,9 +23,9 @@ import type {
   EditorTheme,
   IndentRecord,
 } from './contract.ts';
-import { appearance, cursor, lineHighlight, lineNumberGutter, whitespace, wrapping } from './core/appearance.ts';
-import { documentHighlightField, setDocumentHighlights } from './core/document-highlights.ts';
-import { EditorDocument, externalRevision } from './core/editor-document.ts';
+import { appearance, cursor, lineHighlight, lineNumberGutter, whitespace, wrapping } from './base/appearance.ts';
+import { documentHighlightField, setDocumentHighlights } from './base/document-highlights.ts';
+import { EditorDocument, externalRevision } from './base/editor-document.ts';
 import {
   autoClosingBrackets,
   bracketPairs,
@@ -33,12 +33,13 @@ import {
   indentation,
   occurrences,
   tabWidth,
-} from './core/features.ts';
-import { indentInEffect } from './core/indentation.ts';
-import { EditorLanguageController } from './core/language-controller.ts';
-import { navigation } from './core/navigation.ts';
-import { reportCursor, reportScroll } from './core/reports.ts';
-import { rulers } from './core/rulers.ts';
+} from './base/features.ts';
+import { indentInEffect } from './base/indentation.ts';
+import { EditorLanguageController } from './base/language-controller.ts';
+import { navigation } from './base/navigation.ts';
+import { reportCursor, reportScroll } from './base/reports.ts';
+import { rulers } from './base/rulers.ts';
+import { folding } from './folding/folding-extension.ts';
 import { codeHighlighters } from './highlight/code-highlight.ts';
 import { searchExtension } from './search/search-extension.ts';
 
@@ -51,6 +52,7 @@ const features: readonly EditorFeature[] = [
   appearance,
   wrapping,
   lineNumberGutter,
+  folding,
   whitespace,
   cursor,
   lineHighlight,

@@ -28,7 +28,7 @@ const editorTheme = EditorView.theme({
   '.cm-content': { padding: '0', caretColor: 'var(--cursor)' },
   '.cm-line': { padding: '0 12px 0 4px' },
   '.cm-gutters': { border: 'none !important', backgroundColor: 'var(--editor-bg)', color: 'var(--gutter-text)' },
-  '.cm-lineNumbers .cm-gutterElement': { minWidth: '40px', padding: '0 4px 0 12px' },
+  '.cm-lineNumbers .cm-gutterElement': { minWidth: '40px', padding: '0 4px 0 12px', fontSize: '0.92em' },
   '.cm-activeLine': { backgroundColor: 'var(--active-line)' },
   // The selection is drawn below the lines: an opaque line would hide it.
   '&.cm-selecting .cm-activeLine': { backgroundColor: 'transparent' },
@@ -135,11 +135,11 @@ const selecting = { class: 'cm-selecting' };
 const notSelecting = {};
 
 function typography({ fontFamily, fontSize, lineHeight, fontLigatures }: EditorSettings): string {
-  const height = lineHeight > 0 ? String(lineHeight) : `${Math.round(fontSize * USUAL_LINE_HEIGHT)}px`;
+  const height = Math.round(fontSize * (lineHeight > 0 ? lineHeight : USUAL_LINE_HEIGHT));
   return [
     `--editor-font-family: ${fontFamily.trim() || 'var(--mono, monospace)'}`,
     `--editor-font-size: ${fontSize}px`,
-    `--editor-line-height: ${height}`,
+    `--editor-line-height: ${height}px`,
     `--editor-ligatures: ${fontLigatures ? 'normal' : 'none'}`,
   ].join('; ');
 }

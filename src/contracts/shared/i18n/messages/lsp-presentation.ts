@@ -1,0 +1,11 @@
+import type { Messages } from '../catalogue.ts';
+
+export const lspPresentation = {
+  foldedLines: {
+    en: '{lines, plural, one {# line} other {# lines}}',
+    ru: '{lines, plural, one {# строка} few {# строки} many {# строк} other {# строки}}',
+  },
+  foldedErrors: { en: 'Has errors', ru: 'Есть ошибки' },
+  foldedWarnings: { en: 'Has warnings', ru: 'Есть предупреждения' },
+  unfold: { en: 'Unfold', ru: 'Развернуть' },
+} satisfies Messages;
