@@ -1,4 +1,5 @@
 import { closeChannels } from './close.ts';
+import { fileChannels } from './files.ts';
 import { sessionChannels } from './session.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
 import { workspaceChannels } from './workspace.ts';
@@ -6,6 +7,7 @@ import { workspaceChannels } from './workspace.ts';
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
 export const channelFamilies = {
   close: closeChannels,
+  files: fileChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   session: sessionChannels,

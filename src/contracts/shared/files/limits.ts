@@ -12,3 +12,9 @@ export const MAX_PORTABLE_COMPONENT_BYTES = 255;
 
 /** Deeper trees come only from a mistake or an attack. */
 export const MAX_PORTABLE_COMPONENTS = 64;
+
+/** Folders that one window follows. Each may hold a whole project. */
+export const MAX_WATCHED_FOLDERS = 64;
+
+/** Open documents that one window follows; far more than a person opens. */
+export const MAX_WATCHED_DOCUMENTS = 2000;

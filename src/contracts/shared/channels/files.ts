@@ -1,0 +1,88 @@
+import { FILE_ENCODINGS } from '../files/encodings.ts';
+import type {
+  DirectoryEntry,
+  DocumentChange,
+  FileChunk,
+  FileRead,
+  FileReadOptions,
+  FileSnapshot,
+  FileStatus,
+  FileWriteOptions,
+  FolderChanges,
+  WatchUnavailable,
+  WrittenFile,
+} from '../files/file-records.ts';
+import { MAX_TEXT_FILE_BYTES, MAX_WATCHED_DOCUMENTS, MAX_WATCHED_FOLDERS } from '../files/limits.ts';
+import { bulkRequest, event, oneWay, request } from './channel.ts';
+import { type Proved, flag, list, longText, oneOf, optional, record, text } from './checks.ts';
+import { contentRevision, filePath, fileResourceMutation, lineEnding, publishBefore } from './file-arguments.ts';
+import type { LongText } from './long-text.ts';
+
+const fileEncoding = oneOf(...FILE_ENCODINGS);
+/** Names the plugin in whose name the window asks. */
+const principal = optional(text({ min: 1, max: 256 }));
+const requestId = text({ min: 1, max: 64 });
+const resourceMutation = fileResourceMutation(fileEncoding, MAX_TEXT_FILE_BYTES);
+
+/** Files and folders. Every path is checked against what the window, or the plugin it names, may reach. */
+export const fileChannels = {
+  readFile: request<(path: string, options?: FileReadOptions, principal?: string) => FileRead>('file:read', [
+    filePath,
+    optional(record({ encoding: optional(fileEncoding) })),
+    principal,
+  ]),
+  /** Lets the pieces of a streamed read come. Subscribe to `onFileChunk` before. */
+  fileReadStart: request<(requestId: string) => void>('file:read-start', [requestId]),
+  fileReadCancel: oneWay<(requestId: string) => void>('file:read-cancel', [requestId]),
+  onFileChunk: event<FileChunk>('file:chunk'),
+
+  /**
+   * Fails with code "ESTALE" when the file isn't the expected one any more, "ETIMEDOUT" past the deadline, "EFBIG" over
+   * the size limit, and "EILSEQ" when the encoding lacks some characters.
+   */
+  writeFile: bulkRequest<(path: string, text: LongText, options?: FileWriteOptions, principal?: string) => WrittenFile>(
+    'file:write',
+    [
+      filePath,
+      longText(MAX_TEXT_FILE_BYTES),
+      optional(
+        record({
+          expectedRevision: optional(contentRevision),
+          encoding: optional(fileEncoding),
+          eol: optional(lineEnding),
+          publishBefore: optional(publishBefore),
+          allowLossyEncoding: optional(flag),
+        }),
+      ),
+      principal,
+    ],
+  ),
+  /** A whole file with its revision, or null where there is none. */
+  readFileSnapshot: bulkRequest<(path: string) => FileSnapshot | null>('file:snapshot', [filePath]),
+  mutateFileResource: bulkRequest<(mutation: Proved<typeof resourceMutation>) => void>('file:mutate-resource', [
+    resourceMutation,
+  ]),
+
+  /** Null where there is nothing. */
+  statFile: request<(path: string) => FileStatus | null>('fs:stat', [filePath]),
+  /** Directories first, then files, by name. Fails where the folder can't be read. */
+  readDir: request<(directory: string) => DirectoryEntry[]>('fs:read-dir', [filePath]),
+  /** Fails where something exists. */
+  createFile: request<(path: string) => void>('fs:create-file', [filePath]),
+  createDir: request<(path: string) => void>('fs:create-dir', [filePath]),
+  /** Never replaces anything at the new path. */
+  rename: request<(from: string, to: string) => void>('fs:rename', [filePath, filePath]),
+  /** Copies a file, or a folder with everything in it, to a path where nothing exists. */
+  copyPath: request<(from: string, to: string) => void>('fs:copy', [filePath, filePath]),
+  trash: request<(path: string) => void>('fs:trash', [filePath]),
+  /** Shows a path in the system's file manager. */
+  openPath: request<(path: string) => void>('fs:open-path', [filePath]),
+
+  /** Follows these folders with everything below them, and no others. */
+  watchFolders: request<(folders: string[]) => void>('fs:watch-folders', [list(filePath, MAX_WATCHED_FOLDERS)]),
+  onFoldersChanged: event<FolderChanges>('fs:changed'),
+  /** Follows the files of these open documents, and no others. */
+  watchDocuments: request<(paths: string[]) => void>('documents:watch', [list(filePath, MAX_WATCHED_DOCUMENTS)]),
+  onDocumentsChanged: event<DocumentChange>('documents:changed'),
+  onWatchUnavailable: event<WatchUnavailable>('fs:watch-unavailable'),
+};
