@@ -18,6 +18,7 @@ export { problems } from './problems.ts';
 export { search } from './search.ts';
 export { settings } from './settings.ts';
 export { sidebar } from './sidebar.ts';
+export { tabs } from './tabs.ts';
 export { titlebar } from './titlebar.ts';
 export { welcome } from './welcome.ts';
 export { window } from './window.ts';
