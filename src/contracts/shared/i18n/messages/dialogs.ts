@@ -8,6 +8,7 @@ export const dialogs = {
   filter: { en: 'Filter', ru: 'Фильтр' },
   filterEmpty: { en: 'Nothing matches', ru: 'Ничего не найдено' },
   pickOther: { en: 'Other', ru: 'Другое' },
+  choose: { en: 'Choose', ru: 'Выбрать' },
   back: { en: 'Back', ru: 'Назад' },
   fromPlugin: { en: 'Asked by the plugin {{plugin}}', ru: 'Запрос плагина {{plugin}}' },
 } satisfies Messages;

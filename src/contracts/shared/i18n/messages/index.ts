@@ -19,6 +19,7 @@ export { search } from './search.ts';
 export { settings } from './settings.ts';
 export { sidebar } from './sidebar.ts';
 export { tabs } from './tabs.ts';
+export { terminal } from './terminal.ts';
 export { titlebar } from './titlebar.ts';
 export { welcome } from './welcome.ts';
 export { window } from './window.ts';
