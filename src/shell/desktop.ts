@@ -7,10 +7,12 @@ import type { KeyInput, WindowOptions } from '#contracts/shared/shell/index.ts';
 import { Browser } from './browser/browser.ts';
 import type { BrowserEnd } from './browser/browser-process.ts';
 import { findBrowser } from './browser/find-browser.ts';
-import { readPageScripts } from './browser/page-scripts.ts';
+import { type PageScripts, readPageScripts } from './browser/page-scripts.ts';
 import { refuseAll } from './browser/permissions.ts';
 import { createProfile, type Profile } from './browser/profile.ts';
 import type { ProtocolSession } from './browser/protocol.ts';
+import { createDialogOpener } from './dialogs/dialog-window.ts';
+import type { OpenShellDialog } from './dialogs/shell-dialog.ts';
 import { Emitter } from './emitter.ts';
 import { ChannelTable } from './messages/host-messages.ts';
 import { type MessageServer, startMessageServer } from './messages/message-server.ts';
@@ -30,25 +32,38 @@ interface Running {
   readonly server: MessageServer;
 }
 
+interface Events {
+  'key-left': [window: ApplicationWindow, input: KeyInput];
+  window: [window: ApplicationWindow];
+}
+
 /** Windows, their messages and the end of the application: what the services of the shell stand on. */
 export class Desktop {
   readonly paths: ShellPaths;
   readonly ipc = new ChannelTable();
   readonly quit = new QuitSequence({ windows: () => this.windows, end: () => void this.#end() });
   readonly displays = new Displays();
+  readonly openDialog: OpenShellDialog;
   readonly #options: ShellOptions;
-  readonly #files = new ServedFiles();
-  readonly #events = new Emitter<{ 'key-left': [window: ApplicationWindow, input: KeyInput] }>();
+  readonly #files: ServedFiles;
+  readonly #events = new Emitter<Events>();
   #running: Promise<Running> | null = null;
   #ready: Running | null = null;
   #windows: readonly ApplicationWindow[] = [];
   #focused: ApplicationWindow | null = null;
+  #pageScripts: PageScripts | null = null;
   #status = 0;
   engine = '';
 
   constructor(options: ShellOptions) {
     this.#options = options;
     const { name, app, resources } = options;
+    this.#files = new ServedFiles(name);
+    this.openDialog = createDialogOpener({
+      browser: () => this.#needReady().browser,
+      displays: this.displays,
+      script: () => this.#scripts().dialog,
+    });
     this.paths = new ShellPaths({ name, app, resources, platform: process.platform, environment: process.env });
   }
 
@@ -70,10 +85,20 @@ export class Desktop {
     return this.#events.on('key-left', listener);
   }
 
+  /** Told of each new window. */
+  onWindow(listener: (window: ApplicationWindow) => void): () => void {
+    return this.#events.on('window', listener);
+  }
+
+  /** Ends the application in order after a failure that nothing can mend. */
+  giveUp(): void {
+    this.#status = 1;
+    this.quit.start();
+  }
+
   createWindow(options: WindowOptions): ApplicationWindow {
-    if (!this.#ready) throw new Error('Windows can be made only when the shell is ready');
-    const { browser, server } = this.#ready;
-    const scripts = readPageScripts(this.#options.pageScripts);
+    const { browser, server } = this.#needReady();
+    const scripts = this.#scripts();
     const window = new ApplicationWindow(options, {
       browser,
       page: { scripts, server, files: this.#files, channels: this.ipc },
@@ -87,6 +112,7 @@ export class Desktop {
       this.#windows = this.#windows.filter((one) => one !== window);
       if (this.#windows.length === 0) this.quit.lastWindowClosed();
     });
+    this.#events.emit('window', window);
     return window;
   }
 
@@ -95,6 +121,16 @@ export class Desktop {
     if (!this.#options.automation || !this.#ready) return null;
     const file = join(this.#ready.profile.directory, 'DevToolsActivePort');
     return existsSync(file) ? `http://127.0.0.1:${readFileSync(file, 'utf8').split('\n')[0]}` : null;
+  }
+
+  #needReady(): Running {
+    if (!this.#ready) throw new Error('Windows can be made only when the shell is ready');
+    return this.#ready;
+  }
+
+  #scripts(): PageScripts {
+    this.#pageScripts ??= readPageScripts(this.#options.pageScripts);
+    return this.#pageScripts;
   }
 
   async #prepare(): Promise<Running> {

@@ -68,6 +68,11 @@ export class Browser {
     return opening;
   }
 
+  /** Closes without asking the page. */
+  closeWindow({ target }: BrowserWindow): void {
+    this.#process?.protocol.browser.tell('Target.closeTarget', { targetId: target });
+  }
+
   /** Ends the browser and answers when it is gone. */
   async close(): Promise<void> {
     const running = this.#process;
@@ -136,7 +141,9 @@ export class Browser {
     const session = browser.protocol.session(sessionId);
     const opening = this.#opening;
     if (targetInfo.openerId || !opening) {
-      // A page opened this window. Its guard hears of the address elsewhere.
+      // A page opened this window. Its guard hears of the address elsewhere. The page itself may stand still
+      // as long as the new one waits.
+      session.tell('Runtime.runIfWaitingForDebugger');
       browser.protocol.browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
       return;
     }

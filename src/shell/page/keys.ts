@@ -1,31 +1,7 @@
 import type { KeyInput, KeyPattern, Modifier } from '#contracts/shared/shell/index.ts';
 import { KEY_LEFT, KEY_STOPPED, STOP_KEYS } from '../wire/notes.ts';
 import type { HostConnection } from './host-connection.ts';
-
-/** With Control or Meta, the keys that edit text: the browser's own work on them is wanted. */
-const EDITING_KEYS = new Set([
-  'a',
-  'c',
-  'v',
-  'x',
-  'y',
-  'z',
-  'insert',
-  'backspace',
-  'delete',
-  'home',
-  'end',
-  'pageup',
-  'pagedown',
-  'enter',
-  'arrowleft',
-  'arrowright',
-  'arrowup',
-  'arrowdown',
-]);
-const MODIFIER_KEYS = new Set(['control', 'meta', 'shift', 'alt', 'altgraph']);
-const FUNCTION_KEY = /^f\d+$/;
-const IS_MAC = navigator.userAgent.includes('Macintosh');
+import { isShortcut } from './shortcuts.ts';
 
 /**
  * Keeps keys from the page that the host's guard names, and from the browser all its own shortcuts
@@ -53,15 +29,6 @@ export function guardKeys(connection: HostConnection): void {
     } else window.addEventListener('keydown', last);
   };
   window.addEventListener('keydown', first, { capture: true });
-}
-
-function isShortcut(event: KeyboardEvent): boolean {
-  const key = event.key.toLowerCase();
-  if (FUNCTION_KEY.test(key)) return true;
-  // AltGr writes characters, and so does Option on a Mac.
-  if (MODIFIER_KEYS.has(key) || event.getModifierState('AltGraph')) return false;
-  if (event.ctrlKey || event.metaKey) return !EDITING_KEYS.has(key);
-  return event.altKey && !IS_MAC;
 }
 
 function matches(pattern: KeyPattern, event: KeyboardEvent): boolean {

@@ -7,11 +7,12 @@ import { guardLeaving } from './leaving.ts';
 import { LongTexts, PageText } from './long-texts.ts';
 import type { MainWorld } from './main-world.page.ts';
 import { connect } from './host-connection.ts';
+import { POPUP } from '../wire/notes.ts';
 import { isOwnDocument, type PageSetup } from './setup.ts';
 
 declare const setup: PageSetup;
 
-if (isOwnDocument(setup)) {
+if (isOwnDocument()) {
   const host = document.createElement('div');
   const node = host.attachShadow({ mode: 'open' }).appendChild(document.createElement('i'));
   window.dispatchEvent(new MouseEvent(setup.meeting, { relatedTarget: host }));
@@ -25,5 +26,6 @@ if (isOwnDocument(setup)) {
   const connection = connect(setup.port, texts);
   guardKeys(connection);
   guardLeaving(connection);
+  mainWorld.onPopup((url) => connection.send(POPUP, [url]));
   Object.assign(globalThis, { [BRIDGE_SIDE_GLOBAL]: createBridgeSide(setup, connection, mainWorld) });
 }

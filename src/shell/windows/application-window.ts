@@ -13,6 +13,7 @@ import type { Browser, BrowserWindow } from '../browser/browser.ts';
 import { Emitter } from '../emitter.ts';
 import { FOCUS, RESIZED } from '../wire/notes.ts';
 import { askVeto } from '../veto.ts';
+import { backgroundOf } from './background.ts';
 import { isSameRect, type Placement, type PlacementState, WindowPlacement } from './placement.ts';
 import { type PagePorts, ShellPage } from './shell-page.ts';
 
@@ -22,6 +23,12 @@ export interface WindowPorts {
   focused(window: ApplicationWindow): void;
   /** A key press that the page left alone. */
   keyLeft(window: ApplicationWindow, input: KeyInput): void;
+}
+
+/** A dialog that must be answered before the window goes on. */
+export interface WaitingDialog {
+  focus(): void;
+  close(): void;
 }
 
 type Events = Record<WindowEvent, []> & { close: [attempt: Veto] };
@@ -39,6 +46,8 @@ export class ApplicationWindow implements ShellWindow {
   /** What is asked for while there is no system window yet. */
   #wanted: { visible: boolean; state: PlacementState } = { visible: false, state: 'normal' };
   #content: Size;
+  /** Dialogs that wait for an answer before the window may be used again, the latest last. */
+  #dialogs: readonly WaitingDialog[] = [];
   #closing = false;
   #isFocused = false;
   destroyed = false;
@@ -56,7 +65,7 @@ export class ApplicationWindow implements ShellWindow {
     this.#wanted.visible = true;
     if (!this.#opened) return;
     this.#opened.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
-    void this.#placement?.enter(this.#wanted.state);
+    void this.#placement?.enter(this.#wanted.state).then(() => this.focus());
     this.#events.emit('shown');
   }
 
@@ -74,12 +83,22 @@ export class ApplicationWindow implements ShellWindow {
     this.tryClose();
   }
 
+  get isClosing(): boolean {
+    return this.#closing;
+  }
+
+  /** Closes a window whose page no longer answers, as if its process were lost. */
+  abandon(): void {
+    this.page.lost('unresponsive', 0);
+    this.tryClose();
+  }
+
   /** Answers whether the window may close, and closes it then. */
   tryClose(): boolean {
     if (this.destroyed || this.#closing) return true;
     if (!this.#mayClose()) return false;
     this.#closing = true;
-    if (this.#opened) this.#opened.session.tell('Page.close');
+    this.#closeSystemWindow();
     return true;
   }
 
@@ -97,6 +116,10 @@ export class ApplicationWindow implements ShellWindow {
 
   normalBounds(): Rect {
     return this.#placement?.current.normal ?? this.#options.bounds;
+  }
+
+  actualBounds(): Rect {
+    return this.#placement?.current.actual ?? this.#options.bounds;
   }
 
   contentSize(): Size {
@@ -123,6 +146,21 @@ export class ApplicationWindow implements ShellWindow {
     return this.#events.on('close', listener);
   }
 
+  /** Takes no input until the answered function is called. */
+  yieldTo(dialog: WaitingDialog): () => void {
+    this.#dialogs = [...this.#dialogs, dialog];
+    this.#ignoreInput();
+    return () => {
+      this.#dialogs = this.#dialogs.filter((one) => one !== dialog);
+      this.#ignoreInput();
+      if (this.#dialogs.length === 0) this.focus();
+    };
+  }
+
+  #ignoreInput(): void {
+    this.#opened?.session.tell('Input.setIgnoreInputEvents', { ignore: this.#dialogs.length > 0 });
+  }
+
   #state(): PlacementState {
     return this.#placement?.current.state ?? this.#wanted.state;
   }
@@ -130,6 +168,10 @@ export class ApplicationWindow implements ShellWindow {
   #enter(state: PlacementState): void {
     this.#wanted.state = state;
     void this.#placement?.enter(state);
+  }
+
+  #closeSystemWindow(): void {
+    if (this.#opened) this.#ports.browser.closeWindow(this.#opened);
   }
 
   #mayClose(): boolean {
@@ -148,13 +190,13 @@ export class ApplicationWindow implements ShellWindow {
     this.#opened = opened;
     const { session, target } = opened;
     session.tell('Runtime.runIfWaitingForDebugger');
-    session.on('Page.javascriptDialogOpening', ({ type }) => this.#answerDialog(type));
-    session.tell('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(background) });
+    session.on('Page.javascriptDialogOpening', ({ type }) => void this.#answerDialog(type));
+    session.tell('Emulation.setDefaultBackgroundColorOverride', { color: backgroundOf(background) });
     this.page.attach(session, target);
-    const start: Placement = { normal: bounds, state: 'normal' };
+    const start: Placement = { normal: bounds, actual: bounds, state: 'normal' };
     const placement = new WindowPlacement(session, target, start, (before, after) => this.#moved(before, after));
     this.#placement = placement;
-    if (this.#closing) session.tell('Page.close');
+    if (this.#closing) this.#closeSystemWindow();
     await placement.move(bounds);
     if (!this.#wanted.visible) this.hide();
     else {
@@ -164,10 +206,16 @@ export class ApplicationWindow implements ShellWindow {
   }
 
   /** The page asks before it is left, which is how a click on the window's close button is heard of. */
-  #answerDialog(type: string): void {
-    const isClose = type === 'beforeunload' && !this.page.isLoading && !this.#closing;
-    const accept = isClose ? this.#mayClose() : type === 'beforeunload';
-    if (isClose && accept) this.#closing = true;
+  async #answerDialog(type: string): Promise<void> {
+    let accept = type === 'beforeunload';
+    if (accept && !this.page.isLoading && !this.#closing) {
+      // Whoever lets the window close wants to know where it was.
+      await this.#placement?.read();
+      const dialog = this.#dialogs.at(-1);
+      accept = this.#closing || (!dialog && this.#mayClose());
+      this.#closing = accept;
+      if (!accept) dialog?.focus();
+    }
     this.#opened?.session.tell('Page.handleJavaScriptDialog', { accept });
   }
 
@@ -192,9 +240,11 @@ export class ApplicationWindow implements ShellWindow {
 
   #note(channel: string, values: readonly Clone[]): void {
     if (channel === FOCUS) {
+      const hadFocus = this.#isFocused;
       this.#isFocused = values[0] === true;
-      if (!this.#isFocused) return;
+      if (!this.#isFocused || hadFocus) return;
       this.#ports.focused(this);
+      this.#dialogs.at(-1)?.focus();
       this.#events.emit('focus');
     } else if (channel === RESIZED) {
       this.#content = { width: Number(values[0]), height: Number(values[1]) };
@@ -207,13 +257,8 @@ export class ApplicationWindow implements ShellWindow {
     this.destroyed = true;
     this.#isFocused = false;
     this.#placement?.dispose();
+    for (const dialog of this.#dialogs) dialog.close();
     this.page.destroy();
     this.#events.emit('closed');
   }
-}
-
-/** The browser wants numbers; the workbench's themes name colours as #rrggbb. */
-function colorOf(css: string): { r: number; g: number; b: number; a: number } {
-  const value = Number.parseInt(css.replace('#', ''), 16);
-  return { r: (value >> 16) & 0xff, g: (value >> 8) & 0xff, b: value & 0xff, a: 1 };
 }

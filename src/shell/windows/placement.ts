@@ -1,16 +1,24 @@
+import { clearInterval, setInterval } from 'node:timers';
+import { setTimeout } from 'node:timers/promises';
 import type { Rect } from '#contracts/shared/shell/index.ts';
-import type { ProtocolSession, Result } from '../browser/protocol.ts';
+import { ProtocolEnded, type ProtocolSession, type Result } from '../browser/protocol.ts';
 
 export type PlacementState = 'normal' | 'maximized' | 'minimized' | 'fullscreen';
 
 export interface Placement {
   /** The place of the normal window, kept while it is in another state. */
   readonly normal: Rect;
+  /** Where the window is now. */
+  readonly actual: Rect;
   readonly state: PlacementState;
 }
 
 /** A move of a window raises no event, so its place is asked for. */
 const POLL_MS = 400;
+
+/** While a window changes, the system names places that it only passes: two equal readings count. */
+const SETTLE_MS = 60;
+const SETTLE_READINGS = 10;
 
 /** Where one system window is, as last heard, and the commands that change it. */
 export class WindowPlacement {
@@ -18,8 +26,11 @@ export class WindowPlacement {
   readonly #target: string;
   readonly #changed: (before: Placement, after: Placement) => void;
   readonly #timer: NodeJS.Timeout;
-  #window: Promise<number>;
+  readonly #window: Promise<number>;
   #current: Placement;
+  #reading: Promise<void> | null = null;
+  /** Commands run one after the other, each on the state that the one before has left. */
+  #last: Promise<unknown> = Promise.resolve();
 
   constructor(
     session: ProtocolSession,
@@ -31,9 +42,7 @@ export class WindowPlacement {
     this.#target = target;
     this.#current = start;
     this.#changed = changed;
-    this.#window = session
-      .ask('Browser.getWindowForTarget', { targetId: target })
-      .then(({ windowId }) => windowId as number);
+    this.#window = this.#ask().then(({ windowId }) => windowId as number);
     this.#window.catch(() => null);
     this.#timer = setInterval(() => void this.read(), POLL_MS).unref();
   }
@@ -42,41 +51,75 @@ export class WindowPlacement {
     return this.#current;
   }
 
-  async read(): Promise<void> {
-    const answer = await this.#session.ask('Browser.getWindowForTarget', { targetId: this.#target }).catch(() => null);
-    if (answer) this.#update(answer['bounds'] as Result);
+  /** Answers when the mirror is up to date. */
+  read(): Promise<void> {
+    this.#reading ??= this.#settle().finally(() => {
+      this.#reading = null;
+    });
+    return this.#reading;
   }
 
-  move(bounds: Rect): Promise<void> {
-    const { x, y, width, height } = bounds;
-    return this.#set({ left: x, top: y, width, height });
+  move({ x, y, width, height }: Rect): Promise<void> {
+    return this.#do(() => this.#set({ left: x, top: y, width, height }));
   }
 
-  async enter(state: PlacementState): Promise<void> {
-    // The browser changes from one special state to another only through the normal one.
-    if (state !== 'normal' && this.#current.state !== 'normal') await this.#set({ windowState: 'normal' });
-    await this.#set({ windowState: state });
+  enter(state: PlacementState): Promise<void> {
+    return this.#do(async () => {
+      // The browser changes from one special state to another only through the normal one.
+      if (state !== 'normal' && this.#current.state !== 'normal') await this.#set({ windowState: 'normal' });
+      await this.#set({ windowState: state });
+    });
   }
 
   dispose(): void {
     clearInterval(this.#timer);
   }
 
+  #do(command: () => Promise<void>): Promise<void> {
+    const done = this.#last.then(command);
+    this.#last = done;
+    return done;
+  }
+
   async #set(bounds: Result): Promise<void> {
     try {
       await this.#session.ask('Browser.setWindowBounds', { windowId: await this.#window, bounds });
     } catch (error) {
-      console.error('[shell] a window could not be moved:', error);
+      if (!(error instanceof ProtocolEnded)) console.error('[shell] a window could not be moved:', error);
     }
+    await this.#reading;
     await this.read();
   }
 
-  #update({ left, top, width, height, windowState }: Result): void {
-    const before = this.#current;
-    const normal = windowState === 'normal' ? { x: left, y: top, width, height } : before.normal;
-    this.#current = { normal, state: windowState };
-    if (before.state !== windowState || !isSameRect(before.normal, normal)) this.#changed(before, this.#current);
+  #ask(): Promise<Result> {
+    return this.#session.ask('Browser.getWindowForTarget', { targetId: this.#target });
   }
+
+  async #settle(): Promise<void> {
+    try {
+      let last = placementOf((await this.#ask())['bounds'], this.#current);
+      for (let reading = 0; !isSame(last, this.#current) && reading < SETTLE_READINGS; reading++) {
+        await setTimeout(SETTLE_MS, null, { ref: false });
+        const next = placementOf((await this.#ask())['bounds'], this.#current);
+        if (isSame(next, last)) break;
+        last = next;
+      }
+      const before = this.#current;
+      this.#current = last;
+      if (!isSame(before, last)) this.#changed(before, last);
+    } catch {
+      // The window is gone; its last place stays known.
+    }
+  }
+}
+
+function placementOf({ left, top, width, height, windowState }: Result, before: Placement): Placement {
+  const actual = { x: left, y: top, width, height };
+  return { actual, normal: windowState === 'normal' ? actual : before.normal, state: windowState };
+}
+
+function isSame(one: Placement, other: Placement): boolean {
+  return one.state === other.state && isSameRect(one.actual, other.actual);
 }
 
 export function isSameRect(one: Rect, other: Rect): boolean {

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { dirname, extname, join, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -34,6 +33,12 @@ export interface Served {
  */
 export class ServedFiles {
   readonly #folders = new Map<string, string>();
+  readonly #name: string;
+
+  /** The name is seen in a window's title until its document has one. */
+  constructor(name: string) {
+    this.#name = name.toLowerCase().replace(/[^a-z0-9]+/g, '-');
+  }
 
   /** The page address of a file, whose folder is served from now on. */
   toPageUrl(fileUrl: string): string {
@@ -41,8 +46,7 @@ export class ServedFiles {
     if (url.protocol !== 'file:') throw new TypeError(`Not a file address: ${fileUrl}`);
     const path = fileURLToPath(new URL(url.pathname, url));
     const folder = dirname(path);
-    const origin = originOf(folder);
-    this.#folders.set(origin, folder);
+    const origin = this.#originOf(folder);
     return `${origin}/${url.pathname.slice(url.pathname.lastIndexOf('/') + 1)}${url.search}${url.hash}`;
   }
 
@@ -51,6 +55,13 @@ export class ServedFiles {
     const url = parse(pageUrl);
     const folder = url && this.#folders.get(url.origin);
     return folder ? `${pathToFileURL(folder).href}${url.pathname}${url.search}${url.hash}` : pageUrl;
+  }
+
+  #originOf(folder: string): string {
+    for (const [origin, known] of this.#folders) if (known === folder) return origin;
+    const origin = `https://${this.#name}${this.#folders.size || ''}.invalid`;
+    this.#folders.set(origin, folder);
+    return origin;
   }
 
   isOwnOrigin(origin: string): boolean {
@@ -78,11 +89,6 @@ export class ServedFiles {
 }
 
 const notFound: Served = { status: 404, headers: {}, body: Buffer.alloc(0) };
-
-function originOf(folder: string): string {
-  const label = createHash('sha256').update(folder).digest('hex').slice(0, 32);
-  return `https://${label}.file.invalid`;
-}
 
 function parse(url: string): URL | null {
   try {

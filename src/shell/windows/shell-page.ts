@@ -1,7 +1,4 @@
-import { randomUUID } from 'node:crypto';
-import { readFileSync } from 'node:fs';
 import {
-  BRIDGE_SIDE_GLOBAL,
   type Clone,
   type ConsoleLevel,
   type KeyInput,
@@ -10,21 +7,18 @@ import {
   type PagePreferences,
   type Remove,
 } from '#contracts/shared/shell/index.ts';
-import { type PageScripts, withSetup } from '../browser/page-scripts.ts';
+import { BRIDGE_WORLD, installScripts, type PageScripts } from '../browser/page-scripts.ts';
 import { allowHost } from '../browser/permissions.ts';
 import type { ProtocolSession, Result } from '../browser/protocol.ts';
 import { Emitter } from '../emitter.ts';
 import type { ChannelTable } from '../messages/host-messages.ts';
 import type { Admission, MessageServer } from '../messages/message-server.ts';
 import { PageConnection } from '../messages/page-connection.ts';
-import { FILE_PATH, KEY_STOPPED, NOTE_PREFIX, POPUP, STOP_KEYS } from '../wire/notes.ts';
+import { FILE_PATH, KEY_STOPPED, NOTE_PREFIX, PING, PONG, POPUP, STOP_KEYS } from '../wire/notes.ts';
 import { mirrorConsole } from './page-console.ts';
 import { readProcessId } from './page-process.ts';
 import { gateRequests } from './request-gate.ts';
 import type { ServedFiles } from './served-files.ts';
-
-/** The isolated world of the shell's page half and the bridge script. */
-const WORLD = 'shell';
 
 export interface PagePorts {
   readonly scripts: PageScripts;
@@ -41,6 +35,8 @@ interface PageDocument {
   readonly context: string;
   readonly admission: Admission;
   connection: PageConnection | null;
+  /** Events from before the connection. */
+  early: (readonly [channel: string, values: readonly Clone[]])[];
 }
 
 interface Events {
@@ -49,6 +45,7 @@ interface Events {
   destroyed: [];
   gone: [reason: string, exitCode: number];
   console: [level: ConsoleLevel, text: string];
+  pong: [];
 }
 
 let lastPage = 0;
@@ -66,6 +63,7 @@ export class ShellPage implements Page {
   /** The address that the host itself is loading: no guard is asked about it. */
   #loading: string | null = null;
   #wanted: { readonly url: string; readonly loaded: PromiseWithResolvers<void> } | null = null;
+  #installed: Promise<void> = Promise.resolve();
   #isReady = false;
   destroyed = false;
 
@@ -100,6 +98,8 @@ export class ShellPage implements Page {
     session.tell('Page.enable');
     session.tell('Page.setLifecycleEventsEnabled', { enabled: true });
     session.tell('Runtime.enable');
+    this.#installed = installScripts(session, this.#ports.scripts, this.#ports.server.port, this.#preferences);
+    this.#installed.catch(() => null);
     if (this.#wanted) this.#navigate(this.#wanted.url, this.#wanted.loaded);
   }
 
@@ -119,7 +119,20 @@ export class ShellPage implements Page {
   }
 
   send(channel: string, ...values: Clone[]): void {
-    this.#document?.connection?.send(channel, values);
+    const document = this.#document;
+    if (document?.connection) document.connection.send(channel, values);
+    else document?.early.push([channel, values]);
+  }
+
+  /** Asks the page for a sign of life. Answers false while there is no page to ask. */
+  ping(): boolean {
+    if (!this.#document?.connection) return false;
+    this.send(PING);
+    return true;
+  }
+
+  onPong(listener: () => void): Remove {
+    return this.#events.on('pong', listener);
   }
 
   guard(guard: PageGuard): void {
@@ -145,7 +158,7 @@ export class ShellPage implements Page {
 
   /** The page's process is lost; the window shows the browser's own error until a load. */
   lost(reason: string, exitCode: number): void {
-    this.#document?.connection?.close();
+    this.#endDocument();
     this.#events.emit('gone', reason, exitCode);
   }
 
@@ -162,11 +175,9 @@ export class ShellPage implements Page {
     this.#wanted = { url, loaded };
     this.#loading = url;
     const address = this.#ports.files.toPageUrl(url);
-    const { origin } = new URL(address);
-    allowHost(session, origin);
-    this.#installScripts(session, origin);
+    allowHost(session, new URL(address).origin);
     // The new document may get another process, which knows only scripts that were taken before.
-    Promise.all(this.#installed)
+    this.#installed
       .then(() => session.ask('Page.navigate', { url: address }))
       .then(({ errorText }) => {
         if (errorText) throw new Error(`${url} could not be loaded: ${errorText}`);
@@ -178,30 +189,9 @@ export class ShellPage implements Page {
       });
   }
 
-  #installed: Promise<string>[] = [];
-
-  /** The main world's half must run first: it waits there for the other. */
-  #installScripts(session: ProtocolSession, origin: string): void {
-    for (const script of this.#installed) {
-      void script.then((identifier) => session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier }));
-    }
-    const { scripts, server } = this.#ports;
-    const { bridge, bridgeArguments = [] } = this.#preferences;
-    const setup = { origin, meeting: randomUUID(), port: server.port, bridgeArguments };
-    const bridgeScript = bridge === undefined ? '' : readFileSync(bridge, 'utf8');
-    const ownWorld = `${withSetup(scripts.ownWorld, setup)}\nif (globalThis.${BRIDGE_SIDE_GLOBAL}) {${bridgeScript}\n}`;
-    const install = (parameters: Result): Promise<string> =>
-      session.ask('Page.addScriptToEvaluateOnNewDocument', parameters).then(({ identifier }) => identifier as string);
-    this.#installed = [
-      install({ source: withSetup(scripts.mainWorld, setup) }),
-      install({ source: ownWorld, worldName: WORLD }),
-    ];
-  }
-
   /** The page's document is there, before any of its scripts: the one that may speak to the host from now on. */
   #meetDocument({ name, origin, uniqueId, auxData }: Result): void {
-    if (name !== WORLD || auxData.frameId !== this.#frame || !this.#ports.files.isOwnOrigin(origin)) return;
-    const isReplacement = this.#document !== null;
+    if (name !== BRIDGE_WORLD || auxData.frameId !== this.#frame || !this.#ports.files.isOwnOrigin(origin)) return;
     this.#endDocument();
     this.#documents++;
     const admission = this.#ports.server.expect(origin, (socket) => {
@@ -212,11 +202,13 @@ export class ShellPage implements Page {
           document.connection = null;
         },
       });
-      this.#sendStoppedKeys();
+      for (const [channel, values] of document.early) document.connection.send(channel, values);
+      document.early = [];
     });
-    const document: PageDocument = { id: this.documentId, context: uniqueId, admission, connection: null };
+    const document: PageDocument = { id: this.documentId, context: uniqueId, admission, connection: null, early: [] };
     this.#document = document;
-    if (isReplacement) this.#events.emit('reloaded');
+    this.#sendStoppedKeys();
+    if (this.#documents > 1) this.#events.emit('reloaded');
     this.#session?.tell('Runtime.evaluate', {
       expression: `shellAccept(${JSON.stringify(admission.token)})`,
       uniqueContextId: uniqueId,
@@ -241,6 +233,7 @@ export class ShellPage implements Page {
       this.#ports.channels.notify({ sender: this, documentId: document.id }, channel, values);
     } else if (channel === KEY_STOPPED) this.#guard?.keyStopped?.(values[0] as unknown as KeyInput);
     else if (channel === POPUP) this.#guard?.popup(values[0] as string);
+    else if (channel === PONG) this.#events.emit('pong');
     else this.#ports.note(channel, values);
   }
 

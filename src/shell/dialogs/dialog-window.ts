@@ -1,0 +1,99 @@
+import type { Rect } from '#contracts/shared/shell/index.ts';
+import type { Browser, BrowserWindow } from '../browser/browser.ts';
+import type { ProtocolSession } from '../browser/protocol.ts';
+import type { ApplicationWindow } from '../windows/application-window.ts';
+import { backgroundOf } from '../windows/background.ts';
+import type { Displays } from '../windows/displays.ts';
+import type { OpenShellDialog, ShellDialog, ShellDialogOptions } from './shell-dialog.ts';
+
+const ADDRESS = 'https://dialog.invalid/';
+
+export interface DialogPorts {
+  readonly browser: () => Browser;
+  readonly displays: Displays;
+  /** The built script that gives dialogs their `shellDialog`. */
+  readonly script: () => string;
+}
+
+/** Makes the function that opens the shell's own dialogs. */
+export function createDialogOpener(ports: DialogPorts): OpenShellDialog {
+  return (options) => new DialogWindow(options, ports);
+}
+
+class DialogWindow implements ShellDialog {
+  readonly #options: ShellDialogOptions;
+  readonly #closed = Promise.withResolvers<void>();
+  readonly #loaded = Promise.withResolvers<ProtocolSession>();
+  readonly closed = this.#closed.promise;
+
+  constructor(options: ShellDialogOptions, ports: DialogPorts) {
+    this.#options = options;
+    this.#loaded.promise.catch(() => null);
+    void this.closed.then(() => this.#loaded.reject(new Error('The dialog is closed')));
+    const parent = options.parent as ApplicationWindow | undefined;
+    if (parent) void this.closed.then(parent.yieldTo(this));
+    const { title, background } = options;
+    const opened = ports
+      .browser()
+      .open(
+        { title, background, bounds: placeOf(options, ports.displays) },
+        { gone: () => this.#closed.resolve(), crashed: () => this.close() },
+      );
+    opened.then((window) => this.#prepare(window, ports)).catch(() => this.#closed.resolve());
+  }
+
+  send(value: unknown): void {
+    const expression = `shellDialog.onMessage?.(${JSON.stringify(value)})`;
+    this.#loaded.promise.then((session) => session.tell('Runtime.evaluate', { expression })).catch(() => null);
+  }
+
+  close(): void {
+    this.#loaded.promise.then((session) => session.tell('Page.close')).catch(() => null);
+  }
+
+  /** Comes before the window that waits for its answer. */
+  focus(): void {
+    this.#loaded.promise.then((session) => session.tell('Page.bringToFront')).catch(() => null);
+  }
+
+  async #prepare({ session }: BrowserWindow, ports: DialogPorts): Promise<void> {
+    session.tell('Runtime.runIfWaitingForDebugger');
+    session.on('Fetch.requestPaused', ({ requestId, request }) => this.#answer(session, requestId, request.url));
+    session.on('Runtime.bindingCalled', ({ payload }) => this.#options.onMessage(JSON.parse(payload), this));
+    session.on('Page.loadEventFired', () => this.#loaded.resolve(session));
+    const color = backgroundOf(this.#options.background);
+    session.tell('Emulation.setDefaultBackgroundColorOverride', { color });
+    session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+    session.tell('Page.enable');
+    session.tell('Runtime.enable');
+    await session.ask('Runtime.addBinding', { name: 'shellDialogSend' });
+    await session.ask('Page.addScriptToEvaluateOnNewDocument', { source: ports.script() });
+    session.tell('Page.navigate', { url: ADDRESS });
+  }
+
+  #answer(session: ProtocolSession, requestId: string, url: string): void {
+    if (url !== ADDRESS) {
+      session.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+      return;
+    }
+    session.tell('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: 200,
+      responseHeaders: [{ name: 'content-type', value: 'text/html; charset=utf-8' }],
+      body: Buffer.from(this.#options.html).toString('base64'),
+    });
+  }
+}
+
+/** At the asked point of the parent or in its middle, and always on the screen as a whole. */
+function placeOf({ size, parent, at }: ShellDialogOptions, displays: Displays): Rect {
+  const around = (parent as ApplicationWindow | undefined)?.actualBounds() ?? displays.areaFor({ x: 0, y: 0, ...size });
+  const x = around.x + (at ? at.x : Math.round((around.width - size.width) / 2));
+  const y = around.y + (at ? at.y : Math.round((around.height - size.height) / 2));
+  const area = displays.areaFor(around);
+  return {
+    ...size,
+    x: Math.max(area.x, Math.min(x, area.x + area.width - size.width)),
+    y: Math.max(area.y, Math.min(y, area.y + area.height - size.height)),
+  };
+}
