@@ -1,0 +1,9 @@
+import type { Messages } from '../catalogue.ts';
+
+/** The frame of the panels at the window's edges. */
+export const panels = {
+  leftBar: { en: 'Left panels', ru: 'Панели слева' },
+  rightBar: { en: 'Right panels', ru: 'Панели справа' },
+  bottom: { en: 'Bottom panel', ru: 'Нижняя панель' },
+  hide: { en: 'Hide panel', ru: 'Скрыть панель' },
+} satisfies Messages;

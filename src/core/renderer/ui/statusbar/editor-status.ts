@@ -1,0 +1,107 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
+import type { StatusItem } from './status-bar.ts';
+
+/** What the status bar says of the active editor. */
+export interface EditorStatus {
+  readonly line: number;
+  readonly column: number;
+  /** Selected characters. */
+  readonly selected: number;
+  readonly indent: { readonly useTabs: boolean; readonly size: number };
+  readonly encoding: FileEncoding;
+  readonly eol: 'lf' | 'crlf';
+  readonly languageName: string;
+}
+
+/** What a click on each item does; an item without it only informs. */
+export interface EditorStatusPorts {
+  readonly goToLine?: (() => void) | undefined;
+  readonly chooseIndent?: (() => void) | undefined;
+  readonly chooseEncoding?: (() => void) | undefined;
+  readonly chooseEol?: (() => void) | undefined;
+  readonly chooseLanguage?: (() => void) | undefined;
+}
+
+/** The items at the right end of the status bar while an editor is active. */
+export function editorStatusItems(status: EditorStatus, ports: EditorStatusPorts): readonly StatusItem[] {
+  const { line, column, selected, indent } = status;
+  const position = t('problems.position', { line, column });
+  return [
+    {
+      id: 'position',
+      text: selected > 0 ? `${position} ${t('statusbar.selected', { count: selected })}` : position,
+      title: t('statusbar.goToLine'),
+      run: ports.goToLine,
+    },
+    {
+      id: 'indent',
+      text: t(indent.useTabs ? 'statusbar.tabs' : 'statusbar.spaces', { size: indent.size }),
+      title: t('statusbar.indent'),
+      run: ports.chooseIndent,
+    },
+    {
+      id: 'encoding',
+      text: encodingName(status.encoding),
+      title: t('statusbar.encoding'),
+      run: ports.chooseEncoding,
+    },
+    { id: 'eol', text: status.eol.toUpperCase(), title: t('statusbar.eol'), run: ports.chooseEol },
+    { id: 'language', text: status.languageName, title: t('statusbar.language'), run: ports.chooseLanguage },
+  ];
+}
+
+const ENCODING_NAMES: Readonly<Record<FileEncoding, string>> = {
+  utf8: 'UTF-8',
+  utf8bom: 'UTF-8 BOM',
+  utf16le: 'UTF-16 LE',
+  utf16be: 'UTF-16 BE',
+  utf16lenobom: 'UTF-16 LE',
+  utf16benobom: 'UTF-16 BE',
+  windows1250: 'Windows-1250',
+  windows1251: 'Windows-1251',
+  windows1252: 'Windows-1252',
+  windows1253: 'Windows-1253',
+  windows1254: 'Windows-1254',
+  windows1255: 'Windows-1255',
+  windows1256: 'Windows-1256',
+  windows1257: 'Windows-1257',
+  windows1258: 'Windows-1258',
+  iso88592: 'ISO 8859-2',
+  iso88595: 'ISO 8859-5',
+  iso88597: 'ISO 8859-7',
+  iso885915: 'ISO 8859-15',
+  koi8r: 'KOI8-R',
+  koi8u: 'KOI8-U',
+  cp866: 'CP866',
+  macroman: 'Mac Roman',
+};
+
+/** An encoding as people know it. */
+export function encodingName(encoding: FileEncoding): string {
+  return ENCODING_NAMES[encoding];
+}
+
+export interface ProblemCounts {
+  readonly errors: number;
+  readonly warnings: number;
+}
+
+/** The counter of problems at the left end; none while there is nothing to count. */
+export function problemCountItems(counts: ProblemCounts, showProblems: () => void): readonly StatusItem[] {
+  const { errors, warnings } = counts;
+  if (errors + warnings === 0) return [];
+  return [
+    {
+      id: 'problems',
+      text: [
+        { text: '●', severity: 'error' },
+        { text: String(errors) },
+        { text: '▲', severity: 'warning' },
+        { text: String(warnings) },
+      ],
+      title: t('problems.summary', { errors, warnings }),
+      run: showProblems,
+    },
+  ];
+}

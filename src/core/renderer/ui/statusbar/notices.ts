@@ -1,0 +1,85 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
+import { element } from '../kit/element.ts';
+import { MAX_PENDING_ERRORS } from './limits.ts';
+
+interface Notice {
+  readonly text: string;
+  readonly isError: boolean;
+}
+
+export interface NoticePorts {
+  readonly clock: Clock;
+  /** How long a notice that reports no error stays, in milliseconds. */
+  duration(): number;
+}
+
+/**
+ * Short messages in the status bar. An ordinary one goes away by itself or with the next; an error stays until the
+ * person dismisses it.
+ */
+export class StatusNotices {
+  readonly #slot: HTMLElement;
+  readonly #ports: NoticePorts;
+  #errors: readonly Notice[] = [];
+  #passing: Notice | undefined;
+  #cancelTimer: CancelTimer | undefined;
+
+  constructor(slot: HTMLElement, ports: NoticePorts) {
+    this.#slot = slot;
+    this.#ports = ports;
+    slot.setAttribute('aria-live', 'polite');
+  }
+
+  notify(text: string, isError = false): void {
+    this.#endPassing();
+    const notice = { text, isError };
+    if (isError) {
+      this.#errors = [...this.#errors.filter((error) => error.text !== text), notice].slice(-MAX_PENDING_ERRORS);
+    } else {
+      this.#passing = notice;
+      this.#cancelTimer = this.#ports.clock.after(this.#ports.duration(), () => {
+        this.#endPassing();
+        this.#draw();
+      });
+    }
+    this.#draw();
+  }
+
+  dispose(): void {
+    this.#endPassing();
+    this.#slot.replaceChildren();
+  }
+
+  #endPassing(): void {
+    this.#cancelTimer?.();
+    this.#cancelTimer = undefined;
+    this.#passing = undefined;
+  }
+
+  #draw(): void {
+    const notice = this.#passing ?? this.#errors.at(-1);
+    this.#slot.replaceChildren(...(notice ? [this.#noticeButton(notice)] : []));
+  }
+
+  #noticeButton(notice: Notice): HTMLButtonElement {
+    const { text, isError } = notice;
+    const others = isError ? this.#errors.length - 1 : 0;
+    return element(
+      'button',
+      {
+        type: 'button',
+        class: isError ? 'status-item status-notice status-error' : 'status-item status-notice',
+        title: `${text}\n${t('statusbar.dismiss')}`,
+        onclick: () => {
+          if (isError) this.#errors = this.#errors.filter((error) => error !== notice);
+          else this.#endPassing();
+          this.#draw();
+        },
+      },
+      isError && element('span', { class: 'problems-severity-error', 'aria-hidden': true }, '●'),
+      element('span', { class: 'status-notice-text' }, text),
+      others > 0 && element('span', { class: 'v-count' }, `+${others}`),
+    );
+  }
+}

@@ -1,0 +1,79 @@
+import { element } from '../kit/element.ts';
+import { icon, type IconName } from '../kit/icon.ts';
+import { reconcileChildren } from '../kit/reconcile-children.ts';
+import type { Skeleton } from '../skeleton.ts';
+
+export type StatusSlot = keyof Skeleton['statusBar']['slots'];
+
+/** A piece of an item's text, coloured where it is a sign of trouble. */
+export interface StatusText {
+  readonly text: string;
+  readonly severity?: 'error' | 'warning' | undefined;
+}
+
+/** One item of the status bar. With `run` it is a button. */
+export interface StatusItem {
+  /** Unique in its slot: an item that stays keeps its element, and with it the focus. */
+  readonly id: string;
+  readonly icon?: IconName | undefined;
+  readonly text?: string | readonly StatusText[] | undefined;
+  /** The tooltip; an item without text needs one as its name. */
+  readonly title?: string | undefined;
+  /** Something new waits behind the item. */
+  readonly isAccented?: boolean | undefined;
+  readonly run?: (() => void) | undefined;
+}
+
+interface Drawn {
+  readonly el: HTMLElement;
+  item: StatusItem;
+}
+
+/** The status bar. Each of its five slots has one owner, which gives all items of the slot at once. */
+export class StatusBar {
+  readonly #slots: Skeleton['statusBar']['slots'];
+  readonly #drawn = new Map<StatusSlot, Map<string, Drawn>>();
+
+  constructor(slots: Skeleton['statusBar']['slots']) {
+    this.#slots = slots;
+  }
+
+  set(slot: StatusSlot, items: readonly StatusItem[]): void {
+    const before = this.#drawn.get(slot);
+    const drawn = new Map(items.map((item) => [item.id, drawItem(item, before?.get(item.id))]));
+    this.#drawn.set(slot, drawn);
+    reconcileChildren(
+      this.#slots[slot],
+      Array.from(drawn.values(), ({ el }) => el),
+    );
+  }
+}
+
+function drawItem(item: StatusItem, before: Drawn | undefined): Drawn {
+  const isButton = item.run !== undefined;
+  const kept = before && isButton === (before.item.run !== undefined) ? before : undefined;
+  const drawn: Drawn = kept ?? { el: element(isButton ? 'button' : 'span'), item };
+  const { el } = drawn;
+  if (!kept && isButton) {
+    el.setAttribute('type', 'button');
+    el.addEventListener('click', () => drawn.item.run?.());
+  }
+  if (!kept || !looksAlike(item, kept.item)) {
+    const texts = typeof item.text === 'string' ? [{ text: item.text }] : (item.text ?? []);
+    el.className = item.isAccented ? 'status-item accent' : 'status-item';
+    el.replaceChildren(...(item.icon ? [icon(item.icon)] : []), ...texts.map(drawText));
+    el.title = item.title ?? '';
+    if (item.title && texts.length === 0) el.setAttribute('aria-label', item.title);
+  }
+  drawn.item = item;
+  return drawn;
+}
+
+function drawText({ text, severity }: StatusText): Node {
+  return severity ? element('span', { class: `problems-severity-${severity}` }, text) : document.createTextNode(text);
+}
+
+/** What an item does is left out: JSON has no functions. */
+function looksAlike(one: StatusItem, other: StatusItem): boolean {
+  return JSON.stringify(one) === JSON.stringify(other);
+}

@@ -1,0 +1,66 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import {
+  COMMAND_CATEGORIES,
+  COMMAND_CATEGORY_KEYS,
+  COMMAND_LABEL_KEYS,
+  DEFAULT_KEYBINDINGS,
+  type MenuAction,
+} from '#core/shared/settings/commands.ts';
+import type { CommandPorts, MenuEntry } from './contract.ts';
+
+/** The commands before which a menu draws a line. */
+const SECTION_STARTS: ReadonlySet<MenuAction> = new Set<MenuAction>([
+  'save',
+  'close-tab',
+  'settings',
+  'find',
+  'find-in-files',
+  'toggle-line-comment',
+  'expand-selection',
+  'emmet-wrap-with-abbreviation',
+  'toggle-sidebar',
+  'split-right',
+  'toggle-word-wrap',
+  'fold-all',
+  'go-to-definition',
+  'show-call-hierarchy',
+  'peek-definition',
+  'next-problem',
+  'extract-method',
+  'undo-refactoring',
+  'debug-step-over',
+  'debug-toggle-breakpoint',
+  'profile-current-file',
+  'about',
+]);
+
+const ACTIONS = Object.keys(DEFAULT_KEYBINDINGS) as readonly MenuAction[];
+
+/** The main menu: one submenu for each heading under which this window has commands. */
+export function mainMenuEntries(commands: CommandPorts): readonly MenuEntry[] {
+  const offered = ACTIONS.filter((action) => commands.isOffered(action));
+  const categories = new Set(offered.map((action) => COMMAND_CATEGORIES[action]));
+  return [...categories].map((category) => {
+    const actions = ACTIONS.filter((action) => COMMAND_CATEGORIES[action] === category);
+    const heading = actions[0] as MenuAction;
+    return { label: t(COMMAND_CATEGORY_KEYS[heading]), submenu: categoryEntries(actions, commands) };
+  });
+}
+
+function categoryEntries(actions: readonly MenuAction[], commands: CommandPorts): readonly MenuEntry[] {
+  const entries: MenuEntry[] = [];
+  let isSectionDue = false;
+  for (const action of actions) {
+    isSectionDue ||= SECTION_STARTS.has(action);
+    if (!commands.isOffered(action)) continue;
+    if (isSectionDue && entries.length > 0) entries.push('sep');
+    isSectionDue = false;
+    entries.push({
+      label: t(COMMAND_LABEL_KEYS[action]),
+      keybinding: commands.keybinding(action),
+      disabled: !commands.isEnabled(action),
+      action: () => commands.run(action),
+    });
+  }
+  return entries;
+}

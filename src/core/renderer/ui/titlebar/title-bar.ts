@@ -1,0 +1,47 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { Skeleton } from '../skeleton.ts';
+import type { TitleBarPorts } from './contract.ts';
+import { folderLabel } from './folder-label.ts';
+import { mainMenuEntries } from './main-menu.ts';
+import { onMenuKey } from './menu-key.ts';
+import { switchProject } from './project-switcher.ts';
+
+/** The window's title bar: main menu, project switcher, and the way to the settings. */
+export class TitleBar {
+  readonly #elements: Skeleton['titlebar'];
+  readonly #ports: TitleBarPorts;
+  readonly #listeners = new AbortController();
+
+  constructor(elements: Skeleton['titlebar'], ports: TitleBarPorts) {
+    const { signal } = this.#listeners;
+    this.#elements = elements;
+    this.#ports = ports;
+    elements.menu.addEventListener('click', () => this.openMainMenu(), { signal });
+    elements.project.addEventListener('click', () => void switchProject(ports.folders, ports.commands), { signal });
+    elements.settings.addEventListener('click', () => ports.commands.run('settings'), { signal });
+    onMenuKey(() => this.openMainMenu(), signal);
+    this.refresh();
+  }
+
+  openMainMenu(): void {
+    const { menu } = this.#elements;
+    const { left, bottom } = menu.getBoundingClientRect();
+    menu.focus();
+    this.#ports.showMenu(left, bottom + 4, mainMenuEntries(this.#ports.commands));
+  }
+
+  /** Call it when the window's folder or the language changed. */
+  refresh(): void {
+    const { project, projectName } = this.#elements;
+    const { homeDir, currentFolder } = this.#ports.folders;
+    const folder = currentFolder();
+    const name = folder === null ? t('titlebar.noProject') : folderLabel(folder, homeDir).name;
+    projectName.textContent = name;
+    project.title = folder ?? t('titlebar.switchProject');
+    document.title = folder === null ? 'Vorn' : `${name} – Vorn`;
+  }
+
+  dispose(): void {
+    this.#listeners.abort();
+  }
+}
