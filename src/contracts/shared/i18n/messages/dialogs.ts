@@ -11,4 +11,11 @@ export const dialogs = {
   choose: { en: 'Choose', ru: 'Выбрать' },
   back: { en: 'Back', ru: 'Назад' },
   fromPlugin: { en: 'Asked by the plugin {{plugin}}', ru: 'Запрос плагина {{plugin}}' },
+  externalFileMessage: { en: 'Open a file outside the project?', ru: 'Открыть файл вне проекта?' },
+  externalFileTitle: {
+    en: 'The file lies outside the opened folders',
+    ru: 'Файл лежит вне открытых папок',
+  },
+  allowOnce: { en: 'Open this file', ru: 'Открыть этот файл' },
+  allowAlways: { en: 'Always open such files', ru: 'Всегда открывать такие файлы' },
 } satisfies Messages;

@@ -30,4 +30,28 @@ export const ipcErrors = {
     en: 'This plugin may not do that',
     ru: 'Этому плагину это не разрешено',
   },
+  pathNotAllowed: {
+    en: 'This window may not use {{path}}. Open its folder first',
+    ru: 'Этому окну нельзя использовать {{path}}. Сначала откройте его папку',
+  },
+  fileTooLarge: {
+    en: 'The file is too large: at most {{max}} MB can be opened or saved',
+    ru: 'Файл слишком большой: открыть или сохранить можно не более {{max}} МБ',
+  },
+  fileChanged: {
+    en: '{{path}} changed on disk meanwhile, so nothing was written over it',
+    ru: 'Файл {{path}} тем временем изменился на диске, поэтому он не перезаписан',
+  },
+  fileExists: {
+    en: '{{path}} exists already, so nothing was written over it',
+    ru: 'Путь {{path}} уже занят, поэтому там ничего не перезаписано',
+  },
+  textNotEncodable: {
+    en: 'The encoding {{encoding}} has no “{{character}}”. Save with another encoding, or agree to replace such characters with “?”',
+    ru: 'В кодировке {{encoding}} нет знака «{{character}}». Сохраните в другой кодировке или согласитесь заменить такие знаки на «?»',
+  },
+  copyIntoItself: {
+    en: 'A folder can’t be copied into itself: {{path}}',
+    ru: 'Папку нельзя скопировать в неё саму: {{path}}',
+  },
 } satisfies Messages;

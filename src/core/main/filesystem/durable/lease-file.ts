@@ -1,12 +1,11 @@
 import { createHash } from 'node:crypto';
-import { chmodSync, lstatSync, mkdirSync } from 'node:fs';
 import { tmpdir, userInfo } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 
 import { comparableFsPath } from '../../platform/paths/comparable-path.ts';
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
-import { fileError } from '../file-errors.ts';
+import { preparePrivateDirectory } from '../private-directory.ts';
 
 const SQLITE_BUSY = 5;
 
@@ -77,16 +76,4 @@ function leaseDirectory(): string {
 
 function sharedTemporaryDirectory(): string {
   return path.join(tmpdir(), `vorn-leases-${userInfo().uid}`);
-}
-
-/** Another user of the machine may have planted something under the name: only a directory of our own will do. */
-function preparePrivateDirectory(directory: string): string {
-  mkdirSync(directory, { recursive: true, mode: 0o700 });
-  const status = lstatSync(directory);
-  const ownerId = process.getuid?.();
-  if (!status.isDirectory() || (ownerId !== undefined && status.uid !== ownerId)) {
-    throw fileError('EPERM', `The lease directory belongs to somebody else: ${directory}`);
-  }
-  if ((status.mode & 0o077) !== 0 && process.platform !== 'win32') chmodSync(directory, 0o700);
-  return directory;
 }

@@ -1,0 +1,89 @@
+import type { FileHandle } from 'node:fs/promises';
+
+import { BulkText } from '#contracts/shared/shell/index.ts';
+import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
+import type { FileTextForm } from '#contracts/shared/files/file-records.ts';
+import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
+
+import { boundedReadChunks } from '../reads/bounded-read.ts';
+import { type ReadControl, checkControl } from '../reads/read-control.ts';
+import { PieceDecoder } from './piece-decoder.ts';
+import { TextSurvey } from './text-survey.ts';
+
+/** A text as it was found in a file, still in the file's bytes. */
+export interface FoundText {
+  readonly form: FileTextForm;
+  readonly chunks: readonly Uint8Array[];
+}
+
+/** Decoding a piece takes some hundredths of a millisecond; the clock ends the slice. */
+const PIECES_PER_SLICE = 256;
+
+/** Settles how a file's text is read without keeping it: for files that are sent on later. */
+export async function surveyFile(
+  handle: FileHandle,
+  maxBytes: number,
+  control: ReadControl,
+  encoding?: FileEncoding,
+): Promise<FileTextForm> {
+  const survey = new TextSurvey(encoding);
+  for await (const chunk of boundedReadChunks(handle, maxBytes, control, true)) {
+    control.signal?.throwIfAborted();
+    survey.add(chunk);
+  }
+  return survey.finish();
+}
+
+/** Reads a whole text file. The caller vouches that the file stays the same meanwhile. */
+export async function readDecodedFile(
+  handle: FileHandle,
+  maxBytes: number,
+  control: ReadControl,
+  encoding?: FileEncoding,
+): Promise<FoundText> {
+  const survey = new TextSurvey(encoding);
+  const chunks: Uint8Array[] = [];
+  for await (const chunk of boundedReadChunks(handle, maxBytes, control)) {
+    control.signal?.throwIfAborted();
+    survey.add(chunk);
+    chunks.push(chunk);
+  }
+  return { form: survey.finish(), chunks };
+}
+
+/** The text as one string. One of many megabytes holds the host for a while: prefer {@link foundBulkText}. */
+export async function foundString(found: FoundText, control: ReadControl): Promise<string> {
+  const parts: string[] = [];
+  await eachPiece(found, control, (piece) => parts.push(piece));
+  return parts.join('');
+}
+
+/** The text in the pieces in which it travels to a window. */
+export async function foundBulkText(found: FoundText, control: ReadControl): Promise<BulkText> {
+  const pieces: Uint8Array[] = [];
+  await eachPiece(found, control, (piece) => pieces.push(Buffer.from(piece, 'utf8')));
+  return new BulkText(pieces);
+}
+
+async function eachPiece(
+  { form, chunks }: FoundText,
+  control: ReadControl,
+  take: (piece: string) => void,
+): Promise<void> {
+  const decoder = new PieceDecoder(form.encoding, 'lenient');
+  const task = new CooperativeTask(PIECES_PER_SLICE, MessageChannel);
+  try {
+    for (const chunk of chunks) {
+      for (const piece of decoder.decode(chunk)) {
+        take(piece);
+        const pause = task.checkpoint();
+        if (pause === undefined) continue;
+        await pause;
+        checkControl(control);
+      }
+    }
+    take(decoder.finish());
+  } finally {
+    task.close();
+  }
+}

@@ -1,0 +1,70 @@
+import { createHash } from 'node:crypto';
+
+import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
+import type { FileEol, FileTextForm } from '#contracts/shared/files/file-records.ts';
+import { detectEol } from '#core/shared/text/line-endings.ts';
+
+import { detectEncoding } from './detect-encoding.ts';
+import { PieceDecoder } from './piece-decoder.ts';
+
+/**
+ * Looks at a whole file once, chunk by chunk, and settles how its text is read: a guess from the first bytes alone
+ * would let a later character be lost on the way back to disk.
+ */
+export class TextSurvey {
+  readonly #hash = createHash('sha256');
+  readonly #wanted: FileEncoding | undefined;
+  #encoding: FileEncoding = 'utf8';
+  #strict: PieceDecoder | undefined;
+  #eol: FileEol = 'lf';
+  #onlyAscii = true;
+  #lossy = false;
+
+  constructor(wanted?: FileEncoding) {
+    this.#wanted = wanted;
+  }
+
+  add(chunk: Uint8Array): void {
+    this.#hash.update(chunk);
+    if (this.#strict === undefined) this.#begin(chunk);
+    if (this.#lossy) return;
+    try {
+      for (const piece of this.#strict?.decode(chunk) ?? []) {
+        if (this.#onlyAscii) this.#onlyAscii = isAsciiText(piece);
+      }
+    } catch {
+      this.#lossy = true;
+      if (this.#onlyAscii) this.#onlyAscii = isAsciiText(textBeforeFault(this.#encoding, chunk));
+    }
+  }
+
+  finish(): FileTextForm {
+    try {
+      this.#strict?.finish();
+    } catch {
+      this.#lossy = true;
+    }
+    const revision = this.#hash.digest('hex');
+    // Nothing but ASCII before the first byte that is no UTF-8: the text never was UTF-8.
+    if (this.#lossy && this.#wanted === undefined && this.#encoding === 'utf8' && this.#onlyAscii) {
+      return { encoding: 'windows1251', eol: this.#eol, lossy: false, revision };
+    }
+    return { encoding: this.#encoding, eol: this.#eol, lossy: this.#lossy, revision };
+  }
+
+  #begin(chunk: Uint8Array): void {
+    this.#encoding = this.#wanted ?? detectEncoding(chunk);
+    this.#strict = new PieceDecoder(this.#encoding, 'strict');
+    this.#eol = detectEol([...new PieceDecoder(this.#encoding, 'lenient').decode(chunk)].join(''));
+  }
+}
+
+function textBeforeFault(encoding: FileEncoding, chunk: Uint8Array): string {
+  const text = [...new PieceDecoder(encoding, 'lenient').decode(chunk)].join('');
+  const fault = text.indexOf('\ufffd');
+  return fault < 0 ? text : text.slice(0, fault);
+}
+
+function isAsciiText(text: string): boolean {
+  return !/[^\0-\x7f]/.test(text);
+}
