@@ -5,12 +5,13 @@ import { createTestClock, failOnLeaks } from '#core/shared/lifecycle/testing.ts'
 import { applyDomTranslations } from './kit/translate-page.ts';
 import './kit/styles.ts';
 import { element } from './kit/element.ts';
+import { closeContextMenu } from './menus/context-menu.ts';
 import { BottomPanel } from './panels/bottom-panel.ts';
 import { buildSkeleton, type Skeleton } from './skeleton.ts';
 import { problemCountItems } from './statusbar/editor-status.ts';
 import { StatusNotices } from './statusbar/notices.ts';
 import { StatusBar } from './statusbar/status-bar.ts';
-import type { MenuEntry, TitleBarPorts } from './titlebar/contract.ts';
+import type { TitleBarPorts } from './titlebar/contract.ts';
 import { folderLabel } from './titlebar/folder-label.ts';
 import { TitleBar } from './titlebar/title-bar.ts';
 import { WelcomeScreen } from './welcome/welcome-screen.ts';
@@ -40,7 +41,6 @@ function titleBarPorts(offered: readonly MenuAction[], folder: string | null = n
       recentFolders: () => Promise.resolve(['/home/ann/tideline', '/srv/notes']),
       openRecentFolder: vi.fn(),
     },
-    showMenu: vi.fn(),
   } satisfies TitleBarPorts;
 }
 
@@ -58,25 +58,21 @@ test('the main menu holds what this window can do, and Alt alone opens it', () =
   const ports = titleBarPorts(['new-file', 'save', 'about']);
   const bar = new TitleBar(page.titlebar, ports);
   const press = (type: string, key: string) => window.dispatchEvent(new KeyboardEvent(type, { key }));
+  const menus = () =>
+    Array.from(document.querySelectorAll('.ctx-menu'), ({ children }) =>
+      Array.from(children, ({ textContent }) => textContent),
+    );
   press('keydown', 'Alt');
   press('keydown', 'f');
   press('keyup', 'f');
   press('keyup', 'Alt');
-  expect(ports.showMenu).not.toHaveBeenCalled();
+  expect(menus()).toEqual([]);
   press('keydown', 'Alt');
   press('keyup', 'Alt');
-  const entries = ports.showMenu.mock.lastCall?.[2] as readonly MenuEntry[];
-  expect(entries).toMatchObject([
-    {
-      label: 'File',
-      submenu: [
-        { label: 'New file', keybinding: '', disabled: false },
-        'sep',
-        { label: 'Save', keybinding: 'Ctrl+S', disabled: true },
-      ],
-    },
-    { label: 'Help', submenu: [{ label: 'About Vorn' }] },
-  ]);
+  expect(menus()).toEqual([['File', 'Help']]);
+  document.querySelector<HTMLElement>('.ctx-item')?.click();
+  expect(menus()[1]).toEqual(['New file', '', 'SaveCtrl+S']);
+  closeContextMenu();
   bar.dispose();
 });
 

@@ -6,4 +6,8 @@ export const panels = {
   rightBar: { en: 'Right panels', ru: 'Панели справа' },
   bottom: { en: 'Bottom panel', ru: 'Нижняя панель' },
   hide: { en: 'Hide panel', ru: 'Скрыть панель' },
+  moveUp: { en: 'Move up', ru: 'Переместить вверх' },
+  moveDown: { en: 'Move down', ru: 'Переместить вниз' },
+  moveLeft: { en: 'Move to the left side', ru: 'Переместить на левую сторону' },
+  moveRight: { en: 'Move to the right side', ru: 'Переместить на правую сторону' },
 } satisfies Messages;

@@ -6,7 +6,8 @@ import {
   DEFAULT_KEYBINDINGS,
   type MenuAction,
 } from '#core/shared/settings/commands.ts';
-import type { CommandPorts, MenuEntry } from './contract.ts';
+import type { MenuEntry } from '../menus/context-menu.ts';
+import type { CommandPorts } from './contract.ts';
 
 /** The commands before which a menu draws a line. */
 const SECTION_STARTS: ReadonlySet<MenuAction> = new Set<MenuAction>([

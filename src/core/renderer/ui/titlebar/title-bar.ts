@@ -1,4 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { showContextMenu } from '../menus/context-menu.ts';
 import type { Skeleton } from '../skeleton.ts';
 import type { TitleBarPorts } from './contract.ts';
 import { folderLabel } from './folder-label.ts';
@@ -16,6 +17,8 @@ export class TitleBar {
     const { signal } = this.#listeners;
     this.#elements = elements;
     this.#ports = ports;
+    // The editor keeps the focus, so that the menu's commands find it.
+    elements.menu.addEventListener('mousedown', (event) => event.preventDefault(), { signal });
     elements.menu.addEventListener('click', () => this.openMainMenu(), { signal });
     elements.project.addEventListener('click', () => void switchProject(ports.folders, ports.commands), { signal });
     elements.settings.addEventListener('click', () => ports.commands.run('settings'), { signal });
@@ -24,10 +27,8 @@ export class TitleBar {
   }
 
   openMainMenu(): void {
-    const { menu } = this.#elements;
-    const { left, bottom } = menu.getBoundingClientRect();
-    menu.focus();
-    this.#ports.showMenu(left, bottom + 4, mainMenuEntries(this.#ports.commands));
+    const { left, bottom } = this.#elements.menu.getBoundingClientRect();
+    showContextMenu(left, bottom + 4, mainMenuEntries(this.#ports.commands));
   }
 
   /** Call it when the window's folder or the language changed. */

@@ -1,0 +1,7 @@
+/** The pointer may leave a flyout for a moment on its way along it. */
+export const FLYOUT_CLOSE_DELAY_MS = 250;
+/** A press that moves less is a click. */
+export const ICON_DRAG_THRESHOLD_PX = 5;
+/** Narrower panels cut every name. */
+export const MIN_SIDEBAR_PX = 180;
+export const MIN_RIGHTPANEL_PX = 180;

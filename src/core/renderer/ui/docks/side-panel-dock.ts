@@ -1,0 +1,423 @@
+import { resolveLocalizedText, type LocalizedText } from '#contracts/shared/i18n/localized-text.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { element } from '../kit/element.ts';
+import { showContextMenu } from '../menus/context-menu.ts';
+import { ActivityBar } from './activity-bar.ts';
+import {
+  HOST_VIEW_OWNER,
+  hostViewKey,
+  type ActionSpec,
+  type DeclaredChrome,
+  type DockElements,
+  type HostViewHandle,
+  type HostViewSpec,
+  type PanelBehavior,
+  type PanelOrder,
+  type PanelSide,
+  type PanelSpec,
+  type PinnedActionHandle,
+  type PinnedActionSpec,
+  type SidePanelDockPorts,
+} from './contract.ts';
+import { declaredItems } from './declared-chrome.ts';
+import { createIconButton, drawEntryButton, drawIcon, entryLabel, labelButton, type DockEntry } from './dock-entry.ts';
+import { installIconDrag } from './icon-drag.ts';
+import { iconMenu } from './icon-menu.ts';
+import { groupInOrder, moveKeys, savedSide } from './panel-order.ts';
+
+const SIDES = ['left', 'right'] as const;
+
+interface DockSide extends DockElements {
+  readonly activityBar: ActivityBar;
+  /** The key of the view that is open here. */
+  activeKey: string | undefined;
+}
+
+interface PinnedAction {
+  readonly spec: PinnedActionSpec;
+  readonly button: HTMLButtonElement;
+}
+
+/**
+ * The activity bars at both edges of the window and the panels beside them. Every icon opens a view in the one place of
+ * its side, or runs an action; the person arranges the icons.
+ */
+export class SidePanelDock {
+  readonly #ports: SidePanelDockPorts;
+  readonly #sides: Readonly<Record<PanelSide, DockSide>>;
+  readonly #entries = new Map<string, DockEntry>();
+  readonly #pluginNames = new Map<string, LocalizedText>();
+  readonly #listeners = new AbortController();
+  #pinned: readonly PinnedAction[] = [];
+  #order: PanelOrder;
+  /** The stored order last read. */
+  #storedOrder: string;
+
+  constructor(elements: Readonly<Record<PanelSide, DockElements>>, ports: SidePanelDockPorts) {
+    const { signal } = this.#listeners;
+    this.#ports = ports;
+    this.#order = { left: ports.order.get('left'), right: ports.order.get('right') };
+    this.#storedOrder = JSON.stringify(this.#order);
+    const makeSide = (side: PanelSide): DockSide => {
+      const { bar, close } = elements[side];
+      close.addEventListener('click', () => this.#closeByButton(side), { signal });
+      bar.addEventListener('contextmenu', (event) => this.#showIconMenu(event), { signal });
+      const activityBar = new ActivityBar(bar, side, (entry) => this.toggle(entry.key), signal);
+      return { ...elements[side], activityBar, activeKey: undefined };
+    };
+    this.#sides = { left: makeSide('left'), right: makeSide('right') };
+    installIconDrag({
+      bars: { left: this.#sides.left.activityBar, right: this.#sides.right.activityBar },
+      drop: (keys, side, beforeKey) => this.#moveIcons(keys, side, beforeKey),
+      signal,
+    });
+    this.#layout();
+  }
+
+  /** Adds a plugin's panel, or binds the one that its manifest declared. */
+  register(pluginId: string, spec: PanelSpec, pluginName?: LocalizedText): { dispose(): void } {
+    this.#refuseDisposed();
+    const key = `${pluginId}:${spec.id}`;
+    const declared = this.#entries.get(key);
+    if (declared) {
+      if (!declared.isDeclared || declared.behavior || declared.onClick) this.#refuseDuplicate(spec.id);
+      return this.#bind(declared, spec);
+    }
+    if (pluginName) this.#pluginNames.set(pluginId, pluginName);
+    const { title, icon } = spec;
+    if (!title || !icon) throw new Error(t('plugins.panelChromeMissing', { id: spec.id }));
+    const entry = this.#add({ key, pluginId, title: { text: title }, icon, defaultSide: 'right', behavior: spec });
+    this.#layout();
+    return { dispose: () => this.#removeAndLayout(entry) };
+  }
+
+  registerAction(pluginId: string, spec: ActionSpec, pluginName?: LocalizedText): { dispose(): void } {
+    const handle = this.register(pluginId, { ...spec, render: () => undefined }, pluginName);
+    const entry = this.#entries.get(`${pluginId}:${spec.id}`);
+    if (entry) entry.onClick = spec.onClick;
+    return handle;
+  }
+
+  registerHostView(spec: HostViewSpec): HostViewHandle {
+    this.#refuseDisposed();
+    const key = hostViewKey(spec.id);
+    if (this.#entries.has(key)) this.#refuseDuplicate(spec.id);
+    const { titleKey, icon, defaultSide } = spec;
+    const chrome = { key, pluginId: HOST_VIEW_OWNER, title: { titleKey }, icon, defaultSide };
+    const entry = this.#add({ ...chrome, external: spec });
+    spec.place(entry.side);
+    this.#layout();
+    return {
+      setShown: (visible) => this.#reconcileShown(entry, visible),
+      dispose: () => this.#removeAndLayout(entry),
+    };
+  }
+
+  pinAction(spec: PinnedActionSpec): PinnedActionHandle {
+    this.#refuseDisposed();
+    const button = createIconButton(() => {
+      this.#closeFlyouts();
+      spec.onClick();
+    });
+    button.dataset['pinned'] = spec.id;
+    labelButton(button, t(spec.titleKey));
+    drawIcon(button, spec.icon);
+    const pinned: PinnedAction = { spec, button };
+    this.#pinned = [...this.#pinned, pinned];
+    this.#layout();
+    return {
+      setActive: (isActive) => void button.classList.toggle('active', isActive),
+      dispose: () => {
+        this.#pinned = this.#pinned.filter((other) => other !== pinned);
+        this.#layout();
+      },
+    };
+  }
+
+  /** Makes the icons that manifests declare exactly these. What is open stays open. */
+  syncDeclared(declarations: readonly DeclaredChrome[]): void {
+    if (this.#isDisposed) return;
+    for (const { pluginId, pluginName } of declarations) {
+      if (pluginName) this.#pluginNames.set(pluginId, pluginName);
+    }
+    const wanted = declaredItems(declarations);
+    for (const entry of this.#entries.values()) {
+      if (entry.isDeclared && !wanted.has(entry.key)) this.#remove(entry);
+    }
+    for (const [key, { pluginId, title, icon, onClick, placement }] of wanted) {
+      const known = this.#entries.get(key);
+      if (!known) {
+        const chrome = { key, pluginId, title: { text: title }, icon, defaultSide: 'right', isDeclared: true } as const;
+        this.#add({ ...chrome, onClick, placement });
+        continue;
+      }
+      Object.assign(known, { title: { text: title }, icon, onClick, placement });
+      drawEntryButton(known);
+      this.#moveToSide(known, this.#wantedSide(known));
+    }
+    this.#layout();
+    this.#drawTitles();
+  }
+
+  /** Opens a view. `interactive` says that a person asked for it. */
+  show(key: string, interactive = false): void {
+    const entry = this.#entries.get(key);
+    if (!entry || entry.onClick) return;
+    const side = this.#sides[entry.side];
+    if (side.activeKey !== key) this.#closeHostView(side);
+    side.activeKey = key;
+    if (entry.external) {
+      side.panel.classList.add('hidden');
+      this.paintActive();
+      entry.external.show();
+      return;
+    }
+    const body = this.#bodyOf(entry);
+    for (const other of side.content.children) other.classList.toggle('hidden', other !== body);
+    side.title.textContent = entryLabel(entry);
+    side.panel.classList.remove('hidden');
+    this.paintActive();
+    if (entry.behavior) entry.behavior.onShow?.();
+    else this.#activate(entry, body, interactive);
+  }
+
+  toggle(key: string): void {
+    const entry = this.#entries.get(key);
+    if (!entry) return;
+    this.#closeFlyouts();
+    if (entry.onClick) entry.onClick();
+    else if (this.#sides[entry.side].activeKey === key) this.hide(entry.side);
+    else this.show(key, true);
+  }
+
+  hide(sideName: PanelSide): void {
+    const side = this.#sides[sideName];
+    this.#closeHostView(side);
+    side.activeKey = undefined;
+    side.panel.classList.add('hidden');
+    this.paintActive();
+  }
+
+  /** The key of the view that is open on a side. */
+  activeKey(side: PanelSide): string | undefined {
+    return this.#sides[side].activeKey;
+  }
+
+  /** Call it after settings were applied: another project has its own arrangement. */
+  reloadOrder(): void {
+    if (this.#isDisposed) return;
+    const { order } = this.#ports;
+    const stored: PanelOrder = { left: order.get('left'), right: order.get('right') };
+    const text = JSON.stringify(stored);
+    if (text === this.#storedOrder) return;
+    this.#storedOrder = text;
+    this.#applyOrder(stored);
+  }
+
+  refreshLabels(): void {
+    if (this.#isDisposed) return;
+    for (const entry of this.#entries.values()) drawEntryButton(entry);
+    for (const { spec, button } of this.#pinned) labelButton(button, t(spec.titleKey));
+    this.#layout();
+    this.#drawTitles();
+  }
+
+  paintActive(): void {
+    for (const side of SIDES) this.#sides[side].activityBar.paintActive(this.#sides[side].activeKey);
+  }
+
+  dispose(): void {
+    if (this.#isDisposed) return;
+    this.#listeners.abort();
+    for (const { body } of this.#entries.values()) body?.remove();
+    this.#entries.clear();
+    this.#pinned = [];
+    for (const side of SIDES) {
+      this.#sides[side].activeKey = undefined;
+      this.#sides[side].panel.classList.add('hidden');
+      this.#sides[side].activityBar.layout([], []);
+    }
+  }
+
+  get #isDisposed(): boolean {
+    return this.#listeners.signal.aborted;
+  }
+
+  #refuseDisposed(): void {
+    if (this.#isDisposed) throw new Error(t('plugins.dockDisposed'));
+  }
+
+  #refuseDuplicate(id: string): never {
+    throw new Error(t('plugins.panelDuplicate', { id }));
+  }
+
+  #add(chrome: Omit<DockEntry, 'side' | 'button' | 'isDeclared'> & { readonly isDeclared?: boolean }): DockEntry {
+    const button = createIconButton(() => this.toggle(chrome.key));
+    button.dataset['panelKey'] = chrome.key;
+    const entry: DockEntry = { isDeclared: false, ...chrome, button, side: chrome.defaultSide };
+    entry.side = this.#wantedSide(entry);
+    drawEntryButton(entry);
+    this.#entries.set(entry.key, entry);
+    return entry;
+  }
+
+  #remove(entry: DockEntry): void {
+    const side = this.#sides[entry.side];
+    if (side.activeKey === entry.key) {
+      side.activeKey = undefined;
+      side.panel.classList.add('hidden');
+    }
+    entry.body?.remove();
+    this.#entries.delete(entry.key);
+  }
+
+  #removeAndLayout(entry: DockEntry): void {
+    if (this.#entries.get(entry.key) !== entry) return;
+    this.#remove(entry);
+    this.#layout();
+  }
+
+  #bind(entry: DockEntry, behavior: PanelBehavior): { dispose(): void } {
+    entry.behavior = behavior;
+    if (entry.body) renderBody(entry.body, behavior);
+    if (this.#sides[entry.side].activeKey === entry.key) behavior.onShow?.();
+    return {
+      dispose() {
+        if (entry.behavior === behavior) entry.behavior = undefined;
+      },
+    };
+  }
+
+  #bodyOf(entry: DockEntry): HTMLElement {
+    if (!entry.body) {
+      entry.body = element('div', { class: 'panel-body' });
+      this.#sides[entry.side].content.append(entry.body);
+      if (entry.behavior) renderBody(entry.body, entry.behavior);
+    }
+    return entry.body;
+  }
+
+  #activate(entry: DockEntry, body: HTMLElement, interactive: boolean): void {
+    const { pluginId, key } = entry;
+    this.#ports.activate({
+      pluginId,
+      viewId: key.slice(pluginId.length + 1),
+      body,
+      interactive,
+      isWaiting: () =>
+        this.#entries.get(key) === entry && !entry.behavior && this.#sides[entry.side].activeKey === entry.key,
+    });
+  }
+
+  #closeHostView(side: DockSide): void {
+    const open = side.activeKey === undefined ? undefined : this.#entries.get(side.activeKey);
+    open?.external?.hide();
+  }
+
+  #closeByButton(side: PanelSide): void {
+    const { activeKey, panel, activityBar } = this.#sides[side];
+    const hadFocus = panel.contains(document.activeElement);
+    this.hide(side);
+    if (hadFocus && activeKey !== undefined) activityBar.focus(activeKey);
+  }
+
+  #reconcileShown(entry: DockEntry, visible: boolean): void {
+    if (this.#entries.get(entry.key) !== entry) return;
+    const side = this.#sides[entry.side];
+    if (visible === (side.activeKey === entry.key)) return;
+    if (visible) {
+      this.#closeHostView(side);
+      side.activeKey = entry.key;
+      side.panel.classList.add('hidden');
+    } else {
+      side.activeKey = undefined;
+    }
+    this.paintActive();
+  }
+
+  #wantedSide({ key, placement, defaultSide }: DockEntry): PanelSide {
+    return placement === undefined ? (savedSide(this.#order, key) ?? defaultSide) : 'left';
+  }
+
+  /** An open view stays open on its new side. */
+  #moveToSide(entry: DockEntry, sideName: PanelSide): void {
+    if (entry.side === sideName) return;
+    const side = this.#sides[entry.side];
+    const wasOpen = side.activeKey === entry.key;
+    if (wasOpen) {
+      side.activeKey = undefined;
+      side.panel.classList.add('hidden');
+    }
+    entry.side = sideName;
+    entry.external?.place(sideName);
+    if (entry.body) this.#sides[sideName].content.append(entry.body);
+    if (wasOpen) this.show(entry.key);
+  }
+
+  #moveIcons(keys: readonly string[], side: PanelSide, beforeKey: string | null): void {
+    const { order } = this.#ports;
+    const shown = (at: PanelSide) => this.#sides[at].activityBar.groups.flatMap((group) => group.keys);
+    const before = this.#order;
+    const moved = moveKeys(before, { left: shown('left'), right: shown('right') }, keys, side, beforeKey);
+    this.#applyOrder(moved);
+    for (const at of SIDES) {
+      if (JSON.stringify(before[at]) !== JSON.stringify(moved[at])) order.set(at, moved[at]);
+    }
+  }
+
+  #applyOrder(order: PanelOrder): void {
+    this.#order = order;
+    for (const entry of this.#entries.values()) this.#moveToSide(entry, this.#wantedSide(entry));
+    this.#layout();
+  }
+
+  #layout(): void {
+    for (const name of SIDES) {
+      const all = [...this.#entries.values()].filter(({ side }) => side === name);
+      const ordered = all.filter(({ placement }) => placement === undefined);
+      const groups = groupInOrder(ordered, this.#order[name], ({ external }) => external !== undefined);
+      const footer = [
+        ...all.filter(({ placement }) => placement === 'bottom-left'),
+        ...this.#pinned.filter(({ spec }) => (spec.side ?? 'right') === name),
+      ];
+      this.#sides[name].activityBar.layout(
+        groups.map((entries) => ({ entries, name: this.#pluginName(entries[0]?.pluginId ?? '') })),
+        footer.map(({ button }) => button),
+      );
+    }
+    this.paintActive();
+  }
+
+  #pluginName(pluginId: string): string {
+    const name = this.#pluginNames.get(pluginId);
+    return (name && resolveLocalizedText(name)) || pluginId;
+  }
+
+  #drawTitles(): void {
+    for (const { activeKey, title } of Object.values(this.#sides)) {
+      const open = activeKey === undefined ? undefined : this.#entries.get(activeKey);
+      if (open && !open.external) title.textContent = entryLabel(open);
+    }
+  }
+
+  #closeFlyouts(): void {
+    for (const side of SIDES) this.#sides[side].activityBar.closeFlyouts();
+  }
+
+  #showIconMenu(event: MouseEvent): void {
+    const { activityBar: left } = this.#sides.left;
+    const { activityBar: right } = this.#sides.right;
+    const entries = iconMenu({ left, right }, event.target as Node, (keys, side, beforeKey) => {
+      this.#moveIcons(keys, side, beforeKey);
+      this.#sides[side].activityBar.focus(keys[0] ?? '');
+    });
+    if (entries.length === 0) return;
+    event.preventDefault();
+    showContextMenu(event.clientX, event.clientY, entries);
+  }
+}
+
+function renderBody(body: HTMLElement, behavior: PanelBehavior): void {
+  body.replaceChildren();
+  behavior.render(body);
+}
