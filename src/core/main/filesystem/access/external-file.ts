@@ -1,7 +1,7 @@
 import type { QuestionText } from '#contracts/shared/channels/workspace.ts';
 import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 
-import type { WindowQuestion } from '../../workspace/questions.ts';
+import type { WindowQuestions } from '../../workspace/questions.ts';
 
 export type ExternalFileChoice = 'once' | 'always' | 'no';
 
@@ -46,10 +46,11 @@ export class ExternalFileAccess {
 
 /** Puts the question to the window that asked. A window that goes away answers "no". */
 export async function askToOpenExternalFile(
-  questions: { ask(question: WindowQuestion): Promise<string> },
+  questions: Pick<WindowQuestions, 'ask'>,
   target: string,
+  signal: AbortSignal,
 ): Promise<ExternalFileChoice> {
-  const choice = await questions.ask({
+  const question = {
     title: textOf('dialogs.externalFileMessage'),
     hint: textOf('dialogs.externalFileTitle'),
     detail: target,
@@ -58,7 +59,8 @@ export async function askToOpenExternalFile(
       { id: 'always', label: textOf('dialogs.allowAlways') },
     ],
     dismissId: 'no',
-  });
+  };
+  const choice = await questions.ask(question, signal);
   return choice === 'once' || choice === 'always' ? choice : 'no';
 }
 

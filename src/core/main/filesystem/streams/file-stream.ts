@@ -1,0 +1,96 @@
+import { createHash } from 'node:crypto';
+import type { FileHandle } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
+
+import type { FileChunk, FileTextForm } from '#contracts/shared/files/file-records.ts';
+import { MAX_TEXT_FILE_BYTES } from '#contracts/shared/files/limits.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+
+import { PieceDecoder } from '../codec/piece-decoder.ts';
+import { fileError } from '../file-errors.ts';
+import { closeQuietly } from '../reads/authorized-open.ts';
+import { boundedReadChunks } from '../reads/bounded-read.ts';
+import { BYTES_PER_REST, FILE_READ_START_TIMEOUT_MS, REST_MS } from './limits.ts';
+
+/** An opened file whose text form is known and which waits to be sent. */
+export interface PreparedRead {
+  readonly path: string;
+  readonly handle: FileHandle;
+  readonly form: FileTextForm;
+  /** The plugin in whose name the window reads. */
+  readonly pluginId: string | undefined;
+  /** Throws once the reader has lost the right to the file. */
+  readonly assertCurrent: () => void;
+}
+
+/** One large file on its way to a window, in pieces of text. It ends once: sent, failed, cancelled or never begun. */
+export class FileStream {
+  readonly requestId: string;
+  readonly pluginId: string | undefined;
+  readonly #read: PreparedRead;
+  readonly #send: (chunk: FileChunk) => void;
+  readonly #ended: () => void;
+  readonly #stop = new AbortController();
+  readonly #startTimer: NodeJS.Timeout;
+  #started = false;
+
+  constructor(requestId: string, read: PreparedRead, send: (chunk: FileChunk) => void, ended: () => void) {
+    this.requestId = requestId;
+    this.pluginId = read.pluginId;
+    this.#read = read;
+    this.#send = send;
+    this.#ended = ended;
+    this.#startTimer = setTimeout(() => this.cancel(), FILE_READ_START_TIMEOUT_MS).unref();
+  }
+
+  /** Sends everything. Only the first call counts. */
+  async start(): Promise<void> {
+    if (this.#started || this.#stop.signal.aborted) return;
+    this.#started = true;
+    clearTimeout(this.#startTimer);
+    const { requestId } = this;
+    try {
+      await this.#sendPieces();
+      this.#send({ requestId, done: true });
+    } catch (error) {
+      if (this.#stop.signal.aborted) return;
+      this.#send({ requestId, done: true, error: error instanceof Error ? error.message : String(error) });
+    } finally {
+      await closeQuietly(this.#read.handle);
+      this.#ended();
+    }
+  }
+
+  /** Ends the stream; the window hears nothing more of it but the given error. */
+  cancel(error?: string): void {
+    if (this.#stop.signal.aborted) return;
+    this.#stop.abort();
+    clearTimeout(this.#startTimer);
+    if (error !== undefined) this.#send({ requestId: this.requestId, done: true, error });
+    if (this.#started) return;
+    void closeQuietly(this.#read.handle);
+    this.#ended();
+  }
+
+  async #sendPieces(): Promise<void> {
+    const { handle, form, path, assertCurrent } = this.#read;
+    const { signal } = this.#stop;
+    const { requestId } = this;
+    const decoder = new PieceDecoder(form.encoding, 'lenient');
+    const hash = createHash('sha256');
+    let untilRest = BYTES_PER_REST;
+    for await (const chunk of boundedReadChunks(handle, MAX_TEXT_FILE_BYTES, { signal, assertCurrent }, true)) {
+      signal.throwIfAborted();
+      hash.update(chunk);
+      for (const data of decoder.decode(chunk)) this.#send({ requestId, data });
+      untilRest -= chunk.length;
+      if (untilRest > 0) continue;
+      untilRest = BYTES_PER_REST;
+      await delay(REST_MS, undefined, { signal });
+    }
+    const rest = decoder.finish();
+    if (rest !== '') this.#send({ requestId, data: rest });
+    // The window got the form and revision of the file as it was before: both must still hold.
+    if (hash.digest('hex') !== form.revision) throw fileError('ESTALE', t('ipcErrors.fileChanged', { path }));
+  }
+}

@@ -1,0 +1,15 @@
+/** A longer text comes as a stream: one message of this size takes some milliseconds on either side. */
+export const INLINE_READ_BYTES = 512 * 1024;
+
+/** Streams of one window that are open at once; each keeps a file open. */
+export const MAX_FILE_READS_PER_WINDOW = 32;
+
+/** A window starts a stream as soon as it has the answer. */
+export const FILE_READ_START_TIMEOUT_MS = 30_000;
+
+/**
+ * After this many bytes the stream rests for a moment, so that the window's other messages find room on the connection
+ * and the window itself can keep up.
+ */
+export const BYTES_PER_REST = 1024 * 1024;
+export const REST_MS = 4;

@@ -1,0 +1,137 @@
+import { type FSWatcher, watch } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
+
+import type { DocumentChange, WatchUnavailable } from '#contracts/shared/files/file-records.ts';
+
+import { errorCode } from '../file-errors.ts';
+import { DOCUMENT_ABSENCE_MS, DOCUMENT_SETTLE_MS, LOST_FOLDER_RETRY_MS } from './limits.ts';
+
+export interface DocumentWatchPorts {
+  readonly changed: (change: DocumentChange) => void;
+  readonly unavailable: (failure: WatchUnavailable) => void;
+}
+
+interface WatchedDocument {
+  /** As the window spells it. */
+  readonly path: string;
+  readonly canonical: string;
+  /** Changes with every write to the file; null while there is none. */
+  state: string | null;
+  check: NodeJS.Timeout | null;
+}
+
+interface WatchedFolder {
+  watcher: FSWatcher | null;
+  retry: NodeJS.Timeout | null;
+  readonly documents: Set<WatchedDocument>;
+}
+
+/** Follows the files of a window's open documents by watching the folders that hold them. */
+export class DocumentWatch {
+  readonly #ports: DocumentWatchPorts;
+  readonly #documents = new Map<string, WatchedDocument>();
+  readonly #folders = new Map<string, WatchedFolder>();
+
+  constructor(ports: DocumentWatchPorts) {
+    this.#ports = ports;
+  }
+
+  /** Follows these documents, given with their canonical paths, and no others. */
+  async follow(documents: ReadonlyMap<string, string>): Promise<void> {
+    for (const document of this.#documents.values()) {
+      if (documents.get(document.path) !== document.canonical) this.#leave(document);
+    }
+    const added = [...documents].filter(([asked]) => !this.#documents.has(asked));
+    await Promise.all(added.map(([asked, canonical]) => this.#enter(asked, canonical)));
+  }
+
+  dispose(): void {
+    for (const document of this.#documents.values()) this.#leave(document);
+  }
+
+  async #enter(asked: string, canonical: string): Promise<void> {
+    const document: WatchedDocument = { path: asked, canonical, state: null, check: null };
+    this.#documents.set(asked, document);
+    const directory = path.dirname(canonical);
+    const folder = this.#folders.get(directory) ?? { watcher: null, retry: null, documents: new Set() };
+    folder.documents.add(document);
+    if (!this.#folders.has(directory)) {
+      this.#folders.set(directory, folder);
+      this.#watchFolder(directory, folder);
+    }
+    document.state = await fileState(canonical);
+  }
+
+  #leave(document: WatchedDocument): void {
+    this.#documents.delete(document.path);
+    clearTimeout(document.check ?? undefined);
+    const directory = path.dirname(document.canonical);
+    const folder = this.#folders.get(directory);
+    folder?.documents.delete(document);
+    if (folder?.documents.size !== 0) return;
+    this.#folders.delete(directory);
+    folder.watcher?.close();
+    clearTimeout(folder.retry ?? undefined);
+  }
+
+  #watchFolder(directory: string, folder: WatchedFolder): void {
+    try {
+      const watcher = watch(directory, { persistent: false });
+      folder.watcher = watcher;
+      watcher.on('change', (_kind, filename) => this.#onFolderChange(directory, folder, filename?.toString() ?? null));
+      watcher.on('error', () => this.#loseFolder(directory, folder));
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') {
+        this.#loseFolder(directory, folder);
+        return;
+      }
+      const isLimit = ['ENOSPC', 'EMFILE'].includes(errorCode(error) ?? '');
+      this.#ports.unavailable({ path: directory, reason: isLimit ? 'too-many-documents' : 'unsupported' });
+    }
+  }
+
+  #onFolderChange(directory: string, folder: WatchedFolder, name: string | null): void {
+    for (const document of folder.documents) {
+      if (name === null || name === path.basename(document.canonical)) this.#checkLater(document, DOCUMENT_SETTLE_MS);
+    }
+    // So the system tells that the folder itself was moved or removed.
+    if (name === path.basename(directory)) this.#loseFolder(directory, folder);
+  }
+
+  #loseFolder(directory: string, folder: WatchedFolder): void {
+    folder.watcher?.close();
+    folder.watcher = null;
+    for (const document of folder.documents) this.#checkLater(document, DOCUMENT_SETTLE_MS);
+    clearTimeout(folder.retry ?? undefined);
+    folder.retry = setTimeout(() => {
+      this.#watchFolder(directory, folder);
+      for (const document of folder.documents) this.#checkLater(document, DOCUMENT_SETTLE_MS);
+    }, LOST_FOLDER_RETRY_MS).unref();
+  }
+
+  #checkLater(document: WatchedDocument, delayMs: number): void {
+    clearTimeout(document.check ?? undefined);
+    document.check = setTimeout(() => void this.#check(document, delayMs), delayMs).unref();
+  }
+
+  async #check(document: WatchedDocument, waitedMs: number): Promise<void> {
+    const state = await fileState(document.canonical);
+    if (state === document.state || this.#documents.get(document.path) !== document) return;
+    if (state === null && waitedMs < DOCUMENT_ABSENCE_MS) {
+      this.#checkLater(document, DOCUMENT_ABSENCE_MS);
+      return;
+    }
+    document.state = state;
+    this.#ports.changed({ path: document.path, kind: state === null ? 'removed' : 'changed' });
+  }
+}
+
+async function fileState(file: string): Promise<string | null> {
+  try {
+    const { ino, size, mtimeNs } = await stat(file, { bigint: true });
+    return `${ino} ${size} ${mtimeNs}`;
+  } catch {
+    return null;
+  }
+}

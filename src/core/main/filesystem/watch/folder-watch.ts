@@ -1,0 +1,76 @@
+import path from 'node:path';
+
+import watcher from '@parcel/watcher';
+
+import type { FolderChanges, WatchUnavailable } from '#contracts/shared/files/file-records.ts';
+
+import { isTemporaryName } from '../durable/temporary-file.ts';
+import { MAX_LISTED_CHANGES, UNWATCHED_BELOW_FOLDERS } from './limits.ts';
+
+export interface FolderWatchPorts {
+  /** The canonical path of a folder that the window may read; throws for any other. */
+  readonly authorize: (folder: string) => string;
+  readonly changed: (changes: FolderChanges) => void;
+  readonly unavailable: (failure: WatchUnavailable) => void;
+}
+
+/** Follows a window's folders with everything below them. */
+export class FolderWatch {
+  readonly #ports: FolderWatchPorts;
+  readonly #subscriptions = new Map<string, watcher.AsyncSubscription>();
+  #tail: Promise<void> = Promise.resolve();
+
+  constructor(ports: FolderWatchPorts) {
+    this.#ports = ports;
+  }
+
+  /** Follows these folders and no others. A folder that can't be followed is reported and is no failure. */
+  async follow(folders: readonly string[]): Promise<void> {
+    this.#tail = this.#tail.then(() => this.#replace(new Set(folders)));
+    return this.#tail;
+  }
+
+  async dispose(): Promise<void> {
+    return this.follow([]);
+  }
+
+  async #replace(folders: ReadonlySet<string>): Promise<void> {
+    for (const [folder, subscription] of this.#subscriptions) {
+      if (folders.has(folder)) continue;
+      this.#subscriptions.delete(folder);
+      await subscription.unsubscribe();
+    }
+    for (const folder of folders) {
+      if (this.#subscriptions.has(folder)) continue;
+      try {
+        this.#subscriptions.set(folder, await this.#subscribe(folder));
+      } catch (error) {
+        this.#ports.unavailable({ path: folder, reason: isWatchLimit(error) ? 'too-many-roots' : 'unsupported' });
+      }
+    }
+  }
+
+  async #subscribe(folder: string): Promise<watcher.AsyncSubscription> {
+    const canonical = this.#ports.authorize(folder);
+    const asNamed = (changed: string): string => path.join(folder, path.relative(canonical, changed));
+    return watcher.subscribe(
+      canonical,
+      (error, events) => {
+        // The system lost count of the changes: everything may have changed.
+        if (error !== null) {
+          this.#ports.changed({ path: folder, paths: [], bulk: true });
+          return;
+        }
+        const paths = events.map((event) => event.path).filter((changed) => !isTemporaryName(path.basename(changed)));
+        if (paths.length === 0) return;
+        const bulk = paths.length > MAX_LISTED_CHANGES;
+        this.#ports.changed({ path: folder, paths: bulk ? [] : paths.map(asNamed), bulk });
+      },
+      { ignore: UNWATCHED_BELOW_FOLDERS },
+    );
+  }
+}
+
+function isWatchLimit(error: unknown): boolean {
+  return error instanceof Error && /no space left|too many open files|enospc|emfile/i.test(error.message);
+}

@@ -1,0 +1,14 @@
+/** A batch with more changes says only that much changed: the window looks afresh then. */
+export const MAX_LISTED_CHANGES = 500;
+
+/** Programs write a file in several steps; they count as one change. */
+export const DOCUMENT_SETTLE_MS = 50;
+
+/** Other editors save by removing a file and creating it again. */
+export const DOCUMENT_ABSENCE_MS = 200;
+
+/** How often a document's folder that is gone, after a change of branches perhaps, is looked for again. */
+export const LOST_FOLDER_RETRY_MS = 2000;
+
+/** Trees of thousands of files that programs write for themselves. */
+export const UNWATCHED_BELOW_FOLDERS = ['**/.git/objects/**', '**/node_modules/*/**'];

@@ -1,0 +1,106 @@
+import { sendEvent } from '#contracts/shared/channels/host.ts';
+import { fileChannels } from '#contracts/shared/channels/files.ts';
+import type { FileChunk, WatchUnavailable } from '#contracts/shared/files/file-records.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import { type DefaultResourceScope, createResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+
+import type { ExternalFileAccess } from '../../filesystem/access/external-file.ts';
+import { FileStream, type PreparedRead } from '../../filesystem/streams/file-stream.ts';
+import { MAX_FILE_READS_PER_WINDOW } from '../../filesystem/streams/limits.ts';
+import { DocumentWatch } from '../../filesystem/watch/document-watch.ts';
+import { FolderWatch } from '../../filesystem/watch/folder-watch.ts';
+
+export interface FileRoomPorts {
+  /** The canonical path of a folder that the asking window may read; throws for any other. */
+  readonly authorizeFolder: (folder: string) => string;
+  /** The questions about files outside the project, which the signal dismisses. */
+  readonly externalFiles: (signal: AbortSignal) => ExternalFileAccess;
+}
+
+/** What the host keeps of files for one life of a window's page. All of it ends with the scope. */
+export class FileRoom {
+  readonly scope: DefaultResourceScope;
+  readonly folders: FolderWatch;
+  readonly documents: DocumentWatch;
+  readonly external: ExternalFileAccess;
+  readonly #page: Page;
+  readonly #streams = new Map<string, FileStream>();
+
+  constructor(page: Page, { authorizeFolder, externalFiles }: FileRoomPorts) {
+    this.#page = page;
+    this.scope = createResourceScope(`main:files:${page.id}`);
+    this.external = externalFiles(this.scope.signal);
+    const unavailable = (failure: WatchUnavailable): void => sendEvent(page, fileChannels.onWatchUnavailable, failure);
+    this.folders = this.scope.own(
+      new FolderWatch({
+        authorize: authorizeFolder,
+        changed: (changes) => sendEvent(page, fileChannels.onFoldersChanged, changes),
+        unavailable,
+      }),
+    );
+    this.documents = this.scope.own(
+      new DocumentWatch({
+        changed: (change) => sendEvent(page, fileChannels.onDocumentsChanged, change),
+        unavailable,
+      }),
+    );
+    this.scope.own(() => this.#cancelStreams());
+  }
+
+  keepStream(requestId: string, read: PreparedRead): void {
+    if (this.#streams.size >= MAX_FILE_READS_PER_WINDOW) throw new Error('Too many file reads are open');
+    const send = (chunk: FileChunk): void => sendEvent(this.#page, fileChannels.onFileChunk, chunk);
+    this.#streams.set(requestId, new FileStream(requestId, read, send, () => this.#streams.delete(requestId)));
+  }
+
+  /** Begins a stream and leaves it running. Unknown ids do nothing: their stream has ended. */
+  startStream(requestId: string): void {
+    const stream = this.#streams.get(requestId);
+    if (stream !== undefined) void this.scope.run(() => stream.start());
+  }
+
+  cancelStream(requestId: string): void {
+    this.#streams.get(requestId)?.cancel();
+  }
+
+  /** Ends the streams that a plugin may no longer read. */
+  revokePlugin(pluginId: string): void {
+    for (const stream of this.#streams.values()) {
+      if (stream.pluginId === pluginId) stream.cancel(t('ipcErrors.pluginPrincipalDenied'));
+    }
+  }
+
+  #cancelStreams(): void {
+    for (const stream of this.#streams.values()) stream.cancel();
+  }
+}
+
+/** The file rooms of all windows, made at their first use. */
+export class FileRooms {
+  readonly #rooms = new Map<Page, FileRoom>();
+  readonly #ports: FileRoomPorts;
+
+  constructor(ports: FileRoomPorts) {
+    this.#ports = ports;
+  }
+
+  of(page: Page): FileRoom {
+    const known = this.#rooms.get(page);
+    if (known !== undefined) return known;
+    const room = new FileRoom(page, this.#ports);
+    this.#rooms.set(page, room);
+    return room;
+  }
+
+  revokePlugin(page: Page, pluginId: string): void {
+    this.#rooms.get(page)?.revokePlugin(pluginId);
+  }
+
+  /** Ends everything that one life of a page started, and waits for it. */
+  async release(page: Page): Promise<void> {
+    const room = this.#rooms.get(page);
+    this.#rooms.delete(page);
+    await room?.scope.dispose(new Error('The window is gone'));
+  }
+}

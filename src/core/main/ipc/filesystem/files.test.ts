@@ -1,0 +1,187 @@
+import { appendFileSync, mkdirSync, readFileSync, renameSync, rmSync, unlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+
+import { fileChannels } from '#contracts/shared/channels/files.ts';
+import type { FileChunk, FileRead, FileSnapshot, WrittenFile } from '#contracts/shared/files/file-records.ts';
+import { BulkText, type MessageEvent, type Page, type ShellWindow } from '#contracts/shared/shell/index.ts';
+
+import { FileAccess } from '../../filesystem/access/file-access.ts';
+import { INLINE_READ_BYTES } from '../../filesystem/streams/limits.ts';
+import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
+import { WindowWorkspaceContexts } from '../../workspace/contexts.ts';
+import { ChannelHandlers } from '../typed/channel-handlers.ts';
+import type { ChannelPort } from '../typed/port.ts';
+import { createWindowWorkspaceIpc } from '../typed/window-port.ts';
+import type { FileRooms } from './file-rooms.ts';
+import { registerFileChannels } from './register-file-channels.ts';
+
+let folder: string;
+let rooms: FileRooms;
+let page: Page;
+let call: <Answer>(channel: { name: string }, ...args: unknown[]) => Promise<Answer>;
+let sent: [channel: string, value: unknown][];
+const ask = vi.fn(async () => 'no');
+
+const at = (...names: string[]): string => path.join(folder, ...names);
+
+beforeEach(() => {
+  const top = temporaryFolder();
+  folder = path.join(top, 'project');
+  mkdirSync(folder);
+  sent = [];
+  page = {
+    id: 1,
+    destroyed: false,
+    documentId: 'd1',
+    send: (channel: string, value: unknown) => sent.push([channel, value]),
+  } as unknown as Page;
+  const listeners = new Map<string, Parameters<ChannelPort['handle']>[1]>();
+  const connect: ChannelPort['handle'] = (channel, listener) => listeners.set(channel, listener);
+  const contexts = new WindowWorkspaceContexts({ initialFolder: () => folder, projectKey: () => '' });
+  const window = { page, destroyed: false } as ShellWindow;
+  const port = createWindowWorkspaceIpc(
+    { handle: connect, on: connect },
+    () => window,
+    contexts,
+    () => {},
+  );
+  const handlers = new ChannelHandlers(port, (_event, run) =>
+    run({ signal: new AbortController().signal, assertCurrent() {} }),
+  );
+  const access = new FileAccess({ userData: path.join(top, 'data'), tempDir: path.join(top, 'temp') });
+  access.useWorkspaceContext(contexts, () => {});
+  rooms = registerFileChannels(handlers, {
+    access,
+    shell: { trash: async () => {}, reveal: async () => {}, openPath: async () => '' },
+    questions: { ask },
+    externalFiles: { alwaysAllowed: () => false, rememberAlways: () => {} },
+    pluginOf: () => {
+      throw new Error('no such plugin');
+    },
+  });
+  const event: MessageEvent = { sender: page, documentId: 'd1' };
+  call = async (channel, ...args) => listeners.get(channel.name)?.(event, ...args) as never;
+});
+
+afterEach(async () => rooms.release(page));
+
+function eventsOf(channel: { name: string }): unknown[] {
+  return sent.filter(([name]) => name === channel.name).map(([, value]) => value);
+}
+
+/** Starts a streamed read and answers what the window gets of it. */
+async function streamed(requestId: string, meanwhile = (): void => {}): Promise<{ text: string; error?: string }> {
+  await call(fileChannels.fileReadStart, requestId);
+  meanwhile();
+  const chunks = (): FileChunk[] => eventsOf(fileChannels.onFileChunk) as FileChunk[];
+  await vi.waitFor(() => expect(chunks().some(({ done }) => done)).toBe(true), 10_000);
+  const { error } = chunks().at(-1) ?? {};
+  const text = chunks()
+    .flatMap(({ data }) => data ?? [])
+    .join('');
+  return { text, ...(error === undefined ? {} : { error }) };
+}
+
+it('opens and saves a small file with its encoding, line ending and revision', async () => {
+  const original = Buffer.from([0xef, 0xf0, 0xe8, 0x0d, 0x0a]);
+  writeFileSync(at('a.txt'), original);
+  const read = await call<FileRead>(fileChannels.readFile, at('a.txt'));
+  expect(read).toMatchObject({ content: 'при\r\n', encoding: 'windows1251', eol: 'crlf', external: false, size: 5 });
+  const { encoding, eol, revision: expectedRevision } = read;
+  const written = await call<WrittenFile>(fileChannels.writeFile, at('a.txt'), 'при\n', {
+    encoding,
+    eol,
+    expectedRevision,
+  });
+  expect(readFileSync(at('a.txt')).equals(original)).toBe(true);
+  expect(written.contentRevision).toBe(expectedRevision);
+  appendFileSync(at('a.txt'), 'x');
+  const stale = call(fileChannels.writeFile, at('a.txt'), 'при\n', { encoding, eol, expectedRevision });
+  await expect(stale).rejects.toMatchObject({ code: 'ESTALE' });
+});
+
+it('streams a large file in any encoding and saves its pieces back unchanged', async () => {
+  const text = 'Строка 🙂 of text\n'.repeat(60_000);
+  const bytes = Buffer.concat([Buffer.from([0xff, 0xfe]), Buffer.from(text, 'utf16le')]);
+  expect(bytes.length).toBeGreaterThan(INLINE_READ_BYTES);
+  writeFileSync(at('large'), bytes);
+  const read = await call<FileRead & { requestId: string }>(fileChannels.readFile, at('large'));
+  expect(read).toMatchObject({ streamed: true, encoding: 'utf16le', eol: 'lf', lossy: false });
+  expect((await streamed(read.requestId)).text === text).toBe(true);
+  const snapshot = await call<FileSnapshot>(fileChannels.readFileSnapshot, at('large'));
+  expect(snapshot.content).toBeInstanceOf(BulkText);
+  await call(fileChannels.writeFile, at('large'), snapshot.content, { encoding: read.encoding });
+  expect(readFileSync(at('large')).equals(bytes)).toBe(true);
+});
+
+it('tells the window when a large file changed while it was sent, and drops what nobody wants', async () => {
+  writeFileSync(at('large'), 'x'.repeat(5_000_000));
+  const first = await call<FileRead & { requestId: string }>(fileChannels.readFile, at('large'));
+  const { error } = await streamed(first.requestId, () => writeFileSync(at('large'), 'y'.repeat(5_000_000)));
+  expect(error).toContain(at('large'));
+  sent = [];
+  const second = await call<FileRead & { requestId: string }>(fileChannels.readFile, at('large'));
+  await call(fileChannels.fileReadCancel, second.requestId);
+  await call(fileChannels.fileReadStart, second.requestId);
+  await delay(20);
+  expect(sent).toEqual([]);
+});
+
+it('asks before it reads outside the project', async () => {
+  const outside = path.join(folder, '..', 'outside.txt');
+  writeFileSync(outside, 'x');
+  await expect(call(fileChannels.readFile, outside)).rejects.toMatchObject({ code: 'EACCES' });
+  await expect(call(fileChannels.writeFile, outside, 'x')).rejects.toMatchObject({ code: 'EACCES' });
+  ask.mockResolvedValueOnce('once');
+  expect(await call(fileChannels.readFile, outside)).toMatchObject({ content: 'x', external: true });
+  await call(fileChannels.writeFile, outside, 'y');
+  await expect(call(fileChannels.readFile, at('a'), {}, 'plugin')).rejects.toThrow('no such plugin');
+});
+
+it('follows folders and open documents until told otherwise', async () => {
+  mkdirSync(at('sub'));
+  writeFileSync(at('sub', 'open.txt'), '1');
+  await call(fileChannels.watchFolders, [folder, at('missing')]);
+  await call(fileChannels.watchDocuments, [at('sub', 'open.txt'), '/etc/hostname']);
+  expect(eventsOf(fileChannels.onWatchUnavailable)).toEqual([{ path: at('missing'), reason: 'unsupported' }]);
+
+  writeFileSync(at('sub', 'open.txt'), '22');
+  const documents = (): unknown[] => eventsOf(fileChannels.onDocumentsChanged);
+  const changed = { path: at('sub', 'open.txt'), kind: 'changed' };
+  await vi.waitFor(() => expect(documents()).toEqual([changed]), 5000);
+  const folders = (): string => JSON.stringify(eventsOf(fileChannels.onFoldersChanged));
+  await vi.waitFor(() => expect(folders()).toContain(at('sub', 'open.txt')), 5000);
+
+  // Saved as other editors do it: the document never seems removed.
+  unlinkSync(at('sub', 'open.txt'));
+  await delay(80);
+  writeFileSync(at('sub', 'new'), '333');
+  renameSync(at('sub', 'new'), at('sub', 'open.txt'));
+  await vi.waitFor(() => expect(documents()).toEqual([changed, changed]), 5000);
+  rmSync(at('sub'), { recursive: true });
+  await vi.waitFor(() => expect(documents().at(-1)).toEqual({ ...changed, kind: 'removed' }), 5000);
+  mkdirSync(at('sub'));
+  writeFileSync(at('sub', 'open.txt'), '4');
+  await vi.waitFor(() => expect(documents().at(-1)).toEqual(changed), 5000);
+
+  await call(fileChannels.watchFolders, []);
+  await call(fileChannels.watchDocuments, []);
+  sent = [];
+  writeFileSync(at('sub', 'open.txt'), '55');
+  await delay(300);
+  expect(sent).toEqual([]);
+});
+
+it('ends everything of a page that goes', async () => {
+  writeFileSync(at('large'), 'x'.repeat(30_000_000));
+  const read = await call<FileRead & { requestId: string }>(fileChannels.readFile, at('large'));
+  await call(fileChannels.fileReadStart, read.requestId);
+  await rooms.release(page);
+  sent = [];
+  await delay(50);
+  expect(sent).toEqual([]);
+  expect(rooms.of(page).scope.diagnostics().operationCount).toBe(0);
+});

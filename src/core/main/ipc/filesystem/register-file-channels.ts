@@ -1,0 +1,141 @@
+import { stat } from 'node:fs/promises';
+
+import { fileChannels } from '#contracts/shared/channels/files.ts';
+import type { Call, CallOwner, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
+import type { Page, Shell } from '#contracts/shared/shell/index.ts';
+
+import type { FileAccess } from '../../filesystem/access/file-access.ts';
+import { ExternalFileAccess, askToOpenExternalFile } from '../../filesystem/access/external-file.ts';
+import { foundBulkText } from '../../filesystem/codec/read-text.ts';
+import { type PathFileActor, authorizeFor, controlOf } from '../../filesystem/effects/actor.ts';
+import { createBulkFileEffects } from '../../filesystem/effects/bulk-file-effects.ts';
+import { copyPath } from '../../filesystem/effects/copy-path.ts';
+import { PathFileEffects } from '../../filesystem/effects/path-file-effects.ts';
+import { mutateFileResource } from '../../filesystem/effects/resource-mutation.ts';
+import { readVisibleEntries } from '../../filesystem/listing/directory-entries.ts';
+import { readFileForWindow } from '../../filesystem/streams/read-for-window.ts';
+import type { WindowQuestions } from '../../workspace/questions.ts';
+import { FileRooms } from './file-rooms.ts';
+
+export interface FileChannelPorts {
+  readonly access: FileAccess;
+  readonly shell: Pick<Shell, 'trash' | 'reveal' | 'openPath'>;
+  /** Asks the window whose call is running. */
+  readonly questions: Pick<WindowQuestions, 'ask'>;
+  /** The person's standing answer to files outside the project, kept in the project's settings. */
+  readonly externalFiles: { alwaysAllowed(): boolean; rememberAlways(): void };
+  /** The id of the enabled plugin that a principal names in a window; throws for any other. */
+  readonly pluginOf: (page: Page, principal: string) => string;
+  /** Told before a plugin changes anything on disk. */
+  readonly onDispatchedEffect?: (pluginId: string) => void;
+}
+
+/** Serves the windows' files. Call `release` of the answer when a page's life ends. */
+export function registerFileChannels(channels: ChannelRegistrar, ports: FileChannelPorts): FileRooms {
+  const { access, shell, questions, externalFiles, pluginOf, onDispatchedEffect } = ports;
+  const rooms = new FileRooms({
+    authorizeFolder: (folder) => access.assert(folder, 'read'),
+    externalFiles: (signal) =>
+      new ExternalFileAccess({
+        allowed: (target) => access.allows(target, 'read'),
+        alwaysAllowed: externalFiles.alwaysAllowed,
+        grant: (target) => access.grant(target),
+        ask: (target) => askToOpenExternalFile(questions, target, signal),
+        rememberAlways: externalFiles.rememberAlways,
+      }),
+  });
+  const effects = new PathFileEffects({
+    access,
+    trash: (path) => shell.trash(path),
+    ...(onDispatchedEffect === undefined ? {} : { onDispatchedEffect }),
+  });
+  const bulk = createBulkFileEffects(access, onDispatchedEffect);
+
+  const owner: CallOwner = (event, run) =>
+    rooms.of(event.sender).scope.run(async (signal) => run({ signal, assertCurrent: () => signal.throwIfAborted() }));
+
+  const actorOf = (call: Call, principal?: string): PathFileActor => {
+    if (principal === undefined) return call;
+    const pluginId = pluginOf(call.page, principal);
+    return {
+      pluginId,
+      signal: call.signal,
+      assertCurrent() {
+        call.assertCurrent();
+        pluginOf(call.page, principal);
+      },
+    };
+  };
+
+  channels.handle(
+    fileChannels.readFile,
+    async (call, path, options = {}, principal) => {
+      if (principal === undefined) await rooms.of(call.page).external.ensure(path);
+      return readFileForWindow(access, actorOf(call, principal), path, options, (requestId, read) =>
+        rooms.of(call.page).keepStream(requestId, read),
+      );
+    },
+    owner,
+  );
+  channels.handle(fileChannels.fileReadStart, ({ page }, requestId) => rooms.of(page).startStream(requestId), owner);
+  channels.on(fileChannels.fileReadCancel, ({ page }, requestId) => rooms.of(page).cancelStream(requestId));
+  channels.handle(
+    fileChannels.readFileSnapshot,
+    async (call, path) => {
+      const found = await effects.readTextSnapshot(call, path);
+      return found && { ...found.form, content: await foundBulkText(found, controlOf(call)) };
+    },
+    owner,
+  );
+  channels.handle(
+    fileChannels.writeFile,
+    (call, path, text, options, principal) => effects.writeText(actorOf(call, principal), path, text, options),
+    owner,
+  );
+  channels.handle(
+    fileChannels.mutateFileResource,
+    (call, mutation) => mutateFileResource(effects, access, call, mutation),
+    owner,
+  );
+
+  channels.handle(fileChannels.statFile, (call, path) => bulk.stat(call, path), owner);
+  channels.handle(
+    fileChannels.readDir,
+    (call, directory) => readVisibleEntries(authorizeFor(access, call, 'read')(directory), controlOf(call)),
+    owner,
+  );
+  channels.handle(fileChannels.createFile, (call, path) => effects.createFile(call, path), owner);
+  channels.handle(fileChannels.createDir, (call, path) => effects.createDir(call, path), owner);
+  channels.handle(fileChannels.rename, (call, from, to) => effects.rename(call, from, to), owner);
+  channels.handle(fileChannels.copyPath, (call, from, to) => copyPath(access, call, from, to), owner);
+  channels.handle(fileChannels.trash, (call, path) => effects.trash(call, path), owner);
+  channels.handle(fileChannels.openPath, (call, path) => showInFileManager(shell, access, call, path), owner);
+
+  channels.handle(fileChannels.watchFolders, ({ page }, folders) => rooms.of(page).folders.follow(folders), owner);
+  channels.handle(
+    fileChannels.watchDocuments,
+    ({ page }, paths) => {
+      const readable = paths.filter((path) => access.allows(path, 'read'));
+      return rooms.of(page).documents.follow(new Map(readable.map((path) => [path, access.assert(path, 'read')])));
+    },
+    owner,
+  );
+  return rooms;
+}
+
+/** Opening a file would start its program; a folder opens as such, a file is shown in its folder. */
+async function showInFileManager(
+  shell: FileChannelPorts['shell'],
+  access: FileAccess,
+  actor: PathFileActor,
+  target: string,
+): Promise<void> {
+  const path = authorizeFor(access, actor, 'read')(target);
+  const status = await stat(path);
+  if (!status.isDirectory()) {
+    await shell.reveal(path);
+    return;
+  }
+  const failure = await shell.openPath(path);
+  if (failure !== '') throw new Error(failure);
+}
