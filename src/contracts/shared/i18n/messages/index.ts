@@ -6,6 +6,7 @@ export { browser } from './browser.ts';
 export { commands } from './commands.ts';
 export { desktop } from './desktop.ts';
 export { dialogs } from './dialogs.ts';
+export { diff } from './diff.ts';
 export { editor } from './editor.ts';
 export { ipcErrors } from './ipc-errors.ts';
 export { language } from './language.ts';

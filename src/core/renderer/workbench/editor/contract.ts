@@ -9,7 +9,7 @@ export {
   type FileContent,
   type FilePreviewResult,
   type FileReadHost,
-  type FileReadOptions,
+  type ReadFileContentOptions,
 } from './base/file-content.ts';
 export { detectIndent } from './base/indentation.ts';
 export { isMarkdownFile } from './base/markdown-file.ts';

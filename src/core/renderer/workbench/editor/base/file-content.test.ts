@@ -1,16 +1,19 @@
 import { describe, expect, it, vi } from 'vitest';
+import type { FileChunk, FileRead } from '#contracts/shared/files/file-records.ts';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
-import { readFileContent, readFilePreview, type FileChunk, type FileReadAnswer } from './file-content.ts';
+import { readFileContent, readFilePreview } from './file-content.ts';
 
 failOnLeaks();
 
-function fakeHost(answer: Partial<FileReadAnswer>, chunks: readonly Partial<FileChunk>[] = []) {
+const form = { size: 10, encoding: 'utf8', eol: 'lf', revision: 'abc', lossy: false, external: false } as const;
+
+function fakeHost(answer: Partial<FileRead>, chunks: readonly Partial<FileChunk>[] = []) {
   const listeners = new Set<(chunk: FileChunk) => void>();
   return {
     listeners,
-    readFile: vi.fn(() => Promise.resolve({ size: 10, ...answer })),
-    fileReadCancel: vi.fn(() => Promise.reject(new Error('gone'))),
-    fileReadStart: vi.fn(() => {
+    readFile: vi.fn(() => Promise.resolve({ ...form, streamed: false, content: '', ...answer } as FileRead)),
+    fileReadCancel: vi.fn<(requestId: string) => void>(),
+    fileReadStart: vi.fn(async () => {
       for (const chunk of chunks) for (const listener of listeners) listener({ requestId: 'r1', ...chunk });
     }),
     onFileChunk(listener: (chunk: FileChunk) => void) {
@@ -20,7 +23,7 @@ function fakeHost(answer: Partial<FileReadAnswer>, chunks: readonly Partial<File
   };
 }
 
-const stream = { streamed: true, requestId: 'r1', encoding: 'utf16le', eol: 'crlf', revision: 'abc' } as const;
+const stream = { streamed: true, requestId: 'r1', encoding: 'utf16le', eol: 'crlf' } as const;
 
 describe('reading a file', () => {
   it('joins a stream, also where a line break is cut in two, and keeps the real encoding', async () => {
@@ -33,14 +36,14 @@ describe('reading a file', () => {
     ]);
     const { text, ...record } = await readFileContent(host, '/f');
     expect(text.toString()).toBe('a\nb\rc\r');
-    expect(record).toEqual({ size: 10, encoding: 'utf16le', eol: 'crlf', external: false, revision: 'abc' });
+    expect(record).toEqual({ ...form, encoding: 'utf16le', eol: 'crlf' });
     expect(host.listeners.size).toBe(0);
   });
 
   it('fails with the stream, and when the host can’t start it', async () => {
     await expect(readFileContent(fakeHost(stream, [{ error: 'disk on fire' }]), '/f')).rejects.toThrow('disk on fire');
     const host = fakeHost(stream);
-    host.fileReadStart.mockImplementation(() => Promise.reject(new Error('window gone')) as never);
+    host.fileReadStart.mockRejectedValue(new Error('window gone'));
     await expect(readFileContent(host, '/f')).rejects.toThrow('window gone');
   });
 

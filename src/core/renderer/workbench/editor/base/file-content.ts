@@ -1,51 +1,21 @@
 import { Text } from '@codemirror/state';
-import { normalizeEol, type LineEnding } from '#core/shared/text/line-endings.ts';
-
-/** What the host answers to a read: a small file's text at once, or the id of a stream that waits to be started. */
-export interface FileReadAnswer {
-  readonly streamed?: boolean | undefined;
-  readonly requestId?: string | undefined;
-  readonly size: number;
-  readonly content?: string | undefined;
-  readonly encoding?: string | undefined;
-  readonly eol?: LineEnding | undefined;
-  /** The file lies outside the window's workspace folders. */
-  readonly external?: boolean | undefined;
-  /** The digest of the file's bytes, which a save sends back as the revision it expects. */
-  readonly revision?: string | null | undefined;
-}
-
-/** A piece of a streamed read, its end, or its failure. */
-export interface FileChunk {
-  readonly requestId: string;
-  readonly data?: string | undefined;
-  readonly done?: boolean | undefined;
-  readonly error?: string | undefined;
-}
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { FileRead, FileReadOptions, FileTextForm } from '#contracts/shared/files/file-records.ts';
+import { normalizeEol } from '#core/shared/text/line-endings.ts';
 
 /** The part of the host API that reads files. */
-export interface FileReadHost {
-  readFile(path: string, options?: { readonly encoding?: string }, principal?: string): Promise<FileReadAnswer>;
-  fileReadStart(requestId: string): unknown;
-  fileReadCancel(requestId: string): unknown;
-  onFileChunk(listener: (chunk: FileChunk) => void): () => void;
-}
+export type FileReadHost = Pick<HostApi, 'readFile' | 'fileReadStart' | 'fileReadCancel' | 'onFileChunk'>;
 
-/** A file as an editor takes it. */
-export interface FileContent {
+/** A file as an editor takes it, and how it stands on disk. */
+export interface FileContent extends FileTextForm {
   /** Lines with line feeds only, for the editor's `doc`. A large file never stands as one string. */
   readonly text: Text;
   readonly size: number;
-  readonly encoding: string;
-  readonly eol: LineEnding;
   readonly external: boolean;
-  readonly revision: string | null;
 }
 
-export interface FileReadOptions {
+export interface ReadFileContentOptions extends FileReadOptions {
   readonly signal?: AbortSignal | undefined;
-  /** Decodes with this encoding in place of the detected one. */
-  readonly encoding?: string | undefined;
   /** The plugin on whose behalf the window reads. */
   readonly principal?: string | undefined;
 }
@@ -54,23 +24,16 @@ export interface FileReadOptions {
 export async function readFileContent(
   host: FileReadHost,
   path: string,
-  { signal, encoding, principal }: FileReadOptions = {},
+  { signal, principal, ...options }: ReadFileContentOptions = {},
 ): Promise<FileContent> {
   signal?.throwIfAborted();
-  const answer = await host.readFile(path, encoding === undefined ? undefined : { encoding }, principal);
+  const answer = await host.readFile(path, options, principal);
   if (signal?.aborted) cancelStream(host, answer);
   signal?.throwIfAborted();
   const text = new TextCollector();
-  if (answer.streamed) await collectStream(host, answer, (piece) => text.append(piece), signal);
-  else text.append(answer.content ?? '');
-  return {
-    text: text.finish(),
-    size: answer.size,
-    encoding: answer.encoding ?? 'utf8',
-    eol: answer.eol ?? 'lf',
-    external: answer.external === true,
-    revision: answer.revision ?? null,
-  };
+  await collectText(host, answer, (piece) => text.append(piece), signal);
+  const { size, encoding, eol, revision, lossy, external } = answer;
+  return { text: text.finish(), size, encoding, eol, revision, lossy, external };
 }
 
 export type FilePreviewResult =
@@ -86,23 +49,25 @@ export async function readFilePreview(host: FileReadHost, path: string, maxBytes
       return { ok: false, reason: 'too-large' };
     }
     const pieces: string[] = [];
-    if (answer.streamed) await collectStream(host, answer, (piece) => pieces.push(piece));
-    else pieces.push(answer.content ?? '');
+    await collectText(host, answer, (piece) => pieces.push(piece));
     return { ok: true, content: normalizeEol(pieces.join(''), 'lf'), size: answer.size };
   } catch {
     return { ok: false, reason: 'unavailable' };
   }
 }
 
-/** Starts a streamed read and hands on its pieces in order. */
-async function collectStream(
+/** Hands on the pieces of a read in order; starts a streamed one. */
+async function collectText(
   host: FileReadHost,
-  answer: FileReadAnswer,
+  answer: FileRead,
   take: (piece: string) => void,
   signal?: AbortSignal,
 ): Promise<void> {
+  if (!answer.streamed) {
+    take(answer.content);
+    return;
+  }
   const { requestId } = answer;
-  if (requestId === undefined) throw new Error('The host answered a streamed read without its id');
   const settled = new AbortController();
   let unsubscribe = (): void => undefined;
   try {
@@ -121,7 +86,7 @@ async function collectStream(
         else if (chunk.done) resolve();
         else take(chunk.data ?? '');
       });
-      Promise.resolve(host.fileReadStart(requestId)).catch(reject);
+      host.fileReadStart(requestId).catch(reject);
     });
   } finally {
     settled.abort();
@@ -129,10 +94,8 @@ async function collectStream(
   }
 }
 
-/** Nobody waits for the host to drop a stream, and one that it no longer knows is dropped already. */
-function cancelStream(host: FileReadHost, { streamed, requestId }: FileReadAnswer): void {
-  if (!streamed || requestId === undefined) return;
-  Promise.resolve(host.fileReadCancel(requestId)).catch(() => undefined);
+function cancelStream(host: FileReadHost, answer: FileRead): void {
+  if (answer.streamed) host.fileReadCancel(answer.requestId);
 }
 
 /** Builds the editor's text piece by piece, so that no step of a large file holds the page. */

@@ -1,10 +1,11 @@
+import type { JobInput } from '../jobs/job-messages.ts';
 import { serveOneJob, type JobReply, type JobWorkerScope } from '../jobs/one-job-worker.ts';
 import { computePackedDiff } from './compute.ts';
 import { DiffComputeError, type DiffInput } from './packed-diff.ts';
 
 serveOneJob(self as unknown as JobWorkerScope, answerDiff);
 
-function answerDiff(input: unknown): JobReply {
+function answerDiff(input: JobInput): JobReply {
   try {
     if (!isDiffInput(input)) throw new DiffComputeError('failed');
     const data = computePackedDiff(input);
@@ -16,8 +17,10 @@ function answerDiff(input: unknown): JobReply {
   }
 }
 
-function isDiffInput(value: unknown): value is DiffInput {
-  if (typeof value !== 'object' || value === null) return false;
-  const { leftText, rightText, ignoreTrimWhitespace } = value as Partial<DiffInput>;
-  return typeof leftText === 'string' && typeof rightText === 'string' && typeof ignoreTrimWhitespace === 'boolean';
+function isDiffInput(input: JobInput): input is JobInput & DiffInput {
+  return (
+    typeof input['leftText'] === 'string' &&
+    typeof input['rightText'] === 'string' &&
+    typeof input['ignoreTrimWhitespace'] === 'boolean'
+  );
 }

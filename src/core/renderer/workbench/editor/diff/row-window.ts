@@ -1,0 +1,116 @@
+import { element } from '../../../ui/kit/element.ts';
+
+/** View height of a pane that is not laid out yet. */
+const HIDDEN_VIEW_HEIGHT = 400;
+/** 20 px lines at 13 px type, as in the editor. */
+const LINE_HEIGHT = 20 / 13;
+
+/** A scrolled list of rows of one height, of which only those in view stand in the document. */
+export class RowWindow {
+  readonly scroller: HTMLElement;
+
+  readonly #renderRow: (index: number) => HTMLElement;
+  readonly #overscan: number;
+  readonly #container = element('div', { class: 'diff-rows' });
+  readonly #spacer = element('div', { class: 'diff-spacer' }, this.#container);
+  readonly #rendered = new Map<number, HTMLElement>();
+  #count = 0;
+  #rowHeight: number;
+  #from = -1;
+  #to = -1;
+  /** How far the longest text seen so far reaches beyond its column. */
+  #overflow = 0;
+
+  constructor(renderRow: (index: number) => HTMLElement, overscan: number, fontFamily: string, fontSize: number) {
+    this.#renderRow = renderRow;
+    this.#overscan = overscan;
+    this.#rowHeight = rowHeightFor(fontSize);
+    this.scroller = element('div', { class: 'diff-scroller', tabindex: 0 }, this.#spacer);
+    this.scroller.addEventListener('scroll', () => this.render(), { passive: true });
+    this.#setFont(fontFamily, fontSize);
+  }
+
+  /** Starts over with another list; the scroll position stays where it can. */
+  reset(count: number): void {
+    this.#count = count;
+    this.#overflow = 0;
+    this.#spacer.style.height = `${count * this.#rowHeight}px`;
+    this.#forget();
+    this.render();
+  }
+
+  render(): void {
+    const { scrollTop, scrollLeft, clientHeight } = this.scroller;
+    this.#container.style.setProperty('--diff-scroll-left', `${scrollLeft}px`);
+    const bottom = scrollTop + (clientHeight || HIDDEN_VIEW_HEIGHT);
+    const from = Math.max(0, Math.floor(scrollTop / this.#rowHeight) - this.#overscan);
+    const to = Math.min(this.#count, Math.ceil(bottom / this.#rowHeight) + this.#overscan);
+    if (from === this.#from && to === this.#to) return;
+    this.#from = from;
+    this.#to = to;
+    this.#container.style.transform = `translateY(${from * this.#rowHeight}px)`;
+    for (const [index, row] of this.#rendered) {
+      if (index >= from && index < to) continue;
+      row.remove();
+      this.#rendered.delete(index);
+    }
+    for (let index = from; index < to; index++) {
+      const row = this.#rendered.get(index) ?? this.#renderRow(index);
+      this.#rendered.set(index, row);
+      const place = this.#container.children[index - from] ?? null;
+      if (place !== row) this.#container.insertBefore(row, place);
+    }
+    this.#widen(scrollLeft);
+  }
+
+  /** Scrolls a row to a third of the view's height. */
+  reveal(index: number): void {
+    const third = (this.scroller.clientHeight || HIDDEN_VIEW_HEIGHT) / 3;
+    this.scroller.scrollTop = Math.max(0, index * this.#rowHeight - third);
+    this.render();
+  }
+
+  /** Changes the type and keeps the first visible row in its place. */
+  applyFont(fontFamily: string, fontSize: number): void {
+    const firstRow = this.scroller.scrollTop / this.#rowHeight;
+    const before = this.#rowHeight;
+    this.#rowHeight = rowHeightFor(fontSize);
+    this.#setFont(fontFamily, fontSize);
+    if (this.#rowHeight === before) return;
+    this.#spacer.style.height = `${this.#count * this.#rowHeight}px`;
+    this.scroller.scrollTop = firstRow * this.#rowHeight;
+    this.#from = -1;
+    this.render();
+  }
+
+  dispose(): void {
+    this.#count = 0;
+    this.#forget();
+  }
+
+  /** Columns keep their place while their texts move sideways, as far as the longest one needs. */
+  #widen(scrollLeft: number): void {
+    for (const text of this.#container.querySelectorAll('.diff-text')) {
+      const beyond = text.scrollWidth - text.clientWidth;
+      if (beyond > 0) this.#overflow = Math.max(this.#overflow, beyond + scrollLeft);
+    }
+    this.#spacer.style.width = `calc(100% + ${this.#overflow}px)`;
+  }
+
+  #setFont(fontFamily: string, fontSize: number): void {
+    this.#container.style.fontFamily = fontFamily;
+    this.#container.style.fontSize = `${fontSize}px`;
+    this.#container.style.setProperty('--diff-row-height', `${this.#rowHeight}px`);
+  }
+
+  #forget(): void {
+    this.#from = -1;
+    this.#to = -1;
+    this.#rendered.clear();
+    this.#container.replaceChildren();
+  }
+}
+
+function rowHeightFor(fontSize: number): number {
+  return Math.round(fontSize * LINE_HEIGHT);
+}
