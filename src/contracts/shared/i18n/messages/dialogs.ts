@@ -18,4 +18,12 @@ export const dialogs = {
   },
   allowOnce: { en: 'Open this file', ru: 'Открыть этот файл' },
   allowAlways: { en: 'Always open such files', ru: 'Всегда открывать такие файлы' },
+  unsavedMessage: { en: 'Save the changes to “{{title}}”?', ru: 'Сохранить изменения в «{{title}}»?' },
+  unsavedDetail: { en: 'Without saving they are lost.', ru: 'Без сохранения они пропадут.' },
+  terminalRunningMessage: { en: 'Close “{{title}}”?', ru: 'Закрыть «{{title}}»?' },
+  terminalRunningDetail: {
+    en: 'Something still runs in this terminal. It will be ended.',
+    ru: 'В этом терминале ещё что-то работает. Оно будет остановлено.',
+  },
+  terminalRunningClose: { en: 'Close terminal', ru: 'Закрыть терминал' },
 } satisfies Messages;

@@ -3,4 +3,32 @@ import type { Messages } from '../catalogue.ts';
 export const editor = {
   startupFailed: { en: 'Vorn could not start: {{error}}', ru: 'Не удалось запустить Vorn: {{error}}' },
   plainText: { en: 'Plain text', ru: 'Простой текст' },
+  loading: { en: 'Opening {{name}}…', ru: '{{name}} открывается…' },
+  openMissing: { en: '“{{name}}” is no longer there: {{path}}', ru: 'Файла «{{name}}» больше нет: {{path}}' },
+  openFailed: { en: '“{{name}}” could not be opened: {{error}}', ru: 'Не удалось открыть «{{name}}»: {{error}}' },
+  lossyEncoding: {
+    en: 'Some of this file is no text in the encoding {{encoding}}. It is shown read-only; reopen it with another encoding to edit it.',
+    ru: 'Часть файла не читается в кодировке {{encoding}}. Он открыт только для чтения; чтобы править его, откройте его в другой кодировке.',
+  },
+  changedOnDisk: {
+    en: '“{{name}}” changed on disk. Your unsaved text stays.',
+    ru: 'Файл «{{name}}» изменился на диске. Несохранённый текст остаётся.',
+  },
+  removedOnDisk: {
+    en: '“{{name}}” is no longer on disk. Its text stays in the tab.',
+    ru: 'Файла «{{name}}» больше нет на диске. Его текст остаётся во вкладке.',
+  },
+  reloadFailed: {
+    en: '“{{name}}” could not be read from disk.',
+    ru: 'Не удалось перечитать «{{name}}» с диска.',
+  },
+  reopenTitle: {
+    en: 'Reopen “{{name}}” with another encoding?',
+    ru: 'Открыть «{{name}}» в другой кодировке?',
+  },
+  reopenHint: {
+    en: 'Its unsaved changes will be lost.',
+    ru: 'Несохранённые изменения пропадут.',
+  },
+  reopen: { en: 'Reopen', ru: 'Открыть заново' },
 } satisfies Messages;

@@ -1,3 +1,4 @@
+import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { LocalizedText } from '#contracts/shared/i18n/localized-text.ts';
 import type { MessageVariables } from '#contracts/shared/i18n/message-format.ts';
@@ -42,7 +43,7 @@ export interface Tab {
   closeBehavior?: 'background' | undefined;
   /** The tab whose text a preview shows. */
   sourceTabId?: string | undefined;
-  encoding?: string | undefined;
+  encoding?: FileEncoding | undefined;
   eol?: LineEnding | undefined;
   fileSize?: number | undefined;
 

@@ -3,6 +3,7 @@ import { element } from '../../ui/kit/element.ts';
 import type { MenuPoint, Tab } from './contract.ts';
 import { EditorGroup } from './editor-group.ts';
 import { groupDivider } from './group-divider.ts';
+import { groupKeys } from './group-keys.ts';
 import {
   fromSessionLayout,
   groupsOf,
@@ -49,6 +50,7 @@ export class GroupManager {
 
   constructor(container: HTMLElement, hooks: GroupHooks) {
     this.container = container;
+    container.addEventListener('keydown', (event) => groupKeys(event, this), { capture: true });
     this.#hooks = hooks;
     this.#active = this.#makeGroup();
     this.#columns = [{ width: 1, entries: [{ group: this.#active, height: 1 }] }];
@@ -88,6 +90,12 @@ export class GroupManager {
     this.render();
     this.#hooks.layoutChanged();
     return group;
+  }
+
+  /** Makes a new group and sends what is opened next there. */
+  openSplit(side: Side, beside: EditorGroup = this.#active): void {
+    const created = this.split(side, beside);
+    if (created) this.setActive(created);
   }
 
   /** Closes an empty group that is not the last. */
@@ -135,10 +143,13 @@ export class GroupManager {
   }
 
   findFileTab(path: string): TabPlace | undefined {
-    const matches = (tab: Tab): boolean =>
-      tab.kind === 'file' && tab.filePath !== undefined && this.#hooks.samePath(tab.filePath, path);
+    const matches = (tab: Tab): boolean => this.showsFile(tab, path);
     const active = this.activeTab;
     return active && matches(active) ? { tab: active, group: this.#active } : this.#find(matches);
+  }
+
+  showsFile(tab: Tab, path: string): boolean {
+    return tab.kind === 'file' && tab.filePath !== undefined && this.#hooks.samePath(tab.filePath, path);
   }
 
   /** The preview of a tab's text. */
@@ -236,7 +247,7 @@ export class GroupManager {
       onTabContextMenu: (tab, at) => hooks.showTabMenu(group, tab, at),
       focused: () => this.setActive(group),
       togglePreview: () => hooks.togglePreview(group),
-      split: () => void this.split('right', group),
+      split: () => this.openSplit('right', group),
       showMenu: (at) => hooks.showGroupMenu(group, at),
       close: () => this.closeGroup(group),
     });

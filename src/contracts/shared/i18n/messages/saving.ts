@@ -1,0 +1,31 @@
+import type { Messages } from '../catalogue.ts';
+
+/** What the window says and asks when a document is saved. */
+export const saving = {
+  failed: { en: '“{{name}}” could not be saved: {{error}}', ru: 'Не удалось сохранить «{{name}}»: {{error}}' },
+  conflictTitle: {
+    en: '“{{name}}” changed on disk since you opened it',
+    ru: 'Файл «{{name}}» изменился на диске с тех пор, как вы его открыли',
+  },
+  conflictHint: {
+    en: 'Your text and the file differ. Only one of them can stay.',
+    ru: 'Ваш текст и файл различаются. Остаться может только один из них.',
+  },
+  overwrite: { en: 'Replace the file', ru: 'Заменить файл' },
+  reload: { en: 'Take the file', ru: 'Взять файл' },
+  compare: { en: 'Compare', ru: 'Сравнить' },
+  encodingTitle: {
+    en: 'The encoding {{encoding}} lacks some characters of “{{name}}”',
+    ru: 'В кодировке {{encoding}} нет некоторых знаков из «{{name}}»',
+  },
+  encodingHint: {
+    en: 'In UTF-8 nothing is lost; other programs may then read the file differently.',
+    ru: 'В UTF-8 ничего не пропадёт, но другие программы могут прочесть файл иначе.',
+  },
+  encodingUtf8: { en: 'Save as UTF-8', ru: 'Сохранить в UTF-8' },
+  encodingReplace: { en: 'Put “?” in their place', ru: 'Поставить «?» вместо них' },
+  openUnsaved: {
+    en: '“{{name}}” is open in another tab with unsaved changes. Save or close it first.',
+    ru: '«{{name}}» открыт в другой вкладке с несохранёнными изменениями. Сначала сохраните или закройте её.',
+  },
+} satisfies Messages;

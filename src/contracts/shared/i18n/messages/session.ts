@@ -1,0 +1,12 @@
+import type { Messages } from '../catalogue.ts';
+
+export const session = {
+  restored: {
+    en: '{count, plural, one {# tab} other {# tabs}} restored',
+    ru: '{count, plural, one {Восстановлена # вкладка} few {Восстановлено # вкладки} many {Восстановлено # вкладок} other {Восстановлено # вкладки}}',
+  },
+  draftRestored: {
+    en: 'Unsaved changes of “{{name}}” are back',
+    ru: 'Несохранённые изменения «{{name}}» восстановлены',
+  },
+} satisfies Messages;

@@ -1,0 +1,171 @@
+import type { Text } from '@codemirror/state';
+import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
+import type { DiskState } from '../../workbench/tabs/contract.ts';
+import type { DocumentContent, DocumentRead, DocumentReadOptions } from './read-document.ts';
+
+export interface DocumentSyncPorts {
+  /** Follows exactly these files. */
+  readonly follow: (paths: string[]) => void;
+  readonly read: (path: string, options: DocumentReadOptions) => Promise<DocumentRead>;
+  readonly buffer: (tabId: string) => { readonly dirty: boolean; readonly text: Text } | undefined;
+  /** Shows what the file holds now. An undoable adoption takes the place of unsaved text. */
+  readonly adopt: (tabId: string, content: DocumentContent, undoable: boolean) => boolean;
+  /** The file holds exactly the unsaved text: nothing is left to save. */
+  readonly matched: (tabId: string, content: DocumentContent) => void;
+  readonly state: (tabId: string, state: DiskState) => void;
+  readonly report: (label: string, error: unknown) => void;
+  readonly samePath: (left: string, right: string) => boolean;
+}
+
+interface TrackedDocument {
+  readonly path: string;
+  readonly encoding: FileEncoding | undefined;
+  /** The revision that the editor's text was made from; null when that is unknown. */
+  readonly revision: string | null;
+  /** What the disk was last seen to hold; null for no file. */
+  readonly onDisk: string | null;
+  readonly state: DiskState;
+}
+
+/** Keeps open documents in step with their files, and never lets either replace the other unasked. */
+export class DocumentSyncController {
+  readonly #ports: DocumentSyncPorts;
+  readonly #documents = new Map<string, TrackedDocument>();
+  /** Tabs whose file is being written; changes seen meanwhile may be their own. */
+  readonly #writing = new Map<string, { changed: boolean }>();
+  #followed = '';
+
+  constructor(ports: DocumentSyncPorts) {
+    this.#ports = ports;
+  }
+
+  /** A tab shows a file, as of a revision. */
+  track(tabId: string, path: string, revision: string | null, encoding?: FileEncoding): void {
+    this.#documents.set(tabId, { path, encoding, revision, onDisk: revision, state: 'in-sync' });
+    this.#follow();
+  }
+
+  /** A tab's file was renamed. */
+  moved(tabId: string, path: string): void {
+    const document = this.#documents.get(tabId);
+    if (!document) return;
+    this.#documents.set(tabId, { ...document, path });
+    this.#follow();
+    this.#checkInBackground(tabId);
+  }
+
+  /** The revision that the tab's text was made from: what a save expects on disk. */
+  baseRevision(tabId: string): string | null {
+    return this.#documents.get(tabId)?.revision ?? null;
+  }
+
+  /** What the disk was last seen to hold; null for no file. Only to replace exactly that, when the person said so. */
+  revisionOnDisk(tabId: string): string | null {
+    return this.#documents.get(tabId)?.onDisk ?? null;
+  }
+
+  /** Tells that a tab is being saved. Call the answer with the new revision, or with none when the save failed. */
+  beginWrite(tabId: string): (revision?: string) => void {
+    const writing = { changed: false };
+    this.#writing.set(tabId, writing);
+    let ended = false;
+    return (revision) => {
+      if (ended) return;
+      ended = true;
+      if (this.#writing.get(tabId) === writing) this.#writing.delete(tabId);
+      const document = this.#documents.get(tabId);
+      if (document && revision !== undefined) this.#update(tabId, { revision, onDisk: revision }, 'in-sync');
+      if (writing.changed) this.#checkInBackground(tabId);
+    };
+  }
+
+  /** The host saw a change at a path. */
+  fileChanged(path: string): void {
+    for (const [tabId, document] of this.#documents) {
+      if (this.#ports.samePath(document.path, path)) this.#checkInBackground(tabId);
+    }
+  }
+
+  /** Looks at every file, where changes may have gone unseen. */
+  checkAll(): void {
+    for (const tabId of this.#documents.keys()) this.#checkInBackground(tabId);
+  }
+
+  /** Compares a document with its file now. */
+  async check(tabId: string): Promise<void> {
+    const document = this.#documents.get(tabId);
+    if (!document) return;
+    const { path, encoding, revision } = document;
+    const read = await this.#ports.read(path, { encoding, knownRevision: revision ?? undefined });
+    const writing = this.#writing.get(tabId);
+    if (writing) writing.changed = true;
+    else if (this.#documents.get(tabId) === document) this.observed(tabId, read);
+  }
+
+  /** Takes in what somebody just read from the tab's file. */
+  observed(tabId: string, read: DocumentRead): void {
+    const document = this.#documents.get(tabId);
+    if (!document) return;
+    if (read.status === 'failed') this.#ports.report(`read ${document.path}`, read.error);
+    else if (read.status === 'missing') this.#update(tabId, { onDisk: null }, 'removed-on-disk');
+    else if (read.status === 'unchanged') this.#update(tabId, { onDisk: document.revision }, 'in-sync');
+    else this.#compare(tabId, read.content);
+  }
+
+  /** Puts the file's text in place of the tab's, unsaved changes included. False when the file can't be read. */
+  async reload(tabId: string): Promise<boolean> {
+    const document = this.#documents.get(tabId);
+    if (!document) return false;
+    const read = await this.#ports.read(document.path, { encoding: document.encoding });
+    if (read.status !== 'read' || this.#documents.get(tabId)?.path !== document.path) return false;
+    if (!this.#ports.adopt(tabId, read.content, true)) return false;
+    this.#inSync(tabId, read.content);
+    return true;
+  }
+
+  closed(tabId: string): void {
+    this.#documents.delete(tabId);
+    this.#writing.delete(tabId);
+    this.#follow();
+  }
+
+  #compare(tabId: string, content: DocumentContent): void {
+    const buffer = this.#ports.buffer(tabId);
+    if (!buffer) return;
+    if (buffer.dirty && !buffer.text.eq(content.text)) {
+      this.#update(tabId, { onDisk: content.revision }, 'changed-on-disk');
+      return;
+    }
+    if (buffer.dirty) this.#ports.matched(tabId, content);
+    else if (!this.#ports.adopt(tabId, content, false)) return;
+    this.#inSync(tabId, content);
+  }
+
+  #inSync(tabId: string, { revision }: DocumentContent): void {
+    this.#update(tabId, { revision, onDisk: revision }, 'in-sync');
+  }
+
+  #update(tabId: string, seen: Partial<TrackedDocument>, state: DiskState): void {
+    const document = this.#documents.get(tabId);
+    if (!document) return;
+    const next = { ...document, ...seen, state };
+    this.#documents.set(tabId, next);
+    // A second change of the file is news, the same one seen twice is not.
+    const isNews = state !== document.state || (state !== 'in-sync' && next.onDisk !== document.onDisk);
+    if (isNews) this.#ports.state(tabId, state);
+  }
+
+  #checkInBackground(tabId: string): void {
+    const writing = this.#writing.get(tabId);
+    if (writing) writing.changed = true;
+    else this.check(tabId).catch((error: unknown) => this.#ports.report('compare with the disk', error));
+  }
+
+  #follow(): void {
+    const paths = [...new Set([...this.#documents.values()].map(({ path }) => path))];
+    const followed = paths.join('\0');
+    if (followed === this.#followed) return;
+    this.#followed = followed;
+    this.#ports.follow(paths);
+  }
+}

@@ -1,0 +1,250 @@
+import { EditorView } from '@codemirror/view';
+import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
+import type { LocalizedText } from '#contracts/shared/i18n/localized-text.ts';
+import { resolveLocalizedText } from '#contracts/shared/i18n/localized-text.ts';
+import { element } from '../../ui/kit/element.ts';
+import {
+  isMarkdownFile,
+  type ChangeRecord,
+  type CursorRecord,
+  type EditorHandle,
+} from '../../workbench/editor/contract.ts';
+import { nextTabId, type EditorGroup, type Tab } from '../../workbench/tabs/contract.ts';
+import { fileTab, untitledTab } from '../tabs/file-tabs.ts';
+import type { EditorInput } from '../tabs/tab-lifecycles.ts';
+import type { DocumentPorts, DocumentStatus } from './contract.ts';
+import { DocumentOpenings } from './document-openings.ts';
+import { DocumentPreviews } from './document-previews.ts';
+import { createFileDocumentEditor, type FileDocument } from './file-document-editor.ts';
+import type { DocumentContent } from './read-document.ts';
+
+const BYTES_PER_MB = 1024 * 1024;
+
+export interface OpenFileOptions {
+  /** Counted from one. */
+  readonly line?: number | undefined;
+  readonly encoding?: FileEncoding | undefined;
+  readonly activate?: boolean | undefined;
+  readonly group?: EditorGroup | undefined;
+}
+
+/** The documents behind the window's editor tabs: opens them, follows their changes, and takes in new text from disk. */
+export class EditorTabService {
+  readonly previews: DocumentPreviews;
+  readonly openings: DocumentOpenings;
+  readonly #ports: DocumentPorts;
+  readonly #cursors = new Map<string, CursorRecord>();
+  #untitledCount = 0;
+
+  constructor(ports: DocumentPorts) {
+    this.#ports = ports;
+    this.previews = new DocumentPreviews(ports);
+    this.openings = new DocumentOpenings({
+      ...ports,
+      createEditor: (document, size) => this.createFileEditor(document, size),
+      revealLine: (editor, line) => this.revealEditorLine(editor, line - 1),
+      opened: (tabId) => {
+        ports.code.documentOpened(tabId);
+        ports.updateStatus();
+      },
+    });
+  }
+
+  /** Opens an empty document without a file. */
+  newFile(activate = true): string {
+    const tab = this.#untitledTab();
+    const editor = this.createFileEditor({ tabId: tab.id, pane: tab.pane, text: '', filePath: undefined }, 0);
+    tab.onActivate = () => editor.focus();
+    this.#ports.groups.active.tabManager.addTab(tab, activate);
+    this.#ports.code.documentOpened(tab.id);
+    return tab.id;
+  }
+
+  /** Shows a file: in the tab that has it already, else in a new one. Answers the tab's id once the file is read. */
+  async openFilePath(path: string, options: OpenFileOptions = {}): Promise<string> {
+    const { line, encoding, activate = true } = options;
+    const { groups } = this.#ports;
+    const open = groups.findFileTab(path);
+    const tab = open?.tab ?? fileTab(path);
+    if (!open) {
+      this.openings.add(tab, { encoding, cursorLine: line });
+      (options.group ?? groups.active).tabManager.addTab(tab, activate);
+      if (activate && options.group) groups.setActive(options.group);
+    } else if (activate) groups.activateTab(tab.id);
+    const loaded = await this.openings.load(tab.id);
+    const editor = this.#ports.sessions.getEditor(tab.id);
+    if (open && loaded && editor && line !== undefined) this.revealEditorLine(editor, line - 1);
+    return tab.id;
+  }
+
+  /** Reads a tab's file again with another encoding; its unsaved text is gone then. */
+  async reopenWithEncoding(tabId: string, encoding: FileEncoding): Promise<boolean> {
+    const { groups, sessions } = this.#ports;
+    const tab = groups.findTab(tabId)?.tab;
+    if (tab?.filePath === undefined) return false;
+    const editor = sessions.getEditor(tabId);
+    const cursorLine = editor && editorCursorLine(editor);
+    sessions.disposeTab(tabId);
+    this.openings.cancel(tabId);
+    this.openings.add(tab, { encoding, cursorLine });
+    return this.openings.load(tabId);
+  }
+
+  /** A tab from an earlier session. Its document is read when somebody first looks at it. */
+  restoreTab(path: string | undefined, state: EditorInput['state'], group: EditorGroup): Tab {
+    const tab = path === undefined ? this.#untitledTab(state.untitledIndex) : fileTab(path);
+    const { cursorLine, draft } = state;
+    tab.dirty = draft !== undefined;
+    this.openings.add(tab, { cursorLine, draft });
+    group.tabManager.addTab(tab, false);
+    return tab;
+  }
+
+  /** What a session must keep of a document to bring it back. */
+  stateOf(tab: Tab): EditorInput['state'] {
+    const editor = this.#ports.sessions.getEditor(tab.id);
+    if (!editor) {
+      const { cursorLine, draft } = this.openings.requestOf(tab.id) ?? {};
+      return { cursorLine, draft };
+    }
+    const cursorLine = editorCursorLine(editor);
+    const revision = this.#ports.persistence.getRevision(tab.id);
+    if (!tab.dirty || revision === undefined) return { cursorLine };
+    const { encoding, eol } = this.#formOf(tab);
+    const baseRevision = this.#ports.sync.baseRevision(tab.id);
+    return { cursorLine, unsaved: { text: editor.view.state.doc, revision, baseRevision, encoding, eol } };
+  }
+
+  /** Shows text that nobody can change, for a plugin. */
+  openCodeViewer(
+    pluginId: string,
+    options: { readonly content: string; readonly fileName?: string; readonly title: LocalizedText },
+  ): string {
+    const { createEditor, groups, sessions, settings, theme, updateStatus } = this.#ports;
+    const { content, fileName, title } = options;
+    const id = nextTabId();
+    const pane = element('div', { class: 'pane editor-pane' });
+    const ignore = (): void => undefined;
+    const editor = createEditor({
+      parent: pane,
+      doc: content,
+      fileName,
+      largeFile: this.isLarge(content.length),
+      readOnly: true,
+      settings: settings(),
+      theme: theme(),
+      onDocChanged: ignore,
+      onCursor: ignore,
+    });
+    sessions.setEditor(id, editor);
+    groups.active.tabManager.addTab({
+      id,
+      kind: 'plugin',
+      title: resolveLocalizedText(title),
+      localizedTitle: title,
+      dirty: false,
+      pane,
+      ownerPluginId: pluginId,
+      previewable: fileName !== undefined && isMarkdownFile(fileName),
+      onActivate: () => editor.focus(),
+    });
+    updateStatus();
+    return id;
+  }
+
+  createFileEditor(document: Omit<FileDocument, 'largeFile'>, size: number): EditorHandle {
+    return createFileDocumentEditor(
+      this.#ports,
+      { ...document, largeFile: this.isLarge(size) },
+      {
+        changed: (tabId, change) => this.onDocChanged(tabId, change),
+        cursorMoved: (tabId, cursor) => {
+          this.#cursors.set(tabId, cursor);
+          this.#ports.updateStatus();
+        },
+      },
+    );
+  }
+
+  /** Whether a document of so many bytes goes without the features that cost time. */
+  isLarge(size: number): boolean {
+    return size > this.#ports.settings().largeFileThresholdMB * BYTES_PER_MB;
+  }
+
+  /** Every change of a document passes here, in the keystroke. */
+  onDocChanged(tabId: string, change: ChangeRecord): void {
+    const ports = this.#ports;
+    if (!ports.isRunning() || ports.persistence.markEdited(tabId) === undefined) return;
+    if (!change.external) ports.groups.findTab(tabId)?.group.tabManager.setDirty(tabId, true);
+    ports.updateStatus();
+    ports.code.documentChanged(tabId);
+    if (!change.external) ports.documentEdited(tabId);
+    this.previews.sourceChanged(tabId);
+  }
+
+  /** Shows what a file holds now. An undoable adoption replaces unsaved text and leaves the document clean. */
+  adoptExternalContent(tabId: string, incoming: DocumentContent, undoable: boolean): boolean {
+    const found = this.#ports.groups.findTab(tabId);
+    const editor = this.#ports.sessions.getEditor(tabId);
+    if (!found || !editor) return false;
+    const { tab, group } = found;
+    tab.fileSize = incoming.size;
+    tab.encoding = incoming.encoding;
+    tab.eol = incoming.eol;
+    editor.setDoc(incoming.text, { undoable });
+    if (undoable) group.tabManager.setDirty(tabId, false);
+    this.#ports.updateStatus();
+    return true;
+  }
+
+  /** Puts the caret on a line, counted from zero, and the line into the middle. */
+  revealEditorLine(editor: EditorHandle, line: number): void {
+    const { view } = editor;
+    const { doc } = view.state;
+    const { from } = doc.line(Math.min(Math.max(line + 1, 1), doc.lines));
+    view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) });
+    const { activeTab } = this.#ports.groups;
+    if (activeTab && this.#ports.sessions.getEditor(activeTab.id) === editor) editor.focus();
+  }
+
+  /** What the status bar shows of a tab; undefined for one without an editor. */
+  statusOf(tab: Tab | undefined): DocumentStatus | undefined {
+    const editor = tab && this.#ports.sessions.getEditor(tab.id);
+    if (!editor) return undefined;
+    return {
+      tabId: tab.id,
+      filePath: tab.filePath,
+      cursor: this.#cursors.get(tab.id),
+      language: editor.languageName,
+      indent: editor.indent,
+      ...this.#formOf(tab),
+    };
+  }
+
+  /** The settings or the theme changed. */
+  applySettings(): void {
+    const [settings, theme] = [this.#ports.settings(), this.#ports.theme()];
+    this.#ports.sessions.forEachEditor((editor) => editor.applySettings(settings, theme));
+  }
+
+  documentClosed(tabId: string): void {
+    this.#cursors.delete(tabId);
+    this.openings.cancel(tabId);
+  }
+
+  /** How a document is written to disk. */
+  #formOf(tab: Tab): Pick<DocumentStatus, 'encoding' | 'eol'> {
+    return { encoding: tab.encoding ?? 'utf8', eol: tab.eol ?? this.#ports.settings().defaultEol };
+  }
+
+  /** Numbers are never used twice, except by the document that had one in an earlier session. */
+  #untitledTab(index = this.#untitledCount + 1): Tab {
+    this.#untitledCount = Math.max(this.#untitledCount, index);
+    return untitledTab(index);
+  }
+}
+
+/** The line of an editor's main cursor, counted from one. */
+export function editorCursorLine({ view }: EditorHandle): number {
+  return view.state.doc.lineAt(view.state.selection.main.head).number;
+}

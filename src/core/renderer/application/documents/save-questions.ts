@@ -1,0 +1,34 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { chooseDialog } from '../../ui/dialogs/choose-dialog.ts';
+
+/** Asks a question with several answers, as the window's dialogs do. */
+export type ChooseQuestion = typeof chooseDialog;
+
+export type ConflictAnswer = 'overwrite' | 'reload' | 'compare' | 'cancel';
+
+/** The file holds another text than the one that the person began with. */
+export function askAboutConflict(choose: ChooseQuestion, name: string, canCompare: boolean): Promise<ConflictAnswer> {
+  return choose<ConflictAnswer>(() => t('saving.conflictTitle', { name }), {
+    hint: () => t('saving.conflictHint'),
+    options: [
+      ...(canCompare ? [{ id: 'compare', label: () => t('saving.compare'), primary: true } as const] : []),
+      { id: 'overwrite', label: () => t('saving.overwrite'), danger: true },
+      { id: 'reload', label: () => t('saving.reload'), danger: true },
+    ],
+    dismissId: 'cancel',
+  });
+}
+
+export type EncodingAnswer = 'utf8' | 'replace' | 'cancel';
+
+/** The file's encoding can't hold the text. */
+export function askAboutEncoding(choose: ChooseQuestion, name: string, encoding: string): Promise<EncodingAnswer> {
+  return choose<EncodingAnswer>(() => t('saving.encodingTitle', { name, encoding }), {
+    hint: () => t('saving.encodingHint'),
+    options: [
+      { id: 'utf8', label: () => t('saving.encodingUtf8'), primary: true },
+      { id: 'replace', label: () => t('saving.encodingReplace'), danger: true },
+    ],
+    dismissId: 'cancel',
+  });
+}

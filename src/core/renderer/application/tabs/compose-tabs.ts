@@ -1,0 +1,325 @@
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { SessionController } from '../../model/session-controller.ts';
+import { SessionDrafts } from '../../model/session-drafts.ts';
+import { openTabsOf, restoreSessionTabs } from '../../model/session-tabs.ts';
+import type { confirmUnsavedDialog } from '../../ui/dialogs/choose-dialog.ts';
+import type { EditorGroup, Tab } from '../../workbench/tabs/contract.ts';
+import { GroupManager } from '../../workbench/tabs/group-manager.ts';
+import {
+  composeDocuments,
+  type Documents,
+  type DocumentsHost,
+  type DocumentsWindow,
+} from '../documents/compose-documents.ts';
+import { createWorkbenchFocusHandler } from '../workspace/focus-handler.ts';
+import { pathComparison } from '../workspace/paths.ts';
+import type { RootsSnapshot } from '../workspace/roots.ts';
+import { WorkspaceShellController } from '../workspace/workspace-shell.ts';
+import { closeWorkbenchTab } from './close-workbench-tab.ts';
+import { createEditorTabLifecycle, createPreviewTabLifecycle } from './editor-tab-lifecycle.ts';
+import { buildTabCloseController, type CaptureJoin, type TabCloseController } from './tab-close.ts';
+import { TabLifecycles } from './tab-lifecycles.ts';
+import { closeInTurn, showGroupMenu, showTabCloseContextMenu, type ShowMenu } from './tab-menus.ts';
+
+export type TabsHost = DocumentsHost &
+  Pick<
+    HostApi,
+    | 'platform'
+    | 'saveSession'
+    | 'loadSession'
+    | 'clearSession'
+    | 'writeDraft'
+    | 'activateWorkspace'
+    | 'setWorkspaceRoots'
+    | 'chooseFolder'
+    | 'watchFolders'
+    | 'onFoldersChanged'
+  >;
+
+/** What the explorer does for the window's folders. */
+export interface ExplorerPorts {
+  readonly commitRoots: (snapshot: RootsSnapshot) => void;
+  readonly revealRoot: (folder: string) => void;
+  readonly revealPath: (path: string) => Promise<unknown>;
+  readonly applyFolderChanges: (changes: FolderChanges) => void;
+}
+
+/** What plugins do when the window changes its project or closes a tab. */
+export interface PluginPorts {
+  readonly suspend: () => Promise<void>;
+  readonly tabClosed: (tabId: string, filePath: string | undefined) => void;
+  readonly prepareClose?: (tabId: string, capture: CaptureJoin) => Promise<boolean>;
+}
+
+export interface TabsWindow extends DocumentsWindow {
+  readonly host: TabsHost;
+  /** The element of the editor area. */
+  readonly container: HTMLElement;
+  readonly lifecycle: DocumentsWindow['lifecycle'] & {
+    run(operation: (signal: AbortSignal) => Promise<void>): Promise<void>;
+  };
+  readonly confirmUnsaved: typeof confirmUnsavedDialog;
+  readonly showMenu: ShowMenu;
+  readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
+  readonly explorer: ExplorerPorts;
+  /** Absent in a window without plugins. */
+  readonly plugins?: PluginPorts | undefined;
+  /** Reads the settings of the project that the window shows now. */
+  readonly reloadConfiguration: () => Promise<void>;
+  /** The folder that the window opens at its start; null for the state without a project. */
+  readonly startupFolder: () => string | null;
+  /** Tabs or groups came, went or moved, or another tab is active: for the welcome screen and the commands' context. */
+  readonly tabsChanged: () => void;
+  readonly projectChanged: (current: RootsSnapshot, primaryChanged: boolean) => void;
+  readonly folderChanged?: ((changes: FolderChanges) => void) | undefined;
+  /** Releases what else belonged to a closed project. */
+  readonly clearProjectState?: (() => void) | undefined;
+}
+
+export interface Tabs extends Documents {
+  readonly groups: GroupManager;
+  /** Other kinds of tabs register theirs here. */
+  readonly lifecycles: TabLifecycles;
+  readonly closing: TabCloseController;
+  readonly session: SessionController;
+  readonly workspace: WorkspaceShellController;
+  /** Closes a tab without a question. */
+  readonly closeTab: (tabId: string) => void;
+  readonly closeAllTabs: () => Promise<void>;
+  readonly saveTab: (tab: Tab) => Promise<boolean>;
+  readonly reloadFromDisk: () => void;
+  readonly dirtyTabs: () => readonly Tab[];
+  readonly refreshLabels: () => void;
+}
+
+/** Builds the editor area: groups, tabs and their documents, the session and the window's folders. */
+export function composeTabs(window: TabsWindow): Tabs {
+  const { explorer, host, lifecycle, notify, plugins, runBackground, settings, showMenu, updateStatus } = window;
+  const paths = pathComparison(host.platform);
+  const drafts = new SessionDrafts(host.writeDraft);
+  const lifecycles = new TabLifecycles();
+  const requestClose = (tab: Tab): Promise<void> => closing.request(tab.id);
+  const scheduleSession = (): void => session.schedule();
+
+  const focusGroup = createWorkbenchFocusHandler<EditorGroup>({
+    setActive: (group) => groups.setActive(group),
+    updateStatus,
+    autoReveal: () => settings()['explorer.autoReveal'],
+    runBackground,
+    revealPath: explorer.revealPath,
+  });
+  let shown: Tab | undefined;
+  const groups: GroupManager = new GroupManager(window.container, {
+    requestClose: (tab) => void requestClose(tab),
+    showTabMenu: (group, tab, at) => showTabCloseContextMenu(showMenu, group.tabManager.all(), tab, at, requestClose),
+    showGroupMenu: (group, at) =>
+      showGroupMenu({ showMenu, split: (each) => groups.openSplit('down', each), requestClose }, group, at),
+    togglePreview: (group) => documents.editorTabs.previews.toggle(group),
+    activeChanged() {
+      const left = shown;
+      shown = groups.activeTab;
+      if (left && left !== shown) void documents.saves.saveOnFocusLoss('editor', [left.id]);
+      if (shown && left !== shown) focusGroup(groups.active);
+      changed();
+    },
+    layoutChanged: changed,
+    samePath: paths.isSame,
+  });
+  function changed(): void {
+    for (const group of groups.groups) {
+      const { visible, pressed } = documents.editorTabs.previews.stateOf(group.active);
+      group.setPreviewState(visible, pressed);
+    }
+    scheduleSession();
+    updateStatus();
+    window.tabsChanged();
+  }
+
+  const documents = composeDocuments({ ...window, groups, paths, drafts, closeTab, scheduleSession });
+  const { code, editorTabs, persistence, saves, sessions, sync } = documents;
+
+  for (const kind of ['file', 'protected'] as const) {
+    lifecycles.register(
+      createEditorTabLifecycle(kind, {
+        stateOf: (tab) => editorTabs.stateOf(tab),
+        restoreTab: (path, state, group) => editorTabs.restoreTab(path, state, group),
+        saveTab: (tab) => saves.save(tab),
+        activateTab: (tabId) => groups.activateTab(tabId),
+        closed: (tab, receipt) => code.documentClosed(tab.id, tab.filePath, receipt),
+      }),
+    );
+  }
+  lifecycles.register(createPreviewTabLifecycle((tabId) => groups.activateTab(tabId)));
+
+  const closing = buildTabCloseController({
+    ...window,
+    findTab: (tabId) => groups.findTab(tabId)?.tab,
+    preparePluginClose: plugins?.prepareClose,
+    closeGuardReason: (tab) => lifecycles.closeGuard(tab),
+    saveTab: (tab) => lifecycles.save(tab),
+    closeTab,
+  });
+
+  function closeTab(tabId: string): void {
+    const preview = groups.findPreviewFor(tabId);
+    closeWorkbenchTab(
+      {
+        groups,
+        sessions,
+        cancelOpening: (id) => editorTabs.documentClosed(id),
+        lifecycleClosed: (tab, receipt) => lifecycles.onClosed(tab, receipt),
+        documentClosed: (id) => sync.closed(id),
+        persistenceClosed(id) {
+          persistence.remove(id);
+          drafts.forget(id);
+        },
+        pluginClosed: (id, filePath) => plugins?.tabClosed(id, filePath),
+        updateToolbar: changed,
+        scheduleSession,
+      },
+      tabId,
+    );
+    if (preview && !groups.findTab(tabId)) closeTab(preview.tab.id);
+  }
+
+  const session: SessionController = new SessionController({
+    ...window,
+    drafts,
+    enabled: () => settings().restoreSession,
+    isRunning: () => lifecycle.isRunning,
+    folders: () => workspace.folders,
+    openTabs: () => openTabsOf(groups, lifecycles),
+    activeGroupIndex: () => groups.groups.indexOf(groups.active),
+    layout: () => groups.layout(),
+    readTab: (tabId) => editorTabs.openings.load(tabId),
+    replaceFolder: (folder) => workspace.restoreReplace(folder),
+    attachFolder: (folder) => workspace.restoreAttach(folder),
+    closeRestorableTabs(folder) {
+      for (const { tabId, unsaved } of openTabsOf(groups, lifecycles)) {
+        if (!unsaved || drafts.isStored(tabId, unsaved, folder)) closeTab(tabId);
+      }
+    },
+    restoreTabs: (snapshot, folder) => restoreSessionTabs(snapshot, folder, groups, lifecycles),
+  });
+
+  const workspace: WorkspaceShellController = new WorkspaceShellController({
+    ...explorer,
+    paths,
+    groups,
+    signal: lifecycle.signal,
+    notify,
+    updateStatus,
+    closeTab,
+    async activateRoots({ folders, primary }) {
+      await host.activateWorkspace(primary);
+      await host.setWorkspaceRoots([...folders]);
+      await host.watchFolders([...folders]);
+    },
+    onListenerError: (error) => window.reportBackgroundError('workspace listener', error),
+    flushSession: (folders) => session.flush(folders),
+    confirmNotKept: confirmLeavingUnsaved,
+    suspendExtensions: async () => plugins?.suspend(),
+    reloadConfiguration: window.reloadConfiguration,
+    adoptSession: (primary, outgoing) => session.adopt(primary, outgoing),
+    scheduleSession,
+    projectRootsChanged: window.projectChanged,
+    chooseFolder: host.chooseFolder,
+    chooseOpenMode: (current, name) =>
+      window
+        .choose<'attach' | 'replace' | 'cancel'>(() => t('workspace.openTitle', { name }), {
+          hint: () => t('workspace.openHint', { current }),
+          options: [
+            { id: 'replace', label: () => t('workspace.replace'), primary: true },
+            { id: 'attach', label: () => t('workspace.attach') },
+          ],
+          dismissId: 'cancel',
+        })
+        .then((answer) => (answer === 'cancel' ? null : answer)),
+    confirmCloseTabs,
+    clearProjectState: () => window.clearProjectState?.(),
+    retargetDocument: documents.retarget,
+    fireFolderChanges: (changes) => window.folderChanged?.(changes),
+  });
+
+  function confirmLeavingUnsaved(names: readonly string[]): Promise<boolean> {
+    return window
+      .choose<'leave' | 'stay'>(() => t('workspace.notKeptTitle'), {
+        hint: () => t('workspace.notKeptHint', { names: names.join(', ') }),
+        options: [{ id: 'leave', label: () => t('workspace.leave'), danger: true }],
+        dismissId: 'stay',
+      })
+      .then((answer) => answer === 'leave');
+  }
+
+  /** Documents that the session keeps come back with the project; the others are closed with their questions. */
+  async function confirmCloseTabs(): Promise<boolean> {
+    for (const { tab } of groups.allTabs()) {
+      const isKept = settings().restoreSession && lifecycles.inputFor(tab) !== undefined;
+      if (isKept || lifecycles.closeGuard(tab) === undefined) continue;
+      await requestClose(tab);
+      if (groups.findTab(tab.id)) return false;
+    }
+    return true;
+  }
+
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  globalThis.addEventListener(
+    'blur',
+    () =>
+      void saves.saveOnFocusLoss(
+        'window',
+        dirtyTabs().map(({ id }) => id),
+      ),
+    { signal },
+  );
+  window.container.addEventListener(
+    'focusout',
+    ({ relatedTarget }) => {
+      const tab = groups.activeTab;
+      if (tab && relatedTarget instanceof Node && !tab.pane.contains(relatedTarget)) {
+        void saves.saveOnFocusLoss('editor', [tab.id]);
+      }
+    },
+    { signal },
+  );
+  const stopFollowingFolders = host.onFoldersChanged((changes) => workspace.acceptFolderChanges(changes));
+
+  function dirtyTabs(): readonly Tab[] {
+    return groups.allTabs().flatMap(({ tab }) => (lifecycles.isDirty(tab) ? [tab] : []));
+  }
+
+  return {
+    ...documents,
+    groups,
+    lifecycles,
+    closing,
+    session,
+    workspace,
+    closeTab,
+    closeAllTabs: () =>
+      closeInTurn(
+        groups.allTabs().map(({ tab }) => tab),
+        requestClose,
+      ),
+    saveTab: (tab) => lifecycles.save(tab),
+    reloadFromDisk() {
+      const tab = groups.activeTab;
+      if (tab?.kind !== 'file' || tab.filePath === undefined) return;
+      runBackground('reload from disk', async () => {
+        if (!(await sync.reload(tab.id))) notify(t('editor.reloadFailed', { name: tab.title }), true);
+      });
+    },
+    dirtyTabs,
+    refreshLabels: () => groups.refreshLabels(),
+    dispose() {
+      listeners.abort();
+      stopFollowingFolders();
+      session.cancel();
+      workspace.dispose();
+      documents.dispose();
+    },
+  };
+}

@@ -1,0 +1,49 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { showContextMenu } from '../../ui/menus/context-menu.ts';
+import type { EditorGroup, MenuPoint, Tab } from '../../workbench/tabs/contract.ts';
+
+export type ShowMenu = typeof showContextMenu;
+
+/** The menu of one tab. Several tabs close one after another, so that their questions come one at a time. */
+export function showTabCloseContextMenu(
+  showMenu: ShowMenu,
+  tabs: readonly Tab[],
+  tab: Tab,
+  at: MenuPoint,
+  requestClose: (tab: Tab) => Promise<void>,
+): void {
+  const position = tabs.indexOf(tab);
+  const [left, right] = [tabs.slice(0, position), tabs.slice(position + 1)];
+  const close = (closing: readonly Tab[]) => () => void closeInTurn(closing, requestClose);
+  showMenu(at.x, at.y, [
+    { label: t('tabs.closeMenu'), action: close([tab]) },
+    'sep',
+    { label: t('tabs.closeAll'), action: close(tabs) },
+    { label: t('tabs.closeRight'), action: close(right), disabled: right.length === 0 },
+    { label: t('tabs.closeLeft'), action: close(left), disabled: left.length === 0 },
+  ]);
+}
+
+export interface GroupMenuPorts {
+  readonly showMenu: ShowMenu;
+  readonly split: (group: EditorGroup) => void;
+  readonly requestClose: (tab: Tab) => Promise<void>;
+}
+
+export function showGroupMenu(
+  { showMenu, split, requestClose }: GroupMenuPorts,
+  group: EditorGroup,
+  at: MenuPoint,
+): void {
+  const tabs = group.tabManager.all();
+  showMenu(at.x, at.y, [
+    { label: t('tabs.splitDown'), action: () => split(group) },
+    'sep',
+    { label: t('tabs.closeAll'), action: () => void closeInTurn(tabs, requestClose), disabled: tabs.length === 0 },
+  ]);
+}
+
+/** A cancelled question keeps its tab and goes on with the next. */
+export async function closeInTurn(tabs: readonly Tab[], requestClose: (tab: Tab) => Promise<void>): Promise<void> {
+  for (const tab of tabs) await requestClose(tab);
+}

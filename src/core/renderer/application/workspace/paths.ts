@@ -1,0 +1,34 @@
+import { canonicalWorkspacePath, isInsideCanonicalWorkspace } from '#core/shared/platform/workspace-path.ts';
+
+/** How a window compares paths: by the same rules as its host. */
+export interface PathComparison {
+  /** The same text for every spelling of one path. */
+  readonly comparable: (path: string) => string;
+  readonly isSame: (left: string, right: string) => boolean;
+  /** Whether a path is the root itself or lies below it. */
+  readonly isInside: (path: string, root: string) => boolean;
+}
+
+export function pathComparison(platform: string): PathComparison {
+  const comparable = (path: string): string => canonicalWorkspacePath(path, platform).replaceAll('\\', '/');
+  return {
+    comparable,
+    isSame: (left, right) => left === right || comparable(left) === comparable(right),
+    isInside: (path, root) => isInsideCanonicalWorkspace(path, root, platform),
+  };
+}
+
+/** Where a file is after the folder that held it, or itself, was renamed. */
+export function retargetPath(filePath: string, oldPath: string, newPath: string): string {
+  const suffix = withSlashes(filePath).slice(withoutEnd(withSlashes(oldPath)).length);
+  const moved = withoutEnd(newPath) + suffix;
+  return newPath.includes('\\') ? moved.replaceAll('/', '\\') : moved;
+}
+
+function withSlashes(path: string): string {
+  return path.replaceAll('\\', '/');
+}
+
+function withoutEnd(path: string): string {
+  return path.replace(/[\\/]+$/, '');
+}

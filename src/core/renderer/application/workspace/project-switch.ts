@@ -1,0 +1,62 @@
+import type { RootsIntent, RootsSnapshot } from './roots.ts';
+import type { RootsChange, WorkspaceController } from './workspace-controller.ts';
+
+export interface ProjectSwitchPorts {
+  /** Stores the session with these folders' project, and answers whose unsaved text it could not keep. */
+  readonly flushSession: (folders: readonly string[]) => Promise<readonly string[]>;
+  /** Tells whose unsaved text would be lost; true when the person leaves the project all the same. */
+  readonly confirmNotKept: (names: readonly string[]) => Promise<boolean>;
+  readonly suspendExtensions: () => Promise<void>;
+  readonly reloadConfiguration: () => Promise<void>;
+  /** Puts the tabs of the new project in place of those of the old one. */
+  readonly adoptSession: (primary: string | null, outgoing: readonly string[]) => Promise<void>;
+  readonly scheduleSession: () => void;
+  readonly notify: (message: string, isError?: boolean) => void;
+}
+
+/** Leads the window from one project to another. Nothing of the old one is given up before it is stored. */
+export class ProjectSwitch {
+  readonly #roots: WorkspaceController;
+  readonly #ports: ProjectSwitchPorts;
+  #last: Promise<unknown> = Promise.resolve();
+
+  constructor(roots: WorkspaceController, ports: ProjectSwitchPorts) {
+    this.#roots = roots;
+    this.#ports = ports;
+  }
+
+  /** Runs after earlier switches. Answers whether the folders changed; deciding for nothing changes nothing. */
+  transition(decide: (current: RootsSnapshot) => Promise<RootsIntent | null> | RootsIntent | null): Promise<boolean> {
+    const transition = this.#last.then(async () => {
+      const intent = await decide(this.#roots.current);
+      return intent !== null && this.#run(intent);
+    });
+    this.#last = transition.catch(() => undefined);
+    return transition;
+  }
+
+  /** Takes over the settings and plugins of the project that the window shows now. */
+  async adoptConfiguration(): Promise<void> {
+    await this.#ports.suspendExtensions();
+    await this.#ports.reloadConfiguration();
+  }
+
+  async #run(intent: RootsIntent): Promise<boolean> {
+    const { confirmNotKept, flushSession, scheduleSession } = this.#ports;
+    const outgoing = this.#roots.current.folders;
+    const notKept = await flushSession(outgoing);
+    if (notKept.length > 0 && !(await confirmNotKept(notKept))) return false;
+    const change = await this.#roots.apply(intent);
+    if (change.primaryChanged) await this.#adopt(change);
+    scheduleSession();
+    return true;
+  }
+
+  /** The folders have moved: a part that fails is told, and the others go on. */
+  async #adopt({ previous, current }: RootsChange): Promise<void> {
+    const { adoptSession, notify } = this.#ports;
+    for (const step of [() => this.adoptConfiguration(), () => adoptSession(current.primary, previous.folders)]) {
+      await step().catch((error: unknown) => notify(error instanceof Error ? error.message : String(error), true));
+    }
+  }
+}

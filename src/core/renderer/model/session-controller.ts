@@ -1,0 +1,231 @@
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { SessionDraft, SessionLayout, SessionSnapshot, SessionTab } from '#contracts/shared/workspace/session.ts';
+import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
+import { FLUSH_ROUNDS, SESSION_SAVE_DELAY_MS } from './limits.ts';
+import type { SessionDrafts, UnsavedText } from './session-drafts.ts';
+
+/** An open tab that a session keeps. */
+export interface OpenTab extends Omit<SessionTab, 'draft'> {
+  readonly tabId: string;
+  readonly unsaved?: UnsavedText | undefined;
+  /** The stored text of a restored tab that nobody looked at yet. */
+  readonly unread?: (SessionDraft & { readonly folder: string | null }) | undefined;
+}
+
+export interface SessionPorts {
+  readonly host: Pick<HostApi, 'saveSession' | 'loadSession' | 'clearSession'>;
+  readonly drafts: SessionDrafts;
+  readonly clock: Clock;
+  /** Whether sessions are kept at all. */
+  readonly enabled: () => boolean;
+  readonly isRunning: () => boolean;
+  readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
+  /** The window's roots, primary first. */
+  readonly folders: () => readonly string[];
+  readonly openTabs: () => readonly OpenTab[];
+  readonly activeGroupIndex: () => number;
+  readonly layout: () => SessionLayout | undefined;
+  /** Puts a restored document into an editor, so that its text can be stored with another project. */
+  readonly readTab: (tabId: string) => Promise<unknown>;
+
+  /** The folder that the window was asked to open. */
+  readonly startupFolder: () => string | null;
+  readonly replaceFolder: (folder: string) => Promise<void>;
+  readonly attachFolder: (folder: string) => Promise<void>;
+  /** Closes what the session keeps. A tab whose latest text is not stored stays. */
+  readonly closeRestorableTabs: (folder: string | null) => void;
+  /** Opens the tabs of a snapshot that was stored with the folder, and answers how many. */
+  readonly restoreTabs: (snapshot: SessionSnapshot, folder: string | null) => number;
+  readonly notify: (message: string) => void;
+}
+
+/** Stores what the window has open, a moment after every change, and opens it again at the next start. */
+export class SessionController {
+  readonly #ports: SessionPorts;
+  #timer: CancelTimer | undefined;
+  #saving: Promise<unknown> = Promise.resolve();
+  #savesInFlight = 0;
+  #restoration: Promise<void> | undefined;
+  #coldStartDone = false;
+  #switching = false;
+  /** Something changed while nothing could be saved. */
+  #changed = false;
+
+  constructor(ports: SessionPorts) {
+    this.#ports = ports;
+  }
+
+  /** Something that the session keeps has changed. Further changes don't put the save off. */
+  schedule(): void {
+    const { clock, enabled, isRunning, runBackground } = this.#ports;
+    if (this.#switching || this.#timer || !enabled() || !isRunning()) return;
+    if (this.#restoration || this.#savesInFlight > 0) {
+      this.#changed = true;
+      return;
+    }
+    this.#timer = clock.after(SESSION_SAVE_DELAY_MS, () => {
+      this.#timer = undefined;
+      runBackground('save session', () => this.#save(this.#ports.folders(), 1));
+    });
+  }
+
+  cancel(): void {
+    this.#timer?.();
+    this.#timer = undefined;
+  }
+
+  /** Stores the session now, with the project of the first folder. Answers whose unsaved text could not be kept. */
+  async flush(folders: readonly string[] = this.#ports.folders()): Promise<readonly string[]> {
+    await this.#restoration?.catch(() => undefined);
+    this.cancel();
+    if (!this.#ports.enabled() || !this.#ports.isRunning()) return [];
+    return this.#save(folders, FLUSH_ROUNDS);
+  }
+
+  snapshot(folders: readonly string[] = this.#ports.folders()): SessionSnapshot {
+    const { activeGroupIndex, clock, layout, openTabs } = this.#ports;
+    const division = layout();
+    return {
+      version: 1,
+      savedAt: clock.now(),
+      folders,
+      tabs: openTabs().flatMap((tab) => this.#entryOf(tab, folders[0] ?? null)),
+      activeGroup: activeGroupIndex(),
+      ...(division === undefined ? {} : { layout: division }),
+    };
+  }
+
+  /** Opens at the window's start what its project had open. `beforeTabs` runs once the folders are in place. */
+  async restore(beforeTabs: () => Promise<void>): Promise<void> {
+    if (!this.#coldStartDone) {
+      this.#coldStartDone = true;
+      this.#restoration = this.#coldStart(beforeTabs);
+      this.#restoration.then(
+        () => this.#restored(),
+        () => {
+          // What was stored stays as it is until the person changes something.
+          this.#changed = false;
+          this.#restored();
+        },
+      );
+    }
+    await this.#restoration;
+  }
+
+  /** Hands the window over to another project, after its folders changed. */
+  async adopt(folder: string | null, outgoing: readonly string[]): Promise<void> {
+    if (!this.#ports.enabled()) return;
+    const previous = outgoing[0] ?? null;
+    // Somebody may have typed on while the folders changed: that text belongs to the old project too.
+    if (this.#unstored(previous).length > 0) await this.flush(outgoing);
+    this.cancel();
+    this.#switching = true;
+    try {
+      this.#ports.closeRestorableTabs(previous);
+      await this.#restoreFrom(folder, true, async () => undefined);
+    } finally {
+      this.#switching = false;
+    }
+  }
+
+  async #coldStart(beforeTabs: () => Promise<void>): Promise<void> {
+    const { enabled, replaceFolder, startupFolder } = this.#ports;
+    const folder = startupFolder();
+    if (folder !== null) await replaceFolder(folder);
+    if (enabled()) await this.#restoreFrom(folder, false, beforeTabs);
+    else await beforeTabs();
+  }
+
+  #restored(): void {
+    this.#restoration = undefined;
+    this.#scheduleMissed();
+  }
+
+  async #restoreFrom(folder: string | null, adopting: boolean, beforeTabs: () => Promise<void>): Promise<void> {
+    const { attachFolder, folders, host, notify, replaceFolder, restoreTabs } = this.#ports;
+    const snapshot = await host.loadSession(folder);
+    if (snapshot) {
+      const [first, ...further] = snapshot.folders;
+      const isNew = folders().length === 0;
+      if (isNew && first !== undefined) await replaceFolder(first);
+      if (isNew || adopting) for (const each of further) await attachFolder(each);
+    }
+    const [primary] = folders();
+    await beforeTabs();
+    if (!snapshot || folders()[0] !== primary) return;
+    const count = restoreTabs(snapshot, folder);
+    if (count > 0) notify(t('session.restored', { count }));
+  }
+
+  /** One save runs at a time, so that none overtakes a later one. */
+  #save(folders: readonly string[], rounds: number): Promise<readonly string[]> {
+    this.#savesInFlight += 1;
+    const save = this.#saving.then(() => this.#store(folders, rounds));
+    this.#saving = save
+      .catch(() => undefined)
+      .then(() => {
+        this.#savesInFlight -= 1;
+        this.#scheduleMissed();
+      });
+    return save;
+  }
+
+  async #store(folders: readonly string[], rounds: number): Promise<readonly string[]> {
+    const { host } = this.#ports;
+    const folder = folders[0] ?? null;
+    let notStored: readonly string[] = [];
+    for (let round = 0; round < rounds; round++) {
+      notStored = await this.#storeDrafts(folder);
+      if (notStored.length === 0) break;
+    }
+    const snapshot = this.snapshot(folders);
+    if (folder === null && snapshot.tabs.length === 0) {
+      await host.clearSession(null);
+      return notStored;
+    }
+    const { lostDrafts } = await host.saveSession(snapshot);
+    return [...new Set([...notStored, ...lostDrafts])];
+  }
+
+  /** Sends every unsaved text that changed, and answers the titles of those that are still ahead of the host. */
+  async #storeDrafts(folder: string | null): Promise<readonly string[]> {
+    const { drafts, openTabs, readTab } = this.#ports;
+    for (const { tabId, unread } of openTabs()) {
+      if (unread && unread.folder !== folder) await readTab(tabId);
+    }
+    for (const { tabId, title, unsaved } of openTabs()) {
+      if (!unsaved) continue;
+      await drafts
+        .store(tabId, unsaved, folder)
+        .catch((error: unknown) => console.error(`[session] the unsaved text of ${title} could not be stored:`, error));
+    }
+    return this.#unstored(folder);
+  }
+
+  /** The titles of documents whose latest text the host does not have. */
+  #unstored(folder: string | null): readonly string[] {
+    const { drafts, openTabs } = this.#ports;
+    return openTabs()
+      .filter(({ tabId, unsaved }) => unsaved && !drafts.isStored(tabId, unsaved, folder))
+      .map(({ title }) => title);
+  }
+
+  #entryOf(tab: OpenTab, folder: string | null): SessionTab[] {
+    const { tabId, unsaved, unread, ...entry } = tab;
+    const draft = unsaved ? this.#ports.drafts.referenceTo(tabId, unsaved, folder) : unread && withoutFolder(unread);
+    // An empty document without a file holds nothing to come back to.
+    if (entry.kind === 'untitled' && !draft) return [];
+    return [{ ...entry, ...(draft ? { draft } : {}) }];
+  }
+
+  #scheduleMissed(): void {
+    if (!this.#changed || this.#restoration || this.#savesInFlight > 0) return;
+    this.#changed = false;
+    this.schedule();
+  }
+}
+
+function withoutFolder({ id, baseRevision, encoding, eol }: SessionDraft): SessionDraft {
+  return { id, baseRevision, encoding, eol };
+}

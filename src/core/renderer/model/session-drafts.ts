@@ -1,0 +1,76 @@
+import type { Text } from '@codemirror/state';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
+import { DRAFT_PIECE_UNITS, type SessionDraft } from '#contracts/shared/workspace/session.ts';
+
+/** The unsaved text of an open document as it is now. */
+export interface UnsavedText {
+  readonly text: Text;
+  /** The window's count of the document's edits. */
+  readonly revision: number;
+  /** The revision of the file that the text was made from. */
+  readonly baseRevision: string | null;
+  readonly encoding: FileEncoding;
+  readonly eol: 'lf' | 'crlf';
+}
+
+interface StoredText {
+  readonly id: string;
+  readonly folder: string | null;
+  readonly revision: number;
+}
+
+/** Knows which unsaved texts the host has, and sends it those that changed. */
+export class SessionDrafts {
+  readonly #write: HostApi['writeDraft'];
+  readonly #stored = new Map<string, StoredText>();
+
+  constructor(writeDraft: HostApi['writeDraft']) {
+    this.#write = writeDraft;
+  }
+
+  /** A restored document shows a stored text, unchanged. */
+  adopt(tabId: string, stored: StoredText): void {
+    this.#stored.set(tabId, stored);
+  }
+
+  isStored(tabId: string, { revision }: Pick<UnsavedText, 'revision'>, folder: string | null): boolean {
+    const stored = this.#stored.get(tabId);
+    return stored?.revision === revision && stored.folder === folder;
+  }
+
+  /** How the session names a document's unsaved text; undefined as long as no text of it is stored. */
+  referenceTo(tabId: string, unsaved: UnsavedText, folder: string | null): SessionDraft | undefined {
+    const stored = this.#stored.get(tabId);
+    if (stored?.folder !== folder) return undefined;
+    const { baseRevision, encoding, eol } = unsaved;
+    return { id: stored.id, baseRevision, encoding, eol };
+  }
+
+  /** Stores a text in pieces small enough that no turn of the page or the host gets long. */
+  async store(tabId: string, unsaved: UnsavedText, folder: string | null): Promise<void> {
+    if (this.isStored(tabId, unsaved, folder)) return;
+    const known = this.#stored.get(tabId);
+    const id = known?.folder === folder ? known.id : crypto.randomUUID();
+    const { text, revision } = unsaved;
+    let [from, piece] = [0, 0];
+    do {
+      const part = wholeCharacters(text.sliceString(from, from + DRAFT_PIECE_UNITS), text.length - from);
+      from += part.length;
+      await this.#write(folder, id, piece++, part, from === text.length);
+    } while (from < text.length);
+    this.#stored.set(tabId, { id, folder, revision });
+  }
+
+  /** The document is saved or closed: its next unsaved text is another one. */
+  forget(tabId: string): void {
+    this.#stored.delete(tabId);
+  }
+}
+
+/** A character of two units must not be cut: each piece is encoded by itself. */
+function wholeCharacters(part: string, remaining: number): string {
+  const last = part.charCodeAt(part.length - 1);
+  const isCut = part.length < remaining && last >= 0xd800 && last < 0xdc00;
+  return isCut ? part.slice(0, -1) : part;
+}

@@ -1,0 +1,75 @@
+import { FILE_ENCODINGS, type FileEncoding } from '#contracts/shared/files/encodings.ts';
+import type { SessionSnapshot, SessionTab } from '#contracts/shared/workspace/session.ts';
+import type { EditorInput, TabLifecycles } from '../application/tabs/tab-lifecycles.ts';
+import type { EditorGroup, GroupManager, Tab } from '../workbench/tabs/contract.ts';
+import type { OpenTab } from './session-controller.ts';
+
+/** The open tabs that a session keeps, group by group. */
+export function openTabsOf(groups: GroupManager, lifecycles: TabLifecycles): readonly OpenTab[] {
+  return groups.groups.flatMap((group, index) =>
+    group.tabManager.all().flatMap((tab): OpenTab[] => {
+      const input = lifecycles.inputFor(tab);
+      if (!input) return [];
+      const { key } = input.identity;
+      const { cursorLine, unsaved, draft } = input.state;
+      return [
+        {
+          tabId: tab.id,
+          kind: key === null ? 'untitled' : 'file',
+          ...(key === null ? {} : { path: key }),
+          title: tab.title,
+          group: index,
+          active: group.tabManager.active === tab,
+          ...(cursorLine === undefined ? {} : { cursorLine }),
+          unsaved,
+          unread: draft,
+        },
+      ];
+    }),
+  );
+}
+
+/**
+ * Opens the tabs of a snapshot and shows those that were shown. All of them are there when this returns; their
+ * documents are read as somebody looks at them. Answers how many came back.
+ */
+export function restoreSessionTabs(
+  snapshot: SessionSnapshot,
+  folder: string | null,
+  groups: GroupManager,
+  lifecycles: TabLifecycles,
+): number {
+  if (snapshot.layout !== undefined) groups.restoreLayout(snapshot.layout);
+  const { groups: places, active } = groups;
+  const shown = new Map<EditorGroup, Tab>();
+  let count = 0;
+  for (const entry of snapshot.tabs) {
+    if (entry.path !== undefined && !entry.draft && groups.findFileTab(entry.path)) continue;
+    const group = places[entry.group] ?? active;
+    const tab = lifecycles.restore(inputOf(entry, folder), group);
+    if (!tab) continue;
+    count += 1;
+    if (entry.active || !shown.has(group)) shown.set(group, tab);
+  }
+  const front = places[snapshot.activeGroup];
+  if (front && shown.has(front)) groups.setActive(front);
+  for (const [group, tab] of shown) if (!group.tabManager.active) group.tabManager.activate(tab.id);
+  for (const group of places) groups.closeGroup(group);
+  return count;
+}
+
+function inputOf({ path, title, cursorLine, draft }: SessionTab, folder: string | null): EditorInput {
+  const index = /\d+$/.exec(title);
+  return {
+    identity: { kind: 'file', key: path ?? null },
+    state: {
+      cursorLine,
+      draft: draft && { ...draft, encoding: knownEncoding(draft.encoding), folder },
+      untitledIndex: path === undefined && index ? Number(index[0]) : undefined,
+    },
+  };
+}
+
+function knownEncoding(encoding: string): FileEncoding {
+  return FILE_ENCODINGS.find((known) => known === encoding) ?? 'utf8';
+}

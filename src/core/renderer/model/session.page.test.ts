@@ -1,0 +1,178 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { SessionSnapshot } from '#contracts/shared/workspace/session.ts';
+import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
+import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
+import { closeTestWindows, openTestWindow, TestDisk, type TestWindow } from '../application/tabs/testing.ts';
+
+failOnLeaks();
+afterEach(closeTestWindows);
+
+const none = async (): Promise<void> => undefined;
+
+/** Opens a window as a start does, with what the last one left behind. */
+async function restart(disk: TestDisk, startupFolder: string | null = null): Promise<TestWindow> {
+  await closeTestWindows();
+  const window = openTestWindow({ disk, ports: { startupFolder: () => startupFolder } });
+  await window.session.restore(none);
+  for (const { active } of window.groups.groups) if (active) await window.editorTabs.openings.load(active.id);
+  return window;
+}
+
+test('a window comes back as it was: groups, tabs, lines and unsaved text', async () => {
+  const disk = new TestDisk();
+  for (const name of ['a', 'b', 'c']) disk.files.set(`/p/${name}`, `${name}\n\nlast`);
+  const window = openTestWindow({ disk });
+  await window.workspace.openFolder('/p');
+  await window.editorTabs.openFilePath('/p/a');
+  await window.editorTabs.openFilePath('/p/b', { line: 3 });
+  window.groups.openSplit('right');
+  await window.editorTabs.openFilePath('/p/c');
+  window.type('unsaved ');
+  window.editorTabs.newFile();
+  window.editorTabs.newFile();
+  window.type('😀 note');
+  expect(await window.session.flush()).toEqual([]);
+
+  const next = await restart(disk, '/p');
+  expect(next.groups.groups.map(({ tabManager }) => tabManager.all().map(({ title }) => title))).toEqual([
+    ['a', 'b'],
+    ['c', 'Untitled 2'],
+  ]);
+  expect(next.groups.active).toBe(next.groups.groups[1]);
+  expect(next.texts()).toEqual({ a: '(unread)', b: 'b\n\nlast', 'c*': '(unread)', 'Untitled 2*': '😀 note' });
+  expect(next.editorTabs.statusOf(next.groups.groups[0]!.active)?.cursor?.line).toBe(3);
+  expect(next.notices).toEqual(['4 tabs restored']);
+  next.groups.activateTab(next.groups.findFileTab('/p/c')!.tab.id);
+  await vi.waitFor(() => expect(next.texts()['c*']).toBe('unsaved c\n\nlast'));
+});
+
+test('is stored at the latest a second after the first change, however long the typing goes on', async () => {
+  const disk = new TestDisk();
+  const clock = createTestClock();
+  const window = openTestWindow({ disk, clock });
+  window.editorTabs.newFile();
+  await clock.advance(1000);
+  for (let key = 0; key < 25; key++) {
+    window.type('x');
+    await clock.advance(100);
+  }
+  expect([...disk.drafts.values()].map(({ length }) => length)).toEqual([20]);
+  expect(disk.draftPieces).toHaveLength(2);
+});
+
+test('sends a long text in pieces, and only when it changed', async () => {
+  const disk = new TestDisk();
+  const window = openTestWindow({ disk });
+  window.editorTabs.newFile();
+  window.type('x');
+  const { view } = window.sessions.getEditor(window.groups.activeTab!.id)!;
+  view.dispatch({ changes: { from: 1, insert: '😀'.repeat(100_000) }, userEvent: 'input.paste' });
+  await window.session.flush();
+  expect([...disk.drafts.values()]).toEqual([`x${'😀'.repeat(100_000)}`]);
+  expect(disk.draftPieces.every((piece) => piece.isWellFormed() && piece.length <= 65_536)).toBe(true);
+  const sent = disk.draftPieces.length;
+  expect(sent).toBe(4);
+  await window.session.flush();
+  expect(disk.draftPieces).toHaveLength(sent);
+});
+
+test('tells whose unsaved text could not be kept', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const disk = new TestDisk();
+  disk.draftsFull = true;
+  const window = openTestWindow({ disk });
+  window.editorTabs.newFile();
+  window.type('x');
+  expect(await window.session.flush()).toEqual(['Untitled 1']);
+});
+
+test.each([
+  ['changed', 'theirs', 'changed-on-disk'],
+  ['deleted', null, 'removed-on-disk'],
+])('unsaved text of a file that was %s meanwhile is kept and marked', async (_what, onDisk, state) => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', 'one');
+  const window = openTestWindow({ disk });
+  await window.editorTabs.openFilePath('/p/a');
+  window.type('mine ');
+  await window.session.flush();
+  if (onDisk === null) disk.files.delete('/p/a');
+  else disk.files.set('/p/a', onDisk);
+
+  const next = await restart(disk);
+  expect(next.texts()).toEqual({ 'a*': 'mine one' });
+  expect(next.groups.activeTab!.diskState).toBe(state);
+  await next.editorTabs.openings.load(next.groups.activeTab!.id);
+  await next.saves.autoSave(next.groups.activeTab!.id);
+  expect(disk.files.get('/p/a') ?? null).toBe(onDisk);
+  await next.session.flush();
+  expect((await restart(disk)).texts()).toEqual({ 'a*': 'mine one' });
+});
+
+test('unsaved text that nobody looked at survives any number of starts', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', 'one');
+  let window = openTestWindow({ disk });
+  await window.editorTabs.openFilePath('/p/a');
+  window.type('mine ');
+  window.editorTabs.newFile();
+  window.type('front');
+  await window.session.flush();
+  for (let start = 0; start < 2; start++) {
+    window = await restart(disk);
+    expect(window.texts()).toEqual({ 'a*': '(unread)', 'Untitled 1*': 'front' });
+    expect(await window.session.flush()).toEqual([]);
+  }
+  await window.saves.saveAll();
+  expect(disk.files.get('/p/a')).toBe('mine one');
+});
+
+test('two hundred tabs are there at once, and read only where somebody looks', async () => {
+  const disk = new TestDisk();
+  const tabs = Array.from({ length: 200 }, (_, index) => {
+    disk.files.set(`/p/${index}.ts`, `file ${index}`);
+    return { kind: 'file', path: `/p/${index}.ts`, title: `${index}.ts`, group: 0, active: index === 150 } as const;
+  });
+  disk.sessions.set(null, { version: 1, savedAt: 0, folders: [], tabs, activeGroup: 0 } satisfies SessionSnapshot);
+  const window = await restart(disk);
+  expect(window.groups.allTabs()).toHaveLength(200);
+  expect(disk.reads).toEqual(['/p/150.ts']);
+  expect(document.querySelectorAll('.cm-editor')).toHaveLength(1);
+});
+
+test('another project has its own tabs, and nothing typed on the way is lost', async () => {
+  const disk = new TestDisk();
+  for (const file of ['/p/a', '/q/b']) disk.files.set(file, file);
+  const window = openTestWindow({ disk });
+  await window.workspace.openFolder('/p');
+  await window.editorTabs.openFilePath('/p/a');
+  window.type('1');
+  window.answers.push('replace');
+  await window.workspace.openFolder('/q');
+  expect(window.texts()).toEqual({});
+  await window.editorTabs.openFilePath('/q/b');
+  window.type('2');
+  window.answers.push('replace');
+  await window.workspace.openFolder('/p');
+  await window.editorTabs.openings.load(window.groups.activeTab!.id);
+  expect(window.texts()).toEqual({ 'a*': '1/p/a' });
+  await window.workspace.closeProject();
+  expect(window.texts()).toEqual({});
+  expect(window.workspace.folders).toEqual([]);
+  expect((await restart(disk, '/q')).texts()).toEqual({ 'b*': '2/q/b' });
+});
+
+test('without sessions, leaving a project asks about unsaved text', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', '');
+  const window = openTestWindow({ disk, settings: { restoreSession: false } });
+  await window.workspace.openFolder('/p');
+  await window.editorTabs.openFilePath('/p/a');
+  window.type('1');
+  await window.workspace.closeProject();
+  expect(window.workspace.folders).toEqual(['/p']);
+  window.answers.push('discard');
+  await window.workspace.closeProject();
+  expect(window.texts()).toEqual({});
+  expect(window.questions).toHaveLength(2);
+});
