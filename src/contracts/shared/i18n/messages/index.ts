@@ -9,6 +9,7 @@ export { dialogs } from './dialogs.ts';
 export { diff } from './diff.ts';
 export { editor } from './editor.ts';
 export { ipcErrors } from './ipc-errors.ts';
+export { fileDialog } from './file-dialog.ts';
 export { language } from './language.ts';
 export { lspPresentation } from './lsp-presentation.ts';
 export { menu } from './menu.ts';
