@@ -39,10 +39,11 @@ function matches(pattern: KeyPattern, event: KeyboardEvent): boolean {
 
 function inputOf({
   key,
+  code,
   ctrlKey,
   metaKey,
   shiftKey,
   altKey,
 }: KeyboardEvent): KeyInput & Record<string, string | boolean> {
-  return { key, control: ctrlKey, meta: metaKey, shift: shiftKey, alt: altKey };
+  return { key, code, control: ctrlKey, meta: metaKey, shift: shiftKey, alt: altKey };
 }

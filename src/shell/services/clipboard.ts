@@ -19,17 +19,16 @@ const ORIGIN = 'https://clipboard.shell.invalid';
  */
 export function createClipboard(browser: () => ClipboardBrowser): Clipboard {
   let page: Promise<BrowserSession> | null = null;
-  const run = async (expression: string): Promise<unknown> => {
-    page ??= openPage(browser()).catch((error: unknown) => {
-      page = null;
-      throw error;
-    });
-    const session = await page;
+  const ask = async (expression: string): Promise<Record<string, any>> => {
+    page ??= openPage(browser());
     const parameters = { expression, awaitPromise: true, returnByValue: true, userGesture: true };
-    const { result, exceptionDetails } = await session.ask('Runtime.evaluate', parameters).catch((error: unknown) => {
-      // The page died or its browser ended: the next call starts anew.
+    return await (await page).ask('Runtime.evaluate', parameters);
+  };
+  const run = async (expression: string): Promise<unknown> => {
+    const { result, exceptionDetails } = await ask(expression).catch(() => {
+      // The page or its whole browser ended since the last use.
       page = null;
-      throw error;
+      return ask(expression);
     });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value;

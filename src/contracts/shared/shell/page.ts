@@ -13,6 +13,8 @@ export type Modifier = 'control' | 'meta' | 'shift' | 'alt';
 export interface KeyInput {
   /** The key as the page would see it, for example "R" or "F5". */
   readonly key: string;
+  /** The key's place on the keyboard, as `KeyboardEvent.code` has it: the same in every script. */
+  readonly code?: string;
   readonly control: boolean;
   readonly meta: boolean;
   readonly shift: boolean;

@@ -1,6 +1,6 @@
 import { File, Folder } from 'lucide-static';
 import type { FolderEntry } from '../../services/dialogs/dialog-data.ts';
-import { make, makeIcon } from './dialog-page.ts';
+import { make, makeIcon } from '../elements.ts';
 
 const ROW_HEIGHT = 24;
 /** Letters typed with shorter pauses than this belong to one name. */

@@ -7,7 +7,8 @@ import type {
   FolderListing,
   Place,
 } from '../../services/dialogs/dialog-data.ts';
-import { host, make, makeIcon, readData } from './dialog-page.ts';
+import { make, makeIcon } from '../elements.ts';
+import { host, readData } from './dialog-page.ts';
 import { EntryList } from './entry-list.ts';
 
 const { mode, places, filters, defaultName, texts, listing: start } = readData<FileDialogData>();

@@ -1,7 +1,8 @@
 import './dialog.css';
 import { CircleQuestionMark, TriangleAlert } from 'lucide-static';
 import type { MessageBoxData } from '../../services/dialogs/dialog-data.ts';
-import { host, make, makeIcon, readData } from './dialog-page.ts';
+import { make, makeIcon } from '../elements.ts';
+import { host, readData } from './dialog-page.ts';
 
 /** Keys pressed this early were meant for the window that had the focus before. */
 const DEAF_MS = 300;
