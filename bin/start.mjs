@@ -19,7 +19,7 @@ await runScript(async () => {
   if (path !== undefined && !statSync(path, { throwIfNoEntry: false })?.isDirectory())
     throw new SetupFailure(`There is no folder ${path}.`);
   await setUp();
-  return await runHost([...switches, ...(path === undefined ? [] : [`--open-folder=${path}`])]);
+  return await runHost([...switches, ...(path === undefined ? [] : [`--vorn-open-folder=${path}`])]);
 });
 
 /** Answers the host's exit status, and ends with it whatever else still holds the terminal's streams. */

@@ -90,6 +90,10 @@ export class Desktop {
     return this.#events.on('window', listener);
   }
 
+  get protocol(): Browser['protocol'] {
+    return this.#needReady().browser.protocol;
+  }
+
   /** Ends the application in order after a failure that nothing can mend. */
   giveUp(): void {
     this.#status = 1;

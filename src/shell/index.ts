@@ -1,31 +1,20 @@
 import type { Shell } from '#contracts/shared/shell/index.ts';
 import { Desktop } from './desktop.ts';
 import type { ShellOptions } from './options.ts';
+import { createServices } from './services/services.ts';
+import { careForPage } from './windows/page-care.ts';
 
 export type { ShellOptions } from './options.ts';
 
-/** The part of the shell that windows and messages need. */
-export type WindowShell = Pick<
-  Shell,
-  | 'info'
-  | 'ipc'
-  | 'setPath'
-  | 'getPath'
-  | 'ready'
-  | 'quit'
-  | 'on'
-  | 'createWindow'
-  | 'windows'
-  | 'focusedWindow'
-  | 'workArea'
-  | 'automationEndpoint'
->;
-
 /** Starts the desktop shell of this process. Windows work after `ready()`. */
-export function startShell(options: ShellOptions): WindowShell {
+export function startShell(options: ShellOptions): Shell {
   const desktop = new Desktop(options);
   const { name, version, packaged } = options;
+  const services = createServices(desktop, options);
+  const { messageBox } = services;
+  desktop.onWindow((window) => careForPage(window, { messageBox, giveUp: () => desktop.giveUp() }));
   return {
+    ...services,
     info: {
       name,
       version,

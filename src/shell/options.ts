@@ -8,6 +8,8 @@ export interface ShellOptions {
   readonly resources: string;
   /** Where the build put the shell's own page scripts. */
   readonly pageScripts: string;
+  /** The built style sheet of the application's pages, which the shell's dialogs wear too. */
+  readonly styleSheet: string;
   /** The person's choice of a browser, if any. */
   readonly browser?: string | undefined;
   /** True only in end-to-end runs: an outside driver may then join the windows. */

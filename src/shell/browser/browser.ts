@@ -7,7 +7,7 @@ import {
   commonSwitches,
   startBrowser,
 } from './browser-process.ts';
-import type { ProtocolSession, Result } from './protocol.ts';
+import type { Protocol, ProtocolSession, Result } from './protocol.ts';
 
 /** Far longer than any start takes; a browser that needs more is stuck. */
 const OPEN_TIMEOUT_MS = 30_000;
@@ -66,6 +66,12 @@ export class Browser {
     const opening = this.#last.then(() => this.#open(place, events));
     this.#last = opening.catch(() => null);
     return opening;
+  }
+
+  /** For what needs more of the browser than its windows. */
+  get protocol(): Protocol {
+    if (!this.#process) throw new Error('The browser runs only while a window is open');
+    return this.#process.protocol;
   }
 
   /** Closes without asking the page. */
@@ -138,6 +144,8 @@ export class Browser {
   }
 
   #attached(browser: BrowserProcess, { sessionId, targetInfo }: Result): void {
+    // Hidden pages belong to whoever made them.
+    if (targetInfo.type !== 'page') return;
     const session = browser.protocol.session(sessionId);
     const opening = this.#opening;
     if (targetInfo.openerId || !opening) {

@@ -1,15 +1,5 @@
 import type { Clipboard } from '#contracts/shared/shell/index.ts';
-
-/** What the clipboard needs of the browser's DevTools protocol. */
-export interface BrowserSession {
-  ask(method: string, parameters?: Readonly<Record<string, unknown>>): Promise<Record<string, any>>; // eslint-disable-line typescript/no-explicit-any -- the protocol's own records
-  on(event: string, listener: (event: Record<string, any>) => void): () => void; // eslint-disable-line typescript/no-explicit-any -- the protocol's own records
-}
-
-export interface ClipboardBrowser {
-  readonly browser: BrowserSession;
-  session(id: string): BrowserSession;
-}
+import type { Protocol, ProtocolSession, Result } from '../browser/protocol.ts';
 
 const ORIGIN = 'https://clipboard.shell.invalid';
 
@@ -17,9 +7,9 @@ const ORIGIN = 'https://clipboard.shell.invalid';
  * The system's clipboard, reached through a hidden page of the shell's own, the only one that may use it. So it works
  * on every system without further programs, and no page of a window ever gets the permission.
  */
-export function createClipboard(browser: () => ClipboardBrowser): Clipboard {
-  let page: Promise<BrowserSession> | null = null;
-  const ask = async (expression: string): Promise<Record<string, any>> => {
+export function createClipboard(browser: () => Protocol): Clipboard {
+  let page: Promise<ProtocolSession> | null = null;
+  const ask = async (expression: string): Promise<Result> => {
     page ??= openPage(browser());
     const parameters = { expression, awaitPromise: true, returnByValue: true, userGesture: true };
     return await (await page).ask('Runtime.evaluate', parameters);
@@ -43,7 +33,8 @@ export function createClipboard(browser: () => ClipboardBrowser): Clipboard {
   };
 }
 
-async function openPage({ browser, session }: ClipboardBrowser): Promise<BrowserSession> {
+async function openPage(protocol: Protocol): Promise<ProtocolSession> {
+  const { browser } = protocol;
   const { browserContextId } = await browser.ask('Target.createBrowserContext');
   for (const name of ['clipboard-read', 'clipboard-write']) {
     const permission = { permission: { name }, setting: 'granted', origin: ORIGIN, browserContextId };
@@ -52,7 +43,7 @@ async function openPage({ browser, session }: ClipboardBrowser): Promise<Browser
   const target = { url: 'about:blank', hidden: true, browserContextId };
   const { targetId } = await browser.ask('Target.createTarget', target);
   const { sessionId } = await browser.ask('Target.attachToTarget', { targetId, flatten: true });
-  const page = session(sessionId);
+  const page = protocol.session(sessionId);
   page.on('Fetch.requestPaused', ({ requestId }) => {
     const body = Buffer.from('<!doctype html><title>Clipboard</title>').toString('base64');
     void page.ask('Fetch.fulfillRequest', { requestId, responseCode: 200, body }).catch(() => {});

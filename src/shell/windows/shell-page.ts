@@ -170,6 +170,17 @@ export class ShellPage implements Page {
     this.#events.emit('destroyed');
   }
 
+  /** Runs code in the shell's own world of the page. Answers its value, or undefined when the page left meanwhile. */
+  async runOwn(code: string): Promise<unknown> {
+    if (!this.#document || !this.#session) return undefined;
+    const parameters = { expression: code, uniqueContextId: this.#document.context, awaitPromise: true };
+    const answer = await this.#session
+      .ask('Runtime.evaluate', { ...parameters, returnByValue: true })
+      .catch(() => null);
+    if (answer?.['exceptionDetails']) throw new Error(answer['exceptionDetails'].exception?.description);
+    return answer?.['result'].value;
+  }
+
   #navigate(url: string, loaded: PromiseWithResolvers<void>): void {
     const session = this.#session as ProtocolSession;
     this.#wanted = { url, loaded };

@@ -17,9 +17,10 @@ const shell = startShell({
   app: application,
   resources: path.join(application, 'resources'),
   pageScripts: path.join(built, 'shell'),
+  styleSheet: path.join(built, 'page/workbench.css'),
   browser: process.env['VORN_BROWSER'],
   automation: isAutomationRun(process.argv, process.env),
   exit: (status) => process.exit(status),
 });
 
-await startHost({ shell: shell as never, built, commandLine: process.argv, environment: process.env, metrics });
+await startHost({ shell, built, commandLine: process.argv, environment: process.env, metrics });

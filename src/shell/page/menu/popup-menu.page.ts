@@ -101,7 +101,9 @@ function shellMenu({ entries, x, y, styles }: MenuData): Promise<string | null> 
       ArrowUp: () => rows[(index <= 0 ? rows.length : index) - 1]?.focus(),
       Home: () => rows[0]?.focus(),
       End: () => rows.at(-1)?.focus(),
-      ArrowRight: () => void (current?.ariaExpanded !== null && current?.click()),
+      ArrowRight() {
+        if (current?.ariaExpanded) current.click();
+      },
       ArrowLeft() {
         if (!opener) return;
         closeTo(depth);
