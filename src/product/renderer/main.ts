@@ -1,3 +1,3 @@
 import { startRendererApplication } from '#core/renderer/bootstrap/start.ts';
 
-startRendererApplication();
+void startRendererApplication();

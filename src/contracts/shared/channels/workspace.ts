@@ -1,5 +1,5 @@
 import { event, oneWay, request } from './channel.ts';
-import { list, nullable, text } from './checks.ts';
+import { list, nullable, optional, record, text } from './checks.ts';
 
 /** A text in the languages of the interface, or one text for both. */
 export type QuestionText = string | { readonly en: string; readonly ru: string };
@@ -39,6 +39,14 @@ export const workspaceChannels = {
   setWorkspaceRoots: request<(roots: string[]) => void>('workspace:roots', [list(folderPath, 64)], windowBound),
   /** Lets the person choose a folder; null when they chose none. */
   chooseFolder: request<() => string | null>('workspace:choose-folder', [], windowBound),
+  /** Lets the person choose a file, which the window may use from then on. */
+  chooseFile: request<() => string | null>('workspace:choose-file', [], windowBound),
+  /** Lets the person choose where to store a document; the window may write there from then on. */
+  chooseSavePath: request<(suggestion: { name: string; near?: string }) => string | null>(
+    'workspace:choose-save-path',
+    [record({ name: text({ max: 1024 }), near: optional(folderPath) })],
+    windowBound,
+  ),
   onHostQuestion: event<HostQuestion>('dialog:ask'),
   answerHostQuestion: oneWay<(id: string, choice: string) => void>(
     'dialog:answer',

@@ -1,21 +1,24 @@
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import {
-  bridgeArguments,
-  isAutomationRun,
-  readOpenFolderArgument,
-} from '#contracts/shared/channels/bridge-arguments.ts';
-import { t } from '#contracts/shared/i18n/translation.ts';
-import type { Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
-import { VORN_DARK } from '#core/shared/themes/builtin.ts';
+import { isAutomationRun, readOpenFolderArgument } from '#contracts/shared/channels/bridge-arguments.ts';
+import { isLanguageCode, type LanguageCode } from '#contracts/shared/i18n/languages.ts';
+import type { Page, Shell } from '#contracts/shared/shell/index.ts';
+import { useFileLeaseDirectory } from '../filesystem/durable/lease-file.ts';
 import { ChannelHandlers } from '../ipc/typed/channel-handlers.ts';
 import { createWindowWorkspaceIpc } from '../ipc/typed/window-port.ts';
-import { createOutsideNavigation, displayHost } from '../windows/navigation.ts';
+import { createProcessExecution } from '../platform/process/process-execution.ts';
 import { ApplicationQuitCoordinator } from '../windows/quit-coordinator.ts';
 import { WorkbenchWindowRegistry } from '../windows/registry.ts';
-import { createWorkbenchWindow } from '../windows/workbench-window.ts';
-import { WindowStateStore } from '../windows/window-state.ts';
 import { WindowWorkspaceContexts } from '../workspace/contexts.ts';
+import { ApplicationInstances } from '../workspace/instances.ts';
+import { repositoryLookup } from '../workspace/store/repository-lookup.ts';
+import { stateKey } from '../workspace/store/state-directory.ts';
+import { WorkspaceStore } from '../workspace/store/workspace-store.ts';
+import { composeWindows } from './compose-windows.ts';
+import { composeWorkspace, confirmAdoption, createWindowQuestions } from './compose-workspace.ts';
+import { PageRooms } from './page-rooms.ts';
+import { composeSettings } from './startup-settings/compose-settings.ts';
+import { createStartupSettingsStore } from './startup-settings/startup-settings.ts';
 import type { MainStartupMetrics } from './startup-metrics.ts';
 import { WindowLifecycles } from './window-lifecycles.ts';
 
@@ -28,26 +31,84 @@ export interface HostOptions {
   readonly metrics: MainStartupMetrics;
 }
 
+/** The interface speaks the system's language until the person chooses one. */
+function systemLanguage(): LanguageCode {
+  const code = Intl.DateTimeFormat().resolvedOptions().locale.slice(0, 2);
+  return isLanguageCode(code) ? code : 'en';
+}
+
 /** Builds the host's object graph, registers every channel, then opens the first window. */
 export async function startHost({ shell, built, commandLine, environment, metrics }: HostOptions): Promise<void> {
+  const userDataDirectory = shell.getPath('userData');
+  useFileLeaseDirectory(path.join(userDataDirectory, 'leases'));
+
   const registry = new WorkbenchWindowRegistry();
+  const pages = () => registry.list().map(({ page }) => page);
+  const rooms = new PageRooms();
+  const instances = new ApplicationInstances(userDataDirectory, (id) => pages().some((page) => String(page.id) === id));
   const contexts = new WindowWorkspaceContexts({
     initialFolder: (page) => registry.initialFolder(page) ?? null,
-    projectKey: (folder) => folder ?? '',
+    folderSelected: (page, folder) => registry.moveTo(page, folder),
+    projectKey: stateKey,
   });
+  const questions = createWindowQuestions(contexts, registry);
+  const processes = createProcessExecution(pathToFileURL(path.join(built, 'host/workers/process-exec.js')));
+  const workspaces = new WorkspaceStore(userDataDirectory, {
+    isOwnerAlive: (owner) => instances.isAlive(owner),
+    repositoryOf: repositoryLookup(processes.executeProcess),
+    confirmAdoption: confirmAdoption(questions),
+  });
+  const settings = createStartupSettingsStore({
+    userDataDirectory,
+    openFolder: readOpenFolderArgument(commandLine),
+    workspaces: {
+      settingsFileFor: (folder) => workspaces.settingsFileFor(folder),
+      lastFolder: () => workspaces.lastFolderSync(),
+    },
+    policy: { panels: { panelOrder: [], leftPanelOrder: [] }, packageFolds: [] },
+    language: systemLanguage(),
+  });
+  const startupFolder = settings.activeWorkspace;
+
   const port = createWindowWorkspaceIpc(
     shell.ipc,
     (page) => registry.windowFor(page),
     contexts,
-    (_event, report) => console.error('[ipc]', report.envelope.code, report.envelope.message),
+    (_event, { envelope }) => console.error(`[ipc] ${envelope.operationId}: ${envelope.code}, ${envelope.message}`),
   );
-  const channels = new ChannelHandlers(port, (_event, run) => {
-    const abort = new AbortController();
-    return run({ signal: abort.signal, assertCurrent: () => abort.signal.throwIfAborted() });
+  const channels = new ChannelHandlers(port, (event, run) => run(rooms.resourcesFor(event.sender)));
+  const { secrets, announcer } = composeSettings({
+    shell,
+    store: settings,
+    contexts,
+    registry,
+    channels,
+    machineSecretsFile: path.join(userDataDirectory, 'secrets.json'),
+    packageFolds: [],
+    onChanged: () => {},
   });
+  const ownerOf = (page: Page) => instances.ownerOf(String(page.id));
+  const { fileRooms } = composeWorkspace({
+    shell,
+    userDataDirectory,
+    contexts,
+    registry,
+    channels,
+    settings,
+    secrets,
+    announcer,
+    workspaces,
+    questions,
+    ownerOf,
+  });
+
   const lifecycles = new WindowLifecycles({
     shell,
-    releasePage: async (page) => contexts.retire(page),
+    async releasePage(page) {
+      questions.cancelOwner(contexts.windowIdentity(page));
+      contexts.retire(page);
+      await Promise.all([rooms.clear(page), fileRooms.release(page)]);
+    },
     onQuitCancelled: () => quit.onQuitCancelled(),
   });
   lifecycles.registerChannels(channels);
@@ -56,7 +117,11 @@ export async function startHost({ shell, built, commandLine, environment, metric
     disposeHistory: () => {},
     quitApplication: () => shell.quit(),
     windowResourcesReleased: () => lifecycles.allReleased,
-    shutDown: () => lifecycles.settleReleases(),
+    async shutDown() {
+      await lifecycles.settleReleases();
+      announcer.dispose();
+      instances.dispose();
+    },
     reportStalledShutdown: (timeoutMs) => console.error(`[quit] the shutdown did not settle within ${timeoutMs} ms`),
   });
   shell.on('before-quit', (event) => {
@@ -65,52 +130,17 @@ export async function startHost({ shell, built, commandLine, environment, metric
   });
   shell.on('will-quit', (event) => quit.onWillQuit(event));
 
-  const openWindow = (folder: string | null): ShellWindow =>
-    createWorkbenchWindow({
-      shell,
-      pageUrl: pathToFileURL(path.join(built, 'page/index.html')).href,
-      page: {
-        bridge: path.join(built, 'bridge/bridge.js'),
-        bridgeArguments: bridgeArguments({
-          homeDir: shell.getPath('home'),
-          platform: process.platform,
-          telemetryEnabled: false,
-          automation: isAutomationRun(commandLine, environment),
-          openFolder: folder,
-        }),
-      },
-      background: VORN_DARK.colors.ground,
-      store: new WindowStateStore({
-        read: () => ({ status: 'absent', value: null }),
-        publishSync: () => ({ ok: true }),
-      }),
-      registry,
-      folder,
-      lifecycle: (window) => lifecycles.lifecycleOf(window),
-      outsideNavigation: (window) =>
-        createOutsideNavigation({
-          askPerson: async (url) => {
-            const answer = await shell.messageBox(
-              {
-                type: 'question',
-                title: 'Vorn',
-                message: t('navigation.leaveTitle', { host: displayHost(url) }),
-                detail: url,
-                buttons: [t('navigation.openInBrowser'), t('navigation.stay')],
-                defaultId: 1,
-                cancelId: 1,
-              },
-              window,
-            );
-            return answer === 0;
-          },
-          openExternal: (url) => shell.openExternal(url),
-        }),
-      lockedKey: () => {},
-      onStage: (stage) => metrics.reach(stage),
-      onConsole: (level, text) => (level === 'error' || level === 'warning') && console.error(`[page] ${text}`),
-    });
-
+  const openWindow = composeWindows({
+    shell,
+    built,
+    userDataDirectory,
+    settings,
+    registry,
+    lifecycles,
+    metrics,
+    automation: isAutomationRun(commandLine, environment),
+  });
   await shell.ready();
-  openWindow(readOpenFolderArgument(commandLine));
+  openWindow(startupFolder);
+  announcer.rewatch();
 }

@@ -3,7 +3,6 @@ import { type ChannelRegistrar, sendEvent } from '#contracts/shared/channels/hos
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { WindowCloseCoordinator } from '../windows/close-coordinator.ts';
-import { PAGE_LOSS_WINDOW_MS } from '../windows/limits.ts';
 import type { WindowLifecycle } from '../windows/workbench-window.ts';
 
 export interface WindowLifecyclePorts {
@@ -13,7 +12,7 @@ export interface WindowLifecyclePorts {
   readonly onQuitCancelled: () => void;
 }
 
-/** The closes of all windows, and what follows when a window loses its page. */
+/** The closes of all windows, and the release of what the host runs for them. */
 export class WindowLifecycles {
   readonly #ports: WindowLifecyclePorts;
   readonly #coordinators = new Map<Page, WindowCloseCoordinator>();
@@ -82,7 +81,12 @@ export class WindowLifecycles {
     });
     if (this.#quitting) coordinator.onQuitRequested();
     this.#coordinators.set(page, coordinator);
-    this.#watchForLoss(window, coordinator);
+    // The shell loads a lost page anew; what the old document had in the host ends here.
+    page.onGone(() => this.#release(page));
+    page.on('reloaded', () => {
+      this.#release(page);
+      coordinator.onRendererRestored();
+    });
     return {
       closeAttempt: () => coordinator.onCloseAttempt(),
       rendererGone: () => coordinator.onRendererGone(),
@@ -92,38 +96,6 @@ export class WindowLifecycles {
         this.#release(page);
       },
     };
-  }
-
-  /** A lost page is loaded anew with its session; one that is lost again at once would be lost for ever. */
-  #watchForLoss(window: ShellWindow, coordinator: WindowCloseCoordinator): void {
-    const { page } = window;
-    let lastLoss = -Infinity;
-    page.onGone((reason, exitCode) => {
-      console.error(`[window] the page was lost: ${reason} (${exitCode})`);
-      this.#release(page);
-      if (window.destroyed) return;
-      const again = performance.now() - lastLoss < PAGE_LOSS_WINDOW_MS;
-      lastLoss = performance.now();
-      if (again) void this.#giveUp(window, reason);
-      else {
-        page.reload();
-        coordinator.onRendererRestored();
-      }
-    });
-  }
-
-  async #giveUp(window: ShellWindow, reason: string): Promise<void> {
-    const outOfMemory = reason.includes('oom');
-    await this.#ports.shell.messageBox({
-      type: 'warning',
-      title: t('window.lostTitle'),
-      message: t(outOfMemory ? 'window.lostOutOfMemory' : 'window.lostMessage'),
-      detail: t('window.lostDetail'),
-      buttons: [t('window.close')],
-      defaultId: 0,
-      cancelId: 0,
-    });
-    window.close();
   }
 
   #release(page: Page): void {

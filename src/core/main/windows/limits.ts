@@ -22,5 +22,5 @@ export const CLOSE_ANSWER_TIMEOUT_MS = 15_000;
 /** Terminals get 5 s to stop and killed trees 2 s to disappear; a few seconds more for the rest. */
 export const SHUTDOWN_SETTLE_TIMEOUT_MS = 12_000;
 
-/** A page that is lost twice within this time would be lost for ever. */
-export const PAGE_LOSS_WINDOW_MS = 60_000;
+/** The window state holds five figures; a larger file is something else. */
+export const MAX_WINDOW_STATE_BYTES = 64 * 1024;

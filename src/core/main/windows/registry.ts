@@ -20,6 +20,12 @@ export class WorkbenchWindowRegistry {
     });
   }
 
+  /** Remembers the folder that a window shows now: its page finds it again when it is loaded anew. */
+  moveTo(page: Page, folder: string | null): void {
+    const entry = this.#entries.get(page);
+    if (entry) this.#entries.set(page, { window: entry.window, folder });
+  }
+
   windowFor(page: Page): ShellWindow | null {
     const entry = this.#entries.get(page);
     return entry && alive(entry) && entry.window.page === page ? entry.window : null;

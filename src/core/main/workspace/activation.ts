@@ -15,8 +15,6 @@ export interface ActivationPorts {
   readonly isSameFolder: (left: string, right: string) => boolean;
   /** Throws when a later activation of this window has overtaken this one. */
   readonly assertProjectCurrent: () => void;
-  /** Ends what belongs to the window's present project, such as its streams. */
-  readonly revokeProjectSessions: () => void;
   readonly endObservationTurn: () => void;
   readonly rewatchProjectSettings: () => void;
   readonly onActivated: () => void;
@@ -43,7 +41,6 @@ export async function activateWindowWorkspace(ports: ActivationPorts, target: st
   const roots = target === null ? [] : [target];
   try {
     moveStores(ports, target);
-    ports.revokeProjectSessions();
     await ports.workspaces.activate(target, ports.assertProjectCurrent);
     ports.assertProjectCurrent();
     moveRoots(ports, roots);

@@ -79,7 +79,6 @@ test('an activation that fails leaves the window where it was', async () => {
     roots: { list: () => roots, sync: (next) => void (roots = next) },
     isSameFolder: (left, right) => left.replace(/\/$/, '') === right.replace(/\/$/, ''),
     assertProjectCurrent: () => {},
-    revokeProjectSessions: () => {},
     endObservationTurn: () => {},
     rewatchProjectSettings: () => {},
     onActivated: () => {},

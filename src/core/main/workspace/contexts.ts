@@ -74,6 +74,8 @@ export class WindowWorkspaceContexts implements WorkspaceContext {
     const invocation = this.#invocations.getStore();
     if (!invocation) throw new Error('no window invocation is running');
     const { entry } = invocation;
+    // Several stores follow one activation: only the first of them begins a new generation.
+    if (folder === entry.frame.folder) return;
     entry.frame = Object.freeze({ folder, lifetime: entry.frame.lifetime, generation: {} });
     if (invocation.frame) invocation.frame = entry.frame;
     this.#ports.folderSelected?.(entry.page, folder);

@@ -1,12 +1,23 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { ThemeCatalogue } from '#core/shared/themes/catalogue.ts';
+import { createPageAppearance } from '../settings/page-appearance.ts';
+import { SettingsService } from '../settings/settings-service.ts';
 import { claimHostApi } from '../ui/adapters/host/claim.ts';
 import '../ui/kit/styles.ts';
+import { App } from './app.ts';
+import { reportBootstrapFailure, showStartupFailure } from './startup-failure.ts';
+import { StartupMetrics } from './startup-metrics.ts';
 
-/** Starts the workbench of this window. */
-export function startRendererApplication(): void {
-  const hostApi = claimHostApi();
-  hostApi.onCloseRequest(() => {
-    hostApi.closeHandling();
-    hostApi.closeConfirmed();
-  });
-  document.documentElement.removeAttribute('data-startup-pending');
+/** Starts the workbench of this window. Whatever fails on the way is told in the window. */
+export async function startRendererApplication(): Promise<void> {
+  try {
+    const hostApi = claimHostApi();
+    const startupMetrics = new StartupMetrics();
+    const appearance = createPageAppearance(document.documentElement);
+    const settings = new SettingsService({ host: hostApi, appearance, themes: new ThemeCatalogue() });
+    await new App({ hostApi, startupMetrics, settings }).init();
+  } catch (error) {
+    reportBootstrapFailure(error);
+    showStartupFailure(t('editor.startupFailed', { error: error instanceof Error ? error.message : String(error) }));
+  }
 }

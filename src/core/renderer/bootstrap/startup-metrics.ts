@@ -1,5 +1,5 @@
 /** What every window passes through on its way to a restored session, in this order. */
-const ORDER = ['settings', 'visible', 'workbench', 'session'] as const;
+const ORDER = ['settings', 'workbench', 'session'] as const;
 
 export type StartupStage = (typeof ORDER)[number];
 

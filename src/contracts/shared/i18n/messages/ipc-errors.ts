@@ -30,6 +30,10 @@ export const ipcErrors = {
     en: 'This plugin may not do that',
     ru: 'Этому плагину это не разрешено',
   },
+  folderNotAuthorized: {
+    en: 'The folder {{path}} was not chosen by you and can not be opened',
+    ru: 'Папка {{path}} не была выбрана вами, её нельзя открыть',
+  },
   pathNotAllowed: {
     en: 'This window may not use {{path}}. Open its folder first',
     ru: 'Этому окну нельзя использовать {{path}}. Сначала откройте его папку',

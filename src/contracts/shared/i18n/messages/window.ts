@@ -13,18 +13,4 @@ export const window = {
   },
   wait: { en: 'Wait', ru: 'Подождать' },
   closeAnyway: { en: 'Close anyway', ru: 'Всё равно закрыть' },
-  lostTitle: { en: 'The window stopped working', ru: 'Окно перестало работать' },
-  lostMessage: {
-    en: 'The page of this window ended twice within a minute.',
-    ru: 'Страница этого окна дважды завершилась в течение минуты.',
-  },
-  lostOutOfMemory: {
-    en: 'The page of this window ran out of memory twice within a minute.',
-    ru: 'Странице этого окна дважды за минуту не хватило памяти.',
-  },
-  lostDetail: {
-    en: 'Your unsaved text is stored with the session and comes back at the next start.',
-    ru: 'Несохранённый текст хранится вместе с сеансом и вернётся при следующем запуске.',
-  },
-  close: { en: 'Close', ru: 'Закрыть' },
 } satisfies Messages;

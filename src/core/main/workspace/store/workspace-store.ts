@@ -44,7 +44,7 @@ export class WorkspaceStore {
     return path.join(this.root, stateKey(folder));
   }
 
-  settingsFileFor(folder: string): string {
+  settingsFileFor(folder: string | null): string {
     return path.join(this.directoryFor(folder), 'settings.json');
   }
 

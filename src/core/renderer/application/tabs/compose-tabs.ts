@@ -15,7 +15,6 @@ import {
 } from '../documents/compose-documents.ts';
 import { createWorkbenchFocusHandler } from '../workspace/focus-handler.ts';
 import { pathComparison } from '../workspace/paths.ts';
-import { askAboutLeavingUnsaved, askHowToOpen } from '../workspace/project-questions.ts';
 import type { RootsSnapshot } from '../workspace/roots.ts';
 import { WorkspaceShellController } from '../workspace/workspace-shell.ts';
 import { closeWorkbenchTab } from './close-workbench-tab.ts';
@@ -51,8 +50,6 @@ export interface ExplorerPorts {
 export interface PluginPorts {
   readonly suspend: () => Promise<void>;
   readonly tabClosed: (tabId: string, filePath: string | undefined) => void;
-  /** A guarded configuration was closed. */
-  readonly protectedClosed?: (tabId: string) => void;
   readonly prepareClose?: (tabId: string, capture: CaptureJoin) => Promise<boolean>;
 }
 
@@ -94,9 +91,6 @@ export interface Tabs extends Documents {
   readonly saveTab: (tab: Tab) => Promise<boolean>;
   readonly reloadFromDisk: () => void;
   readonly dirtyTabs: () => readonly Tab[];
-  /** The settings or the theme changed. */
-  readonly applySettings: () => void;
-  /** The language changed. */
   readonly refreshLabels: () => void;
 }
 
@@ -144,7 +138,7 @@ export function composeTabs(window: TabsWindow): Tabs {
   }
 
   const documents = composeDocuments({ ...window, groups, paths, drafts, closeTab, scheduleSession });
-  const { code, comparisons, editorTabs, persistence, saves, sessions, sync } = documents;
+  const { code, editorTabs, persistence, saves, sessions, sync } = documents;
 
   for (const kind of ['file', 'protected'] as const) {
     lifecycles.register(
@@ -153,15 +147,11 @@ export function composeTabs(window: TabsWindow): Tabs {
         restoreTab: (path, state, group) => editorTabs.restoreTab(path, state, group),
         saveTab: (tab) => saves.save(tab),
         activateTab: (tabId) => groups.activateTab(tabId),
-        closed(tab, receipt) {
-          if (tab.kind === 'file') code.documentClosed(tab.id, tab.filePath, receipt);
-          else plugins?.protectedClosed?.(tab.id);
-        },
+        closed: (tab, receipt) => code.documentClosed(tab.id, tab.filePath, receipt),
       }),
     );
   }
   lifecycles.register(createPreviewTabLifecycle((tabId) => groups.activateTab(tabId)));
-  if (comparisons) lifecycles.register(comparisons.lifecycle());
 
   const closing = buildTabCloseController({
     ...window,
@@ -229,19 +219,39 @@ export function composeTabs(window: TabsWindow): Tabs {
     },
     onListenerError: (error) => window.reportBackgroundError('workspace listener', error),
     flushSession: (folders) => session.flush(folders),
-    confirmNotKept: (names) => askAboutLeavingUnsaved(window.choose, names),
+    confirmNotKept: confirmLeavingUnsaved,
     suspendExtensions: async () => plugins?.suspend(),
     reloadConfiguration: window.reloadConfiguration,
     adoptSession: (primary, outgoing) => session.adopt(primary, outgoing),
     scheduleSession,
     projectRootsChanged: window.projectChanged,
     chooseFolder: host.chooseFolder,
-    chooseOpenMode: (current, next) => askHowToOpen(window.choose, current, next),
+    chooseOpenMode: (current, name) =>
+      window
+        .choose<'attach' | 'replace' | 'cancel'>(() => t('workspace.openTitle', { name }), {
+          hint: () => t('workspace.openHint', { current }),
+          options: [
+            { id: 'replace', label: () => t('workspace.replace'), primary: true },
+            { id: 'attach', label: () => t('workspace.attach') },
+          ],
+          dismissId: 'cancel',
+        })
+        .then((answer) => (answer === 'cancel' ? null : answer)),
     confirmCloseTabs,
     clearProjectState: () => window.clearProjectState?.(),
     retargetDocument: documents.retarget,
     fireFolderChanges: (changes) => window.folderChanged?.(changes),
   });
+
+  function confirmLeavingUnsaved(names: readonly string[]): Promise<boolean> {
+    return window
+      .choose<'leave' | 'stay'>(() => t('workspace.notKeptTitle'), {
+        hint: () => t('workspace.notKeptHint', { names: names.join(', ') }),
+        options: [{ id: 'leave', label: () => t('workspace.leave'), danger: true }],
+        dismissId: 'stay',
+      })
+      .then((answer) => answer === 'leave');
+  }
 
   /** Documents that the session keeps come back with the project; the others are closed with their questions. */
   async function confirmCloseTabs(): Promise<boolean> {
@@ -303,14 +313,7 @@ export function composeTabs(window: TabsWindow): Tabs {
       });
     },
     dirtyTabs,
-    applySettings() {
-      editorTabs.applySettings();
-      comparisons?.applySettings();
-    },
-    refreshLabels() {
-      groups.refreshLabels();
-      comparisons?.refreshLabels();
-    },
+    refreshLabels: () => groups.refreshLabels(),
     dispose() {
       listeners.abort();
       stopFollowingFolders();

@@ -168,10 +168,6 @@ export function openTestWindow(options: TestWindowOptions = {}): TestWindow {
       questions!.push(say(title));
       return (answers!.shift() ?? dismissId) as typeof dismissId;
     },
-    confirm: async (title) => {
-      questions!.push(say(title));
-      return answers!.shift() === 'ok';
-    },
     confirmUnsaved: async (title) => {
       questions!.push(say(title));
       return (answers!.shift() ?? 'cancel') as 'save' | 'discard' | 'cancel';

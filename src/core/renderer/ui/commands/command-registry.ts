@@ -51,12 +51,21 @@ export class CommandRegistry {
     return true;
   }
 
+  has(id: string): boolean {
+    return this.#own.has(id) || this.#mirrored.has(id);
+  }
+
+  /** Whether there is the command and its clause holds now. */
+  isEnabled(id: string): boolean {
+    const route = this.#own.get(id) ?? this.#mirrored.get(id);
+    if (!route || route.clause === null) return false;
+    return !route.clause || evaluateWhenClause(route.clause, (key) => this.#contextKeys.get(key));
+  }
+
   /** Runs a command if there is one, its clause holds and it applies. */
   run(id: string): boolean {
     const route = this.#own.get(id) ?? this.#mirrored.get(id);
-    if (!route || route.clause === null) return false;
-    const holds = !route.clause || evaluateWhenClause(route.clause, (key) => this.#contextKeys.get(key));
-    return holds && route.registration.run();
+    return route !== undefined && this.isEnabled(id) && route.registration.run();
   }
 }
 

@@ -1,0 +1,136 @@
+import { type ChannelRegistrar, sendEvent } from '#contracts/shared/channels/host.ts';
+import { workspaceChannels } from '#contracts/shared/channels/workspace.ts';
+import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { Page, Shell } from '#contracts/shared/shell/index.ts';
+import { FileAccess } from '../filesystem/access/file-access.ts';
+import type { FileRooms } from '../ipc/filesystem/file-rooms.ts';
+import { registerFileChannels } from '../ipc/filesystem/register-file-channels.ts';
+import { registerSessionChannels } from '../ipc/workspace/session-channels.ts';
+import { registerWorkspaceChannels } from '../ipc/workspace/workspace-channels.ts';
+import { isSameFsPath } from '../platform/paths/comparable-path.ts';
+import { endObservationTurn } from '../platform/paths/observations.ts';
+import { addRecentDirectory, recentDirectoriesOf } from '../settings/recent-directories.ts';
+import type { SecretsStore } from '../settings/secrets/secrets-store.ts';
+import type { SettingsAnnouncer } from '../settings/settings-announcer.ts';
+import type { SettingsStore } from '../settings/settings-store.ts';
+import type { WorkbenchWindowRegistry } from '../windows/registry.ts';
+import type { ActivationPorts } from '../workspace/activation.ts';
+import type { WindowWorkspaceContexts } from '../workspace/contexts.ts';
+import { GENERATION_FENCED } from '../workspace/frame.ts';
+import { WindowQuestions } from '../workspace/questions.ts';
+import type { AdoptionPorts } from '../workspace/store/adoption.ts';
+import type { WorkspaceStore } from '../workspace/store/workspace-store.ts';
+
+export interface WorkspaceCompositionPorts {
+  readonly shell: Shell;
+  readonly userDataDirectory: string;
+  readonly contexts: WindowWorkspaceContexts;
+  readonly registry: WorkbenchWindowRegistry;
+  readonly channels: ChannelRegistrar;
+  readonly settings: SettingsStore;
+  readonly secrets: SecretsStore;
+  readonly announcer: SettingsAnnouncer;
+  readonly workspaces: WorkspaceStore;
+  readonly questions: WindowQuestions;
+  readonly ownerOf: (page: Page) => string;
+}
+
+export interface WorkspaceComposition {
+  readonly access: FileAccess;
+  readonly fileRooms: FileRooms;
+}
+
+/** The host's questions to the window whose call is running. */
+export function createWindowQuestions(
+  contexts: WindowWorkspaceContexts,
+  registry: WorkbenchWindowRegistry,
+): WindowQuestions {
+  return new WindowQuestions({
+    owner: () => contexts.currentWindowIdentity(),
+    send(question) {
+      const page = contexts.sender();
+      if (!page || !registry.windowFor(page) || !contexts.isCapturedCurrent()) return false;
+      sendEvent(page, workspaceChannels.onHostQuestion, question);
+      return true;
+    },
+  });
+}
+
+const bothLanguages = (key: MessageKey) => findMessage(key) ?? key;
+
+/** Asks whether a folder is a project that used to be elsewhere. */
+export function confirmAdoption(questions: WindowQuestions): AdoptionPorts['confirmAdoption'] {
+  return async ({ folder, from }) => {
+    const choice = await questions.ask({
+      title: bothLanguages('workspaceDialogs.adoptTitle'),
+      hint: bothLanguages('workspaceDialogs.adoptHint'),
+      detail: `${from}\n→ ${folder}`,
+      options: [{ id: 'yes', label: bothLanguages('workspaceDialogs.adoptYes'), primary: true }],
+      dismissId: 'no',
+      dismissLabel: bothLanguages('workspaceDialogs.adoptNo'),
+    });
+    return choice === 'yes';
+  };
+}
+
+/** Files, folders and sessions of the windows' projects. */
+export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceComposition {
+  const { shell, contexts, registry, channels, settings, secrets, announcer, workspaces, questions } = ports;
+  const access = new FileAccess({
+    userData: ports.userDataDirectory,
+    homeDir: shell.getPath('home'),
+    appPath: shell.getPath('app'),
+  });
+  access.useWorkspaceContext(contexts, () => access.setPluginPaths([]));
+  for (const folder of [settings.activeWorkspace, ...recentDirectoriesOf(settings)]) access.allowFolder(folder ?? '');
+
+  const roots = new WeakMap<Page, readonly string[]>();
+  /** The latest activation of each window, which overtakes the earlier ones. */
+  const latest = new WeakMap<Page, object>();
+  const activation = (page: Page): ActivationPorts => {
+    const turn = {};
+    latest.set(page, turn);
+    return {
+      access,
+      store: settings,
+      secrets,
+      workspaces,
+      roots: { list: () => roots.get(page) ?? [], sync: (next) => void roots.set(page, next) },
+      isSameFolder: isSameFsPath,
+      assertProjectCurrent() {
+        if (page.destroyed || latest.get(page) !== turn) throw new Error(GENERATION_FENCED);
+      },
+      endObservationTurn,
+      rewatchProjectSettings: () => announcer.rewatch(),
+      onActivated() {
+        const { activeWorkspace } = settings;
+        if (activeWorkspace !== null) addRecentDirectory(settings, activeWorkspace);
+        announcer.changed();
+      },
+      refuse: (folder) => new Error(t('ipcErrors.folderNotAuthorized', { path: folder })),
+    };
+  };
+
+  registerWorkspaceChannels(channels, {
+    shell,
+    windowFor: (page) => registry.windowFor(page),
+    access,
+    questions,
+    activation,
+  });
+  registerSessionChannels(channels, { store: workspaces, ownerOf: ports.ownerOf });
+  const fileRooms = registerFileChannels(channels, {
+    access,
+    shell,
+    questions,
+    externalFiles: {
+      alwaysAllowed: () => settings.get().allowExternalFiles,
+      rememberAlways: () => void settings.set({ allowExternalFiles: true }),
+    },
+    pluginOf() {
+      throw new Error(t('ipcErrors.pluginPrincipalDenied'));
+    },
+  });
+  return { access, fileRooms };
+}

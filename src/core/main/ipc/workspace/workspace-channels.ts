@@ -1,0 +1,48 @@
+import path from 'node:path';
+import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
+import { workspaceChannels } from '#contracts/shared/channels/workspace.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { Page, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
+import type { FileAccess } from '../../filesystem/access/file-access.ts';
+import { type ActivationPorts, activateWindowWorkspace, applyWindowRoots } from '../../workspace/activation.ts';
+import type { WindowQuestions } from '../../workspace/questions.ts';
+
+export interface WorkspaceChannelPorts {
+  readonly shell: Pick<Shell, 'openDialog' | 'saveDialog'>;
+  readonly windowFor: (page: Page) => ShellWindow | null;
+  readonly access: Pick<FileAccess, 'allowFolder' | 'grant'>;
+  readonly questions: WindowQuestions;
+  /** What an activation of this window's project works on. */
+  readonly activation: (page: Page) => ActivationPorts;
+}
+
+/** Serves the windows' folders: choosing, activating, and the answers to the host's questions. */
+export function registerWorkspaceChannels(channels: ChannelRegistrar, ports: WorkspaceChannelPorts): void {
+  const { shell, access, questions, activation } = ports;
+  const windowOf = (page: Page): ShellWindow | undefined => ports.windowFor(page) ?? undefined;
+
+  channels.handle(workspaceChannels.activateWorkspace, ({ page }, folder) =>
+    activateWindowWorkspace(activation(page), folder),
+  );
+  channels.handle(workspaceChannels.setWorkspaceRoots, ({ page }, roots) => applyWindowRoots(activation(page), roots));
+  channels.handle(workspaceChannels.chooseFolder, async ({ page }) => {
+    const chosen = await shell.openDialog({ title: t('workspaceDialogs.openFolder'), folder: true }, windowOf(page));
+    if (!chosen?.[0]) return null;
+    access.allowFolder(chosen[0]);
+    return chosen[0];
+  });
+  channels.handle(workspaceChannels.chooseFile, async ({ page }) => {
+    const chosen = await shell.openDialog({ title: t('workspaceDialogs.openFile') }, windowOf(page));
+    if (!chosen?.[0]) return null;
+    access.grant(chosen[0]);
+    return chosen[0];
+  });
+  channels.handle(workspaceChannels.chooseSavePath, async ({ page }, { name, near }) => {
+    const options = { title: t('workspaceDialogs.saveAs'), defaultName: name };
+    const startIn = near === undefined ? {} : { startIn: path.dirname(near) };
+    const chosen = await shell.saveDialog({ ...options, ...startIn }, windowOf(page));
+    if (chosen !== null) access.grant(chosen);
+    return chosen;
+  });
+  channels.on(workspaceChannels.answerHostQuestion, (_call, id, choice) => questions.answer(id, choice));
+}

@@ -1,0 +1,66 @@
+import type { WorkbenchDocks } from '../ui/docks/workbench-docks.ts';
+import type { BottomPanel } from '../ui/panels/bottom-panel.ts';
+import type { TitleBar } from '../ui/titlebar/title-bar.ts';
+import type { WelcomeScreen } from '../ui/welcome/welcome-screen.ts';
+import type { Tabs } from '../application/tabs/compose-tabs.ts';
+import type { WindowClose } from '../application/lifecycle/window-close.ts';
+import type { Commands } from './compose-commands.ts';
+import type { Status } from './compose-status.ts';
+
+/** The finished parts of a window's workbench, through which they reach one another. */
+export interface AppRuntime {
+  readonly windowLifecycle: WindowClose;
+  readonly tabs: Tabs;
+  readonly docks: WorkbenchDocks;
+  readonly panels: BottomPanel;
+  readonly status: Status;
+  readonly titleBar: TitleBar;
+  readonly welcome: WelcomeScreen;
+  readonly commands: Commands;
+  /** Brings what depends on the open tabs up to date. */
+  refresh(): void;
+}
+
+const APP_RUNTIME_KEYS: readonly (keyof AppRuntime)[] = [
+  'windowLifecycle',
+  'tabs',
+  'docks',
+  'panels',
+  'status',
+  'titleBar',
+  'welcome',
+  'commands',
+  'refresh',
+];
+
+/** A part of the workbench was asked for before the workbench stood, or put together wrongly. */
+export class AppRuntimeStateError extends Error {
+  override readonly name = 'AppRuntimeStateError';
+}
+
+/** Holds the runtime of a window from the moment when it is complete. */
+export interface AppRuntimeSlot {
+  readonly current: AppRuntime | null;
+  require(): AppRuntime;
+  commit(candidate: AppRuntime): AppRuntime;
+}
+
+export function createAppRuntimeSlot(): AppRuntimeSlot {
+  let runtime: AppRuntime | null = null;
+  return {
+    get current() {
+      return runtime;
+    },
+    require() {
+      if (!runtime) throw new AppRuntimeStateError('renderer runtime is not ready');
+      return runtime;
+    },
+    commit(candidate) {
+      if (runtime) throw new AppRuntimeStateError('renderer runtime was already committed');
+      const missing = APP_RUNTIME_KEYS.filter((key) => candidate[key] == null);
+      if (missing.length > 0) throw new AppRuntimeStateError(`renderer runtime is incomplete: ${missing.join(', ')}`);
+      runtime = Object.freeze({ ...candidate });
+      return runtime;
+    },
+  };
+}

@@ -1,0 +1,54 @@
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { initI18n } from '#contracts/shared/i18n/translation.ts';
+import { AppLifecycle } from '../application/lifecycle/app-lifecycle.ts';
+import { runColdStart } from '../application/lifecycle/cold-start.ts';
+import type { SettingsService } from '../settings/settings-service.ts';
+import { type AppRuntimeSlot, createAppRuntimeSlot } from './app-runtime.ts';
+import { composeWorkbench } from './compose-workbench.ts';
+import type { StartupMetrics } from './startup-metrics.ts';
+
+export interface AppDependencies {
+  readonly hostApi: HostApi;
+  readonly startupMetrics: StartupMetrics;
+  readonly settings: SettingsService;
+}
+
+/** One workbench window: builds its workbench, then brings it to where the person left it. */
+export class App {
+  readonly lifecycle = new AppLifecycle();
+  readonly runtime: AppRuntimeSlot = createAppRuntimeSlot();
+  readonly #dependencies: AppDependencies;
+
+  constructor(dependencies: AppDependencies) {
+    this.#dependencies = dependencies;
+  }
+
+  async init(): Promise<void> {
+    const { hostApi, settings, startupMetrics } = this.#dependencies;
+    await settings.load();
+    startupMetrics.reach('settings');
+    initI18n(settings.current.language);
+    const runtime = this.runtime.commit(
+      composeWorkbench({ hostApi, settings, lifecycle: this.lifecycle, runtime: this.runtime }),
+    );
+    // Before the session comes back: what changes meanwhile must be stored, and a close must be answered.
+    this.lifecycle.start();
+    startupMetrics.reach('workbench');
+    const { session, workspace } = runtime.tabs;
+    const reportFailure = (label: string) => (error: unknown) => {
+      console.error(`[app] ${label} failed:`, error);
+      runtime.status.notify(error instanceof Error ? error.message : String(error), true);
+    };
+    await runColdStart({
+      adoptProjectConfiguration: () => workspace.adoptProjectConfiguration(),
+      restoreSession: (preparePlugins) => session.restore(preparePlugins),
+      sessionRestoreFailed: reportFailure('session restore'),
+      pluginStartFailed: reportFailure('plugin start'),
+      pluginsPrepared: () => {},
+      sessionFinished() {
+        runtime.refresh();
+        startupMetrics.reach('session');
+      },
+    });
+  }
+}

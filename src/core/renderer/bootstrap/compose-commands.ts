@@ -1,0 +1,61 @@
+import { formatAccelerator } from '#contracts/shared/settings/accelerators.ts';
+import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import { CONFIGURABLE_COMMANDS, menuActionCommandId, type MenuAction } from '#core/shared/settings/commands.ts';
+import { keybindingFor } from '#core/shared/settings/keybindings.ts';
+import { CommandRouter, type CommandRouterPorts } from '../ui/commands/command-router.ts';
+import { HotkeyRegistry } from '../ui/commands/hotkey-registry.ts';
+import type { CommandPorts } from '../ui/titlebar/contract.ts';
+import type { Tab } from '../workbench/tabs/contract.ts';
+
+export interface CommandCompositionPorts extends CommandRouterPorts<Tab> {
+  readonly platform: string;
+  readonly settings: () => SettingsSnapshot;
+  readonly extraRoutes: { readonly [Action in MenuAction]?: () => void };
+}
+
+export interface Commands {
+  readonly router: CommandRouter<Tab>;
+  /** The commands as menus, hints and the palette see them. */
+  readonly menu: CommandPorts;
+  /** Takes over the keys that the settings hold now. */
+  applyKeys(): void;
+  dispose(): void;
+}
+
+/** In a terminal the keys that every shell knows belong to the shell. */
+function isTakenByTerminal(event: KeyboardEvent): boolean {
+  const inTerminal = event.target instanceof Element && event.target.closest('.xterm') !== null;
+  return (
+    inTerminal && event.ctrlKey && !event.shiftKey && !event.altKey && !event.metaKey && event.code !== 'Backquote'
+  );
+}
+
+/** One way for menus, keys, palette and host to run the window's commands. */
+export function composeCommands(ports: CommandCompositionPorts): Commands {
+  const router = new CommandRouter<Tab>(ports, ports.extraRoutes);
+  const hotkeys = new HotkeyRegistry({
+    platform: ports.platform,
+    run: (action) => router.dispatch(action),
+    isTakenByFocus: isTakenByTerminal,
+  });
+  const applyKeys = (): void =>
+    hotkeys.setBindings(CONFIGURABLE_COMMANDS.map((action) => [keybindingFor(ports.settings(), action), action]));
+  applyKeys();
+  return {
+    router,
+    menu: {
+      isOffered: (action) => router.registry.has(menuActionCommandId(action)),
+      isEnabled(action) {
+        router.refreshCommandContext();
+        return router.registry.isEnabled(menuActionCommandId(action));
+      },
+      run: (action) => void router.dispatch(action),
+      keybinding: (action) => formatAccelerator(keybindingFor(ports.settings(), action), ports.platform === 'darwin'),
+    },
+    applyKeys,
+    dispose() {
+      hotkeys.dispose();
+      router.dispose();
+    },
+  };
+}

@@ -1,0 +1,143 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { FILE_ENCODINGS, type FileEncoding } from '#contracts/shared/files/encodings.ts';
+import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import { systemClock } from '#core/shared/lifecycle/clock.ts';
+import type { Tabs } from '../application/tabs/compose-tabs.ts';
+import { confirmDialog } from '../ui/dialogs/confirm-dialog.ts';
+import { showQuickPick } from '../ui/quick-pick/quick-pick.ts';
+import {
+  editorStatusItems,
+  encodingName,
+  problemCountItems,
+  type ProblemCounts,
+} from '../ui/statusbar/editor-status.ts';
+import { StatusNotices } from '../ui/statusbar/notices.ts';
+import { StatusBar } from '../ui/statusbar/status-bar.ts';
+import type { Skeleton } from '../ui/skeleton.ts';
+
+export interface StatusPorts {
+  readonly slots: Skeleton['statusBar']['slots'];
+  readonly settings: () => SettingsSnapshot;
+  /** Undefined until the workbench stands. */
+  readonly tabs: () => Tabs | undefined;
+  readonly problemCounts: () => ProblemCounts;
+  readonly showProblems: () => void;
+  readonly goToLine: () => void;
+  readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
+}
+
+export interface Status {
+  readonly bar: StatusBar;
+  notify(message: string, isError?: boolean): void;
+  /** Something that the status bar shows has changed. Cheap: it draws once a frame. */
+  update(): void;
+  dispose(): void;
+}
+
+const INDENT_SIZES = [2, 4, 8];
+
+/** The status bar: what it says of the active document, and what a click on it changes. */
+export function composeStatus(ports: StatusPorts): Status {
+  const bar = new StatusBar(ports.slots);
+  const notices = new StatusNotices(ports.slots.notify, {
+    clock: systemClock,
+    duration: () => ports.settings().notificationDurationMs,
+  });
+  let frame = 0;
+
+  const chooseIndent = async (tabId: string): Promise<void> => {
+    const options = INDENT_SIZES.flatMap((size) => [
+      { id: `spaces-${size}`, label: t('statusbar.spaces', { size }), useTabs: false, size },
+      { id: `tabs-${size}`, label: t('statusbar.tabs', { size }), useTabs: true, size },
+    ]);
+    const picked = await showQuickPick({ placeholder: t('statusbar.indent'), items: options });
+    if (picked)
+      ports.tabs()?.sessions.getEditor(tabId)?.setDetectedIndent({ useTabs: picked.useTabs, size: picked.size });
+    update();
+  };
+
+  const chooseEncoding = async (tabId: string, current: FileEncoding): Promise<void> => {
+    const tabs = ports.tabs();
+    const tab = tabs?.groups.findTab(tabId)?.tab;
+    if (!tabs || !tab) return;
+    const action = await showQuickPick({
+      placeholder: t('statusbar.encoding'),
+      items: [
+        ...(tab.filePath === undefined ? [] : [{ id: 'reopen', label: t('statusbar.reopenWithEncoding') }]),
+        { id: 'save', label: t('statusbar.saveWithEncoding') },
+      ],
+    });
+    if (!action) return;
+    const items = FILE_ENCODINGS.map((encoding) => ({
+      id: encoding,
+      label: encodingName(encoding),
+      description: encoding === current ? t('statusbar.currentEncoding') : undefined,
+    }));
+    const picked = await showQuickPick({ placeholder: action.label, items });
+    if (!picked) return;
+    if (action.id === 'save') {
+      tab.encoding = picked.id;
+      await tabs.saveTab(tab);
+    } else {
+      const question = { hint: () => t('statusbar.reopenLoses'), ok: () => t('statusbar.reopen'), danger: true };
+      if (tab.dirty && !(await confirmDialog(() => t('statusbar.reopenTitle', { name: tab.title }), question))) return;
+      await tabs.editorTabs.reopenWithEncoding(tabId, picked.id);
+    }
+    update();
+  };
+
+  const chooseEol = async (tabId: string): Promise<void> => {
+    const tabs = ports.tabs();
+    const items = [
+      { id: 'lf', label: 'LF', description: 'Linux, macOS' },
+      { id: 'crlf', label: 'CRLF', description: 'Windows' },
+    ] as const;
+    const picked = await showQuickPick({ placeholder: t('statusbar.eol'), items });
+    const found = tabs?.groups.findTab(tabId);
+    if (!picked || !tabs || !found || found.tab.eol === picked.id) return;
+    found.tab.eol = picked.id;
+    tabs.persistence.markEdited(tabId);
+    found.group.tabManager.setDirty(tabId, true);
+    tabs.session.schedule();
+    update();
+  };
+
+  const draw = (): void => {
+    frame = 0;
+    bar.set('left', problemCountItems(ports.problemCounts(), ports.showProblems));
+    const tabs = ports.tabs();
+    const status = tabs?.editorTabs.statusOf(tabs.groups.activeTab);
+    if (!status) {
+      bar.set('right', []);
+      return;
+    }
+    const { tabId, cursor, language, indent, encoding, eol } = status;
+    const { line, column, selected } = cursor ?? { line: 1, column: 1, selected: 0 };
+    const run = (label: string, choose: () => Promise<void>) => () => ports.runBackground(label, choose);
+    bar.set(
+      'right',
+      editorStatusItems(
+        { line, column, selected, indent, encoding, eol, languageName: language },
+        {
+          goToLine: ports.goToLine,
+          chooseIndent: run('choose indentation', () => chooseIndent(tabId)),
+          chooseEncoding: run('choose encoding', () => chooseEncoding(tabId, encoding)),
+          chooseEol: run('choose line ending', () => chooseEol(tabId)),
+        },
+      ),
+    );
+  };
+  const update = (): void => {
+    frame ||= requestAnimationFrame(draw);
+  };
+
+  return {
+    bar,
+    notify: (message, isError) => notices.notify(message, isError),
+    update,
+    dispose() {
+      cancelAnimationFrame(frame);
+      notices.dispose();
+    },
+  };
+}

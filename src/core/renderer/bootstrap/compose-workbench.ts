@@ -1,0 +1,179 @@
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { systemClock } from '#core/shared/lifecycle/clock.ts';
+import type { AppLifecycle } from '../application/lifecycle/app-lifecycle.ts';
+import { CloseGuards } from '../application/lifecycle/close-guards.ts';
+import { composeTabs, type Tabs } from '../application/tabs/compose-tabs.ts';
+import type { SettingsService } from '../settings/settings-service.ts';
+import { chooseDialog, confirmUnsavedDialog } from '../ui/dialogs/choose-dialog.ts';
+import { hostViewKey } from '../ui/docks/contract.ts';
+import { createWorkbenchDocks } from '../ui/docks/workbench-docks.ts';
+import { showContextMenu } from '../ui/menus/context-menu.ts';
+import { BottomPanel } from '../ui/panels/bottom-panel.ts';
+import { installCustomScrollbars } from '../ui/scrollbars/custom-scrollbars.ts';
+import { buildSkeleton } from '../ui/skeleton.ts';
+import type { FolderPorts } from '../ui/titlebar/contract.ts';
+import { TitleBar } from '../ui/titlebar/title-bar.ts';
+import { WelcomeScreen } from '../ui/welcome/welcome-screen.ts';
+import { editorCommandRoutes } from '../workbench/editor/commands.ts';
+import { createEditor } from '../workbench/editor/create-editor.ts';
+import type { AppRuntime, AppRuntimeSlot } from './app-runtime.ts';
+import { composeCommands } from './compose-commands.ts';
+import { composeStatus } from './compose-status.ts';
+import { composeWindowClose } from './compose-window-close.ts';
+
+export interface WorkbenchPorts {
+  readonly hostApi: HostApi;
+  readonly settings: SettingsService;
+  readonly lifecycle: AppLifecycle;
+  readonly runtime: AppRuntimeSlot;
+}
+
+/** Builds every part of the workbench into the page and joins them. */
+export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: WorkbenchPorts): AppRuntime {
+  const page = buildSkeleton();
+  const current = () => settings.current;
+  const reportBackgroundError = (label: string, error: unknown): void => {
+    if (!lifecycle.signal.aborted) console.error(`[app] ${label} failed:`, error);
+  };
+  const runBackground = (label: string, operation: () => Promise<unknown>): void => {
+    operation().catch((error: unknown) => {
+      reportBackgroundError(label, error);
+      status.notify(error instanceof Error ? error.message : String(error), true);
+    });
+  };
+  const persist = (patch: Parameters<SettingsService['persistOnly']>[0]): void =>
+    runBackground('store layout', () => settings.persistOnly(patch));
+
+  const status = composeStatus({
+    slots: page.statusBar.slots,
+    settings: current,
+    tabs: () => runtime.current?.tabs,
+    problemCounts: () => ({ errors: 0, warnings: 0 }),
+    showProblems: () => panels.show('problems'),
+    goToLine: () => commands.menu.run('go-to-line'),
+    runBackground,
+  });
+  const { notify, update: updateStatus } = status;
+
+  const panels = new BottomPanel(page.bottomPanel, {
+    defaultHeight: () => current().bottomPanelHeight,
+    persistHeight: (px) => persist({ bottomPanelHeight: px }),
+  });
+  const docks = createWorkbenchDocks(page, {
+    settings: current,
+    defaults: current,
+    persist,
+    sidebar: {
+      show: () => page.explorer.panel.classList.remove('hidden'),
+      hide: () => page.explorer.panel.classList.add('hidden'),
+    },
+    activatePanel: () => {},
+  });
+
+  const tabs: Tabs = composeTabs({
+    host: hostApi,
+    container: page.groups,
+    clock: systemClock,
+    settings: current,
+    theme: () => settings.theme,
+    createEditor: (options) => createEditor(options, { declaredLanguage: () => undefined }),
+    lifecycle,
+    choose: chooseDialog,
+    chooseSavePath: hostApi.chooseSavePath,
+    confirmUnsaved: confirmUnsavedDialog,
+    showMenu: (x, y, entries) => showContextMenu(x, y, entries),
+    notify,
+    reportBackgroundError,
+    runBackground,
+    updateStatus,
+    explorer: {
+      commitRoots: () => {},
+      revealRoot: () => {},
+      revealPath: async () => {},
+      applyFolderChanges: () => {},
+    },
+    reloadConfiguration: () => settings.reload(),
+    startupFolder: () => hostApi.openFolder,
+    tabsChanged: () => refresh(),
+    projectChanged: () => titleBar.refresh(),
+  });
+
+  const withView = (run: Parameters<Parameters<typeof editorCommandRoutes>[0]>[0]): void => {
+    const { activeTab } = tabs.groups;
+    const editor = activeTab && tabs.sessions.getEditor(activeTab.id);
+    if (editor) run(editor.view);
+  };
+  const commands = composeCommands({
+    platform: hostApi.platform,
+    settings: current,
+    activeTarget: () => tabs.groups.activeTab,
+    runBackground,
+    newFile: () => void tabs.editorTabs.newFile(),
+    togglePreview: () => tabs.editorTabs.previews.toggle(),
+    splitRight: () => tabs.groups.openSplit('right'),
+    splitDown: () => tabs.groups.openSplit('down'),
+    newTerminal: () => {},
+    openSettings: () => {},
+    openPlugins: () => {},
+    toggleTheme: () =>
+      runBackground('switch theme', () =>
+        settings.update({ theme: settings.theme.type === 'dark' ? 'light-modern' : 'vorn-dark' }),
+      ),
+    toggleSidebar: () => docks.sidePanels.toggle(hostViewKey('explorer')),
+    async openFile() {
+      const path = await hostApi.chooseFile();
+      if (path !== null) await tabs.editorTabs.openFilePath(path);
+    },
+    openFolder: () => tabs.workspace.openFolderViaDialog(),
+    closeProject: () => tabs.workspace.closeProject(),
+    openConfig: async () => tabs.editorTabs.openFilePath(await settings.settingsPath()),
+    openProjectConfig: async () => tabs.editorTabs.openFilePath(await settings.ensureProjectSettingsFile()),
+    save: (tab) => runBackground('save', () => tabs.saveTab(tab)),
+    saveAs: (tab) => runBackground('save as', () => tabs.saves.saveAs(tab)),
+    closeTab: (tab) => runBackground('close tab', () => tabs.closing.request(tab.id)),
+    extraRoutes: {
+      ...editorCommandRoutes(withView),
+      'save-all': () => runBackground('save all', () => tabs.saves.saveAll()),
+      'reload-from-disk': () => tabs.reloadFromDisk(),
+      'close-all-tabs': () => runBackground('close all tabs', () => tabs.closeAllTabs()),
+    },
+  });
+
+  const folders: FolderPorts = {
+    homeDir: hostApi.homeDir,
+    currentFolder: () => tabs.workspace.primary,
+    recentFolders: () => hostApi.getRecentDirectories(),
+    openRecentFolder: (path) => runBackground('open folder', () => tabs.workspace.openFolder(path)),
+  };
+  const titleBar = new TitleBar(page.titlebar, { commands: commands.menu, folders });
+  const welcome = new WelcomeScreen(page.welcome, page.groups, { commands: commands.menu, folders });
+  const scrollbars = installCustomScrollbars();
+
+  function refresh(): void {
+    if (!runtime.current) return;
+    welcome.setShown(tabs.groups.allTabs().length === 0);
+    commands.router.refreshCommandContext();
+    updateStatus();
+  }
+
+  const windowLifecycle = composeWindowClose({
+    hostApi,
+    lifecycle,
+    closeGuards: new CloseGuards(),
+    settings: current,
+    tabs,
+    app: page.app,
+    finalize: [
+      () => tabs.dispose(),
+      () => docks.dispose(),
+      () => panels.dispose(),
+      () => welcome.setShown(false),
+      () => titleBar.dispose(),
+      () => commands.dispose(),
+      () => status.dispose(),
+      () => scrollbars.dispose(),
+      () => settings.dispose(),
+    ],
+  });
+  return { windowLifecycle, tabs, docks, panels, status, titleBar, welcome, commands, refresh };
+}

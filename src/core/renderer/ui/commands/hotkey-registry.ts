@@ -1,0 +1,80 @@
+import { canonicalAccelerator, canonicalKeyName, type Platform } from '#contracts/shared/settings/accelerators.ts';
+
+export interface HotkeyPorts {
+  readonly platform: Platform;
+  /** Answers whether the command applied; only then do its keys mean nothing else. */
+  readonly run: (action: string) => boolean;
+  /** Whether a key press belongs to what has the focus, such as Control+W to a shell. */
+  readonly isTakenByFocus: (event: KeyboardEvent) => boolean;
+}
+
+/** The keys of the window's commands. They work wherever the focus is, before any part of the page sees them. */
+export class HotkeyRegistry {
+  readonly #ports: HotkeyPorts;
+  readonly #listeners = new AbortController();
+  #actions: ReadonlyMap<string, readonly string[]> = new Map();
+
+  constructor(ports: HotkeyPorts) {
+    this.#ports = ports;
+    const options = { capture: true, signal: this.#listeners.signal };
+    window.addEventListener('keydown', (event) => this.#onKey(event), options);
+  }
+
+  /** Replaces all bindings: pairs of accelerator and action. Where two share keys, the first that applies runs. */
+  setBindings(bindings: Iterable<readonly [accelerator: string, action: string]>): void {
+    const actions = new Map<string, string[]>();
+    for (const [accelerator, action] of bindings) {
+      const keys = canonicalAccelerator(accelerator, this.#ports.platform);
+      if (keys) actions.set(keys, [...(actions.get(keys) ?? []), action]);
+    }
+    this.#actions = actions;
+  }
+
+  dispose(): void {
+    this.#listeners.abort();
+  }
+
+  #onKey(event: KeyboardEvent): void {
+    if (event.defaultPrevented || event.isComposing) return;
+    const keys = acceleratorsOf(event, this.#ports.platform).find((each) => this.#actions.has(each));
+    if (keys === undefined || this.#ports.isTakenByFocus(event)) return;
+    if (!this.#actions.get(keys)?.some((action) => this.#ports.run(action))) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+}
+
+const PHYSICAL_KEY = /^(?:Key|Digit)(.)$/;
+const PHYSICAL_SIGNS: Readonly<Record<string, string>> = {
+  Backquote: '`',
+  Backslash: '\\',
+  BracketLeft: '[',
+  BracketRight: ']',
+  Comma: ',',
+  Equal: '=',
+  Minus: '-',
+  Period: '.',
+  Quote: "'",
+  Semicolon: ';',
+  Slash: '/',
+};
+
+/**
+ * What a key press can mean, in canonical form: by the character on the key and, where the layout has no
+ * Latin letters or Shift changed the sign, by the key's place on the keyboard.
+ */
+export function acceleratorsOf(event: KeyboardEvent, platform: Platform): readonly string[] {
+  const modifiers = [
+    event.metaKey && (platform === 'darwin' ? 'Command' : 'Super'),
+    event.ctrlKey && 'Control',
+    event.altKey && 'Alt',
+    event.shiftKey && 'Shift',
+  ].filter((modifier) => modifier !== false);
+  const physical = PHYSICAL_KEY.exec(event.code)?.[1] ?? PHYSICAL_SIGNS[event.code];
+  const keys = [event.key === '+' ? 'Plus' : event.key, physical];
+  return keys.flatMap((key) => {
+    if (key === undefined || canonicalKeyName(key) === null) return [];
+    const accelerator = canonicalAccelerator([...modifiers, key].join('+'), platform);
+    return accelerator ? [accelerator] : [];
+  });
+}
