@@ -31,4 +31,20 @@ export const editor = {
     ru: 'Несохранённые изменения пропадут.',
   },
   reopen: { en: 'Reopen', ru: 'Открыть заново' },
+  content: { en: 'Text', ru: 'Текст' },
+  /** "$" is where the editor component puts a number. */
+  phrases: {
+    completions: { en: 'Suggestions', ru: 'Варианты' },
+    controlCharacter: { en: 'Control character', ru: 'Управляющий символ' },
+    foldLine: { en: 'Fold', ru: 'Свернуть' },
+    unfoldLine: { en: 'Unfold', ru: 'Развернуть' },
+    foldedLines: { en: 'Folded lines', ru: 'Свёрнуты строки' },
+    unfoldedLines: { en: 'Unfolded lines', ru: 'Развёрнуты строки' },
+    to: { en: 'to', ru: 'по' },
+    selectionDeleted: { en: 'Selection deleted', ru: 'Выделенное удалено' },
+    currentMatch: { en: 'Current match', ru: 'Текущее совпадение' },
+    onLine: { en: 'on line', ru: 'в строке' },
+    replacedMatch: { en: 'Replaced the match on line $', ru: 'Заменено совпадение в строке $' },
+    replacedMatches: { en: 'Replaced $ matches', ru: 'Заменено совпадений: $' },
+  },
 } satisfies Messages;

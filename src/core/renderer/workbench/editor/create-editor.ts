@@ -1,5 +1,4 @@
 import './highlight/code.css';
-import './search/search.css';
 import { autocompletion, completionKeymap } from '@codemirror/autocomplete';
 import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
 import { indentOnInput, syntaxHighlighting } from '@codemirror/language';
@@ -37,6 +36,7 @@ import {
 import { indentInEffect } from './base/indentation.ts';
 import { EditorLanguageController } from './base/language-controller.ts';
 import { navigation } from './base/navigation.ts';
+import { phrases } from './base/phrases.ts';
 import { reportCursor, reportScroll } from './base/reports.ts';
 import { rulers } from './base/rulers.ts';
 import { folding } from './folding/folding-extension.ts';
@@ -59,6 +59,7 @@ const features: readonly EditorFeature[] = [
   occurrences,
   bracketPairs,
   rulers,
+  phrases,
   tabWidth,
   indentation,
 ];
