@@ -2,7 +2,7 @@
 // With --test also what the tests need. Does only what is missing, so that a later start loses no time here.
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { withSetupLock } from './setup-lock.mjs';
@@ -42,20 +42,16 @@ function run(command, parameters, environment = process.env) {
 const say = (text) => process.stderr.write(`${text}\n`);
 const textOf = (path) => (existsSync(path) ? readFileSync(path, 'utf8') : '');
 
-/** Written anew, never in place: copies of a work tree may share the file. */
-function writeStamp(path, text) {
-  rmSync(path, { force: true });
-  writeFileSync(path, text);
-}
-
 // Dependencies
 
-const dependencyStamp = join(root, 'node_modules/.installed');
-const lockFileDigest = () =>
-  createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
-    .digest('hex');
-const dependenciesAreCurrent = () => textOf(dependencyStamp) === lockFileDigest();
+/** Whether npm's own note of what it installed agrees with the lock file, whoever ran npm. */
+function dependenciesAreCurrent() {
+  const packagesIn = (file) => JSON.parse(textOf(join(root, file)) || '{}').packages ?? {};
+  const installed = packagesIn('node_modules/.package-lock.json');
+  const isInstalled = ([path, { version, optional }]) =>
+    path === '' || (installed[path] ? installed[path].version === version : optional);
+  return existsSync(runtime()) && Object.entries(packagesIn('package-lock.json')).every(isInstalled);
+}
 
 async function installDependencies() {
   say('Installing dependencies …');
@@ -68,12 +64,10 @@ async function installDependencies() {
   const onOwnRuntime = process.platform === 'win32' && process.execPath.startsWith(join(root, 'node_modules'));
   const verb = onOwnRuntime ? ['install', '--no-save'] : ['ci'];
   const switches = ['--include=dev', '--include=optional', '--no-audit', '--no-fund', '--loglevel=error'];
-  const digest = lockFileDigest();
   const status = await run(command, [...before, ...verb, ...switches], { ...process.env, PATH: path.join(delimiter) });
   if (status !== 0) throw new SetupFailure('The dependencies could not be installed: npm says why above.');
   if (!existsSync(runtime()))
     throw new SetupFailure(`Vorn has no runtime for ${process.platform} on ${process.arch} yet.`);
-  writeStamp(dependencyStamp, digest);
 }
 
 // Bundles
@@ -103,7 +97,7 @@ async function buildBundles() {
   say('Building …');
   const digest = sourceDigest();
   if ((await run(runtime(), [join(root, 'bin/build.mjs')])) !== 0) throw new SetupFailure('The build failed.');
-  writeStamp(bundleStamp, digest);
+  writeFileSync(bundleStamp, digest);
 }
 
 // Debian's packages
