@@ -1,4 +1,5 @@
-import type { KeyInput, KeyPattern, Modifier } from '#contracts/shared/shell/index.ts';
+import type { KeyInput, KeyPattern } from '#contracts/shared/shell/index.ts';
+import { isStoppedKey } from '../wire/key-patterns.ts';
 import { KEY_LEFT, KEY_STOPPED, STOP_KEYS } from '../wire/notes.ts';
 import type { HostConnection } from './host-connection.ts';
 import { isShortcut } from './shortcuts.ts';
@@ -22,19 +23,13 @@ export function guardKeys(connection: HostConnection): void {
   // The first of all listeners. It moves the last one behind whatever the page added meanwhile.
   const first = (event: KeyboardEvent): void => {
     window.removeEventListener('keydown', last);
-    if (stopped.some((pattern) => matches(pattern, event))) {
+    if (isStoppedKey(stopped, inputOf(event))) {
       event.preventDefault();
       event.stopImmediatePropagation();
       connection.send(KEY_STOPPED, [inputOf(event)]);
     } else window.addEventListener('keydown', last);
   };
   window.addEventListener('keydown', first, { capture: true });
-}
-
-function matches(pattern: KeyPattern, event: KeyboardEvent): boolean {
-  const input = inputOf(event);
-  const held = (group: readonly Modifier[]): boolean => group.some((modifier) => input[modifier]);
-  return pattern.key.toLowerCase() === event.key.toLowerCase() && (pattern.held ?? []).every(held);
 }
 
 function inputOf({

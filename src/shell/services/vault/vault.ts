@@ -12,7 +12,7 @@ const TEXT_START = HEADER_BYTES + NONCE_BYTES + TAG_BYTES;
  * Encrypted texts are: format, id of the key, nonce, tag, then the text under AES-256-GCM. They name their key, so
  * that they open as long as that key exists, whichever process made it.
  */
-export function createVault(keys: KeyStore): Vault {
+export function createVault(keys: Pick<KeyStore, 'current' | 'find'>): Vault {
   return {
     available: () => true,
     backend: () => keys.current().place,
