@@ -13,7 +13,7 @@ import {
   runNow,
   settled,
 } from './file-calls.ts';
-import { PERMISSION_BITS, WRITE_BATCH_BYTES } from './limits.ts';
+import { LARGE_FILE_BYTES, PERMISSION_BITS, WRITE_BATCH_BYTES } from './limits.ts';
 import { type PublicationChecks, renameWithRetry, renameWithRetryNow } from './publication.ts';
 import { removeTemporaryFile, sweepStaleTemporaries, temporaryPath } from './temporary-file.ts';
 import { resolveWriteTarget } from './write-target.ts';
@@ -68,7 +68,8 @@ function* writeSteps(
   const directory = path.dirname(target);
   yield* sweepStaleTemporaries(calls, directory);
   const directoryBefore = yield* settled(calls.status(directory));
-  const mode = options.mode ?? (yield* existingMode(calls, target));
+  const replaced = yield* replacedFile(calls, target);
+  const mode = options.mode ?? replaced?.mode;
   const temporary = temporaryPath(directory);
   let published = false;
   try {
@@ -77,8 +78,13 @@ function* writeSteps(
     const directoryAfter = yield* settled(calls.status(directory));
     if (!isSameObject(directoryBefore, directoryAfter)) throw changedFileError(requestedPath);
     if (yield* isLink(calls, target)) throw changedFileError(requestedPath);
-    yield* publish(calls, temporary, target, options);
-    published = true;
+    const held = yield* holdLargeFile(calls, target, replaced?.size ?? 0);
+    try {
+      yield* publish(calls, temporary, target, options);
+      published = true;
+    } finally {
+      if (held !== undefined) yield* closeQuietly(held);
+    }
     yield* syncDirectorySteps(calls, directory);
   } catch (error) {
     // What fails after the publication is the flush, which some file systems don't offer: the new file is in place.
@@ -99,17 +105,18 @@ function* writeTemporary(
     if (mode !== undefined) yield* settled(file.setMode(mode));
     yield* settled(file.flush());
   } catch (error) {
-    yield* closeFailed(file);
+    yield* closeQuietly(file);
     throw error;
   }
   yield* settled(file.close());
 }
 
-function* closeFailed(file: WritableFile): FileSteps<void> {
+/** For a file whose own content doesn't depend on the close, or whose write has failed already. */
+function* closeQuietly(file: WritableFile): FileSteps<void> {
   try {
     yield* settled(file.close());
   } catch {
-    // The write has failed already, and that failure is the one to tell.
+    // Nothing is lost by it.
   }
 }
 
@@ -143,13 +150,26 @@ function* writeContent(file: WritableFile, content: WriteContent): FileSteps<voi
   }
 }
 
-function* existingMode(calls: FileCalls, target: string): FileSteps<number | undefined> {
+function* replacedFile(calls: FileCalls, target: string): FileSteps<{ mode: number; size: number } | undefined> {
   try {
     const status = yield* settled(calls.status(target));
-    return Number(status.mode) & PERMISSION_BITS;
+    return { mode: Number(status.mode) & PERMISSION_BITS, size: Number(status.size) };
   } catch (error) {
     if (isNotFound(error)) return undefined;
     throw error;
+  }
+}
+
+/**
+ * The system takes long to drop a large file, and would do so within the rename, which may hold the host. While the file
+ * is open it is dropped only when that is closed.
+ */
+function* holdLargeFile(calls: FileCalls, target: string, size: number): FileSteps<WritableFile | undefined> {
+  if (size < LARGE_FILE_BYTES || process.platform === 'win32') return undefined;
+  try {
+    return yield* settled(calls.open(target, 'r'));
+  } catch {
+    return undefined;
   }
 }
 

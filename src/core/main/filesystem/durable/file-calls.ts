@@ -13,7 +13,7 @@ import {
   unlinkSync,
   writevSync,
 } from 'node:fs';
-import { link, lstat, open, readdir, readlink, rename, stat, unlink } from 'node:fs/promises';
+import { link, open, readdir, rename, unlink } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 
 /**
@@ -71,10 +71,15 @@ export async function runLater<Result>(steps: FileSteps<Result>): Promise<Result
   return step.value;
 }
 
+/** Looking at one entry takes microseconds, a turn through the thread pool a hundred times that. */
+const looks = {
+  status: (path) => statSync(path, { bigint: true }),
+  linkStatus: (path) => lstatSync(path, { bigint: true }),
+  readLink: (path) => readlinkSync(path),
+} satisfies Pick<FileCalls, 'status' | 'linkStatus' | 'readLink'>;
+
 export const laterCalls: FileCalls = {
-  status: (path) => stat(path, { bigint: true }),
-  linkStatus: (path) => lstat(path, { bigint: true }),
-  readLink: (path) => readlink(path),
+  ...looks,
   names: (directory) => readdir(directory),
   async open(path, flags, mode) {
     const handle = await open(path, flags, mode);
@@ -98,9 +103,7 @@ export const laterCalls: FileCalls = {
 };
 
 export const nowCalls: FileCalls = {
-  status: (path) => statSync(path, { bigint: true }),
-  linkStatus: (path) => lstatSync(path, { bigint: true }),
-  readLink: (path) => readlinkSync(path),
+  ...looks,
   names: (directory) => readdirSync(directory),
   open(path, flags, mode) {
     const descriptor = openSync(path, flags, mode);

@@ -35,3 +35,6 @@ export const LEASE_WAIT_SYNC_MS = 500;
 /** The pause between two tries for a lease doubles from the first to the second value. */
 export const LEASE_RETRY_MIN_MS = 2;
 export const LEASE_RETRY_MAX_MS = 32;
+
+/** Dropping a file of this size takes the system about a millisecond. */
+export const LARGE_FILE_BYTES = 8 * 1024 * 1024;

@@ -1,5 +1,5 @@
-import { type BigIntStats, constants } from 'node:fs';
-import { type FileHandle, lstat, open } from 'node:fs/promises';
+import { type BigIntStats, constants, lstatSync } from 'node:fs';
+import { type FileHandle, open } from 'node:fs/promises';
 
 import { isSameFsPath } from '../../platform/paths/comparable-path.ts';
 import { changedFileError, notRegularFileError } from '../file-errors.ts';
@@ -31,7 +31,7 @@ export async function openAuthorizedReadFileExact(
     if (!stat.isFile()) throw notRegularFileError(requestedPath);
     const rechecked = authorize(checked);
     if (!isSameFsPath(rechecked, checked)) throw changedFileError(requestedPath);
-    const named = await lstat(rechecked, { bigint: true });
+    const named = lstatSync(rechecked, { bigint: true });
     if (named.isSymbolicLink() || !isSameObject(named, stat)) throw changedFileError(requestedPath);
     return { handle, path: rechecked, stat };
   } catch (error) {

@@ -4,7 +4,7 @@ import type { FileHandle } from 'node:fs/promises';
 
 import { assertByteLimit, notRegularFileError, tooLargeError } from '../file-errors.ts';
 import { SAFE_READ_FLAGS } from './authorized-open.ts';
-import { READ_CHUNK_BYTES } from './limits.ts';
+import { FIRST_READ_BYTES, READ_CHUNK_BYTES } from './limits.ts';
 import { type ReadControl, checkControl } from './read-control.ts';
 
 /** The file's bytes from its start as a list of buffers, for callers that decode or hand them on. */
@@ -48,11 +48,10 @@ export async function* boundedReadChunks(
   reuse = false,
 ): AsyncGenerator<Buffer, void, void> {
   assertByteLimit(maxBytes);
-  const shared = reuse ? Buffer.allocUnsafe(Math.min(READ_CHUNK_BYTES, maxBytes + 1)) : undefined;
+  let buffer = Buffer.allocUnsafe(Math.min(FIRST_READ_BYTES, maxBytes + 1));
   let total = 0;
   while (total <= maxBytes) {
-    const wanted = Math.min(READ_CHUNK_BYTES, maxBytes - total + 1);
-    const buffer = shared ?? Buffer.allocUnsafe(wanted);
+    const wanted = Math.min(buffer.length, maxBytes - total + 1);
     control?.assertCurrent();
     const { bytesRead } = await handle.read(buffer, 0, wanted, total);
     control?.assertCurrent();
@@ -60,6 +59,11 @@ export async function* boundedReadChunks(
     total += bytesRead;
     if (total > maxBytes) throw tooLargeError(maxBytes);
     yield buffer.subarray(0, bytesRead);
+    if (!reuse || buffer.length < READ_CHUNK_BYTES) {
+      // A short read was the last one but for the empty one that proves it.
+      const next = bytesRead < wanted ? 1 : Math.min(buffer.length * 2, READ_CHUNK_BYTES);
+      buffer = Buffer.allocUnsafe(next);
+    }
   }
 }
 
