@@ -97,5 +97,5 @@ function saysFalse(name: string): boolean {
 }
 
 function isPresent(child: ElementChild): child is Node | string | number {
-  return child !== undefined && child !== null && child !== false;
+  return child !== undefined && child !== null && child !== false && child !== '';
 }

@@ -7,7 +7,13 @@ export function paintFileIcon(slot: HTMLElement, fileName: string, kind: IconThe
   const address = fileIconUrl(fileIconName(fileName), kind);
   if (slot.dataset['iconUrl'] === address) return;
   slot.dataset['iconUrl'] = address;
-  slot.replaceChildren(element('img', { class: 'tree-icon-img', src: address, alt: '', draggable: false }));
+  slot.replaceChildren(fileIconImage(fileName, kind));
+}
+
+/** A new image with the icon of a file. */
+export function fileIconImage(fileName: string, kind: IconThemeKind = currentIconTheme()): HTMLImageElement {
+  const address = fileIconUrl(fileIconName(fileName), kind);
+  return element('img', { class: 'tree-icon-img', src: address, alt: '', draggable: false });
 }
 
 /** A new icon slot for a file or a folder, as every row that names one shows it. */

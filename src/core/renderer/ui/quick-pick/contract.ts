@@ -8,7 +8,8 @@ export interface QuickPickItem {
   readonly description?: string | undefined;
   /** A second line. */
   readonly detail?: string | undefined;
-  readonly icon?: IconName | undefined;
+  /** From the icon catalogue, or the icon of a file by its name. */
+  readonly icon?: IconName | { readonly file: string } | undefined;
   /** Keys as people read them. */
   readonly keybinding?: string | undefined;
   /** The caption under which it stands. */

@@ -1,5 +1,3 @@
-import { WORK_PER_STEP } from './limits.ts';
-
 export interface FuzzyMatch {
   readonly score: number;
   readonly matches: readonly number[];
@@ -11,12 +9,11 @@ const SEPARATORS = '/\\_-. ';
  * How well a candidate contains the letters of a query in their order, null if it does not. Runs, beginnings of words
  * and short candidates count more. The query is trimmed and in lower case; its blanks match nothing.
  */
-export function* scoreSteps(lowerQuery: string, candidate: string): Generator<void, FuzzyMatch | null, void> {
+export function fuzzyScore(lowerQuery: string, candidate: string): FuzzyMatch | null {
   if (lowerQuery === '') return { score: 0, matches: [] };
   const lower = candidate.toLowerCase();
   const matches: number[] = [];
   let score = 0;
-  let work = 0;
   let from = 0;
   let previous = -2;
   for (const letter of lowerQuery) {
@@ -25,12 +22,8 @@ export function* scoreSteps(lowerQuery: string, candidate: string): Generator<vo
     if (position < 0) return null;
     score += 1 + (position === previous + 1 ? 6 : 0) + startBonus(candidate, lower, position);
     matches.push(position);
-    work += position - from + 1;
     previous = position;
     from = position + letter.length;
-    if (work < WORK_PER_STEP) continue;
-    work = 0;
-    yield;
   }
   return { score: score + Math.max(0, 12 - candidate.length / 8), matches };
 }

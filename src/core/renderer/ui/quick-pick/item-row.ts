@@ -1,6 +1,7 @@
 import { element } from '../kit/element.ts';
+import { fileIconImage } from '../kit/file-icon.ts';
 import { icon } from '../kit/icon.ts';
-import type { ScoredRow } from './contract.ts';
+import type { QuickPickItem, ScoredRow } from './contract.ts';
 
 /** The element of an item in a quick pick: its main line and, if it has one, its detail. */
 export function createItemRow({ item, matches }: ScoredRow): HTMLButtonElement {
@@ -12,13 +13,17 @@ export function createItemRow({ item, matches }: ScoredRow): HTMLButtonElement {
     element(
       'span',
       { class: 'quick-pick-main' },
-      item.icon && element('span', { class: 'quick-pick-icon' }, icon(item.icon)),
+      item.icon && element('span', { class: 'quick-pick-icon' }, drawIcon(item.icon)),
       label,
       item.description && element('span', { class: 'quick-pick-description' }, item.description),
       item.keybinding && element('span', { class: 'quick-pick-key' }, item.keybinding),
     ),
     item.detail && element('span', { class: 'quick-pick-detail' }, item.detail),
   );
+}
+
+function drawIcon(wanted: NonNullable<QuickPickItem['icon']>): Node {
+  return typeof wanted === 'string' ? icon(wanted) : fileIconImage(wanted.file);
 }
 
 /** Writes a label with its matched letters marked. */

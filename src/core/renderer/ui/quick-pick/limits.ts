@@ -1,6 +1,6 @@
 /** Nobody scrolls further: they type another letter. */
 export const MAX_QUICK_PICK_ITEMS = 500;
-/** Characters looked at between two steps of a ranking. */
+/** Characters ranked between two steps. */
 export const WORK_PER_STEP = 1024;
 /** Steps in one slice of a ranking, unless its time is up before. */
 export const STEPS_PER_SLICE = 128;

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { QuickPickItem, QuickPickList } from './contract.ts';
-import { scoreSteps } from './fuzzy-score.ts';
+import { fuzzyScore } from './fuzzy-score.ts';
 import { MAX_QUICK_PICK_ITEMS } from './limits.ts';
 import { rankQuickPickSteps } from './rank.ts';
 
@@ -20,7 +20,7 @@ test.each([
   ['', 'openFile', 0, []],
   ['a', 'a'.repeat(96), 9, [0]],
 ])('%j against %s scores %s', (query, candidate, score, matches) => {
-  const match = finish(scoreSteps(query, candidate));
+  const match = fuzzyScore(query, candidate);
   expect([match?.score, match?.matches]).toEqual([score, matches]);
 });
 

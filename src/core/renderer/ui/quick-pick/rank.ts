@@ -1,6 +1,6 @@
 import { stableSortSteps } from '#core/shared/collections/stable-sort.ts';
 import type { QuickPickItem, QuickPickList, ScoredRow } from './contract.ts';
-import { scoreSteps } from './fuzzy-score.ts';
+import { fuzzyScore } from './fuzzy-score.ts';
 import { LABEL_BONUS, MAX_QUICK_PICK_ITEMS, WORK_PER_STEP } from './limits.ts';
 
 interface RankedRow<Item extends QuickPickItem> extends ScoredRow<Item> {
@@ -29,7 +29,7 @@ export function* rankQuickPickSteps<Item extends QuickPickItem>(
       pinned.push({ item, score: 0, matches: [] });
     } else if (!item.disabled) {
       if (!keepsOrder) {
-        const match = yield* scoreItem(lowerQuery, item);
+        const match = scoreItem(lowerQuery, item);
         if (match) retain(rows, { item, order, ...match });
       } else if (rows.length < MAX_QUICK_PICK_ITEMS) {
         rows.push({ item, order, score: 0, matches: [] });
@@ -47,10 +47,10 @@ export function* rankQuickPickSteps<Item extends QuickPickItem>(
   return [...pinned, ...(keepsOrder ? rows : yield* stableSortSteps(rows, byRank))];
 }
 
-function* scoreItem(lowerQuery: string, item: QuickPickItem) {
-  const inLabel = yield* scoreSteps(lowerQuery, item.label);
+function scoreItem(lowerQuery: string, item: QuickPickItem) {
+  const inLabel = fuzzyScore(lowerQuery, item.label);
   if (inLabel) return { score: inLabel.score + LABEL_BONUS, matches: inLabel.matches };
-  const inDescription = item.description ? yield* scoreSteps(lowerQuery, item.description) : null;
+  const inDescription = item.description ? fuzzyScore(lowerQuery, item.description) : null;
   return inDescription && { score: inDescription.score, matches: [] };
 }
 

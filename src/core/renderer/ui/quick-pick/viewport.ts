@@ -50,7 +50,7 @@ export class QuickPickViewport<Item extends QuickPickItem> {
         const position = this.#positions.get(target);
         if (position !== undefined) this.#measure(position);
       }
-      this.reindex();
+      // Moving rows here would change the sizes that are being reported.
       this.schedule();
     });
     this.#observer.observe(list);
@@ -99,9 +99,7 @@ export class QuickPickViewport<Item extends QuickPickItem> {
     }
     if (!mountedAny) return;
     const changed = [...this.#mounted.keys()].filter((position) => this.#measure(position));
-    if (changed.length === 0) return;
-    this.reindex();
-    this.schedule();
+    if (changed.length > 0) this.schedule();
   }
 
   /** Computes where every row begins, and moves those in the page. */
@@ -128,6 +126,7 @@ export class QuickPickViewport<Item extends QuickPickItem> {
     if (this.#listeners.signal.aborted) return;
     this.#frame ??= requestAnimationFrame(() => {
       this.#frame = undefined;
+      this.reindex();
       this.render();
     });
   }

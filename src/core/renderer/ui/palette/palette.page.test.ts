@@ -1,0 +1,212 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
+import { CONFIGURABLE_COMMANDS } from '#core/shared/settings/commands.ts';
+import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
+import '../kit/styles.ts';
+import { closeQuickPick } from '../quick-pick/quick-pick.ts';
+import { CommandPalette } from './command-palette.ts';
+import type { IntentAnswer, PalettePorts } from './contract.ts';
+import { modeOf } from './modes.ts';
+import { fileUri, relativeTo } from './paths.ts';
+
+failOnLeaks();
+beforeEach(() => setLanguage('en'));
+afterEach(() => closeQuickPick());
+
+const range = (line: number) => ({ start: { line, character: 0 }, end: { line, character: 1 } });
+
+function paletteWith(ports: Partial<PalettePorts> = {}) {
+  const log: unknown[][] = [];
+  const note =
+    (name: string) =>
+    (...values: unknown[]) =>
+      void log.push([name, ...values]);
+  const state = { revision: 1, generation: 7 };
+  const palette = new CommandPalette({
+    workspaceFolders: () => ['/work/app', '/work/app/inner'],
+    workspaceRevision: () => state.revision,
+    listFiles: async () => ['/work/app/src/open.ts', '/work/app/inner/a.md'],
+    settings: () => ({ keybindings: {} }),
+    platform: 'linux',
+    commandAvailable: (action) => action !== 'show-type-hierarchy',
+    pluginCommands: async () => [
+      { id: 'one.a', label: 'One A', pluginId: 'one', pluginName: 'First' },
+      { id: 'loose', label: 'Loose' },
+      { id: 'one.b', label: 'One B', pluginId: 'one' },
+    ],
+    commandDispatch: { generation: () => state.generation, dispatch: note('dispatch') },
+    openFile: note('openFile'),
+    openLocation: note('openLocation'),
+    revealRange: note('reveal'),
+    goToLine: note('goToLine'),
+    documentSymbols: async () => [
+      { name: 'Station', kind: 5, depth: 0, range: range(1) },
+      { name: 'read', kind: 6, depth: 6, detail: 'async', range: range(2) },
+    ],
+    workspaceSymbols: async () => [
+      {
+        name: 'Tide',
+        kind: 5,
+        containerName: 'sea',
+        location: { uri: 'file:///work/app/src/a%20b.ts', range: range(3) },
+      },
+      { name: 'Tidy', kind: 5, location: { uri: 'jar:x!/Tidy.class', range: range(4) } },
+    ],
+    ...ports,
+  });
+  return { palette, log, state };
+}
+
+const rows = () => [...document.querySelectorAll('.quick-pick-item')].map((row) => row.textContent);
+const settled = () => vi.waitFor(() => expect(document.querySelector('[aria-busy=false]')).not.toBeNull());
+
+async function pick(palette: CommandPalette, input: string, keys = ''): Promise<void> {
+  const done = palette.run(input);
+  await settled();
+  await userEvent.keyboard(`${keys}{Enter}{Escape}`);
+  await done;
+}
+
+test.each([
+  ['a>b', 'files', 'a>b'],
+  ['>tog', 'commands', 'tog'],
+  ['#x', 'workspaceSymbols', 'x'],
+  ['#?x', 'intent', 'x'],
+  [':12', 'line', '12'],
+])('%j is of the mode %s', (input, mode, text) => expect(modeOf(input)).toEqual({ mode, text }));
+
+describe('a choice', () => {
+  test.each([
+    ['opn', ['openFile', '/work/app/src/open.ts']],
+    ['src/', ['openFile', '/work/app/src/open.ts']],
+    ['>toggle explorer', ['dispatch', 'toggle-sidebar', 7]],
+    ['>one b', ['dispatch', 'one.b', 7]],
+    ['@read', ['reveal', range(2)]],
+    ['#tide', ['openLocation', '/work/app/src/a b.ts', range(3)]],
+    [':12:7', ['goToLine', 12, 7]],
+    [':12', ['goToLine', 12, undefined]],
+  ])('of %j leads to %j', async (input, last) => {
+    const { palette, log } = paletteWith();
+    await pick(palette, input);
+    expect(log.at(-1)).toEqual(last);
+  });
+
+  test.each([[':x12'], ['#tidy'], ['#t'], ['@none'], ['#?anything']])('of %j leads nowhere', async (input) => {
+    const { palette, log } = paletteWith();
+    await pick(palette, input);
+    expect(log).toEqual([]);
+  });
+
+  test('means nothing once the workspace is another', async () => {
+    const { palette, log, state } = paletteWith();
+    const done = palette.open('files');
+    await settled();
+    state.revision = 2;
+    await userEvent.keyboard('{Enter}');
+    await done;
+    expect(log).toEqual([]);
+  });
+});
+
+test('notices stand above whatever is typed', async () => {
+  const { palette } = paletteWith({ workspaceFolders: () => [], semanticIntent: vi.fn() });
+  void palette.run('open');
+  await settled();
+  expect(rows()).toEqual(['Open a folder to find its files']);
+  void palette.run('#t');
+  await settled();
+  expect(rows()).toEqual(['Search by meaning', 'Type at least two characters']);
+});
+
+test('moving through the symbols of a file previews them, nested ones indented', async () => {
+  const { palette, log } = paletteWith();
+  void palette.open('symbols');
+  await settled();
+  await userEvent.keyboard('{ArrowDown}');
+  expect(rows()).toEqual(['Station', `${' '.repeat(8)}readasync`]);
+  expect(log).toEqual([
+    ['reveal', range(1)],
+    ['reveal', range(2)],
+  ]);
+});
+
+test('recent commands come first, in the order of the list, and no more than five', async () => {
+  const { palette } = paletteWith();
+  for (const action of CONFIGURABLE_COMMANDS.slice(0, 6)) {
+    await pick(palette, '>', '{ArrowDown}'.repeat(CONFIGURABLE_COMMANDS.indexOf(action)));
+  }
+  void palette.open();
+  await settled();
+  expect(document.querySelector('.quick-pick-group')?.textContent).toBe('Recently used');
+  expect(rows().slice(0, 2)).toEqual(['Open file…Ctrl+O', 'Open folder…Ctrl+Shift+O']);
+});
+
+test('a search by meaning keeps its own order and tells how far its index is', async () => {
+  const symbol = (name: string, line: number) => ({
+    name,
+    kind: 12,
+    filePath: `/work/app/${name}.ts`,
+    range: range(line),
+  });
+  const answer: IntentAnswer = {
+    state: { kind: 'building', completed: 1 },
+    matches: [
+      { symbol: symbol('zebra', 1), explanation: 'Stripes' },
+      { symbol: symbol('ant', 2), explanation: 'Legs' },
+    ],
+    fallback: [],
+  };
+  const { palette, log } = paletteWith({ semanticIntent: async () => answer });
+  void palette.run('#?ant');
+  await settled();
+  expect(rows()).toEqual(['Building the index: 1 file done', 'zebrazebra.tsStripes', 'antant.tsLegs']);
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() => expect(log).toEqual([['openLocation', '/work/app/zebra.ts', range(1)]]));
+});
+
+describe('the list of files', () => {
+  test('is made once, until the workspace changes', async () => {
+    const listFiles = vi.fn(async () => ['/work/app/a.ts']);
+    const { palette, state } = paletteWith({ listFiles });
+    await pick(palette, '');
+    await pick(palette, 'a');
+    expect(listFiles).toHaveBeenCalledTimes(1);
+    state.revision = 2;
+    await pick(palette, '');
+    palette.invalidateFiles();
+    await pick(palette, '');
+    expect(listFiles).toHaveBeenCalledTimes(3);
+  });
+
+  test('is given up with its opening', async () => {
+    const signals: AbortSignal[] = [];
+    const listFiles = (signal: AbortSignal) =>
+      new Promise<string[]>((_, reject) => {
+        signals.push(signal);
+        signal.onabort = () => reject(signal.reason as Error);
+      });
+    const { palette } = paletteWith({ listFiles });
+    const done = palette.open('files');
+    await userEvent.keyboard('ab');
+    closeQuickPick();
+    await done;
+    expect(signals.map(({ aborted }) => aborted)).toEqual([true]);
+  });
+});
+
+test.each([
+  ['file:///C:/src/a%20b.ts', 'win32', 'C:\\src\\a b.ts'],
+  ['file:///C:/src/a%20b.ts', 'linux', '/C:/src/a b.ts'],
+  ['https://x/y', 'linux', null],
+  ['no uri', 'linux', null],
+])('%s on %s is the path %s', (uri, platform, path) => expect(fileUri(uri, platform)).toBe(path));
+
+test('a path is named from the folder that holds it most closely', () => {
+  const folders = ['/work/app', '/work/app/inner'];
+  expect(['/work/app/inner/a.md', '/work/other/b'].map((path) => relativeTo(path, folders))).toEqual([
+    'a.md',
+    '/work/other/b',
+  ]);
+  expect(relativeTo('c:\\App\\src\\a.ts', ['C:\\app'])).toBe('src/a.ts');
+});
