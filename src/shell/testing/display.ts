@@ -1,0 +1,32 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { Readable } from 'node:stream';
+
+const SCREEN = '1600x1000x24';
+
+export interface TestDisplay {
+  /** The value of DISPLAY that programs need to appear there. */
+  readonly name: string;
+  end(): Promise<void>;
+}
+
+/** A screen of a test's own with a window manager, without which windows neither close nor hide as real ones do. */
+export async function startDisplay(): Promise<TestDisplay> {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', SCREEN, '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const failed = once(server, 'error').then(([error]: Error[]) => Promise.reject(error as Error));
+  const [number] = (await Promise.race([once(server.stdio[3] as Readable, 'data'), failed])) as [Buffer];
+  const name = `:${number.toString().trim()}`;
+  const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: name } });
+  await once(manager, 'spawn');
+  return {
+    name,
+    async end() {
+      for (const program of [manager, server]) {
+        const gone = once(program, 'exit');
+        if (program.exitCode === null && program.kill()) await gone;
+      }
+    },
+  };
+}

@@ -1,0 +1,146 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { build } from 'esbuild';
+import type { Clone, WindowOptions } from '#contracts/shared/shell/index.ts';
+import { Desktop } from '../desktop.ts';
+import type { ApplicationWindow } from '../windows/application-window.ts';
+import { startDisplay } from './display.ts';
+
+const sources = fileURLToPath(new URL('../page', import.meta.url));
+
+const BRIDGE = `
+  const side = globalThis.shellBridgeSide;
+  side.on('test:run', async (id, code) => side.send('test:ran', id, await page.run(code)));
+  const page = { run: null };
+  side.expose('host', {
+    arguments: side.arguments,
+    runner: (run) => { page.run = run; side.send('test:ready'); },
+    invoke: (channel, ...values) => side.invoke(channel, ...values),
+    invokeBulk: (channel, ...values) => side.invokeBulk(channel, ...values),
+    send: (channel, ...values) => side.send(channel, ...values),
+    on: (channel, listener) => side.on(channel, listener),
+    group: { scoped: (name) => ({ name, ask: (value) => side.invoke('test:scoped', name, value) }) },
+    pathOf: (file) => side.pathOf(file),
+    reject: () => Promise.reject({ kind: 'refused', details: { a: [1, null] } }),
+  });
+`;
+
+const DOCUMENT = `<!doctype html><title>Test</title>
+<meta http-equiv="Content-Security-Policy" content="default-src 'self'; script-src 'self' 'unsafe-eval'; connect-src 'self'">
+<a id="out" href="https://example.com/out">out</a> <a id="blank" target="_blank" href="https://example.com/blank">new</a>
+<input id="file" type="file"><script type="module" src="page.js"></script>`;
+
+const PAGE = `host.runner(async (code) => {
+  try { return { value: await (0, eval)('(async () => {' + code + '})()') }; }
+  catch (error) { return { error: String(error) }; }
+});`;
+
+/** Runs the body of an async function in the page's own world and answers what it returns. */
+export type RunInPage = (code: string) => Promise<Clone>;
+
+export interface TestWindow {
+  readonly window: ApplicationWindow;
+  readonly run: RunInPage;
+  /** Answers when the next document is up. */
+  reloaded(): Promise<void>;
+}
+
+export interface TestDesktop {
+  readonly desktop: Desktop;
+  /** The status with which the application ended. */
+  readonly ended: Promise<number>;
+  open(options?: Partial<WindowOptions>): Promise<TestWindow>;
+  end(): Promise<void>;
+}
+
+/** The real shell on a display of its own, with a page that runs whatever a test asks. */
+export async function startTestDesktop(): Promise<TestDesktop> {
+  const folder = mkdtempSync(join(tmpdir(), 'shell-test-'));
+  const display = await startDisplay();
+  const displayBefore = process.env['DISPLAY'];
+  process.env['DISPLAY'] = display.name;
+  await build({
+    entryPoints: Object.fromEntries(
+      ['main-world', 'own-world', 'dialog'].map((name) => [name, join(sources, `${name}.page.ts`)]),
+    ),
+    outdir: folder,
+    bundle: true,
+    format: 'iife',
+    target: 'esnext',
+  });
+  writeFileSync(join(folder, 'bridge.js'), BRIDGE);
+  writeFileSync(join(folder, 'index.html'), DOCUMENT);
+  writeFileSync(join(folder, 'page.js'), PAGE);
+
+  const ended = Promise.withResolvers<number>();
+  const desktop = new Desktop({
+    name: 'Test',
+    version: '1',
+    packaged: false,
+    app: folder,
+    resources: folder,
+    pageScripts: folder,
+    automation: false,
+    exit: ended.resolve,
+  });
+  desktop.paths.set('userData', join(folder, 'data'));
+  await desktop.ready();
+  return {
+    desktop,
+    ended: ended.promise,
+    open: (options) => openWindow(desktop, folder, options),
+    async end() {
+      desktop.quit.start();
+      await ended.promise;
+      if (displayBefore === undefined) delete process.env['DISPLAY'];
+      else process.env['DISPLAY'] = displayBefore;
+      await display.end();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+async function openWindow(desktop: Desktop, folder: string, options: Partial<WindowOptions> = {}): Promise<TestWindow> {
+  const window = desktop.createWindow({
+    bounds: { x: 100, y: 80, width: 900, height: 600 },
+    minimum: { width: 400, height: 300 },
+    background: '#202028',
+    title: 'Test',
+    page: { bridge: join(folder, 'bridge.js'), bridgeArguments: ['first', ''] },
+    ...options,
+  });
+  const { page } = window;
+  const answers = new Map<number, (answer: { value?: Clone; error?: string }) => void>();
+  let lastRun = 0;
+  desktop.ipc.on('test:ran', ({ sender }, id, answer) => {
+    if (sender === page) answers.get(id as number)?.(answer as { value?: Clone; error?: string });
+  });
+  const ready = (): Promise<void> =>
+    new Promise((resolve) => {
+      const remove = desktop.ipc.on('test:ready', ({ sender }) => {
+        if (sender !== page) return;
+        remove();
+        resolve();
+      });
+    });
+  const isReady = ready();
+  void page.load(pathToFileURL(join(folder, 'index.html')).href);
+  window.show();
+  await isReady;
+  return {
+    window,
+    reloaded: ready,
+    run: async (code) => {
+      const id = ++lastRun;
+      const answer = await new Promise<{ value?: Clone; error?: string }>((resolve) => {
+        answers.set(id, resolve);
+        page.send('test:run', id, code);
+      });
+      answers.delete(id);
+      if (answer.error !== undefined) throw new Error(answer.error);
+      return answer.value;
+    },
+  };
+}
