@@ -10,7 +10,7 @@ import { findBrowser } from './browser/find-browser.ts';
 import { type PageScripts, readPageScripts } from './browser/page-scripts.ts';
 import { refuseAll } from './browser/permissions.ts';
 import { createProfile, type Profile } from './browser/profile.ts';
-import type { ProtocolSession } from './browser/protocol.ts';
+import { ProtocolEnded, type ProtocolSession } from './browser/protocol.ts';
 import { createDialogOpener } from './dialogs/dialog-window.ts';
 import type { OpenShellDialog } from './dialogs/shell-dialog.ts';
 import { Emitter } from './emitter.ts';
@@ -158,8 +158,9 @@ export class Desktop {
     const { browser: setting } = this.#options;
     const { platform, env } = process;
     const found = findBrowser({ setting, environment: env, platform });
-    if (!found) this.#fail(setting ? 'browser.wrongSetting' : 'browser.missing', { path: setting ?? '' });
-    if (platform === 'linux' && !env['DISPLAY'] && !env['WAYLAND_DISPLAY']) this.#fail('browser.noDisplay');
+    if (!found) throw this.#refuseStart(setting ? 'browser.wrongSetting' : 'browser.missing', { path: setting ?? '' });
+    const hasDisplay = platform !== 'linux' || env['DISPLAY'] || env['WAYLAND_DISPLAY'];
+    if (!hasDisplay) throw this.#refuseStart('browser.noDisplay');
     return found;
   }
 
@@ -168,11 +169,12 @@ export class Desktop {
     try {
       this.engine = (await session.ask('Browser.getVersion'))['product'];
       const version = Number(/\/(\d+)/.exec(this.engine)?.[1]);
-      if (version < OLDEST_BROWSER) this.#fail('browser.tooOld', { needed: `${OLDEST_BROWSER}`, found: this.engine });
-      await this.displays.read(session);
+      if (version < OLDEST_BROWSER) {
+        this.#refuseStart('browser.tooOld', { needed: `${OLDEST_BROWSER}`, found: this.engine });
+      } else await this.displays.read(session);
     } catch (error) {
       // A browser that ended meanwhile is reported as such.
-      if (this.engine !== '') throw error;
+      if (!(error instanceof ProtocolEnded)) console.error('[shell] the displays could not be read:', error);
     }
   }
 
@@ -184,10 +186,11 @@ export class Desktop {
   }
 
   /** For what makes a start impossible, before there is anything to lose. */
-  #fail(key: MessageKey, variables?: MessageVariables): never {
-    console.error(t(key, variables));
+  #refuseStart(key: MessageKey, variables?: MessageVariables): Error {
+    const sentence = t(key, variables);
+    console.error(sentence);
     this.#options.exit(1);
-    throw new Error(t(key, variables));
+    return new Error(sentence);
   }
 
   async #end(): Promise<void> {

@@ -40,6 +40,7 @@ export interface BrowserProcess {
   kill(): void;
 }
 
+/** What every start on the profile needs, also one that only hands a window over. */
 export function commonSwitches(options: BrowserOptions): string[] {
   return [
     ...SWITCHES,
@@ -50,13 +51,17 @@ export function commonSwitches(options: BrowserOptions): string[] {
   ];
 }
 
-export function startBrowser(options: BrowserOptions, windowSwitches: readonly string[]): BrowserProcess {
+/** How the browser itself starts, without its first window. */
+export function browserSwitches(options: BrowserOptions): string[] {
   const port = options.automation ? ['--remote-debugging-port=0'] : [];
-  const child = spawn(
-    options.executable,
-    ['--remote-debugging-pipe', ...port, ...commonSwitches(options), ...windowSwitches],
-    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: process.platform !== 'win32' },
-  );
+  return ['--remote-debugging-pipe', ...port, ...commonSwitches(options)];
+}
+
+export function startBrowser(options: BrowserOptions, windowSwitches: readonly string[]): BrowserProcess {
+  const child = spawn(options.executable, [...browserSwitches(options), ...windowSwitches], {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    detached: process.platform !== 'win32',
+  });
   const [, , , toBrowser, fromBrowser] = child.stdio;
   return {
     protocol: new Protocol(fromBrowser as Readable, toBrowser as Writable),

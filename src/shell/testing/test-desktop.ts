@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -52,11 +52,12 @@ export interface TestDesktop {
   /** The status with which the application ended. */
   readonly ended: Promise<number>;
   open(options?: Partial<WindowOptions>): Promise<TestWindow>;
+  browserProcessId(): number;
   end(): Promise<void>;
 }
 
 /** The real shell on a display of its own, with a page that runs whatever a test asks. */
-export async function startTestDesktop(): Promise<TestDesktop> {
+export async function startTestDesktop({ automation = false } = {}): Promise<TestDesktop> {
   const folder = mkdtempSync(join(tmpdir(), 'shell-test-'));
   const display = await startDisplay();
   const displayBefore = process.env['DISPLAY'];
@@ -82,7 +83,7 @@ export async function startTestDesktop(): Promise<TestDesktop> {
     app: folder,
     resources: folder,
     pageScripts: folder,
-    automation: false,
+    automation,
     exit: ended.resolve,
   });
   desktop.paths.set('userData', join(folder, 'data'));
@@ -91,6 +92,15 @@ export async function startTestDesktop(): Promise<TestDesktop> {
     desktop,
     ended: ended.promise,
     open: (options) => openWindow(desktop, folder, options),
+    browserProcessId: () => {
+      // The browser names itself in its profile: "machine-pid".
+      const [profile] = readdirSync(join(folder, 'data', 'browser')) as [string];
+      return Number(
+        readlinkSync(join(folder, 'data', 'browser', profile, 'SingletonLock'))
+          .split('-')
+          .at(-1),
+      );
+    },
     async end() {
       desktop.quit.start();
       await ended.promise;

@@ -21,8 +21,8 @@ function joined() {
     while (toRight.length > 0 || toLeft.length > 0) {
       for (const frame of toRight.splice(0)) right.accept(frame);
       for (const frame of toLeft.splice(0)) left.accept(frame);
-      await null;
-      await null;
+      await Promise.resolve();
+      await Promise.resolve();
     }
   };
   return { left, toRight, received, flow };
@@ -65,7 +65,7 @@ test('lets other messages pass a long text, which arrives whole', async () => {
   const text = '€'.repeat(3 * PIECE_BYTES * PIECES_AHEAD);
   left.send(['event', 'long'], { text: new BulkText([Buffer.from(text)]) }, 'in pieces');
   left.send(['event', 'small'], 'passes', 'in pieces');
-  await null;
+  await Promise.resolve();
   expect(toRight.length).toBeLessThanOrEqual(PIECES_AHEAD + 1);
   await flow();
   const [small, long] = received as [string, { text: BulkText }];
@@ -76,7 +76,7 @@ test('lets other messages pass a long text, which arrives whole', async () => {
 test('sends an empty long text', async () => {
   const { left, received, flow } = joined();
   left.send(['event', 'long'], new BulkText([]), 'in pieces');
-  await null;
+  await Promise.resolve();
   await flow();
   expect(received).toEqual([new BulkText([])]);
 });
