@@ -16,7 +16,7 @@ import type { OpenShellDialog } from './dialogs/shell-dialog.ts';
 import { Emitter } from './emitter.ts';
 import { ChannelTable } from './messages/host-messages.ts';
 import { type MessageServer, startMessageServer } from './messages/message-server.ts';
-import type { ShellOptions } from './options.ts';
+import type { DesktopOptions } from './options.ts';
 import { ShellPaths } from './paths.ts';
 import { QuitSequence } from './quit.ts';
 import { ApplicationWindow } from './windows/application-window.ts';
@@ -44,7 +44,7 @@ export class Desktop {
   readonly quit = new QuitSequence({ windows: () => this.windows, end: () => void this.#end() });
   readonly displays = new Displays();
   readonly openDialog: OpenShellDialog;
-  readonly #options: ShellOptions;
+  readonly #options: DesktopOptions;
   readonly #files: ServedFiles;
   readonly #events = new Emitter<Events>();
   #running: Promise<Running> | null = null;
@@ -55,7 +55,7 @@ export class Desktop {
   #status = 0;
   engine = '';
 
-  constructor(options: ShellOptions) {
+  constructor(options: DesktopOptions) {
     this.#options = options;
     const { name, app, resources } = options;
     this.#files = new ServedFiles(name);

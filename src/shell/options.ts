@@ -17,3 +17,6 @@ export interface ShellOptions {
   /** Ends the process. */
   readonly exit: (status: number) => void;
 }
+
+/** Windows and messages know nothing of styles. */
+export type DesktopOptions = Omit<ShellOptions, 'styleSheet'>;
