@@ -1,0 +1,207 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
+import { makeFolder } from './fixture.ts';
+import { Person } from './person.ts';
+import { endProcesses, processesWith } from './processes.ts';
+
+const root = fileURLToPath(new URL('../..', import.meta.url));
+const pictures = join(root, '.vitest-attachments');
+const DIALOG_ADDRESS = 'https://dialog.invalid/';
+const START_TIMEOUT_MS = 30_000;
+const END_TIMEOUT_MS = 15_000;
+
+export interface ApplicationOptions {
+  /** The project folder to open. */
+  readonly folder?: string;
+  /** The home folder, below which all data of the application lies; a new one when absent. */
+  readonly home?: string;
+  readonly parameters?: readonly string[];
+  readonly environment?: Readonly<Record<string, string | undefined>>;
+}
+
+/**
+ * The built application as a person has it, on a display of its own, with everything it stores in a folder of its own.
+ *
+ *     await using application = await startApplication({ folder: makeFolder({ 'a.txt': 'text' }) });
+ *     await application.page.getByRole('button', { name: 'Settings' }).click();
+ *
+ * At the end of the block every process that it started is gone, also when the test failed.
+ */
+export class Application implements AsyncDisposable {
+  readonly home: string;
+  readonly person: Person;
+  readonly #options: ApplicationOptions;
+  readonly #display: TestDisplay;
+  #host: ChildProcess | null = null;
+  #driver: Browser | null = null;
+  #page: Page | null = null;
+  /** Everything that the host wrote since its last start. */
+  output = '';
+
+  constructor(options: ApplicationOptions, display: TestDisplay) {
+    this.#options = options;
+    this.#display = display;
+    this.home = options.home ?? makeFolder();
+    this.person = new Person(display.name);
+  }
+
+  /** The workbench page of the first window. */
+  get page(): Page {
+    if (!this.#page) throw new Error('The application does not run');
+    return this.#page;
+  }
+
+  get host(): ChildProcess {
+    if (!this.#host) throw new Error('The application does not run');
+    return this.#host;
+  }
+
+  get userData(): string {
+    return join(this.home, '.config/Vorn');
+  }
+
+  async start(): Promise<void> {
+    const { folder, parameters = [], environment } = this.#options;
+    const open = folder === undefined ? [] : [`--vorn-open-folder=${folder}`];
+    this.output = '';
+    const host = spawn(
+      process.execPath,
+      [join(root, 'dist/host/main.js'), '--vorn-automation', ...open, ...parameters],
+      {
+        cwd: root,
+        env: {
+          ...process.env,
+          HOME: this.home,
+          XDG_CONFIG_HOME: join(this.home, '.config'),
+          XDG_DATA_HOME: join(this.home, '.local/share'),
+          DISPLAY: this.#display.name,
+          VORN_E2E: '1',
+          ...environment,
+        },
+        stdio: ['ignore', 'pipe', 'pipe'],
+      },
+    );
+    this.#host = host;
+    for (const stream of [host.stdout, host.stderr])
+      stream.setEncoding('utf8').on('data', (text: string) => (this.output += text));
+    this.#driver = await chromium.connectOverCDP(await this.#endpoint());
+    this.#page = await this.nextPage((address) => address !== DIALOG_ADDRESS);
+  }
+
+  /** Waits for a page that a test hasn't asked for yet. */
+  async nextPage(isWanted: (address: string) => boolean, known: readonly Page[] = []): Promise<Page> {
+    return await this.#until(START_TIMEOUT_MS, 'no such window came', () => {
+      const pages = this.#driver?.contexts().flatMap((context) => context.pages()) ?? [];
+      const page = pages.find((one) => !known.includes(one) && one.url().startsWith('https:') && isWanted(one.url()));
+      // Without a listener the driver itself would let every page be left.
+      page?.on('dialog', () => {});
+      return page;
+    });
+  }
+
+  /** The message box or file dialog that waits for an answer. */
+  async dialog(): Promise<Page> {
+    return await this.nextPage((address) => address === DIALOG_ADDRESS);
+  }
+
+  /** Presses a button of the message box that is open or about to open. */
+  async answer(button: string): Promise<void> {
+    const dialog = await this.dialog();
+    const closed = dialog.waitForEvent('close');
+    await dialog.getByRole('button', { name: button, exact: true }).click({ noWaitAfter: true });
+    await closed;
+  }
+
+  /** Gives a path to the file dialog that is open or about to open. */
+  async choose(path: string): Promise<void> {
+    const dialog = await this.dialog();
+    const closed = dialog.waitForEvent('close');
+    await dialog.getByRole('textbox').first().fill(path);
+    await dialog.locator('.v-primary').click({ noWaitAfter: true });
+    await closed;
+  }
+
+  /** Keeps a picture of the page for whoever looks at the test's results. Answers its path. */
+  async takePicture(name: string, page = this.page): Promise<string> {
+    const path = join(pictures, `${name}.png`);
+    mkdirSync(pictures, { recursive: true });
+    await page.screenshot({ path });
+    return path;
+  }
+
+  /** Answers the host's exit status. */
+  async ended(): Promise<number | null> {
+    const { host } = this;
+    if (host.exitCode === null && host.signalCode === null) {
+      const tooLate = pause(END_TIMEOUT_MS, 'too late', { ref: false });
+      if ((await Promise.race([once(host, 'exit'), tooLate])) === 'too late')
+        throw new Error(`The application did not end.\n${this.output}`);
+    }
+    return host.exitCode;
+  }
+
+  /** Ends the host without any chance to save, as a power failure would, and everything that it had started. */
+  async kill(): Promise<void> {
+    await this.#driver?.close();
+    this.#driver = null;
+    this.#page = null;
+    this.#host?.kill('SIGKILL');
+    if (this.#host) await this.ended();
+    this.#host = null;
+    await this.#until(END_TIMEOUT_MS, 'processes stayed', () => {
+      const left = processesWith(this.home);
+      endProcesses(left);
+      return left.length === 0 || undefined;
+    });
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    try {
+      await this.kill();
+    } finally {
+      await this.#display.end();
+      if (this.#options.home === undefined) rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
+    }
+  }
+
+  async #endpoint(): Promise<string> {
+    const profiles = join(this.userData, 'browser');
+    return await this.#until(START_TIMEOUT_MS, 'the browser did not start', () => {
+      if (this.host.exitCode !== null) throw new Error(`The application ended at its start.\n${this.output}`);
+      const profile = existsSync(profiles) && readdirSync(profiles).find((name) => name.endsWith(`.${this.host.pid}`));
+      const file = profile && join(profiles, profile, 'DevToolsActivePort');
+      const port = file && existsSync(file) && readFileSync(file, 'utf8').split('\n')[0];
+      return port ? `http://127.0.0.1:${port}` : undefined;
+    });
+  }
+
+  async #until<Value>(timeoutMs: number, fault: string, look: () => Value | undefined): Promise<Value> {
+    for (const end = performance.now() + timeoutMs; performance.now() < end; await pause(20)) {
+      const value = look();
+      if (value !== undefined) return value;
+    }
+    throw new Error(`Waited in vain: ${fault}.\n${this.output}`);
+  }
+}
+
+let isBuilt = false;
+
+/** Starts the application as it is in the sources now. */
+export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
+  if (!isBuilt) execFileSync(process.execPath, [join(root, 'bin/setup.mjs'), '--test'], { stdio: 'inherit' });
+  isBuilt = true;
+  const application = new Application(options, await startDisplay());
+  try {
+    await application.start();
+    return application;
+  } catch (error) {
+    await application[Symbol.asyncDispose]();
+    throw error;
+  }
+}

@@ -1,0 +1,13 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+
+/** Makes a folder for one test with the files named, each with its text. */
+export function makeFolder(files: Readonly<Record<string, string>> = {}, parent = tmpdir()): string {
+  const folder = mkdtempSync(join(parent, 'vorn-'));
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), text);
+  }
+  return folder;
+}

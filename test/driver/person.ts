@@ -1,0 +1,41 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import type { Rect } from '#contracts/shared/shell/index.ts';
+
+const run = promisify(execFile);
+
+/** What a person does with the windows of a display, through its window manager. */
+export class Person {
+  readonly #display: string;
+
+  constructor(display: string) {
+    this.#display = display;
+  }
+
+  /** The application's windows that are in sight, the oldest first. */
+  async windows(): Promise<string[]> {
+    const text = await this.#xdotool('search', '--onlyvisible', '--class', 'Vorn').catch(() => '');
+    return text.split('\n').filter(Boolean);
+  }
+
+  /** Moves and resizes a window by its frame. */
+  async place(window: string, { x, y, width, height }: Rect): Promise<void> {
+    await this.#xdotool('windowsize', '--sync', window, String(width), String(height));
+    await this.#xdotool('windowmove', '--sync', window, String(x), String(y));
+  }
+
+  /** Presses keys, named as in "ctrl+shift+p", in the window that has the focus. */
+  async press(...keys: string[]): Promise<void> {
+    await this.#xdotool('key', '--clearmodifiers', ...keys);
+  }
+
+  async close(window: string): Promise<void> {
+    await this.#xdotool('windowactivate', '--sync', window);
+    await this.press('alt+F4');
+  }
+
+  async #xdotool(...parameters: string[]): Promise<string> {
+    const { stdout } = await run('xdotool', parameters, { env: { ...process.env, DISPLAY: this.#display } });
+    return stdout.trim();
+  }
+}
