@@ -122,11 +122,14 @@ test('a status item that stays keeps its element and the focus', () => {
   const bar = new StatusBar(page.statusBar.slots);
   const first = vi.fn();
   const second = vi.fn();
-  bar.set('left', problemCountItems({ errors: 1, warnings: 2 }, first));
+  bar.set('left', problemCountItems({ errors: 1, warnings: 2, infos: 0, hints: 0 }, first));
   const button = page.statusBar.slots.left.querySelector('button') as HTMLButtonElement;
   expect([button.textContent, button.title]).toEqual(['●1▲2', '1 error, 2 warnings']);
   button.focus();
-  bar.set('left', [{ id: 'new', text: 'x' }, ...problemCountItems({ errors: 2, warnings: 2 }, second)]);
+  bar.set('left', [
+    { id: 'new', text: 'x' },
+    ...problemCountItems({ errors: 2, warnings: 2, infos: 0, hints: 0 }, second),
+  ]);
   expect(document.activeElement).toBe(button);
   expect(button.textContent).toBe('●2▲2');
   button.click();

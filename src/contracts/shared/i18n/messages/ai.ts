@@ -1,6 +1,10 @@
 import type { Messages } from '../catalogue.ts';
 
 export const ai = {
+  intelligence: {
+    explain: { en: 'Explain', ru: 'Объяснить' },
+    fix: { en: 'Fix', ru: 'Исправить' },
+  },
   intent: {
     placeholder: { en: 'Describe what the code does', ru: 'Опишите, что делает код' },
     byMeaning: { en: 'Search by meaning', ru: 'Искать по смыслу' },

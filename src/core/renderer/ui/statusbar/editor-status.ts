@@ -1,6 +1,10 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
+import type { ProblemCounts } from '../panels/problems/contract.ts';
+import { describeCounts, SEVERITY_GLYPHS } from '../panels/problems/severity.ts';
 import type { StatusItem } from './status-bar.ts';
+
+export type { ProblemCounts };
 
 /** What the status bar says of the active editor. */
 export interface EditorStatus {
@@ -82,25 +86,19 @@ export function encodingName(encoding: FileEncoding): string {
   return ENCODING_NAMES[encoding];
 }
 
-export interface ProblemCounts {
-  readonly errors: number;
-  readonly warnings: number;
-}
-
 /** The counter of problems at the left end; none while there is nothing to count. */
 export function problemCountItems(counts: ProblemCounts, showProblems: () => void): readonly StatusItem[] {
-  const { errors, warnings } = counts;
-  if (errors + warnings === 0) return [];
+  if (counts.errors + counts.warnings === 0) return [];
   return [
     {
       id: 'problems',
       text: [
-        { text: '●', severity: 'error' },
-        { text: String(errors) },
-        { text: '▲', severity: 'warning' },
-        { text: String(warnings) },
+        { text: SEVERITY_GLYPHS.error, severity: 'error' },
+        { text: String(counts.errors) },
+        { text: SEVERITY_GLYPHS.warning, severity: 'warning' },
+        { text: String(counts.warnings) },
       ],
-      title: t('problems.summary', { errors, warnings }),
+      title: describeCounts(counts),
       run: showProblems,
     },
   ];
