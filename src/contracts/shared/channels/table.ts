@@ -1,6 +1,7 @@
 import { closeChannels } from './close.ts';
 import { fileChannels } from './files.ts';
 import { sessionChannels } from './session.ts';
+import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
 import { workspaceChannels } from './workspace.ts';
 
@@ -10,6 +11,7 @@ export const channelFamilies = {
   files: fileChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
+  search: searchChannels,
   session: sessionChannels,
   workspace: workspaceChannels,
 };
