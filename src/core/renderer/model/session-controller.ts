@@ -47,8 +47,9 @@ export class SessionController {
   #saving: Promise<unknown> = Promise.resolve();
   #savesInFlight = 0;
   #restoration: Promise<void> | undefined;
+  /** The folders that the window is moving away from. */
+  #leaving: readonly string[] | undefined;
   #coldStartDone = false;
-  #switching = false;
   /** Something changed while nothing could be saved. */
   #changed = false;
 
@@ -59,14 +60,14 @@ export class SessionController {
   /** Something that the session keeps has changed. Further changes don't put the save off. */
   schedule(): void {
     const { clock, enabled, isRunning, runBackground } = this.#ports;
-    if (this.#switching || this.#timer || !enabled() || !isRunning()) return;
+    if (this.#timer || !enabled() || !isRunning()) return;
     if (this.#restoration || this.#savesInFlight > 0) {
       this.#changed = true;
       return;
     }
     this.#timer = clock.after(SESSION_SAVE_DELAY_MS, () => {
       this.#timer = undefined;
-      runBackground('save session', () => this.#save(this.#ports.folders(), 1));
+      runBackground('save session', () => this.#save(this.#folders(), 1));
     });
   }
 
@@ -76,14 +77,14 @@ export class SessionController {
   }
 
   /** Stores the session now, with the project of the first folder. Answers whose unsaved text could not be kept. */
-  async flush(folders: readonly string[] = this.#ports.folders()): Promise<readonly string[]> {
+  async flush(folders?: readonly string[]): Promise<readonly string[]> {
     await this.#restoration?.catch(() => undefined);
     this.cancel();
     if (!this.#ports.enabled() || !this.#ports.isRunning()) return [];
-    return this.#save(folders, FLUSH_ROUNDS);
+    return this.#save(folders ?? this.#folders(), FLUSH_ROUNDS);
   }
 
-  snapshot(folders: readonly string[] = this.#ports.folders()): SessionSnapshot {
+  snapshot(folders: readonly string[] = this.#folders()): SessionSnapshot {
     const { activeGroupIndex, clock, layout, openTabs } = this.#ports;
     const division = layout();
     return {
@@ -100,33 +101,58 @@ export class SessionController {
   async restore(beforeTabs: () => Promise<void>): Promise<void> {
     if (!this.#coldStartDone) {
       this.#coldStartDone = true;
-      this.#restoration = this.#coldStart(beforeTabs);
-      this.#restoration.then(
-        () => this.#restored(),
-        () => {
-          // What was stored stays as it is until the person changes something.
-          this.#changed = false;
-          this.#restored();
-        },
-      );
-    }
-    await this.#restoration;
+      await this.#withoutSaves(() => this.#coldStart(beforeTabs));
+    } else await this.#restoration;
   }
 
-  /** Hands the window over to another project, after its folders changed. */
+  /**
+   * Lets the window move to other folders. Until `adopt` has replaced them, the open tabs belong to the project that the
+   * window leaves, and are stored with it.
+   */
+  async whileLeaving(outgoing: readonly string[], move: () => Promise<void>): Promise<void> {
+    this.#leaving = outgoing;
+    try {
+      await move();
+    } finally {
+      this.#leaving = undefined;
+    }
+  }
+
+  /** Puts the tabs of the window's new project in place of those of the one it leaves. */
   async adopt(folder: string | null, outgoing: readonly string[]): Promise<void> {
     if (!this.#ports.enabled()) return;
     const previous = outgoing[0] ?? null;
-    // Somebody may have typed on while the folders changed: that text belongs to the old project too.
-    if (this.#unstored(previous).length > 0) await this.flush(outgoing);
     this.cancel();
-    this.#switching = true;
-    try {
+    await this.#saving;
+    // Somebody may have typed on while the folders changed.
+    if (this.#unstored(previous).length > 0) await this.#save(outgoing, FLUSH_ROUNDS);
+    await this.#withoutSaves(async () => {
       this.#ports.closeRestorableTabs(previous);
+      this.#leaving = undefined;
       await this.#restoreFrom(folder, true, async () => undefined);
+    });
+  }
+
+  /** A save in the middle of a restore would replace what is stored by what is there already. */
+  async #withoutSaves(restore: () => Promise<void>): Promise<void> {
+    this.cancel();
+    const restoration = Promise.resolve().then(restore);
+    this.#restoration = restoration;
+    try {
+      await restoration;
+    } catch (error) {
+      // What is stored stays as it is until the person changes something.
+      this.#changed = false;
+      throw error;
     } finally {
-      this.#switching = false;
+      this.#restoration = undefined;
+      this.#scheduleMissed();
     }
+  }
+
+  /** The folders of the project that the open tabs belong to. */
+  #folders(): readonly string[] {
+    return this.#leaving ?? this.#ports.folders();
   }
 
   async #coldStart(beforeTabs: () => Promise<void>): Promise<void> {
@@ -135,11 +161,6 @@ export class SessionController {
     if (folder !== null) await replaceFolder(folder);
     if (enabled()) await this.#restoreFrom(folder, false, beforeTabs);
     else await beforeTabs();
-  }
-
-  #restored(): void {
-    this.#restoration = undefined;
-    this.#scheduleMissed();
   }
 
   async #restoreFrom(folder: string | null, adopting: boolean, beforeTabs: () => Promise<void>): Promise<void> {

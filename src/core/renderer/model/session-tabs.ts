@@ -41,10 +41,12 @@ export function restoreSessionTabs(
 ): number {
   if (snapshot.layout !== undefined) groups.restoreLayout(snapshot.layout);
   const { groups: places, active } = groups;
+  const openBefore = groups.allTabs();
   const shown = new Map<EditorGroup, Tab>();
   let count = 0;
   for (const entry of snapshot.tabs) {
-    if (entry.path !== undefined && !entry.draft && groups.findFileTab(entry.path)) continue;
+    const { path, draft } = entry;
+    if (path !== undefined && !draft && openBefore.some(({ tab }) => groups.showsFile(tab, path))) continue;
     const group = places[entry.group] ?? active;
     const tab = lifecycles.restore(inputOf(entry, folder), group);
     if (!tab) continue;

@@ -162,6 +162,37 @@ test('another project has its own tabs, and nothing typed on the way is lost', a
   expect((await restart(disk, '/q')).texts()).toEqual({ 'b*': '2/q/b' });
 });
 
+test('a window that closes on its way to another project leaves that one’s session alone', async () => {
+  const disk = new TestDisk();
+  for (const file of ['/p/a', '/q/b']) disk.files.set(file, file);
+  const configured = Promise.withResolvers<void>();
+  const moving = Promise.withResolvers<void>();
+  const reloadConfiguration = async (): Promise<void> => {
+    moving.resolve();
+    await configured.promise;
+  };
+  let window = openTestWindow({ disk });
+  await window.workspace.openFolder('/q');
+  await window.editorTabs.openFilePath('/q/b');
+  window.type('2');
+  await window.session.flush();
+  await closeTestWindows();
+
+  window = openTestWindow({ disk, ports: { startupFolder: () => '/p', reloadConfiguration } });
+  await window.session.restore(none);
+  await window.editorTabs.openFilePath('/p/a');
+  window.answers.push('replace');
+  const switching = window.workspace.openFolder('/q');
+  await moving.promise;
+  window.type('1');
+  const flushed = window.session.flush();
+  configured.resolve();
+  await Promise.all([switching, flushed]);
+  expect(disk.sessions.get('/p')!.tabs).toMatchObject([{ path: '/p/a', draft: { baseRevision: expect.any(String) } }]);
+  expect(disk.sessions.get('/q')!.tabs).toMatchObject([{ path: '/q/b', draft: { baseRevision: expect.any(String) } }]);
+  expect((await restart(disk, '/p')).texts()).toEqual({ 'a*': '1/p/a' });
+});
+
 test('without sessions, leaving a project asks about unsaved text', async () => {
   const disk = new TestDisk();
   disk.files.set('/p/a', '');

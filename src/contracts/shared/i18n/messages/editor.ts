@@ -4,7 +4,7 @@ export const editor = {
   startupFailed: { en: 'Vorn could not start: {{error}}', ru: 'Не удалось запустить Vorn: {{error}}' },
   plainText: { en: 'Plain text', ru: 'Простой текст' },
   loading: { en: 'Opening {{name}}…', ru: '{{name}} открывается…' },
-  openMissing: { en: '“{{name}}” is no longer there: {{path}}', ru: 'Файла «{{name}}» больше нет: {{path}}' },
+  openMissing: { en: 'There is no file {{path}}', ru: 'Файла {{path}} нет' },
   openFailed: { en: '“{{name}}” could not be opened: {{error}}', ru: 'Не удалось открыть «{{name}}»: {{error}}' },
   lossyEncoding: {
     en: 'Some of this file is no text in the encoding {{encoding}}. It is shown read-only; reopen it with another encoding to edit it.',
@@ -30,6 +30,7 @@ export const editor = {
     en: 'Its unsaved changes will be lost.',
     ru: 'Несохранённые изменения пропадут.',
   },
+  visualMode: { en: 'Back to the view', ru: 'Вернуться к виду' },
   reopen: { en: 'Reopen', ru: 'Открыть заново' },
   content: { en: 'Text', ru: 'Текст' },
   /** "$" is where the editor component puts a number. */

@@ -13,6 +13,9 @@ export const saving = {
   },
   overwrite: { en: 'Replace the file', ru: 'Заменить файл' },
   reload: { en: 'Take the file', ru: 'Взять файл' },
+  comparisonTitle: { en: '{{name}}: differences', ru: '{{name}}: различия' },
+  onDisk: { en: 'On disk', ru: 'На диске' },
+  inEditor: { en: 'Your text', ru: 'Ваш текст' },
   compare: { en: 'Compare', ru: 'Сравнить' },
   encodingTitle: {
     en: 'The encoding {{encoding}} lacks some characters of “{{name}}”',

@@ -5,10 +5,12 @@ import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { SessionDrafts } from '../../model/session-drafts.ts';
 import type { chooseDialog } from '../../ui/dialogs/choose-dialog.ts';
+import type { ComputeDiff } from '../../workbench/editor/diff/diff-jobs.ts';
 import { isMarkdownFile, type EditorFactory, type EditorTheme } from '../../workbench/editor/contract.ts';
 import type { DiskState, GroupManager, Tab } from '../../workbench/tabs/contract.ts';
 import { baseName } from '../tabs/file-tabs.ts';
 import type { PathComparison } from '../workspace/paths.ts';
+import { Comparisons } from './comparisons.ts';
 import { noCodeFeatures, type CodeFeatures, type PreviewPane } from './contract.ts';
 import { DocumentPersistenceController } from './document-persistence.ts';
 import { DocumentSaves } from './document-saves.ts';
@@ -31,7 +33,8 @@ export interface DocumentsWindow {
   readonly code?: CodeFeatures | undefined;
   readonly pluginEditorExtensions?: ((tabId: string, filePath: string | undefined) => readonly Extension[]) | undefined;
   readonly createPreview?: ((filePath: string | undefined, sourceTabId: string) => PreviewPane) | undefined;
-  readonly compareWithDisk?: ((tab: Tab) => void) | undefined;
+  /** Absent as long as nothing can compare texts. */
+  readonly computeDiff?: ComputeDiff | undefined;
   readonly lifecycle: { readonly isRunning: boolean; readonly signal: AbortSignal };
   readonly choose: typeof chooseDialog;
   /** A path for a document that is saved under a new name. The dialog asks before a file is replaced. */
@@ -57,6 +60,7 @@ export interface Documents {
   readonly sync: DocumentSyncController;
   readonly editorTabs: EditorTabService;
   readonly saves: DocumentSaves;
+  readonly comparisons: Comparisons | undefined;
   /** A document's file has another path now: it was renamed, or saved under a new name. */
   readonly retarget: (tab: Tab, path: string) => void;
   readonly dispose: () => void;
@@ -99,6 +103,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     readDraft: ({ folder, id }) => host.readDraft(folder, id),
     draftRestored: (tabId, { id, folder }) =>
       drafts.adopt(tabId, { id, folder, revision: persistence.getRevision(tabId) ?? 0 }),
+    signal: lifecycle.signal,
     isRunning: () => lifecycle.isRunning,
     documentEdited(tabId) {
       ports.scheduleSession();
@@ -106,6 +111,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     },
   });
 
+  const comparisons = ports.computeDiff && new Comparisons({ ...ports, compute: ports.computeDiff });
   const saves: DocumentSaves = new DocumentSaves({
     ...ports,
     persistence,
@@ -113,9 +119,23 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     sync,
     writeFile: host.writeFile,
     load: (tabId) => editorTabs.openings.load(tabId),
+    compareWithDisk: comparisons && compareWithDisk,
     retarget,
     saved: becameClean,
   });
+
+  async function compareWithDisk(tab: Tab): Promise<void> {
+    const read = await readDocument(host, tab.filePath!, { signal: lifecycle.signal, encoding: tab.encoding });
+    if (read.status !== 'read') {
+      notify(t('editor.reloadFailed', { name: tab.title }), true);
+      return;
+    }
+    comparisons?.open(
+      t('saving.comparisonTitle', { name: tab.title }),
+      { title: t('saving.onDisk'), text: () => read.content.text },
+      { title: t('saving.inEditor'), text: () => sessions.getEditor(tab.id)?.getDoc() ?? '' },
+    );
+  }
 
   function becameClean(tabId: string): void {
     groups.findTab(tabId)?.group.tabManager.setDirty(tabId, false);
@@ -128,6 +148,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     const found = groups.findTab(tabId);
     if (!found) return;
     found.group.tabManager.setDiskState(tabId, state);
+    editorTabs.notifyHandledDocument(tabId);
     const name = found.tab.title;
     if (state === 'changed-on-disk') notify(t('editor.changedOnDisk', { name }));
     if (state === 'removed-on-disk') notify(t('editor.removedOnDisk', { name }));
@@ -178,8 +199,10 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     sync,
     editorTabs,
     saves,
+    comparisons,
     retarget,
     dispose() {
+      comparisons?.dispose();
       listeners.abort();
       for (const remove of removers) remove();
       sessions.disposeAll();

@@ -9,6 +9,7 @@ import type {
   EditorTheme,
   IndentRecord,
 } from '../../workbench/editor/contract.ts';
+import type { chooseDialog } from '../../ui/dialogs/choose-dialog.ts';
 import type { GroupManager } from '../../workbench/tabs/contract.ts';
 import type { DocumentPersistenceController } from './document-persistence.ts';
 import type { DocumentSessionStore, PreviewPane } from './document-sessions.ts';
@@ -76,6 +77,9 @@ export interface DocumentPorts {
   readonly draftRestored: (tabId: string, draft: StoredDraft) => void;
   /** Absent as long as nothing can draw previews. */
   readonly createPreview?: ((filePath: string | undefined, sourceTabId: string) => PreviewPane) | undefined;
+  readonly choose: typeof chooseDialog;
+  /** Aborts with the window. */
+  readonly signal: AbortSignal;
   /** False once the window is being taken apart. */
   readonly isRunning: () => boolean;
   /** A person or a command changed the text. */

@@ -105,7 +105,7 @@ export class DocumentOpenings {
     signal.throwIfAborted();
     const unsaved = draftText === null ? null : Text.of(draftText.split('\n'));
     const content = read?.status === 'read' ? read.content : undefined;
-    if (!content && !unsaved && path !== undefined) throw openingFailure(tab, read);
+    if (!content && !unsaved && path !== undefined) throw openingFailure(tab, path, read);
 
     const editor = this.#ports.createEditor(
       {
@@ -159,9 +159,9 @@ function describe(tab: Tab, content: DocumentContent): void {
   tab.pane.prepend(element('div', { class: 'v-banner v-warn', role: 'alert' }, message));
 }
 
-function openingFailure(tab: Tab, read: DocumentRead | null): Error {
-  const name = tab.title;
-  if (read?.status !== 'failed') return new Error(t('editor.openMissing', { name, path: tab.filePath ?? '' }));
+function openingFailure({ title }: Tab, path: string, read: DocumentRead | null): Error {
+  if (read?.status !== 'failed') return new Error(t('editor.openMissing', { path }));
   const { error } = read;
-  return new Error(t('editor.openFailed', { name, error: error instanceof Error ? error.message : String(error) }));
+  const reason = error instanceof Error ? error.message : String(error);
+  return new Error(t('editor.openFailed', { name: title, error: reason }));
 }

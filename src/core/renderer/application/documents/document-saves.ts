@@ -22,7 +22,7 @@ export interface DocumentSavePorts {
   readonly choose: ChooseQuestion;
   readonly chooseSavePath: (suggestion: { readonly name: string; readonly near?: string }) => Promise<string | null>;
   /** Shows the unsaved text beside the file; absent as long as nothing can. */
-  readonly compareWithDisk?: ((tab: Tab) => void) | undefined;
+  readonly compareWithDisk?: ((tab: Tab) => Promise<void>) | undefined;
   /** A document became another file. */
   readonly retarget: (tab: Tab, path: string) => void;
   readonly closeTab: (tabId: string) => void;
@@ -122,7 +122,7 @@ export class DocumentSaves {
   async #settleConflict(tab: Tab): Promise<boolean> {
     const { choose, compareWithDisk, sync } = this.#ports;
     const answer = await askAboutConflict(choose, tab.title, compareWithDisk !== undefined);
-    if (answer === 'compare') compareWithDisk?.(tab);
+    if (answer === 'compare') await compareWithDisk?.(tab);
     if (answer === 'reload') return sync.reload(tab.id);
     return answer === 'overwrite' && this.#replaceFile(tab);
   }

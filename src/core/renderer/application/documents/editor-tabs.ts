@@ -1,22 +1,23 @@
 import { EditorView } from '@codemirror/view';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
-import type { LocalizedText } from '#contracts/shared/i18n/localized-text.ts';
-import { resolveLocalizedText } from '#contracts/shared/i18n/localized-text.ts';
-import { element } from '../../ui/kit/element.ts';
-import {
-  isMarkdownFile,
-  type ChangeRecord,
-  type CursorRecord,
-  type EditorHandle,
-} from '../../workbench/editor/contract.ts';
-import { nextTabId, type EditorGroup, type Tab } from '../../workbench/tabs/contract.ts';
+import { type ChangeRecord, type CursorRecord, type EditorHandle } from '../../workbench/editor/contract.ts';
+import type { EditorGroup, Tab } from '../../workbench/tabs/contract.ts';
 import { fileTab, untitledTab } from '../tabs/file-tabs.ts';
 import type { EditorInput } from '../tabs/tab-lifecycles.ts';
+import { openCodeViewerTab, type CodeViewerOptions } from './code-viewer-tab.ts';
 import type { DocumentPorts, DocumentStatus } from './contract.ts';
 import { DocumentOpenings } from './document-openings.ts';
 import { DocumentPreviews } from './document-previews.ts';
 import { createFileDocumentEditor, type FileDocument } from './file-document-editor.ts';
+import type { HandledDocumentOwner } from './handled-document.ts';
+import { attachHandledFileSource, type HandledFileSource } from './handled-file-source.ts';
+import {
+  openProtectedConfigTab,
+  type ProtectedConfigCallbacks,
+  type ProtectedConfigPayload,
+} from './protected-config-tab.ts';
 import type { DocumentContent } from './read-document.ts';
+import { askAboutReopening } from './save-questions.ts';
 
 const BYTES_PER_MB = 1024 * 1024;
 
@@ -34,6 +35,7 @@ export class EditorTabService {
   readonly openings: DocumentOpenings;
   readonly #ports: DocumentPorts;
   readonly #cursors = new Map<string, CursorRecord>();
+  readonly #handledDocuments = new Map<string, HandledDocumentOwner>();
   #untitledCount = 0;
 
   constructor(ports: DocumentPorts) {
@@ -72,22 +74,68 @@ export class EditorTabService {
       if (activate && options.group) groups.setActive(options.group);
     } else if (activate) groups.activateTab(tab.id);
     const loaded = await this.openings.load(tab.id);
+    if (!open || !loaded) return tab.id;
+    if (encoding !== undefined && encoding !== tab.encoding) await this.reopenWithEncoding(tab.id, encoding);
     const editor = this.#ports.sessions.getEditor(tab.id);
-    if (open && loaded && editor && line !== undefined) this.revealEditorLine(editor, line - 1);
+    if (editor && line !== undefined) this.revealEditorLine(editor, line - 1);
     return tab.id;
   }
 
-  /** Reads a tab's file again with another encoding; its unsaved text is gone then. */
+  /** Reads a tab's file again with another encoding, after a question about unsaved text. */
   async reopenWithEncoding(tabId: string, encoding: FileEncoding): Promise<boolean> {
-    const { groups, sessions } = this.#ports;
+    const { choose, groups, sessions } = this.#ports;
     const tab = groups.findTab(tabId)?.tab;
     if (tab?.filePath === undefined) return false;
+    if (tab.dirty && !(await askAboutReopening(choose, tab.title))) return false;
+    if (groups.findTab(tabId)?.tab !== tab) return false;
     const editor = sessions.getEditor(tabId);
     const cursorLine = editor && editorCursorLine(editor);
     sessions.disposeTab(tabId);
     this.openings.cancel(tabId);
     this.openings.add(tab, { encoding, cursorLine });
     return this.openings.load(tabId);
+  }
+
+  /** Has the document written in another form from its next save on. */
+  setForm(tabId: string, form: Partial<Pick<DocumentStatus, 'encoding' | 'eol'>>): void {
+    const place = this.#ports.groups.findTab(tabId);
+    if (!place || this.#ports.persistence.markEdited(tabId) === undefined) return;
+    Object.assign(place.tab, form);
+    place.group.tabManager.setDirty(tabId, true);
+    this.#ports.updateStatus();
+    this.#ports.documentEdited(tabId);
+  }
+
+  /** Opens a guarded configuration of a plugin. */
+  openProtectedConfig(payload: ProtectedConfigPayload, callbacks: ProtectedConfigCallbacks): void {
+    openProtectedConfigTab(this.#ports, payload, callbacks);
+  }
+
+  /** Gives a plugin's view of a file the text behind it. */
+  attachHandledDocument(
+    tabId: string,
+    visual: HTMLElement,
+    reload: () => Promise<boolean>,
+    signal?: AbortSignal,
+  ): Promise<HandledFileSource> {
+    const { signal: lifetime } = this.#ports;
+    return attachHandledFileSource(
+      {
+        ...this.#ports,
+        createEditor: (document, size) => this.createFileEditor(document, size),
+        publish: (id, owner) => void this.#handledDocuments.set(id, owner),
+        forget: (id) => void this.#handledDocuments.delete(id),
+      },
+      tabId,
+      visual,
+      reload,
+      signal ? AbortSignal.any([lifetime, signal]) : lifetime,
+    );
+  }
+
+  /** The text or the disk state of a document changed under a plugin's view. */
+  notifyHandledDocument(tabId: string): void {
+    this.#handledDocuments.get(tabId)?.invalidate();
   }
 
   /** A tab from an earlier session. Its document is read when somebody first looks at it. */
@@ -116,40 +164,8 @@ export class EditorTabService {
   }
 
   /** Shows text that nobody can change, for a plugin. */
-  openCodeViewer(
-    pluginId: string,
-    options: { readonly content: string; readonly fileName?: string; readonly title: LocalizedText },
-  ): string {
-    const { createEditor, groups, sessions, settings, theme, updateStatus } = this.#ports;
-    const { content, fileName, title } = options;
-    const id = nextTabId();
-    const pane = element('div', { class: 'pane editor-pane' });
-    const ignore = (): void => undefined;
-    const editor = createEditor({
-      parent: pane,
-      doc: content,
-      fileName,
-      largeFile: this.isLarge(content.length),
-      readOnly: true,
-      settings: settings(),
-      theme: theme(),
-      onDocChanged: ignore,
-      onCursor: ignore,
-    });
-    sessions.setEditor(id, editor);
-    groups.active.tabManager.addTab({
-      id,
-      kind: 'plugin',
-      title: resolveLocalizedText(title),
-      localizedTitle: title,
-      dirty: false,
-      pane,
-      ownerPluginId: pluginId,
-      previewable: fileName !== undefined && isMarkdownFile(fileName),
-      onActivate: () => editor.focus(),
-    });
-    updateStatus();
-    return id;
+  openCodeViewer(pluginId: string, viewer: CodeViewerOptions): string {
+    return openCodeViewerTab(this.#ports, pluginId, viewer, this.isLarge(viewer.content.length));
   }
 
   createFileEditor(document: Omit<FileDocument, 'largeFile'>, size: number): EditorHandle {
@@ -178,6 +194,7 @@ export class EditorTabService {
     if (!change.external) ports.groups.findTab(tabId)?.group.tabManager.setDirty(tabId, true);
     ports.updateStatus();
     ports.code.documentChanged(tabId);
+    this.notifyHandledDocument(tabId);
     if (!change.external) ports.documentEdited(tabId);
     this.previews.sourceChanged(tabId);
   }
@@ -229,6 +246,8 @@ export class EditorTabService {
 
   documentClosed(tabId: string): void {
     this.#cursors.delete(tabId);
+    this.#handledDocuments.get(tabId)?.dispose();
+    this.#handledDocuments.delete(tabId);
     this.openings.cancel(tabId);
   }
 

@@ -32,3 +32,13 @@ export function askAboutEncoding(choose: ChooseQuestion, name: string, encoding:
     dismissId: 'cancel',
   });
 }
+
+/** Whether a file is read anew although the tab's unsaved text goes with that. */
+export async function askAboutReopening(choose: ChooseQuestion, name: string): Promise<boolean> {
+  const answer = await choose<'reopen' | 'cancel'>(() => t('editor.reopenTitle', { name }), {
+    hint: () => t('editor.reopenHint'),
+    options: [{ id: 'reopen', label: () => t('editor.reopen'), danger: true }],
+    dismissId: 'cancel',
+  });
+  return answer === 'reopen';
+}

@@ -15,6 +15,7 @@ import {
 } from '../documents/compose-documents.ts';
 import { createWorkbenchFocusHandler } from '../workspace/focus-handler.ts';
 import { pathComparison } from '../workspace/paths.ts';
+import { askAboutLeavingUnsaved, askHowToOpen } from '../workspace/project-questions.ts';
 import type { RootsSnapshot } from '../workspace/roots.ts';
 import { WorkspaceShellController } from '../workspace/workspace-shell.ts';
 import { closeWorkbenchTab } from './close-workbench-tab.ts';
@@ -50,6 +51,8 @@ export interface ExplorerPorts {
 export interface PluginPorts {
   readonly suspend: () => Promise<void>;
   readonly tabClosed: (tabId: string, filePath: string | undefined) => void;
+  /** A guarded configuration was closed. */
+  readonly protectedClosed?: (tabId: string) => void;
   readonly prepareClose?: (tabId: string, capture: CaptureJoin) => Promise<boolean>;
 }
 
@@ -91,6 +94,9 @@ export interface Tabs extends Documents {
   readonly saveTab: (tab: Tab) => Promise<boolean>;
   readonly reloadFromDisk: () => void;
   readonly dirtyTabs: () => readonly Tab[];
+  /** The settings or the theme changed. */
+  readonly applySettings: () => void;
+  /** The language changed. */
   readonly refreshLabels: () => void;
 }
 
@@ -111,6 +117,7 @@ export function composeTabs(window: TabsWindow): Tabs {
     revealPath: explorer.revealPath,
   });
   let shown: Tab | undefined;
+  let isRefreshQueued = false;
   const groups: GroupManager = new GroupManager(window.container, {
     requestClose: (tab) => void requestClose(tab),
     showTabMenu: (group, tab, at) => showTabCloseContextMenu(showMenu, group.tabManager.all(), tab, at, requestClose),
@@ -127,18 +134,25 @@ export function composeTabs(window: TabsWindow): Tabs {
     layoutChanged: changed,
     samePath: paths.isSame,
   });
+  /** Many tabs may come and go in one task: what they change on screen is drawn once. */
   function changed(): void {
+    scheduleSession();
+    if (isRefreshQueued) return;
+    isRefreshQueued = true;
+    queueMicrotask(refresh);
+  }
+  function refresh(): void {
+    isRefreshQueued = false;
     for (const group of groups.groups) {
       const { visible, pressed } = documents.editorTabs.previews.stateOf(group.active);
       group.setPreviewState(visible, pressed);
     }
-    scheduleSession();
     updateStatus();
     window.tabsChanged();
   }
 
   const documents = composeDocuments({ ...window, groups, paths, drafts, closeTab, scheduleSession });
-  const { code, editorTabs, persistence, saves, sessions, sync } = documents;
+  const { code, comparisons, editorTabs, persistence, saves, sessions, sync } = documents;
 
   for (const kind of ['file', 'protected'] as const) {
     lifecycles.register(
@@ -147,11 +161,15 @@ export function composeTabs(window: TabsWindow): Tabs {
         restoreTab: (path, state, group) => editorTabs.restoreTab(path, state, group),
         saveTab: (tab) => saves.save(tab),
         activateTab: (tabId) => groups.activateTab(tabId),
-        closed: (tab, receipt) => code.documentClosed(tab.id, tab.filePath, receipt),
+        closed(tab, receipt) {
+          if (tab.kind === 'file') code.documentClosed(tab.id, tab.filePath, receipt);
+          else plugins?.protectedClosed?.(tab.id);
+        },
       }),
     );
   }
   lifecycles.register(createPreviewTabLifecycle((tabId) => groups.activateTab(tabId)));
+  if (comparisons) lifecycles.register(comparisons.lifecycle());
 
   const closing = buildTabCloseController({
     ...window,
@@ -219,39 +237,20 @@ export function composeTabs(window: TabsWindow): Tabs {
     },
     onListenerError: (error) => window.reportBackgroundError('workspace listener', error),
     flushSession: (folders) => session.flush(folders),
-    confirmNotKept: confirmLeavingUnsaved,
+    whileLeaving: (outgoing, move) => session.whileLeaving(outgoing, move),
+    confirmNotKept: (names) => askAboutLeavingUnsaved(window.choose, names),
     suspendExtensions: async () => plugins?.suspend(),
     reloadConfiguration: window.reloadConfiguration,
     adoptSession: (primary, outgoing) => session.adopt(primary, outgoing),
     scheduleSession,
     projectRootsChanged: window.projectChanged,
     chooseFolder: host.chooseFolder,
-    chooseOpenMode: (current, name) =>
-      window
-        .choose<'attach' | 'replace' | 'cancel'>(() => t('workspace.openTitle', { name }), {
-          hint: () => t('workspace.openHint', { current }),
-          options: [
-            { id: 'replace', label: () => t('workspace.replace'), primary: true },
-            { id: 'attach', label: () => t('workspace.attach') },
-          ],
-          dismissId: 'cancel',
-        })
-        .then((answer) => (answer === 'cancel' ? null : answer)),
+    chooseOpenMode: (current, next) => askHowToOpen(window.choose, current, next),
     confirmCloseTabs,
     clearProjectState: () => window.clearProjectState?.(),
     retargetDocument: documents.retarget,
     fireFolderChanges: (changes) => window.folderChanged?.(changes),
   });
-
-  function confirmLeavingUnsaved(names: readonly string[]): Promise<boolean> {
-    return window
-      .choose<'leave' | 'stay'>(() => t('workspace.notKeptTitle'), {
-        hint: () => t('workspace.notKeptHint', { names: names.join(', ') }),
-        options: [{ id: 'leave', label: () => t('workspace.leave'), danger: true }],
-        dismissId: 'stay',
-      })
-      .then((answer) => answer === 'leave');
-  }
 
   /** Documents that the session keeps come back with the project; the others are closed with their questions. */
   async function confirmCloseTabs(): Promise<boolean> {
@@ -313,7 +312,14 @@ export function composeTabs(window: TabsWindow): Tabs {
       });
     },
     dirtyTabs,
-    refreshLabels: () => groups.refreshLabels(),
+    applySettings() {
+      editorTabs.applySettings();
+      comparisons?.applySettings();
+    },
+    refreshLabels() {
+      groups.refreshLabels();
+      comparisons?.refreshLabels();
+    },
     dispose() {
       listeners.abort();
       stopFollowingFolders();

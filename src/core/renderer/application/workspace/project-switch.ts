@@ -6,6 +6,8 @@ export interface ProjectSwitchPorts {
   readonly flushSession: (folders: readonly string[]) => Promise<readonly string[]>;
   /** Tells whose unsaved text would be lost; true when the person leaves the project all the same. */
   readonly confirmNotKept: (names: readonly string[]) => Promise<boolean>;
+  /** Until the move is over, open tabs are stored with the folders that the window leaves. */
+  readonly whileLeaving: (outgoing: readonly string[], move: () => Promise<void>) => Promise<void>;
   readonly suspendExtensions: () => Promise<void>;
   readonly reloadConfiguration: () => Promise<void>;
   /** Puts the tabs of the new project in place of those of the old one. */
@@ -42,12 +44,14 @@ export class ProjectSwitch {
   }
 
   async #run(intent: RootsIntent): Promise<boolean> {
-    const { confirmNotKept, flushSession, scheduleSession } = this.#ports;
+    const { confirmNotKept, flushSession, scheduleSession, whileLeaving } = this.#ports;
     const outgoing = this.#roots.current.folders;
     const notKept = await flushSession(outgoing);
     if (notKept.length > 0 && !(await confirmNotKept(notKept))) return false;
-    const change = await this.#roots.apply(intent);
-    if (change.primaryChanged) await this.#adopt(change);
+    await whileLeaving(outgoing, async () => {
+      const change = await this.#roots.apply(intent);
+      if (change.primaryChanged) await this.#adopt(change);
+    });
     scheduleSession();
     return true;
   }

@@ -1,0 +1,56 @@
+import { element } from '../../ui/kit/element.ts';
+import type { DocumentPorts } from './contract.ts';
+
+/** A guarded document that the host opened for the person. */
+export interface ProtectedConfigPayload {
+  readonly documentId: string;
+  readonly title: string;
+  readonly content: string;
+}
+
+export interface ProtectedConfigCallbacks {
+  readonly changed: (text: string) => void;
+  /** Answers whether the document's owner accepted the text. */
+  readonly save: () => Promise<boolean>;
+}
+
+/** Opens a guarded document in an editor without any plugin or language feature, or shows the one that is open. */
+export function openProtectedConfigTab(
+  ports: DocumentPorts,
+  { documentId, title, content }: ProtectedConfigPayload,
+  callbacks: ProtectedConfigCallbacks,
+): void {
+  const { createEditor, groups, persistence, sessions, settings, theme, updateStatus } = ports;
+  if (groups.activateTab(documentId)) return;
+  const pane = element('div', { class: 'pane editor-pane protected-config-pane' });
+  const editor = createEditor({
+    parent: pane,
+    doc: content,
+    // A document without a name would get the features of a note.
+    largeFile: true,
+    settings: settings(),
+    theme: theme(),
+    onDocChanged({ external }) {
+      if (external) return;
+      persistence.markEdited(documentId);
+      groups.findTab(documentId)?.group.tabManager.setDirty(documentId, true);
+      callbacks.changed(editor.getDoc());
+    },
+    onCursor: () => undefined,
+  });
+  persistence.register(documentId);
+  sessions.setEditor(documentId, editor);
+  sessions.setSaver(documentId, async () => {
+    if (!(await callbacks.save())) throw new Error('protected config save was refused');
+  });
+  groups.active.tabManager.addTab({
+    id: documentId,
+    kind: 'protected',
+    title,
+    dirty: false,
+    previewable: false,
+    pane,
+    onActivate: () => editor.focus(),
+  });
+  updateStatus();
+}

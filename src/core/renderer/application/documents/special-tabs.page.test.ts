@@ -1,0 +1,154 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
+import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
+import { element } from '../../ui/kit/element.ts';
+import { publishPluginView, type PluginViewOptions } from '../tabs/publish-plugin-view.ts';
+import { closeTestWindows, openTestWindow, TestDisk, type TestWindow } from '../tabs/testing.ts';
+
+failOnLeaks();
+afterEach(closeTestWindows);
+
+function diskWith(files: Record<string, string>): TestDisk {
+  const disk = new TestDisk();
+  for (const [path, text] of Object.entries(files)) disk.files.set(path, text);
+  return disk;
+}
+
+test('a preview stands beside its text, follows it, and goes with it', async () => {
+  const clock = createTestClock();
+  const update = vi.fn<(text: string) => void>();
+  const createPreview = () => ({ element: element('div'), update, syncScroll: vi.fn(), dispose: vi.fn() });
+  const window = openTestWindow({ disk: diskWith({ '/p/a.md': '# a' }), clock, ports: { createPreview } });
+  await window.editorTabs.openFilePath('/p/a.md');
+  const [group] = window.groups.groups;
+  const { previews } = window.editorTabs;
+  previews.toggle();
+  expect(window.groups.groups.map(({ active }) => active?.title)).toEqual(['a.md', 'Preview: a.md']);
+  expect(window.groups.active).toBe(group);
+  window.type('!');
+  window.type('!');
+  await clock.advance(250);
+  expect(update.mock.calls).toEqual([['# a'], ['!!# a']]);
+  previews.toggle();
+  expect(window.groups.allTabs()).toHaveLength(1);
+  previews.toggle();
+  window.closeTab(group!.active!.id);
+  expect(window.groups.allTabs()).toEqual([]);
+});
+
+test('another encoding is read anew, after a question about unsaved text', async () => {
+  const window = openTestWindow({ disk: diskWith({ '/p/a': 'x\ny' }) });
+  await window.editorTabs.openFilePath('/p/a', { line: 2 });
+  window.type('1');
+  await window.editorTabs.openFilePath('/p/a', { encoding: 'windows1251' });
+  expect(window.texts()).toEqual({ 'a*': 'x\n1y' });
+  window.answers.push('reopen');
+  await window.editorTabs.openFilePath('/p/a', { encoding: 'windows1251' });
+  expect(window.texts()).toEqual({ a: 'x\ny' });
+  expect(window.editorTabs.statusOf(window.groups.activeTab)?.cursor?.line).toBe(2);
+});
+
+test.each([
+  ['utf8', 'utf8', '1x'],
+  ['replace', 'windows1251', '1x'],
+  [undefined, 'windows1251', 'x'],
+])('characters that the encoding lacks: %s', async (answer, encoding, saved) => {
+  const disk = diskWith({ '/p/a': 'x' });
+  const window = openTestWindow({ disk });
+  await window.editorTabs.openFilePath('/p/a');
+  const tab = window.groups.activeTab!;
+  window.type('1');
+  window.editorTabs.setForm(tab.id, { encoding: 'windows1251' });
+  if (answer) window.answers.push(answer);
+  await window.saveTab(tab);
+  expect(tab.encoding).toBe(encoding);
+  expect(disk.files.get('/p/a')).toBe(saved);
+});
+
+test('a guarded configuration is saved by its owner alone', async () => {
+  const window = openTestWindow();
+  const callbacks = { changed: vi.fn(), save: vi.fn(async () => false) };
+  const payload = { documentId: 'config-1', title: 'Config', content: '{}' };
+  window.editorTabs.openProtectedConfig(payload, callbacks);
+  window.type(' ');
+  window.editorTabs.openProtectedConfig(payload, callbacks);
+  expect(window.texts()).toEqual({ 'Config*': ' {}' });
+  expect(callbacks.changed).toHaveBeenCalledWith(' {}');
+  await expect(window.saveTab(window.groups.activeTab!)).rejects.toThrow('protected config save was refused');
+  await window.session.flush();
+  expect(window.session.snapshot().tabs).toEqual([]);
+});
+
+test('a plugin reads and changes the text behind its view of a file', async () => {
+  const disk = diskWith({ '/p/a.csv': 'a,b' });
+  const window = openTestWindow({ disk });
+  const visual = element('div');
+  await window.editorTabs.openFilePath('/p/a.csv');
+  const { id, pane } = window.groups.activeTab!;
+  window.sessions.disposeTab(id);
+  pane.replaceChildren(visual);
+  const source = await window.editorTabs.attachHandledDocument(id, visual, () => window.sync.reload(id));
+  const changed = vi.fn();
+  source.onDocumentInvalidated(changed);
+  const { revision } = source.document.snapshot();
+  const edits = [{ from: 0, to: 1, text: 'z' }];
+  expect(source.document.applyEdits(revision, edits)).toEqual({ applied: true, revision: revision + 1 });
+  expect(source.document.applyEdits(revision, edits)).toEqual({ applied: false, reason: 'stale' });
+  expect(source.document.applyEdits(revision + 1, [{ from: 2, to: 9, text: '' }])).toMatchObject({ reason: 'invalid' });
+  expect(source.document.snapshot()).toEqual({ text: 'z,b', revision: revision + 1, conflict: false });
+  expect(changed).toHaveBeenCalledOnce();
+  expect(source.document.showSource()).toBe(true);
+  expect(visual.checkVisibility()).toBe(false);
+  await window.saveTab(window.groups.activeTab!);
+  expect(disk.files.get('/p/a.csv')).toBe('z,b');
+  source.dispose();
+});
+
+test('a plugin may take over a file that is still being opened, once', async () => {
+  const window = openTestWindow({ disk: diskWith({ '/p/a.png': '' }) });
+  const publish = (options: Partial<PluginViewOptions>, opening = opened): string =>
+    publishPluginView(
+      pluginPorts(window),
+      'images',
+      { title: 'Picture', render: () => undefined, ...options },
+      opening,
+    );
+  const done = window.editorTabs.openFilePath('/p/a.png');
+  const tab = window.groups.activeTab!;
+  const opened = window.editorTabs.openings.recordOf(tab.id);
+  expect(publish({ render: (pane) => pane.append('drawn') })).toBe(tab.id);
+  await done;
+  expect(tab).toMatchObject({ kind: 'plugin', title: 'Picture', filePath: undefined });
+  expect(tab.pane.textContent).toContain('drawn');
+  expect(() => publish({})).toThrow('file_view_not_live');
+  const failing = (): void => {
+    throw new Error('broken');
+  };
+  expect(() => publishPluginView(pluginPorts(window), 'images', { title: 'x', render: failing })).toThrow('broken');
+  expect(window.groups.allTabs()).toHaveLength(1);
+});
+
+function pluginPorts(window: TestWindow): Parameters<typeof publishPluginView>[0] {
+  return {
+    ...window,
+    cancelOpening: (tabId) => window.editorTabs.openings.cancel(tabId),
+    updateStatus: vi.fn(),
+    updateToolbar: vi.fn(),
+  };
+}
+
+test('text in conflict with its file can be compared with it', async () => {
+  const disk = diskWith({ '/p/a': 'one' });
+  const computeDiff = vi.fn(async () => Promise.reject(new Error('no worker here')));
+  const window = openTestWindow({ disk, ports: { computeDiff } });
+  await window.editorTabs.openFilePath('/p/a');
+  window.type('mine ');
+  disk.files.set('/p/a', 'theirs');
+  window.answers.push('compare');
+  await window.saveTab(window.groups.activeTab!);
+  expect(window.groups.activeTab!.title).toBe('a: differences');
+  expect(computeDiff).toHaveBeenLastCalledWith(
+    expect.objectContaining({ leftText: 'theirs', rightText: 'mine one' }),
+    expect.anything(),
+  );
+});
