@@ -1,5 +1,5 @@
 import './highlight/code.css';
-import { autocompletion, completionKeymap } from '@codemirror/autocomplete';
+import { acceptCompletion, autocompletion, completionKeymap } from '@codemirror/autocomplete';
 import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
 import { indentOnInput, syntaxHighlighting } from '@codemirror/language';
 import { Compartment, EditorState, Prec, type Extension } from '@codemirror/state';
@@ -165,7 +165,8 @@ function editing({ largeFile, readOnly = false }: EditorOptions): Extension {
     highlightSpecialChars(),
     history(),
     largeFile ? [] : [indentOnInput(), autocompletion(), codeHighlighters.map((each) => syntaxHighlighting(each))],
-    keymap.of([...(largeFile ? [] : completionKeymap), ...historyKeymap, ...defaultKeymap, indentWithTab]),
+    keymap.of(largeFile ? [] : [...completionKeymap, { key: 'Tab', run: acceptCompletion }]),
+    keymap.of([...historyKeymap, ...defaultKeymap, indentWithTab]),
   ];
 }
 

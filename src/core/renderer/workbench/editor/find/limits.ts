@@ -1,0 +1,23 @@
+/** Largest height or width of a scrolled element. Browsers lose precision far beyond it, and stop near 33 million. */
+export const MAX_SCROLL_PIXELS = 8_000_000;
+
+/** Steps of grouping or painting between two looks at the clock. */
+export const STEPS_PER_SLICE = 128;
+
+/** A search starts when typing pauses. */
+export const SEARCH_DELAY_MS = 250;
+
+/** Lines up to which a preview is numbered. */
+export const NUMBERED_PREVIEW_LINES = 6_000;
+
+/** Columns of a long line that a preview draws at once: wider than any screen. */
+export const MAX_PREVIEW_COLUMNS = 1_000;
+
+/** Lines that a preview draws above and below its view. */
+export const PREVIEW_OVERSCAN_ROWS = 8;
+
+/** Text that one worker searches for replacements at once. */
+export const REPLACEMENT_BATCH_UNITS = 4_194_304;
+
+/** Past this an expression is too expensive, and its worker is ended. */
+export const REPLACEMENT_TIMEOUT_MS = 20_000;

@@ -1,0 +1,23 @@
+import type { TextEdit } from '#core/shared/text/text-edits.ts';
+import type { JobInput } from '../jobs/job-messages.ts';
+import { serveOneJob, type JobReply, type JobWorkerScope } from '../jobs/one-job-worker.ts';
+import { replacementEdits } from './replacement-edits.ts';
+import type { ReplacementJob } from './replacement-jobs.ts';
+
+serveOneJob(self as unknown as JobWorkerScope, answerReplacement);
+
+/** Expressions of a person can run for ever: here they hold nobody up and can be ended. */
+function answerReplacement(input: JobInput): JobReply {
+  const { texts, lengths, rules } = input as unknown as ReplacementJob;
+  try {
+    const edits: TextEdit[][] = [];
+    let start = 0;
+    for (const length of lengths) {
+      edits.push(replacementEdits(texts.slice(start, start + length), rules));
+      start += length;
+    }
+    return { message: { ok: true, edits } };
+  } catch (error) {
+    return { message: { ok: false, error: error instanceof Error ? error.message : String(error) } };
+  }
+}
