@@ -2,8 +2,10 @@ import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { bridgeArguments } from '#contracts/shared/channels/bridge-arguments.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
+import type { Appearance, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { BUILTIN_THEMES, findTheme, VORN_DARK } from '#core/shared/themes/builtin.ts';
+import { themeCssVars } from '#core/shared/themes/css-variables.ts';
+import type { Theme } from '#core/shared/themes/theme.ts';
 import { VersionedDocumentStore } from '../filesystem/durable/versioned-document-store.ts';
 import type { SettingsStore } from '../settings/settings-store.ts';
 import { MAX_WINDOW_STATE_BYTES } from '../windows/limits.ts';
@@ -25,11 +27,18 @@ export interface WindowCompositionPorts {
   readonly automation: boolean;
 }
 
+const themeOf = (settings: SettingsStore): Theme => findTheme(BUILTIN_THEMES, settings.get().theme) ?? VORN_DARK;
+
+/** The shell's dialogs wear the theme of the workbench. */
+export function dialogAppearance(settings: SettingsStore): Appearance {
+  const theme = themeOf(settings);
+  return { scheme: theme.type, variables: themeCssVars(theme) };
+}
+
 /** What a window shows before its page has drawn anything. */
 function firstColour(settings: SettingsStore): string {
-  const { theme, islands } = settings.get();
-  const { colors } = findTheme(BUILTIN_THEMES, theme) ?? VORN_DARK;
-  return islands ? colors.ground : colors.bg;
+  const { colors } = themeOf(settings);
+  return settings.get().islands ? colors.ground : colors.bg;
 }
 
 /** Answers how to open a workbench window for a folder. */

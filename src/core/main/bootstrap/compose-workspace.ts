@@ -4,6 +4,8 @@ import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.t
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page, Shell } from '#contracts/shared/shell/index.ts';
 import { FileAccess } from '../filesystem/access/file-access.ts';
+import type { FileSearch } from '../filesystem/search/file-search.ts';
+import { registerSearchChannels } from '../filesystem/search/register-search.ts';
 import type { FileRooms } from '../ipc/filesystem/file-rooms.ts';
 import { registerFileChannels } from '../ipc/filesystem/register-file-channels.ts';
 import { registerSessionChannels } from '../ipc/workspace/session-channels.ts';
@@ -34,6 +36,7 @@ export interface WorkspaceCompositionPorts {
   readonly workspaces: WorkspaceStore;
   readonly questions: WindowQuestions;
   readonly ownerOf: (page: Page) => string;
+  readonly search: FileSearch;
 }
 
 export interface WorkspaceComposition {
@@ -130,6 +133,19 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
     },
     pluginOf() {
       throw new Error(t('ipcErrors.pluginPrincipalDenied'));
+    },
+  });
+  registerSearchChannels(channels, {
+    files: ports.search,
+    authorize: (_call, root, mode) => void access.assert(root, mode),
+    walkPolicy(_call, root) {
+      const patterns = settings.get();
+      return {
+        root,
+        filesExclude: patterns['files.exclude'],
+        searchExclude: patterns['search.exclude'],
+        useIgnoreFiles: patterns['search.useIgnoreFiles'],
+      };
     },
   });
   return { access, fileRooms };

@@ -3,6 +3,7 @@ import { pathToFileURL } from 'node:url';
 import { isAutomationRun, readOpenFolderArgument } from '#contracts/shared/channels/bridge-arguments.ts';
 import { isLanguageCode, type LanguageCode } from '#contracts/shared/i18n/languages.ts';
 import type { Page, Shell } from '#contracts/shared/shell/index.ts';
+import { FileSearch } from '../filesystem/search/file-search.ts';
 import { useFileLeaseDirectory } from '../filesystem/durable/lease-file.ts';
 import { ChannelHandlers } from '../ipc/typed/channel-handlers.ts';
 import { createWindowWorkspaceIpc } from '../ipc/typed/window-port.ts';
@@ -14,7 +15,7 @@ import { ApplicationInstances } from '../workspace/instances.ts';
 import { repositoryLookup } from '../workspace/store/repository-lookup.ts';
 import { stateKey } from '../workspace/store/state-directory.ts';
 import { WorkspaceStore } from '../workspace/store/workspace-store.ts';
-import { composeWindows } from './compose-windows.ts';
+import { composeWindows, dialogAppearance } from './compose-windows.ts';
 import { composeWorkspace, confirmAdoption, createWindowQuestions } from './compose-workspace.ts';
 import { PageRooms } from './page-rooms.ts';
 import { composeSettings } from './startup-settings/compose-settings.ts';
@@ -52,7 +53,8 @@ export async function startHost({ shell, built, commandLine, environment, metric
     projectKey: stateKey,
   });
   const questions = createWindowQuestions(contexts, registry);
-  const processes = createProcessExecution(pathToFileURL(path.join(built, 'host/workers/process-exec.js')));
+  const worker = (name: string) => pathToFileURL(path.join(built, `host/workers/${name}.js`));
+  const processes = createProcessExecution(worker('process-exec'));
   const workspaces = new WorkspaceStore(userDataDirectory, {
     isOwnerAlive: (owner) => instances.isAlive(owner),
     repositoryOf: repositoryLookup(processes.executeProcess),
@@ -85,7 +87,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
     channels,
     machineSecretsFile: path.join(userDataDirectory, 'secrets.json'),
     packageFolds: [],
-    onChanged: () => {},
+    onChanged: () => shell.setAppearance(dialogAppearance(settings)),
   });
   const ownerOf = (page: Page) => instances.ownerOf(String(page.id));
   const { fileRooms } = composeWorkspace({
@@ -100,6 +102,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
     workspaces,
     questions,
     ownerOf,
+    search: new FileSearch(worker('search')),
   });
 
   const lifecycles = new WindowLifecycles({
@@ -121,6 +124,8 @@ export async function startHost({ shell, built, commandLine, environment, metric
       await lifecycles.settleReleases();
       announcer.dispose();
       instances.dispose();
+      for (const { command, pid } of await processes.disposeProcessExecThread())
+        console.error(`[quit] ${command} (pid ${pid}) did not stop and outlives the application`);
     },
     reportStalledShutdown: (timeoutMs) => console.error(`[quit] the shutdown did not settle within ${timeoutMs} ms`),
   });
@@ -140,6 +145,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
     metrics,
     automation: isAutomationRun(commandLine, environment),
   });
+  shell.setAppearance(dialogAppearance(settings));
   await shell.ready();
   openWindow(startupFolder);
   announcer.rewatch();

@@ -18,6 +18,7 @@ import { editorCommandRoutes } from '../workbench/editor/commands.ts';
 import { createEditor } from '../workbench/editor/create-editor.ts';
 import type { AppRuntime, AppRuntimeSlot } from './app-runtime.ts';
 import { composeCommands } from './compose-commands.ts';
+import { composePalette } from './compose-palette.ts';
 import { composeStatus } from './compose-status.ts';
 import { composeWindowClose } from './compose-window-close.ts';
 
@@ -95,7 +96,11 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     reloadConfiguration: () => settings.reload(),
     startupFolder: () => hostApi.openFolder,
     tabsChanged: () => refresh(),
-    projectChanged: () => titleBar.refresh(),
+    projectChanged() {
+      titleBar.refresh();
+      palette.invalidateFiles();
+    },
+    folderChanged: () => palette.invalidateFiles(),
   });
 
   const withView = (run: Parameters<Parameters<typeof editorCommandRoutes>[0]>[0]): void => {
@@ -114,7 +119,6 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     splitDown: () => tabs.groups.openSplit('down'),
     newTerminal: () => {},
     openSettings: () => {},
-    openPlugins: () => {},
     toggleTheme: () =>
       runBackground('switch theme', () =>
         settings.update({ theme: settings.theme.type === 'dark' ? 'light-modern' : 'vorn-dark' }),
@@ -133,11 +137,16 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     closeTab: (tab) => runBackground('close tab', () => tabs.closing.request(tab.id)),
     extraRoutes: {
       ...editorCommandRoutes(withView),
+      'command-palette': () => void palette.open('commands'),
+      'quick-open': () => void palette.open('files'),
+      'go-to-line': () => void palette.open('line'),
       'save-all': () => runBackground('save all', () => tabs.saves.saveAll()),
       'reload-from-disk': () => tabs.reloadFromDisk(),
       'close-all-tabs': () => runBackground('close all tabs', () => tabs.closeAllTabs()),
     },
   });
+
+  const palette = composePalette({ hostApi, settings: current, tabs, commands });
 
   const folders: FolderPorts = {
     homeDir: hostApi.homeDir,

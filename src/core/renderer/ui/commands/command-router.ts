@@ -23,7 +23,8 @@ export interface CommandRouterPorts<Target extends CommandTarget> {
   splitDown(): void;
   newTerminal(): void;
   openSettings(): void;
-  openPlugins(): void;
+  /** Absent in a window without plugins, which then has no such command. */
+  openPlugins?: (() => void) | undefined;
   toggleTheme(): void;
   toggleSidebar(): void;
 
@@ -169,10 +170,7 @@ export class CommandRouter<Target extends CommandTarget> {
       'open-project-config',
       inBackground('open project settings file', () => ports.openProjectConfig()),
     );
-    this.#registerBuiltin(
-      'plugins',
-      handled(() => ports.openPlugins()),
-    );
+    if (ports.openPlugins) this.#registerBuiltin('plugins', handled(ports.openPlugins));
     this.#registerBuiltin(
       'toggle-theme',
       handled(() => ports.toggleTheme()),

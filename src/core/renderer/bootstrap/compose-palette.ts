@@ -1,0 +1,65 @@
+import { EditorView } from '@codemirror/view';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import type { Tabs } from '../application/tabs/compose-tabs.ts';
+import { CommandPalette } from '../ui/palette/command-palette.ts';
+import type { TextPosition } from '../ui/palette/contract.ts';
+import type { EditorHandle } from '../workbench/editor/contract.ts';
+import type { Commands } from './compose-commands.ts';
+
+export interface PaletteCompositionPorts {
+  readonly hostApi: Pick<HostApi, 'platform' | 'listWorkspaceFiles'>;
+  readonly settings: () => SettingsSnapshot;
+  readonly tabs: Tabs;
+  readonly commands: Commands;
+}
+
+/** The offset of a place; beyond the text's or the line's end it is the end. */
+function offsetOf({ view }: EditorHandle, { line, character }: TextPosition): number {
+  const { doc } = view.state;
+  const { from, to } = doc.line(Math.min(Math.max(line + 1, 1), doc.lines));
+  return Math.min(from + Math.max(character, 0), to);
+}
+
+/** Joins the palette with the window's files, commands and active editor. */
+export function composePalette({ hostApi, settings, tabs, commands }: PaletteCompositionPorts): CommandPalette {
+  const activeEditor = (): EditorHandle | undefined => {
+    const { activeTab } = tabs.groups;
+    return activeTab && tabs.sessions.getEditor(activeTab.id);
+  };
+  const select = (start: TextPosition, end: TextPosition): void => {
+    const editor = activeEditor();
+    if (!editor) return;
+    const anchor = offsetOf(editor, start);
+    editor.view.dispatch({
+      selection: { anchor, head: offsetOf(editor, end) },
+      effects: EditorView.scrollIntoView(anchor, { y: 'center' }),
+    });
+  };
+  return new CommandPalette({
+    platform: hostApi.platform,
+    settings,
+    workspaceFolders: () => tabs.workspace.folders,
+    workspaceRevision: () => tabs.workspace.current.revision,
+    listFiles: async () => (await Promise.all(tabs.workspace.folders.map(hostApi.listWorkspaceFiles))).flat(),
+    commandAvailable: (action) => commands.menu.isOffered(action) && commands.menu.isEnabled(action),
+    pluginCommands: async () => [],
+    commandDispatch: {
+      generation: () => commands.router.generation(),
+      dispatch: (id, generation) => void commands.router.dispatch(id, generation),
+    },
+    openFile: (path) => void tabs.editorTabs.openFilePath(path),
+    async openLocation(path, { start, end }) {
+      await tabs.editorTabs.openFilePath(path);
+      select(start, end);
+    },
+    revealRange: ({ start, end }) => select(start, end),
+    goToLine(line, column = 1) {
+      const place = { line: line - 1, character: column - 1 };
+      select(place, place);
+      activeEditor()?.focus();
+    },
+    documentSymbols: () => null,
+    workspaceSymbols: async () => [],
+  });
+}
