@@ -35,13 +35,18 @@ export class HotkeyRegistry {
   }
 
   #onKey(event: KeyboardEvent): void {
-    if (event.defaultPrevented || event.isComposing) return;
+    if (event.defaultPrevented || event.isComposing || isAskedInDialog(event.target)) return;
     const keys = acceleratorsOf(event, this.#ports.platform).find((each) => this.#actions.has(each));
     if (keys === undefined || this.#ports.isTakenByFocus(event)) return;
     if (!this.#actions.get(keys)?.some((action) => this.#ports.run(action))) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   }
+}
+
+/** A dialog wants its answer before anything else happens. */
+function isAskedInDialog(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest('.app-modal') !== null;
 }
 
 const PHYSICAL_KEY = /^(?:Key|Digit)(.)$/;

@@ -4,6 +4,8 @@ import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import { element } from '../kit/element.ts';
 import '../kit/styles.ts';
+import { HotkeyRegistry } from '../commands/hotkey-registry.ts';
+import { showQuickPick } from '../quick-pick/quick-pick.ts';
 import { aboutDialog } from './about-dialog.ts';
 import { confirmAgentRunDialog } from './agent-run-dialog.ts';
 import { chooseDialog, confirmUnsavedDialog } from './choose-dialog.ts';
@@ -63,6 +65,21 @@ describe('a confirmation', () => {
     expect([extra.mock.calls.length, onPage.mock.calls.length]).toEqual([1, 0]);
     document.removeEventListener('keydown', onPage);
   });
+});
+
+test('a dialog above a quick pick takes the keys: one Escape closes one of them, and no command runs', async () => {
+  const run = vi.fn(() => true);
+  const hotkeys = new HotkeyRegistry({ platform: 'linux', run, isTakenByFocus: () => false });
+  hotkeys.setBindings([['F5', 'debug-start']]);
+  const picked = showQuickPick({ placeholder: 'Find', items: [] });
+  const answered = confirmDialog('Go on?');
+  await keys('{F5}{Escape}');
+  expect(await answered).toBe(false);
+  expect([shown('.quick-pick').length, run.mock.calls.length]).toEqual([1, 0]);
+  await keys('{F5}{Escape}');
+  expect(await picked).toBeNull();
+  expect(run).toHaveBeenCalledWith('debug-start');
+  hotkeys.dispose();
 });
 
 test('dialogs take turns, and code that waits for one runs before the next opens', async () => {

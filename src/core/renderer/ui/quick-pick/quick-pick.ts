@@ -175,7 +175,8 @@ class QuickPick<Item extends QuickPickItem> {
 
   /** Escape closes wherever the focus is, and Tab does not leave the pick. */
   #onPageKey(event: KeyboardEvent): void {
-    if (event.isComposing || (event.key !== 'Escape' && event.key !== 'Tab')) return;
+    // A dialog that opened above the pick has made it inert, and takes these keys itself.
+    if (this.#overlay.inert || event.isComposing || (event.key !== 'Escape' && event.key !== 'Tab')) return;
     event.preventDefault();
     event.stopPropagation();
     if (event.key === 'Escape') this.close(null);
