@@ -1,5 +1,5 @@
 import { desaturate, onFillColor } from './color.ts';
-import { COLOR_VARIABLES, GUIDE_VARIABLES, SYNTAX_VARIABLES, type GuideColors, type Theme } from './theme.ts';
+import { COLOR_VARIABLES, GUIDE_VARIABLES, SYNTAX_VARIABLES, type Theme } from './theme.ts';
 
 /** The sixteen colours of a terminal, under the names that its emulator uses. */
 export interface AnsiPalette {
@@ -51,13 +51,9 @@ export function themeCssVars(theme: Theme): ReadonlyMap<string, string> {
     ['--accent-fg', onFillColor(colors.accent)],
     ['--danger-fg', onFillColor(colors.danger)],
     ...variablesOf(SYNTAX_VARIABLES, syntax),
-    ...editorGuideCssVars(colors),
+    ...variablesOf(GUIDE_VARIABLES, colors),
     ...Object.entries(ansiPalette(theme)).map(([name, color]): [string, string] => [ansiVariable(name), color]),
   ]);
-}
-
-export function editorGuideCssVars(colors: GuideColors): ReadonlyMap<string, string> {
-  return new Map(variablesOf(GUIDE_VARIABLES, colors));
 }
 
 function variablesOf<Role extends string>(

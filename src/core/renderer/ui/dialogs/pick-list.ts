@@ -17,7 +17,7 @@ export interface PickListPorts {
 }
 
 /** With more options than this a list can be filtered. */
-export const FILTER_THRESHOLD = 10;
+const FILTER_THRESHOLD = 10;
 
 interface PickRow {
   readonly label: string;

@@ -27,7 +27,7 @@ function drawIcon(wanted: NonNullable<QuickPickItem['icon']>): Node {
 }
 
 /** Writes a label with its matched letters marked. */
-export function renderLabel(target: HTMLElement, label: string, matches: readonly number[]): void {
+function renderLabel(target: HTMLElement, label: string, matches: readonly number[]): void {
   const parts: (string | HTMLElement)[] = [];
   let cursor = 0;
   for (const position of matches) {

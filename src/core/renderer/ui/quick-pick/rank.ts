@@ -58,7 +58,7 @@ function scoreItem(lowerQuery: string, item: QuickPickItem) {
  * Keeps a row if it is among the best so far. `heap` is a binary heap with the worst kept row at its root, so that a
  * list of any length costs little room.
  */
-export function retain<Row extends { readonly score: number }>(heap: Row[], row: Row): void {
+function retain<Row extends { readonly score: number }>(heap: Row[], row: Row): void {
   if (heap.length < MAX_QUICK_PICK_ITEMS) {
     heap.push(row);
     siftUp(heap, heap.length - 1);
