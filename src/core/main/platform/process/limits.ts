@@ -43,3 +43,6 @@ export const ANSWER_TIMEOUT_MS = 10_000;
 
 /** Characters of a login shell's answer: several times what the system lets an environment hold. */
 export const MAX_ANSWER_CHARS = 512 * 1024;
+
+/** A person who has just installed a tool looks again after some seconds. */
+export const TOOL_CACHE_MS = 5000;
