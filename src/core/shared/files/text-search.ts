@@ -1,4 +1,5 @@
 import type { SearchOptions } from '#contracts/shared/channels/search.ts';
+import { requiredLiteral } from './required-literal.ts';
 
 /** A match in a text, in UTF-16 units. */
 export interface TextMatch {
@@ -18,8 +19,11 @@ export interface SearchPlan {
 export function buildSearchPlan(query: string, options: SearchOptions): SearchPlan {
   if (options.mode === 'fullText') return buildFullTextPlan(query, options.caseSensitive ?? false);
   const matcher = literalMatcher(query, options);
+  const literal = options.regex ? requiredLiteral(query) : undefined;
+  const hint =
+    literal === undefined ? undefined : literalMatcher(literal, { ...options, regex: false, wholeWord: false });
   return {
-    matchesText: (text) => occursIn(matcher, text),
+    matchesText: (text) => (!hint || occursIn(hint, text)) && occursIn(matcher, text),
     matchesIn: (line, limit) => collectMatches(matcher, line, limit),
   };
 }
