@@ -18,6 +18,7 @@ export { lspPresentation } from './lsp-presentation.ts';
 export { menu } from './menu.ts';
 export { navigation } from './navigation.ts';
 export { palette } from './palette.ts';
+export { output } from './output.ts';
 export { panels } from './panels.ts';
 export { plugins } from './plugins.ts';
 export { problems } from './problems.ts';
