@@ -50,7 +50,8 @@ export function tryTakeLease(lease: string): HeldLease | undefined {
   if (heldHere.has(lease)) return undefined;
   const database = new DatabaseSync(lease, { timeout: 0 });
   try {
-    database.exec('BEGIN IMMEDIATE');
+    // Nothing is ever written, so no journal needs to reach the disk.
+    database.exec('PRAGMA journal_mode = MEMORY; BEGIN IMMEDIATE');
   } catch (error) {
     database.close();
     if (isBusy(error)) return undefined;

@@ -10,7 +10,7 @@ import { PieceDecoder } from '../codec/piece-decoder.ts';
 import { fileError } from '../file-errors.ts';
 import { closeQuietly } from '../reads/authorized-open.ts';
 import { boundedReadChunks } from '../reads/bounded-read.ts';
-import { BYTES_PER_REST, FILE_READ_START_TIMEOUT_MS, REST_MS } from './limits.ts';
+import { FILE_READ_START_TIMEOUT_MS, PIECES_AHEAD, SILENT_WINDOW_REST_MS } from './limits.ts';
 
 /** An opened file whose text form is known and which waits to be sent. */
 export interface PreparedRead {
@@ -33,6 +33,9 @@ export class FileStream {
   readonly #stop = new AbortController();
   readonly #startTimer: NodeJS.Timeout;
   #started = false;
+  #ahead = 0;
+  #windowTells = false;
+  #goOn = (): void => {};
 
   constructor(requestId: string, read: PreparedRead, send: (chunk: FileChunk) => void, ended: () => void) {
     this.requestId = requestId;
@@ -61,11 +64,19 @@ export class FileStream {
     }
   }
 
+  /** The window has taken one more piece. */
+  received(): void {
+    this.#windowTells = true;
+    this.#ahead -= 1;
+    this.#goOn();
+  }
+
   /** Ends the stream; the window hears nothing more of it but the given error. */
   cancel(error?: string): void {
     if (this.#stop.signal.aborted) return;
     this.#stop.abort();
     clearTimeout(this.#startTimer);
+    this.#goOn();
     if (error !== undefined) this.#send({ requestId: this.requestId, done: true, error });
     if (this.#started) return;
     void closeQuietly(this.#read.handle);
@@ -78,19 +89,27 @@ export class FileStream {
     const { requestId } = this;
     const decoder = new PieceDecoder(form.encoding, 'lenient');
     const hash = createHash('sha256');
-    let untilRest = BYTES_PER_REST;
     for await (const chunk of boundedReadChunks(handle, MAX_TEXT_FILE_BYTES, { signal, assertCurrent }, true)) {
       signal.throwIfAborted();
       hash.update(chunk);
-      for (const data of decoder.decode(chunk)) this.#send({ requestId, data });
-      untilRest -= chunk.length;
-      if (untilRest > 0) continue;
-      untilRest = BYTES_PER_REST;
-      await delay(REST_MS, undefined, { signal });
+      for (const data of decoder.decode(chunk)) {
+        this.#send({ requestId, data });
+        this.#ahead += 1;
+      }
+      while (this.#ahead >= PIECES_AHEAD && !signal.aborted) await this.#rest();
     }
+    signal.throwIfAborted();
     const rest = decoder.finish();
     if (rest !== '') this.#send({ requestId, data: rest });
     // The window got the form and revision of the file as it was before: both must still hold.
     if (hash.digest('hex') !== form.revision) throw fileError('ESTALE', t('ipcErrors.fileChanged', { path }));
+  }
+
+  async #rest(): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#goOn = resolve;
+    if (this.#windowTells) return promise;
+    await Promise.race([promise, delay(SILENT_WINDOW_REST_MS)]);
+    if (!this.#windowTells) this.#ahead = 0;
   }
 }

@@ -8,8 +8,10 @@ export const MAX_FILE_READS_PER_WINDOW = 32;
 export const FILE_READ_START_TIMEOUT_MS = 30_000;
 
 /**
- * After this many bytes the stream rests for a moment, so that the window's other messages find room on the connection
- * and the window itself can keep up.
+ * Pieces on their way to the window at once: enough to keep the connection busy, few enough that the window's other
+ * messages hardly wait behind them.
  */
-export const BYTES_PER_REST = 1024 * 1024;
-export const REST_MS = 4;
+export const PIECES_AHEAD = 16;
+
+/** A window that doesn't tell what it has taken is given this long for that many pieces. */
+export const SILENT_WINDOW_REST_MS = 20;

@@ -60,6 +60,10 @@ export class FileRoom {
     if (stream !== undefined) void this.scope.run(() => stream.start());
   }
 
+  receivedPiece(requestId: string): void {
+    this.#streams.get(requestId)?.received();
+  }
+
   cancelStream(requestId: string): void {
     this.#streams.get(requestId)?.cancel();
   }

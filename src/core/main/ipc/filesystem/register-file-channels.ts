@@ -78,6 +78,7 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
     owner,
   );
   channels.handle(fileChannels.fileReadStart, ({ page }, requestId) => rooms.of(page).startStream(requestId), owner);
+  channels.on(fileChannels.fileReadReceived, ({ page }, requestId) => rooms.of(page).receivedPiece(requestId));
   channels.on(fileChannels.fileReadCancel, ({ page }, requestId) => rooms.of(page).cancelStream(requestId));
   channels.handle(
     fileChannels.readFileSnapshot,
