@@ -42,6 +42,15 @@ describe.each([
     });
   });
 
+  test('many programs end in any order of their streams, and none is lost', async () => {
+    const runs = Array.from({ length: 40 }, async (_, index) => {
+      const script = `printf ${index}; [ $((${index} % 2)) = 0 ] && exec >&-; printf e >&2; exit ${index % 7}`;
+      const result = await execution.executeProcess('/bin/sh', ['-c', script]);
+      expect(result).toEqual({ code: index % 7, stdout: String(index), stderr: 'e' });
+    });
+    await Promise.all(runs);
+  });
+
   test('all of a large output arrives in order', async () => {
     const script = 'for (let i = 0; i < 400000; i += 1) process.stdout.write(i + "\\n")';
     const { stdout } = await run(script);

@@ -69,7 +69,8 @@ export class ThreadChildren {
         this.#report({ kind: 'output', id, stream, data });
         this.#take(child, stream, data.length);
       });
-      process[stream]?.on('close', () => this.#report({ kind: 'output-end', id, stream }));
+      // Before the child's own listener, which makes the last of these the child's close.
+      process[stream]?.prependListener('close', () => this.#report({ kind: 'output-end', id, stream }));
     }
     process.on('exit', (code, signal) => this.#report({ kind: 'exit', id, code, signal }));
     process.on('close', (code, signal) => {
