@@ -1,4 +1,6 @@
+import { isUtf8 } from 'node:buffer';
 import { BulkText } from '#contracts/shared/shell/index.ts';
+import { textPieceHead } from '../wire/frames.ts';
 import type { TextStore } from '../wire/link.ts';
 import { PIECE_BYTES } from '../wire/limits.ts';
 
@@ -6,13 +8,35 @@ import { PIECE_BYTES } from '../wire/limits.ts';
 export const bulkTexts: TextStore = {
   isText: (value) => value instanceof BulkText,
   whole: (text) => Buffer.concat((text as BulkText).pieces).toString(),
-  *pieces(text) {
-    for (const piece of (text as BulkText).pieces) {
-      for (let at = 0; at < piece.byteLength; at += PIECE_BYTES) yield piece.subarray(at, at + PIECE_BYTES);
+  *frames(text, number) {
+    const head = textPieceHead(number);
+    for (const piece of readable(text as BulkText)) {
+      for (let from = 0, to = 0; from < piece.byteLength; from = to) {
+        to = endOfCharacter(piece, from + PIECE_BYTES);
+        const frame = Buffer.allocUnsafe(head.length + to - from);
+        frame.write(head, 'latin1');
+        frame.set(piece.subarray(from, to), head.length);
+        yield frame as Buffer<ArrayBuffer>;
+      }
     }
   },
   collect() {
     const pieces: Uint8Array[] = [];
-    return { add: (piece) => pieces.push(new Uint8Array(piece)), finish: () => new BulkText(pieces) };
+    return {
+      add: (piece) => pieces.push(typeof piece === 'string' ? Buffer.from(piece) : piece),
+      finish: () => new BulkText(pieces),
+    };
   },
 };
+
+/** A page closes its connection over bytes that are no text, so those become replacement characters here. */
+function* readable(text: BulkText): Generator<Uint8Array, void> {
+  for (const piece of text.pieces) yield isUtf8(piece) ? piece : Buffer.from(Buffer.from(piece).toString());
+}
+
+/** The last place, at most `end`, that lies between two characters. */
+function endOfCharacter(piece: Uint8Array, end: number): number {
+  let at = end;
+  while (at < piece.byteLength && ((piece[at] as number) & 0xc0) === 0x80) at--;
+  return Math.min(at, piece.byteLength);
+}

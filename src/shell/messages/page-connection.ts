@@ -1,5 +1,6 @@
 import type { Clone } from '#contracts/shared/shell/index.ts';
 import type { WebSocket } from 'ws';
+import { isTextPiece } from '../wire/frames.ts';
 import { Link } from '../wire/link.ts';
 import { bulkTexts } from './bulk-texts.ts';
 
@@ -20,7 +21,7 @@ export class PageConnection {
     this.#messages = messages;
     this.#link = new Link({
       texts: bulkTexts,
-      transmit: (frame) => socket.send(frame),
+      transmit: (frame) => socket.send(frame, { binary: typeof frame !== 'string' && !isTextPiece(frame) }),
       receive: ([kind, channel, id], value) => this.#receive(kind, channel as string, id as number, value as Clone[]),
     });
     socket.on('message', (data: Buffer, isBinary) => this.#accept(isBinary ? data : data.toString()));

@@ -44,7 +44,11 @@ export function connect(port: number, texts: LongTexts): HostConnection {
 
   const link = new Link({
     texts,
-    transmit: (frame) => (early ? early.push(frame) : socket.send(frame)),
+    transmit: (frame) => {
+      // Frames are used again once they are sent.
+      if (early) early.push(frame.slice());
+      else socket.send(frame);
+    },
     // Page code that runs inside a socket's event could take the socket from `window.event`.
     receive: ([kind, about], value) =>
       void scheduler.postTask(() => receive(kind as string, about, value), { priority: 'user-blocking' }),

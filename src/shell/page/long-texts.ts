@@ -1,3 +1,4 @@
+import { type Frame, HEAD_BYTES, PIECE, writeHead } from '../wire/frames.ts';
 import type { TextCollector, TextStore } from '../wire/link.ts';
 import { PIECE_BYTES } from '../wire/limits.ts';
 import type { PageTexts } from './page-texts.ts';
@@ -14,10 +15,13 @@ export class PageText {
 /** Sends and collects the page's long texts slice by slice, without a whole one ever being here. */
 export class LongTexts implements TextStore {
   readonly #page: PageTexts;
+  readonly #node: CharacterData;
   readonly #dropped: FinalizationRegistry<number>;
 
-  constructor(page: PageTexts) {
+  /** The node holds one slice at a time on its way between the worlds. */
+  constructor(page: PageTexts, node: CharacterData) {
     this.#page = page;
+    this.#node = node;
     this.#dropped = new FinalizationRegistry((number) => page.drop(number));
   }
 
@@ -33,13 +37,15 @@ export class LongTexts implements TextStore {
 
   whole = (text: unknown): string => [...this.#slices(text as PageText)].join('');
 
-  *pieces(text: unknown): Generator<Uint8Array, void> {
+  *frames(text: unknown, number: number): Generator<Frame, void> {
     const encoder = new TextEncoder();
-    const buffer = new Uint8Array(PIECE_BYTES);
+    const frame = new Uint8Array(HEAD_BYTES + PIECE_BYTES);
+    const room = frame.subarray(HEAD_BYTES);
+    writeHead(frame, PIECE, number);
     for (const slice of this.#slices(text as PageText)) {
       for (let at = 0; at < slice.length;) {
-        const { read, written } = encoder.encodeInto(at === 0 ? slice : slice.slice(at), buffer);
-        yield buffer.subarray(0, written);
+        const { read, written } = encoder.encodeInto(at === 0 ? slice : slice.slice(at), room);
+        yield frame.subarray(0, HEAD_BYTES + written);
         at += read;
       }
     }
@@ -47,16 +53,20 @@ export class LongTexts implements TextStore {
 
   collect(): TextCollector {
     const text = this.known(this.#page.begin());
-    const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
     return {
-      add: (piece) => this.#page.add(text.number, decoder.decode(piece, { stream: true })),
+      add: (piece) => {
+        this.#node.data = piece as string;
+        this.#page.add(text.number);
+      },
       finish: () => text,
     };
   }
 
   *#slices(text: PageText): Generator<string, void> {
-    let from = 0;
-    for (let slice = this.#page.slice(text.number, from); slice !== ''; slice = this.#page.slice(text.number, from)) {
+    for (let from = 0; ;) {
+      this.#page.show(text.number, from);
+      const slice = this.#node.data;
+      if (slice === '') return;
       yield slice;
       from += slice.length;
     }

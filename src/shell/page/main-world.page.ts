@@ -13,8 +13,8 @@ export interface MainWorld extends PageTexts {
   onPopup(listener: (url: string) => void): void;
 }
 
-function start(node: Node): void {
-  const { texts, values } = createPageTexts();
+function start(node: CharacterData): void {
+  const { texts, values } = createPageTexts(node);
   const { defineProperty } = Object;
   const Address = URL;
   let popup: ((url: string) => void) | null = null;
@@ -40,7 +40,7 @@ if (isOwnDocument()) {
   const meet = (event: Event): void => {
     event.stopImmediatePropagation();
     const host = (event as MouseEvent).relatedTarget as Element;
-    start(host.shadowRoot?.firstChild as Node);
+    start(host.shadowRoot?.firstChild as CharacterData);
   };
   window.addEventListener(setup.meeting, meet, { once: true, capture: true });
 }

@@ -14,7 +14,7 @@ declare const setup: PageSetup;
 
 if (isOwnDocument()) {
   const host = document.createElement('div');
-  const node = host.attachShadow({ mode: 'open' }).appendChild(document.createElement('i'));
+  const node = host.attachShadow({ mode: 'open' }).appendChild(document.createTextNode(''));
   window.dispatchEvent(new MouseEvent(setup.meeting, { relatedTarget: host }));
   let texts: LongTexts | null = null;
   const crossing = createCrossing(node, 'to-bridge', 'to-page', {
@@ -22,7 +22,7 @@ if (isOwnDocument()) {
     valueOf: (number) => texts?.known(number),
   });
   const mainWorld = crossing.callRoot() as MainWorld;
-  texts = new LongTexts(mainWorld);
+  texts = new LongTexts(mainWorld, node);
   const connection = connect(setup.port, texts);
   guardKeys(connection);
   guardLeaving(connection);

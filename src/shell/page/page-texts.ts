@@ -3,18 +3,20 @@ import type { CustomValues } from './crossing.ts';
 
 /**
  * The long texts of the page's own world. Copying one of them into the bridge's world would hold the
- * page for a second, so that world only knows their numbers and takes and gives them slice by slice.
+ * page for seconds, so that world only knows their numbers and takes and gives them slice by slice.
+ * Slices pass as the data of a text node, which both worlds read without a copy.
  */
 export interface PageTexts {
   /** A text that arrives from the host, empty at first. */
   begin(): number;
-  add(text: number, slice: string): void;
-  /** Never ends inside a character; empty at the end. */
-  slice(text: number, from: number): string;
+  /** Appends what the node holds. */
+  add(text: number): void;
+  /** Puts a slice into the node that does not end inside a character, and an empty one at the end. */
+  show(text: number, from: number): void;
   drop(text: number): void;
 }
 
-export function createPageTexts(): { readonly texts: PageTexts; readonly values: CustomValues } {
+export function createPageTexts(node: CharacterData): { readonly texts: PageTexts; readonly values: CustomValues } {
   const known = { __proto__: null } as unknown as Record<number, string>;
   const sliceOf = Function.prototype.call.bind(String.prototype.slice) as (
     text: string,
@@ -22,6 +24,9 @@ export function createPageTexts(): { readonly texts: PageTexts; readonly values:
     to: number,
   ) => string;
   const unitAt = Function.prototype.call.bind(String.prototype.charCodeAt) as (text: string, at: number) => number;
+  const { get, set } = Object.getOwnPropertyDescriptor(CharacterData.prototype, 'data') as PropertyDescriptor;
+  const readNode = (get as () => string).bind(node);
+  const writeNode = (set as (data: string) => void).bind(node);
   let last = 0;
 
   function keep(text: string): number {
@@ -29,20 +34,20 @@ export function createPageTexts(): { readonly texts: PageTexts; readonly values:
     return last;
   }
 
-  function slice(text: number, from: number): string {
+  function show(text: number, from: number): void {
     const whole = known[text] ?? '';
     const to = from + PIECE_BYTES;
     const splits = to < whole.length && (unitAt(whole, to - 1) & 0xfc00) === 0xd800;
-    return sliceOf(whole, from, splits ? to - 1 : to);
+    writeNode(sliceOf(whole, from, splits ? to - 1 : to));
   }
 
   return {
     texts: {
       begin: () => keep(''),
-      add: (text, piece) => {
-        known[text] += piece;
+      add: (text) => {
+        known[text] += readNode();
       },
-      slice,
+      show,
       drop: (text) => {
         delete known[text];
       },

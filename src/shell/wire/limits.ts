@@ -2,10 +2,10 @@
 export const PIECE_BYTES = 32 * 1024;
 
 /** Pieces of one text that are on their way at once. Enough to keep the socket busy, few enough to let others pass. */
-export const PIECES_AHEAD = 16;
+export const PIECES_AHEAD = 4;
 
 /** The receiver tells how far it is after so many pieces. */
-export const PIECES_PER_RECEIPT = 4;
+export const PIECES_PER_RECEIPT = 1;
 
 /** Texts of a `bulk` channel longer than this many characters travel in pieces. */
 export const LONG_TEXT_LENGTH = 64 * 1024;

@@ -1,3 +1,14 @@
+import {
+  binaryFrame,
+  type Frame,
+  HEAD_BYTES,
+  MESSAGE,
+  PIECE,
+  readHead,
+  readTextPiece,
+  RECEIPT,
+  splitBytes,
+} from './frames.ts';
 import { PIECES_AHEAD, PIECES_PER_RECEIPT } from './limits.ts';
 import { packValue, unpackValue } from './values.ts';
 
@@ -10,29 +21,24 @@ export interface TextStore {
   isText(value: unknown): boolean;
   /** Such a value as one string. */
   whole(text: unknown): string;
-  /** Its pieces in UTF-8, made when they are asked for. */
-  pieces(text: unknown): Iterable<Uint8Array>;
+  /** Its pieces as frames, made when they are asked for. Each may be overwritten by the next. */
+  frames(text: unknown, number: number): Iterable<Frame>;
   /** Collects a text that arrives. */
   collect(): TextCollector;
 }
 
 export interface TextCollector {
-  add(piece: Uint8Array): void;
+  /** A piece in the form in which it came. */
+  add(piece: string | Uint8Array): void;
   /** The value that stands for the complete text. */
   finish(): unknown;
 }
 
 export interface LinkPorts {
   readonly texts: TextStore;
-  transmit(frame: string | Uint8Array<ArrayBuffer>): void;
+  transmit(frame: Frame): void;
   receive(envelope: Envelope, value: unknown): void;
 }
-
-/** Binary frames begin with their kind in one byte and a number in four. */
-const MESSAGE = 1;
-const PIECE = 2;
-const RECEIPT = 3;
-const HEAD_BYTES = 5;
 
 interface Outgoing {
   ahead: number;
@@ -44,7 +50,7 @@ interface Incoming {
   unconfirmed: number;
 }
 
-type MessageHead = readonly [
+type Message = readonly [
   envelope: Envelope,
   json: unknown,
   marked: 0 | 1,
@@ -86,27 +92,19 @@ export class Link {
 
   accept(frame: string | Uint8Array): void {
     if (typeof frame === 'string') {
-      this.#deliver(JSON.parse(frame) as MessageHead, []);
+      const piece = readTextPiece(frame);
+      if (piece) this.#acceptPiece(piece.number, piece.text);
+      else this.#deliver(JSON.parse(frame) as Message, []);
       return;
     }
-    const view = new DataView(frame.buffer, frame.byteOffset, frame.byteLength);
-    const number = view.getUint32(1);
-    switch (view.getUint8(0)) {
-      case MESSAGE: {
-        const start = HEAD_BYTES + number;
-        const head = JSON.parse(new TextDecoder().decode(frame.subarray(HEAD_BYTES, start))) as MessageHead;
-        this.#deliver(head, split(frame, start, head[3]));
-        return;
-      }
-      case PIECE:
-        this.#acceptPiece(number, frame.subarray(HEAD_BYTES));
-        return;
-      case RECEIPT:
-        this.#confirm(number);
-        return;
-      default:
-        throw new TypeError('Malformed message');
-    }
+    const { kind, number } = readHead(frame);
+    if (kind === MESSAGE) {
+      const start = HEAD_BYTES + number;
+      const message = JSON.parse(new TextDecoder().decode(frame.subarray(HEAD_BYTES, start))) as Message;
+      this.#deliver(message, splitBytes(frame, start, message[3]));
+    } else if (kind === PIECE) this.#acceptPiece(number, frame.subarray(HEAD_BYTES));
+    else if (kind === RECEIPT) this.#confirm(number);
+    else throw new TypeError('Malformed message');
   }
 
   close(): void {
@@ -116,14 +114,14 @@ export class Link {
     this.#incoming.clear();
   }
 
-  #transmit(head: MessageHead, bytes: readonly Uint8Array[]): void {
-    const text = JSON.stringify(head);
+  #transmit(message: Message, bytes: readonly Uint8Array[]): void {
+    const text = JSON.stringify(message);
     if (bytes.length === 0) {
       this.#ports.transmit(text);
       return;
     }
     const json = new TextEncoder().encode(text);
-    this.#ports.transmit(frameOf(MESSAGE, json.byteLength, [json, ...bytes]));
+    this.#ports.transmit(binaryFrame(MESSAGE, json.byteLength, [json, ...bytes]));
   }
 
   /** Answers false when the connection closed before the last piece. */
@@ -132,23 +130,21 @@ export class Link {
       const number = numbers[index] as number;
       const outgoing: Outgoing = { ahead: 0, goOn: null };
       this.#outgoing.set(number, outgoing);
-      for (const piece of this.#ports.texts.pieces(text)) {
-        if (outgoing.ahead >= PIECES_AHEAD) {
-          await new Promise<void>((resolve) => {
-            outgoing.goOn = resolve;
-          });
-          outgoing.goOn = null;
-        }
+      for (const frame of this.#ports.texts.frames(text, number)) {
         if (this.#closed) return false;
-        outgoing.ahead++;
-        this.#ports.transmit(frameOf(PIECE, number, [piece]));
+        this.#ports.transmit(frame);
+        if (++outgoing.ahead < PIECES_AHEAD) continue;
+        await new Promise<void>((resolve) => {
+          outgoing.goOn = resolve;
+        });
+        outgoing.goOn = null;
       }
       this.#outgoing.delete(number);
     }
-    return true;
+    return !this.#closed;
   }
 
-  #acceptPiece(number: number, piece: Uint8Array): void {
+  #acceptPiece(number: number, piece: string | Uint8Array): void {
     let incoming = this.#incoming.get(number);
     if (!incoming) {
       incoming = { collector: this.#ports.texts.collect(), unconfirmed: 0 };
@@ -157,7 +153,7 @@ export class Link {
     incoming.collector.add(piece);
     if (++incoming.unconfirmed < PIECES_PER_RECEIPT) return;
     incoming.unconfirmed = 0;
-    this.#ports.transmit(frameOf(RECEIPT, number, []));
+    this.#ports.transmit(binaryFrame(RECEIPT, number, []));
   }
 
   #confirm(number: number): void {
@@ -167,7 +163,7 @@ export class Link {
     outgoing.goOn?.();
   }
 
-  #deliver([envelope, json, marked, , numbers]: MessageHead, bytes: readonly Uint8Array[]): void {
+  #deliver([envelope, json, marked, , numbers]: Message, bytes: readonly Uint8Array[]): void {
     const texts = numbers.map((number) => {
       const incoming = this.#incoming.get(number);
       this.#incoming.delete(number);
@@ -176,28 +172,4 @@ export class Link {
     });
     this.#ports.receive(envelope, marked ? unpackValue(json, bytes, texts) : json);
   }
-}
-
-function frameOf(kind: number, number: number, parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
-  const length = parts.reduce((sum, part) => sum + part.byteLength, HEAD_BYTES);
-  const frame = new Uint8Array(length);
-  const view = new DataView(frame.buffer);
-  view.setUint8(0, kind);
-  view.setUint32(1, number);
-  let at = HEAD_BYTES;
-  for (const part of parts) {
-    frame.set(part, at);
-    at += part.byteLength;
-  }
-  return frame;
-}
-
-/** Copies, so that no value keeps the whole frame alive. */
-function split(frame: Uint8Array, start: number, lengths: readonly number[]): Uint8Array[] {
-  let at = start;
-  return lengths.map((length) => {
-    const part = new Uint8Array(frame.subarray(at, at + length));
-    at += length;
-    return part;
-  });
 }
