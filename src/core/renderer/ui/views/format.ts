@@ -1,0 +1,39 @@
+import { localeForLanguage } from '#contracts/shared/i18n/languages.ts';
+import { currentLanguage } from '#contracts/shared/i18n/translation.ts';
+
+const KIB = 1024;
+const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte'] as const;
+
+/** Formatters take long to make: each is made once for a language. */
+function perLocale<Formatter>(make: (locale: string) => Formatter): () => Formatter {
+  const made = new Map<string, Formatter>();
+  return () => {
+    const locale = localeForLanguage(currentLanguage(), navigator.language);
+    const formatter = made.get(locale) ?? make(locale);
+    made.set(locale, formatter);
+    return formatter;
+  };
+}
+
+const moments = perLocale((locale) => new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'medium' }));
+const times = perLocale((locale) => new Intl.DateTimeFormat(locale, { timeStyle: 'medium' }));
+const sizes = UNITS.map((unit, power) =>
+  perLocale(
+    (locale) => new Intl.NumberFormat(locale, { style: 'unit', unit, maximumFractionDigits: power === 0 ? 0 : 1 }),
+  ),
+);
+
+/** A moment with date and time, as a person writes it. */
+export function formatTime(time: number): string {
+  return moments().format(time);
+}
+
+/** The time of day alone, for logs. */
+export function formatTimeOfDay(time: number): string {
+  return times().format(time);
+}
+
+export function formatSize(bytes: number): string {
+  const power = bytes < KIB ? 0 : Math.min(Math.floor(Math.log2(bytes) / 10), UNITS.length - 1);
+  return sizes[power]?.().format(bytes / KIB ** power) ?? '';
+}
