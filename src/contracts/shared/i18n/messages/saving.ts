@@ -8,8 +8,8 @@ export const saving = {
     ru: 'Файл «{{name}}» изменился на диске с тех пор, как вы его открыли',
   },
   conflictHint: {
-    en: 'Your text and the file differ. Only one of them can stay.',
-    ru: 'Ваш текст и файл различаются. Остаться может только один из них.',
+    en: 'Your text and the file differ. Save yours under another name, or keep only one of them.',
+    ru: 'Ваш текст и файл различаются. Сохраните свой под другим именем или оставьте только один из них.',
   },
   overwrite: { en: 'Replace the file', ru: 'Заменить файл' },
   reload: { en: 'Take the file', ru: 'Взять файл' },

@@ -122,6 +122,7 @@ export class DocumentSaves {
   async #settleConflict(tab: Tab): Promise<boolean> {
     const { choose, compareWithDisk, sync } = this.#ports;
     const answer = await askAboutConflict(choose, tab.title, compareWithDisk !== undefined);
+    if (answer === 'save-as') return this.saveAs(tab);
     if (answer === 'compare') await compareWithDisk?.(tab);
     if (answer === 'reload') return sync.reload(tab.id);
     return answer === 'overwrite' && this.#replaceFile(tab);

@@ -70,6 +70,7 @@ test.each([
   ['nothing without an answer', [], 'theirs', { 'a.txt*': 'mine one' }],
   ['the file on request', ['overwrite'], 'mine one', { 'a.txt': 'mine one' }],
   ['the text on request', ['reload'], 'theirs', { 'a.txt': 'theirs' }],
+  ['nothing when the text gets another name', ['save-as', '/p/b.txt'], 'theirs', { 'b.txt': 'mine one' }],
 ])('saving over a changed file replaces %s', async (_what, answers, onDisk, texts) => {
   const { disk, window, save } = await openFile('one');
   window.type('mine ');

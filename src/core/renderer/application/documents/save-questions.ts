@@ -4,14 +4,15 @@ import type { chooseDialog } from '../../ui/dialogs/choose-dialog.ts';
 /** Asks a question with several answers, as the window's dialogs do. */
 export type ChooseQuestion = typeof chooseDialog;
 
-export type ConflictAnswer = 'overwrite' | 'reload' | 'compare' | 'cancel';
+export type ConflictAnswer = 'save-as' | 'compare' | 'overwrite' | 'reload' | 'cancel';
 
 /** The file holds another text than the one that the person began with. */
 export function askAboutConflict(choose: ChooseQuestion, name: string, canCompare: boolean): Promise<ConflictAnswer> {
   return choose<ConflictAnswer>(() => t('saving.conflictTitle', { name }), {
     hint: () => t('saving.conflictHint'),
     options: [
-      ...(canCompare ? [{ id: 'compare', label: () => t('saving.compare'), primary: true } as const] : []),
+      { id: 'save-as', label: () => t('commands.save-as'), primary: true },
+      ...(canCompare ? [{ id: 'compare', label: () => t('saving.compare') } as const] : []),
       { id: 'overwrite', label: () => t('saving.overwrite'), danger: true },
       { id: 'reload', label: () => t('saving.reload'), danger: true },
     ],

@@ -1,0 +1,43 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startApplication } from '#test/driver/application.ts';
+import { makeFolder } from '#test/driver/fixture.ts';
+
+test('documents are opened, edited and saved, and unsaved text survives a crash', async () => {
+  const folder = makeFolder({ 'a.txt': 'one\n', 'b.txt': 'two\n' });
+  await using application = await startApplication({ folder });
+  const press = (key: string): Promise<void> => application.page.keyboard.press(key);
+  const type = (text: string): Promise<void> => application.page.keyboard.type(text);
+  const tab = (name: string) => application.page.getByRole('tab', { name });
+  const open = async (name: string): Promise<void> => {
+    await press('Control+o');
+    await application.choose(join(folder, name));
+    await tab(name).waitFor();
+    await application.page.locator('.editor-group.active .cm-content').click();
+  };
+
+  await application.page.getByRole('button', { name: 'vorn-' }).waitFor();
+  await open('a.txt');
+  await press('Control+Home');
+  await type('saved ');
+  await press('Control+s');
+  await expect.poll(() => readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('saved one\n');
+
+  await type('unsaved ');
+  await press('Control+\\');
+  await open('b.txt');
+  await press('Control+n');
+  await type('a note');
+  // The session has a second to store what was typed.
+  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  await application.kill();
+
+  writeFileSync(join(folder, 'a.txt'), 'changed meanwhile\n');
+  await application.start();
+  await application.page.getByText('a note').waitFor();
+  await application.page.getByText('saved unsaved one').waitFor();
+  await tab('a.txt: changed on disk, unsaved').waitFor();
+  expect(await application.page.locator('.editor-group').count()).toBe(2);
+  await application.takePicture('session-restored');
+});
