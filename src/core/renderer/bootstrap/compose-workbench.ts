@@ -8,12 +8,14 @@ import { chooseDialog, confirmUnsavedDialog } from '../ui/dialogs/choose-dialog.
 import { hostViewKey } from '../ui/docks/contract.ts';
 import { createWorkbenchDocks } from '../ui/docks/workbench-docks.ts';
 import { showContextMenu } from '../ui/menus/context-menu.ts';
+import { composeExplorer } from '../ui/explorer/compose-explorer.ts';
 import { BottomPanel } from '../ui/panels/bottom-panel.ts';
 import { installCustomScrollbars } from '../ui/scrollbars/custom-scrollbars.ts';
 import { buildSkeleton } from '../ui/skeleton.ts';
 import type { FolderPorts } from '../ui/titlebar/contract.ts';
 import { TitleBar } from '../ui/titlebar/title-bar.ts';
 import { WelcomeScreen } from '../ui/welcome/welcome-screen.ts';
+import { renderHitText } from '../workbench/editor/find/hit-text.ts';
 import { editorCommandRoutes } from '../workbench/editor/commands.ts';
 import { createEditor } from '../workbench/editor/create-editor.ts';
 import type { AppRuntime, AppRuntimeSlot } from './app-runtime.ts';
@@ -60,14 +62,26 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     defaultHeight: () => current().bottomPanelHeight,
     persistHeight: (px) => persist({ bottomPanelHeight: px }),
   });
+  const explorer = composeExplorer({
+    host: hostApi,
+    elements: page.explorer,
+    settings,
+    notify,
+    renderHitText,
+    showPanel: () => docks.sidePanels.show(hostViewKey('explorer')),
+    onFileOpen: (path, request) => tabs.editorTabs.openFilePath(path, request),
+    onFileRenamed: (from, to) => tabs.workspace.retargetTabsForRename(from, to),
+    onFileTrashed: (path) => tabs.workspace.closeTabsForPath(path),
+    getFileTabState: (path) => tabs.workspace.getFileTabState(path),
+    writeClipboardText: (text) => navigator.clipboard.writeText(text),
+    openFolder: () => runBackground('open folder', () => tabs.workspace.openFolderViaDialog()),
+    closeFolder: (folder) => runBackground('close folder', () => tabs.workspace.closeFolder(folder)),
+  });
   const docks = createWorkbenchDocks(page, {
     settings: current,
     defaults: current,
     persist,
-    sidebar: {
-      show: () => page.explorer.panel.classList.remove('hidden'),
-      hide: () => page.explorer.panel.classList.add('hidden'),
-    },
+    sidebar: explorer.sidebar,
     activatePanel: () => {},
   });
 
@@ -87,12 +101,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     reportBackgroundError,
     runBackground,
     updateStatus,
-    explorer: {
-      commitRoots: () => {},
-      revealRoot: () => {},
-      revealPath: async () => {},
-      applyFolderChanges: () => {},
-    },
+    explorer: explorer.workspacePorts,
     reloadConfiguration: () => settings.reload(),
     startupFolder: () => hostApi.openFolder,
     tabsChanged: () => refresh(),
@@ -175,6 +184,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     finalize: [
       () => tabs.dispose(),
       () => docks.dispose(),
+      () => explorer.dispose(),
       () => panels.dispose(),
       () => welcome.setShown(false),
       () => titleBar.dispose(),

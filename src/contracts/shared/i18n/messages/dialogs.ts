@@ -26,4 +26,19 @@ export const dialogs = {
     ru: 'В этом терминале ещё что-то работает. Оно будет остановлено.',
   },
   terminalRunningClose: { en: 'Close terminal', ru: 'Закрыть терминал' },
+  trashMessage: { en: 'Move “{{name}}” to the trash?', ru: 'Переместить «{{name}}» в корзину?' },
+  trashManyMessage: {
+    en: 'Move {count, plural, one {# item} other {# items}} to the trash?',
+    ru: 'Переместить в корзину {count, plural, one {# объект} few {# объекта} many {# объектов} other {# объекта}}?',
+  },
+  trashFileDetail: { en: 'You can restore it from the trash.', ru: 'Из корзины его можно вернуть.' },
+  trashFolderDetail: {
+    en: 'Everything in it goes along. You can restore it from the trash.',
+    ru: 'Вместе со всем содержимым. Из корзины её можно вернуть.',
+  },
+  trashDirtyDetail: {
+    en: 'It is open with unsaved changes. They will be lost.',
+    ru: 'Открыт документ с несохранёнными изменениями. Они пропадут.',
+  },
+  moveToTrash: { en: 'Move to trash', ru: 'Переместить в корзину' },
 } satisfies Messages;

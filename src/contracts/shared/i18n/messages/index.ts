@@ -12,6 +12,7 @@ export { editor } from './editor.ts';
 export { findInFiles } from './find-in-files.ts';
 export { findPopup } from './find-popup.ts';
 export { ipcErrors } from './ipc-errors.ts';
+export { explorer } from './explorer.ts';
 export { fileDialog } from './file-dialog.ts';
 export { journal } from './journal.ts';
 export { language } from './language.ts';

@@ -1,0 +1,69 @@
+import type { SearchAnswer } from '#contracts/shared/channels/search.ts';
+import type { DirectoryEntry } from '#contracts/shared/files/file-records.ts';
+
+/** An item of a folder's listing. */
+export type TreeEntry = DirectoryEntry;
+
+/** Lets long work stop when nobody wants its result any more, and pause for input and drawing. */
+export interface WorkControl {
+  current(): boolean;
+  checkpoint(): Promise<void> | undefined;
+}
+
+export interface TreeDirectorySource {
+  /** The entries of a folder in the order to show; null when it can't be listed or the work isn't wanted any more. */
+  read(directory: string, control?: WorkControl): Promise<readonly TreeEntry[] | null>;
+}
+
+/** What the explorer asks of the host. Every function fails with an error that a person can read. */
+export interface ExplorerHost {
+  readDir(directory: string): Promise<readonly TreeEntry[]>;
+  statFile(path: string): Promise<unknown>;
+  /** Never replaces anything. */
+  rename(from: string, to: string): Promise<void>;
+  copyPath(from: string, to: string): Promise<void>;
+  createFile(path: string): Promise<void>;
+  createDir(path: string): Promise<void>;
+  trash(path: string): Promise<void>;
+  /** Shows a path in the system's file manager. */
+  openPath(path: string): Promise<void>;
+  /** The path of a file that was dropped on the window. */
+  pathForFile(file: File): Promise<string | null>;
+  searchText(root: string, query: string): Promise<SearchAnswer>;
+  cancelSearchText(root: string): Promise<void>;
+}
+
+export interface PathMove {
+  readonly oldPath: string;
+  readonly newPath: string;
+  readonly isFolder?: boolean | undefined;
+}
+
+export interface OpenFileRequest {
+  /** Counted from one. */
+  readonly line?: number | undefined;
+}
+
+/** What the explorer needs of the rest of the window. */
+export interface SidebarPorts {
+  readonly host: ExplorerHost;
+  notify(message: string, isError?: boolean): void;
+  onFileOpen(path: string, request?: OpenFileRequest): Promise<unknown>;
+  /** The explorer moved a file or folder: open tabs follow. */
+  onFileRenamed(oldPath: string, newPath: string): void;
+  /** A file or folder is in the trash: its tabs close. */
+  onFileTrashed(path: string): void;
+  /** The tabs whose file is the path or lies below it. */
+  getFileTabState(path: string): { readonly open: boolean; readonly dirty: boolean };
+  /** Moves in place of the host, with what depends on the files. Answers whether the move happened. */
+  readonly movePaths?: ((moves: readonly PathMove[], signal?: AbortSignal) => Promise<boolean>) | undefined;
+  /** Shows a search over all folders; without it the tree's own search opens. */
+  readonly onFindInFiles?: (() => void) | undefined;
+  /** False while a person wants no question before the trash. */
+  readonly confirmDelete?: (() => boolean) | undefined;
+  writeClipboardText(text: string): Promise<void>;
+  /** Opens the panel that the explorer stands in. */
+  showPanel(): void;
+  openFolder(): void;
+  closeFolder(folder: string): void;
+}

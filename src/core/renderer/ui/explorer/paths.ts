@@ -1,0 +1,46 @@
+import { relativeWithin } from '#core/shared/files/path-relation.ts';
+
+/** The last part of a path; the root of a drive is its own name. */
+export function baseName(path: string): string {
+  return /[^\\/]+(?=[\\/]*$)/.exec(path)?.[0] ?? path;
+}
+
+export function joinPath(directory: string, name: string): string {
+  const separator = separatorOf(directory);
+  return directory.endsWith(separator) ? directory + name : directory + separator + name;
+}
+
+/** The folder that holds a path below a root, never one above the root. */
+export function parentInsideRoot(path: string, root: string): string {
+  const parent = path.slice(0, path.lastIndexOf(separatorOf(root)));
+  return relativeWithin(root, parent) ? parent : root;
+}
+
+/** One text for every spelling of a path, with "/" between its parts. */
+export function comparablePath(path: string): string {
+  const written = path.replaceAll('\\', '/').replace(/(?<=[^/:])\/+$/, '');
+  return /^[a-z]:/i.test(written) ? written.toLowerCase() : written;
+}
+
+/** Whether a path is the root itself or lies below it. */
+export function isInside(path: string, root: string): boolean {
+  return relativeWithin(root, path) !== null;
+}
+
+export function isBelow(path: string, root: string): boolean {
+  return Boolean(relativeWithin(root, path));
+}
+
+/** Cuts a name before its extension. A name that only begins with a dot has none. */
+export function splitName(name: string): readonly [stem: string, extension: string] {
+  const dot = name.lastIndexOf('.');
+  return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
+}
+
+export function isSameList(left: readonly string[], right: readonly string[]): boolean {
+  return left.length === right.length && left.every((path, at) => path === right[at]);
+}
+
+function separatorOf(path: string): '/' | '\\' {
+  return /^([a-z]:)?\\|^[a-z]:$/i.test(path) ? '\\' : '/';
+}

@@ -1,0 +1,50 @@
+import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import { stableSortSteps } from '#core/shared/collections/stable-sort.ts';
+import type { TreeEntry } from './contract.ts';
+import { splitName } from './paths.ts';
+
+export type TreeSortOrder = SettingsSnapshot['explorer.sortOrder'];
+
+type Compare = (left: TreeEntry, right: TreeEntry) => number;
+
+const collator = new Intl.Collator(undefined, { numeric: true });
+const byName: Compare = (left, right) => collator.compare(left.name, right.name);
+
+function first(type: TreeEntry['type'], next: Compare): Compare {
+  return (left, right) => (left.type === right.type ? next(left, right) : left.type === type ? -1 : 1);
+}
+
+/** Sorts a listing. Entries that compare equal keep their order. */
+export function* sortTreeEntrySteps(
+  entries: readonly TreeEntry[],
+  order: TreeSortOrder,
+): Generator<void, readonly TreeEntry[], void> {
+  const compare = yield* comparisonSteps(entries, order);
+  // The host lists by name already, and a folder may hold a hundred thousand files.
+  for (let at = 1; at < entries.length; at += 1) {
+    if (compare(entries[at - 1]!, entries[at]!) > 0) return yield* stableSortSteps(entries, compare);
+    yield;
+  }
+  return entries;
+}
+
+function* comparisonSteps(entries: readonly TreeEntry[], order: TreeSortOrder): Generator<void, Compare, void> {
+  switch (order) {
+    case 'mixed':
+      return byName;
+    case 'filesFirst':
+      return first('file', byName);
+    case 'type': {
+      const extensions = new Map<TreeEntry, string>();
+      for (const entry of entries) {
+        extensions.set(entry, splitName(entry.name)[1].toLowerCase());
+        yield;
+      }
+      const byExtension: Compare = (left, right) =>
+        collator.compare(extensions.get(left) ?? '', extensions.get(right) ?? '') || byName(left, right);
+      return first('directory', byExtension);
+    }
+    default:
+      return first('directory', byName);
+  }
+}

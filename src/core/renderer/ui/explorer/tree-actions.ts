@@ -1,0 +1,116 @@
+import type { SidebarPorts } from './contract.ts';
+import { failureText } from './failure-text.ts';
+import { openBeside } from './open-beside.ts';
+import type { TreeInlineEdit } from './tree-inline-edit.ts';
+import type { TreeNavigation } from './tree-navigation.ts';
+import type { TreeRow } from './tree-rows.ts';
+import type { TreeSearch } from './tree-search.ts';
+import type { TreeSelection } from './tree-selection.ts';
+import type { TreeTransfers } from './tree-transfers.ts';
+
+/** The accelerators of the tree. They count only while the keyboard is in it. */
+export function treeAccelerators(platform: string) {
+  return {
+    copy: 'CmdOrCtrl+C',
+    cut: 'CmdOrCtrl+X',
+    paste: 'CmdOrCtrl+V',
+    chooseAll: 'CmdOrCtrl+A',
+    rename: 'F2',
+    trash: platform === 'darwin' ? 'Command+Backspace' : 'Delete',
+    menu: 'Shift+F10',
+  } as const;
+}
+
+export type TreeCommand = keyof ReturnType<typeof treeAccelerators>;
+
+export interface TreeActionPorts {
+  readonly tree: HTMLElement;
+  readonly sidebar: SidebarPorts;
+  readonly edit: TreeInlineEdit;
+  readonly navigation: TreeNavigation;
+  readonly search: TreeSearch;
+  readonly selection: TreeSelection;
+  readonly transfers: TreeTransfers;
+}
+
+/** What keyboard, pointer and menus do with a row. What suits several entries takes all chosen ones. */
+export class TreeActions {
+  readonly #ports: TreeActionPorts;
+
+  constructor(ports: TreeActionPorts) {
+    this.#ports = ports;
+  }
+
+  /** Opens a file, or opens and closes a folder. `stay` leaves the keyboard in the tree. */
+  open({ entry, expanded, ...row }: TreeRow, stay: boolean): void {
+    const { navigation, sidebar, tree } = this.#ports;
+    if (entry.type === 'directory') {
+      void navigation.setExpanded({ entry, expanded, ...row }, !expanded);
+      return;
+    }
+    const open = (): Promise<unknown> => sidebar.onFileOpen(entry.path);
+    this.#report(stay ? openBeside(tree, open) : open());
+  }
+
+  create(row: TreeRow, kind: 'file' | 'folder'): void {
+    void this.#ports.edit.startCreate(folderOf(row), kind);
+  }
+
+  rename(row: TreeRow): void {
+    this.#ports.edit.startRename(row);
+  }
+
+  trash(row: TreeRow): void {
+    const entries = this.#targetsOf(row).flatMap((path) => this.#ports.navigation.rowOfPath(path)?.entry ?? []);
+    void this.#ports.edit.startTrash(entries);
+  }
+
+  copy(row: TreeRow, isCut: boolean): void {
+    const targets = this.#targetsOf(row);
+    if (targets.length > 0) this.#ports.transfers.copyToClipboard(targets, isCut);
+  }
+
+  get canPaste(): boolean {
+    return this.#ports.transfers.clipboard !== undefined;
+  }
+
+  paste(row: TreeRow): void {
+    void this.#ports.transfers.pasteInto(folderOf(row));
+  }
+
+  copyPath({ entry }: TreeRow, isRelative: boolean): void {
+    void this.#ports.transfers.copyPathToClipboard(entry.path, isRelative);
+  }
+
+  findInFolder(row: TreeRow): void {
+    this.#ports.search.openSearch(folderOf(row));
+  }
+
+  showInFileManager({ entry }: TreeRow): void {
+    this.#report(this.#ports.sidebar.host.openPath(entry.path));
+  }
+
+  closeFolder({ entry }: TreeRow): void {
+    this.#ports.sidebar.closeFolder(entry.path);
+  }
+
+  /** Drops what was cut. */
+  cancel(): void {
+    if (this.#ports.transfers.clipboard?.cut) this.#ports.transfers.copyToClipboard([], false);
+  }
+
+  /** A root is closed, never moved or removed. */
+  #targetsOf({ entry }: TreeRow): readonly string[] {
+    const { navigation, selection } = this.#ports;
+    return selection.targetsFor(entry.path).filter((path) => navigation.rowOfPath(path)?.isRoot === false);
+  }
+
+  #report(operation: Promise<unknown>): void {
+    operation.catch((error: unknown) => this.#ports.sidebar.notify(failureText(error), true));
+  }
+}
+
+/** The folder that new entries beside a row go into. */
+function folderOf({ entry, parentPath, rootPath }: TreeRow): string {
+  return entry.type === 'directory' ? entry.path : (parentPath ?? rootPath);
+}

@@ -1,0 +1,42 @@
+import { formatAccelerator } from '#contracts/shared/settings/accelerators.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { showContextMenu, type MenuEntry } from '../menus/context-menu.ts';
+import { treeAccelerators, type TreeActions, type TreeCommand } from './tree-actions.ts';
+import type { TreeRow } from './tree-rows.ts';
+
+/** Shows the menu of a row at a point of the window. */
+export function showTreeMenu(actions: TreeActions, row: TreeRow, platform: string, x: number, y: number): void {
+  const accelerators = treeAccelerators(platform);
+  const keys = (command: TreeCommand): string => formatAccelerator(accelerators[command], platform === 'darwin');
+  const paste: MenuEntry = {
+    label: t('explorer.paste'),
+    keybinding: keys('paste'),
+    disabled: !actions.canPaste,
+    action: () => actions.paste(row),
+  };
+  const ofEntry: readonly MenuEntry[] = row.isRoot
+    ? [paste]
+    : [
+        { label: t('explorer.cut'), keybinding: keys('cut'), action: () => actions.copy(row, true) },
+        { label: t('explorer.copy'), keybinding: keys('copy'), action: () => actions.copy(row, false) },
+        paste,
+        'sep',
+        { label: t('explorer.rename'), keybinding: keys('rename'), action: () => actions.rename(row) },
+        { label: t('dialogs.moveToTrash'), keybinding: keys('trash'), action: () => actions.trash(row) },
+      ];
+  showContextMenu(x, y, [
+    { label: t('explorer.newFile'), action: () => actions.create(row, 'file') },
+    { label: t('explorer.newFolder'), action: () => actions.create(row, 'folder') },
+    'sep',
+    ...ofEntry,
+    'sep',
+    { label: t('explorer.copyPath'), action: () => actions.copyPath(row, false) },
+    { label: t('explorer.copyRelativePath'), action: () => actions.copyPath(row, true) },
+    'sep',
+    { label: t('explorer.findInFolder'), action: () => actions.findInFolder(row) },
+    { label: t('explorer.showInFileManager'), action: () => actions.showInFileManager(row) },
+    ...(row.isRoot
+      ? (['sep', { label: t('explorer.closeFolder'), action: () => actions.closeFolder(row) }] as const)
+      : []),
+  ]);
+}
