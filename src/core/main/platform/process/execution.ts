@@ -1,5 +1,11 @@
 import type { Environment } from './environment.ts';
-import { EMERGENCY_AFTER_MS, FORCE_KILL_AFTER_MS, GROUP_CHECK_MS, PROCESS_EXEC_MAX_BUFFER_BYTES } from './limits.ts';
+import {
+  EMERGENCY_AFTER_MS,
+  FORCE_KILL_AFTER_MS,
+  GROUP_CHECK_MS,
+  GROUP_WATCH_MS,
+  PROCESS_EXEC_MAX_BUFFER_BYTES,
+} from './limits.ts';
 import { OutputCollector } from './output-collector.ts';
 import { decodeOutput } from './output-text.ts';
 import { ownsProcessGroup, posixProcessGroupExists } from './process-group.ts';
@@ -58,6 +64,7 @@ export class SupervisedExecution {
   #close: Close | undefined;
   #forceTimer: NodeJS.Timeout | undefined;
   #groupTimer: NodeJS.Timeout | undefined;
+  #groupCheckMs = GROUP_CHECK_MS;
   #pendingTerminations = 0;
   #terminationFailed = false;
 
@@ -150,8 +157,9 @@ export class SupervisedExecution {
     if (this.#isPhysical) {
       if (this.#pendingTerminations > 0) return;
       if (this.#groupExists) {
-        this.#groupTimer ??= this.#after(GROUP_CHECK_MS, () => {
+        this.#groupTimer ??= this.#after(this.#groupCheckMs, () => {
           this.#groupTimer = undefined;
+          this.#groupCheckMs = Math.min(2 * this.#groupCheckMs, GROUP_WATCH_MS);
           this.#finish();
         });
         return;

@@ -7,7 +7,7 @@ export const FORCE_KILL_AFTER_MS = 750;
 /** Time after which a stopped program that still runs is given up and remembered as a survivor. */
 export const EMERGENCY_AFTER_MS = 2000;
 
-/** How often a run looks whether the last process of its group is gone. */
+/** First time after which a run looks again whether its process group is gone; later it waits longer. */
 export const GROUP_CHECK_MS = 25;
 
 /**

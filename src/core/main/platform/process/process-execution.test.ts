@@ -81,8 +81,8 @@ describe.each([
     const script = `
       require('node:child_process').spawn(process.execPath, ['-e', ${JSON.stringify(stubborn)}], { stdio: 'ignore' });
       require('node:fs').writeFileSync(${JSON.stringify(file)}, String(process.pid)); ${stubborn}`;
-    const result = await run(script, { timeoutMs: 1000 });
-    expect(result).toMatchObject({ code: -1, stderr: expect.stringContaining('timed out after 1000 ms') });
+    const result = await run(script, { timeoutMs: 3000 });
+    expect(result).toMatchObject({ code: -1, stderr: expect.stringContaining('timed out after 3000 ms') });
     const group = Number(await readFile(file, 'utf8'));
     await expect.poll(() => posixProcessGroupExists(group)).toBe(false);
     expect(survivingProcesses()).toEqual([]);

@@ -5,7 +5,7 @@ import { type ProcessLaunch, resolveProcessLaunchAsync, serializeProcessLaunch }
 import { EMERGENCY_AFTER_MS } from './limits.ts';
 import { ProcessThread } from './process-thread.ts';
 import { spawnDirectly, type SpawnOptions, type SpawnProcess, type SupervisedChild } from './supervised-child.ts';
-import { type SurvivingProcess, survivingProcesses } from './surviving-processes.ts';
+import { type SurvivingProcess, terminateSurvivingProcesses } from './surviving-processes.ts';
 
 /**
  * Runs a program to its end and answers its code and output. Never fails: a program that can't be
@@ -21,7 +21,10 @@ export interface ProcessExecution {
   /** Starts a program that goes on running. Its owner ends it, with its tree. */
   readonly spawnSupervisedProcess: SpawnProcess;
   readonly executeProcess: ExecuteProcess;
-  /** Ends the execution thread and its children; answers those that didn't stop. */
+  /**
+   * For shutdown: ends the execution thread with its children, and then whatever else did not stop
+   * when it was told to. Answers what outlives even that.
+   */
   readonly disposeProcessExecThread: () => Promise<SurvivingProcess[]>;
 }
 
@@ -61,7 +64,7 @@ export function createProcessExecution(threadAddress?: URL): ProcessExecution {
     async disposeProcessExecThread() {
       isDisposed = true;
       await thread?.dispose(EMERGENCY_AFTER_MS);
-      return survivingProcesses();
+      return await terminateSurvivingProcesses();
     },
   };
 }
