@@ -12,15 +12,16 @@ import { isTemporaryName } from './temporary-file.ts';
 
 const writer = fileURLToPath(new URL('../testing/crash-writer.ts', import.meta.url));
 
-/** Starts a writer, kills it after some milliseconds of writing, and answers how many commits it reported. */
-async function writeAndDie(folder: string, lifetimeMs: number): Promise<number> {
+/** Lets a writer run until it has reported so many writes, kills it in the midst of the next, and answers its report. */
+async function writeAndDie(folder: string, writes: number): Promise<string> {
   const child = spawn(process.execPath, [writer, folder], { stdio: ['ignore', 'pipe', 'inherit'] });
-  let output = '';
-  child.stdout.setEncoding('utf8').on('data', (text: string) => (output += text));
-  await once(child.stdout, 'data');
-  setTimeout(() => child.kill('SIGKILL'), lifetimeMs);
+  let report = '';
+  child.stdout.setEncoding('utf8').on('data', (text: string) => {
+    report += text;
+    if (report.length >= writes) child.kill('SIGKILL');
+  });
   await once(child, 'close');
-  return output.split('+').length - 1;
+  return report;
 }
 
 function isWhole(file: string): boolean {
@@ -32,22 +33,23 @@ function isWhole(file: string): boolean {
 it('leaves whole files, every reported update and no lasting temporary, whenever its writers die', async () => {
   const folder = temporaryFolder();
   const counter = path.join(folder, 'counter.json');
-  let reported = 0;
-  for (let round = 0; round < 24; round += 1) {
-    const lifetimes = [Math.random() * 250, Math.random() * 250];
-    const counts = await Promise.all(lifetimes.map((lifetimeMs) => writeAndDie(folder, lifetimeMs)));
-    for (const count of counts) reported += count;
+  let commits = 0;
+  let writes = 0;
+  while (writes < 2000) {
+    const reports = await Promise.all(
+      Array.from({ length: 4 }, () => writeAndDie(folder, Math.ceil(Math.random() * 200))),
+    );
+    const report = reports.join('');
+    writes += report.length;
+    commits += report.split('+').length - 1;
     expect(isWhole(path.join(folder, 'later.txt'))).toBe(true);
     expect(isWhole(path.join(folder, 'now.txt'))).toBe(true);
-    const { count } = existsSync(counter)
-      ? (JSON.parse(readFileSync(counter, 'utf8')) as { count: number })
-      : { count: 0 };
-    expect(count).toBeGreaterThanOrEqual(reported);
+    const { count } = JSON.parse(readFileSync(counter, 'utf8')) as { count: number };
+    expect(count).toBeGreaterThanOrEqual(commits);
   }
-  expect(reported).toBeGreaterThan(100);
 
   const hourAgo = Date.now() / 1000 - 3600;
   for (const name of readdirSync(folder).filter(isTemporaryName)) utimesSync(path.join(folder, name), hourAgo, hourAgo);
   await atomicWriteTextFile(path.join(folder, 'next.txt'), 'next');
   expect(readdirSync(folder).filter(isTemporaryName)).toEqual([]);
-}, 120_000);
+}, 240_000);

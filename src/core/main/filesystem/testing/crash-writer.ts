@@ -14,14 +14,14 @@ const counter = new VersionedDocumentStore<{ count: number }>({
   schema: { version: 1, parse: (text) => JSON.parse(text) as { count: number } },
 });
 
-process.stdout.write('started\n');
 for (let version = 1; ; version += 1) {
   const text = `${version}\n${String(version % 10).repeat(20_000)}\n${version}\n`;
   await atomicWriteTextFile(path.join(folder, 'later.txt'), text);
   atomicWriteTextFileSync(path.join(folder, 'now.txt'), text);
+  process.stdout.write('..');
   const before = counter.read();
   const count = (before.value?.count ?? 0) + 1;
   const result = await counter.commit(before.digest, JSON.stringify({ schemaVersion: 1, count }));
-  // Each line says that one more update of the shared counter is durable.
+  // Each plus says that one more update of the shared counter is durable.
   if (result.ok) process.stdout.write('+');
 }
