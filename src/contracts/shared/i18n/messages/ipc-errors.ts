@@ -43,8 +43,40 @@ export const ipcErrors = {
     ru: 'Файл слишком большой: открыть или сохранить можно не более {{max}} МБ',
   },
   fileChanged: {
-    en: '{{path}} changed on disk meanwhile, so nothing was written over it',
-    ru: 'Файл {{path}} тем временем изменился на диске, поэтому он не перезаписан',
+    en: '{{path}} has changed on disk meanwhile',
+    ru: 'Файл {{path}} тем временем изменился на диске',
+  },
+  fileMissing: {
+    en: '{{path}} does not exist any more',
+    ru: '{{path}} больше не существует',
+  },
+  fileForbidden: {
+    en: 'The system does not let you use {{path}}. Check the permissions of the file and of its folder',
+    ru: 'Система не даёт доступа к {{path}}. Проверьте права на файл и на его папку',
+  },
+  fileOnReadOnlyDisk: {
+    en: '{{path}} lies on a disk that can only be read',
+    ru: '{{path}} находится на диске, доступном только для чтения',
+  },
+  diskFull: {
+    en: 'The disk is full, so {{path}} was not written. Free some space and try again',
+    ru: 'Диск заполнен, поэтому {{path}} не записан. Освободите место и повторите',
+  },
+  fileBusy: {
+    en: 'Another program is using {{path}}. Close it and try again',
+    ru: 'Файл {{path}} занят другой программой. Закройте её и повторите',
+  },
+  fileNameTooLong: {
+    en: 'The name is too long: {{path}}',
+    ru: 'Слишком длинное имя: {{path}}',
+  },
+  notAFile: {
+    en: '{{path}} is no ordinary file',
+    ru: '{{path}} не является обычным файлом',
+  },
+  notAFolder: {
+    en: 'There is no folder at {{path}}',
+    ru: 'По пути {{path}} нет папки',
   },
   fileExists: {
     en: '{{path}} exists already, so nothing was written over it',

@@ -25,7 +25,7 @@ export function detectEncoding(bytes: Uint8Array): FileEncoding {
 }
 
 /** Whether bytes are UTF-8, except that the end may cut a character. */
-export function isValidUtf8(bytes: Uint8Array): boolean {
+function isValidUtf8(bytes: Uint8Array): boolean {
   return isUtf8(bytes.subarray(0, bytes.length - cutCharacterLength(bytes)));
 }
 

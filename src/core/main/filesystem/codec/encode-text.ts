@@ -43,7 +43,7 @@ export function* encodedPieces(text: LongText, form: TextEncoding): Generator<Ui
 }
 
 /** The bytes of a short text, without a byte-order mark. */
-export function encodeText(text: string, { encoding, allowLossyEncoding }: TextEncoding): Uint8Array {
+function encodeText(text: string, { encoding, allowLossyEncoding }: TextEncoding): Uint8Array {
   switch (encoding) {
     case 'utf8':
     case 'utf8bom':

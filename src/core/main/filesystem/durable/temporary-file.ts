@@ -43,7 +43,7 @@ export function* sweepStaleTemporaries(calls: FileCalls, directory: string): Fil
   }
 }
 
-export function isStaleTemporaryWrite(owner: number, restedMs: number): boolean {
+function isStaleTemporaryWrite(owner: number, restedMs: number): boolean {
   return restedMs >= (isProcessAlive(owner) ? STALE_TEMPORARY_MS : ORPHANED_TEMPORARY_MS);
 }
 

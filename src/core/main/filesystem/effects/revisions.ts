@@ -104,7 +104,7 @@ async function readUnchanged<Value>(
 }
 
 /** There is nothing, or no regular file, at the path. */
-export function isMissingFile(error: unknown): boolean {
+function isMissingFile(error: unknown): boolean {
   return ['ENOENT', 'ENOTDIR', 'EISDIR'].includes(errorCode(error) ?? '');
 }
 

@@ -90,7 +90,7 @@ function isListed(entry: Dirent): boolean {
 }
 
 /** Keeps the smallest names of a directory of any size, in a heap with the largest of them on top. */
-export class DirectoryPageSelection {
+class DirectoryPageSelection {
   readonly #capacity: number;
   readonly #heap: NamedEntry[] = [];
 

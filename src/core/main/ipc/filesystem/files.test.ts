@@ -2,10 +2,12 @@ import { appendFileSync, mkdirSync, readFileSync, renameSync, rmSync, unlinkSync
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 
 import { fileChannels } from '#contracts/shared/channels/files.ts';
 import type { FileChunk, FileRead, FileSnapshot, WrittenFile } from '#contracts/shared/files/file-records.ts';
+import { DEFAULT_LANGUAGE } from '#contracts/shared/i18n/languages.ts';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { BulkText, type MessageEvent, type Page, type ShellWindow } from '#contracts/shared/shell/index.ts';
 
 import { FileAccess } from '../../filesystem/access/file-access.ts';
@@ -128,6 +130,30 @@ it('tells the window when a large file changed while it was sent, and drops what
   await call(fileChannels.fileReadStart, second.requestId);
   await delay(20);
   expect(sent).toEqual([]);
+});
+
+it('says in the person’s words what the system refused, and to which file', async () => {
+  setLanguage('en');
+  onTestFinished(() => setLanguage(DEFAULT_LANGUAGE));
+  writeFileSync(at('a'), '');
+  const refusals = await Promise.all(
+    [
+      call(fileChannels.readFile, at('gone')),
+      call(fileChannels.readFile, folder),
+      call(fileChannels.createFile, at('a')),
+      call(fileChannels.createDir, at('a', 'b')),
+      call(fileChannels.rename, at('gone'), at('b')),
+      call(fileChannels.createFile, at('x'.repeat(300))),
+    ].map((refused) => refused.then(String, (error: NodeJS.ErrnoException) => `${error.code} ${error.message}`)),
+  );
+  expect(refusals).toEqual([
+    `ENOENT ${at('gone')} does not exist any more`,
+    `EISDIR ${folder} is no ordinary file`,
+    `EEXIST ${at('a')} exists already, so nothing was written over it`,
+    `ENOTDIR There is no folder at ${at('a', 'b')}`,
+    `ENOENT ${at('gone')} does not exist any more`,
+    `ENAMETOOLONG The name is too long: ${at('x'.repeat(300))}`,
+  ]);
 });
 
 it('asks before it reads outside the project', async () => {

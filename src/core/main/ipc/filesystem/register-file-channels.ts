@@ -7,6 +7,7 @@ import type { Page, Shell } from '#contracts/shared/shell/index.ts';
 import type { FileAccess } from '../../filesystem/access/file-access.ts';
 import { ExternalFileAccess, askToOpenExternalFile } from '../../filesystem/access/external-file.ts';
 import { foundBulkText } from '../../filesystem/codec/read-text.ts';
+import { tellingPath } from '../../filesystem/displayable-error.ts';
 import { type PathFileActor, authorizeFor, controlOf } from '../../filesystem/effects/actor.ts';
 import { createBulkFileEffects } from '../../filesystem/effects/bulk-file-effects.ts';
 import { copyPath } from '../../filesystem/effects/copy-path.ts';
@@ -71,9 +72,8 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
     fileChannels.readFile,
     async (call, path, options = {}, principal) => {
       if (principal === undefined) await rooms.of(call.page).external.ensure(path);
-      return readFileForWindow(access, actorOf(call, principal), path, options, (requestId, read) =>
-        rooms.of(call.page).keepStream(requestId, read),
-      );
+      const keep: Parameters<typeof readFileForWindow>[4] = (id, read) => rooms.of(call.page).keepStream(id, read);
+      return tellingPath(readFileForWindow(access, actorOf(call, principal), path, options, keep), path);
     },
     owner,
   );
@@ -83,34 +83,51 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
   channels.handle(
     fileChannels.readFileSnapshot,
     async (call, path) => {
-      const found = await effects.readTextSnapshot(call, path);
+      const found = await tellingPath(effects.readTextSnapshot(call, path), path);
       return found && { ...found.form, content: await foundBulkText(found, controlOf(call)) };
     },
     owner,
   );
   channels.handle(
     fileChannels.writeFile,
-    (call, path, text, options, principal) => effects.writeText(actorOf(call, principal), path, text, options),
+    (call, path, text, options, principal) =>
+      tellingPath(effects.writeText(actorOf(call, principal), path, text, options), path),
     owner,
   );
   channels.handle(
     fileChannels.mutateFileResource,
-    (call, mutation) => mutateFileResource(effects, access, call, mutation),
+    (call, mutation) =>
+      tellingPath(mutateFileResource(effects, access, call, mutation), mutation.path, mutation.newPath),
     owner,
   );
 
-  channels.handle(fileChannels.statFile, (call, path) => bulk.stat(call, path), owner);
+  channels.handle(fileChannels.statFile, (call, path) => tellingPath(bulk.stat(call, path), path), owner);
   channels.handle(
     fileChannels.readDir,
-    (call, directory) => readVisibleEntries(authorizeFor(access, call, 'read')(directory), controlOf(call)),
+    async (call, directory) => {
+      const allowed = authorizeFor(access, call, 'read')(directory);
+      return tellingPath(readVisibleEntries(allowed, controlOf(call)), directory);
+    },
     owner,
   );
-  channels.handle(fileChannels.createFile, (call, path) => effects.createFile(call, path), owner);
-  channels.handle(fileChannels.createDir, (call, path) => effects.createDir(call, path), owner);
-  channels.handle(fileChannels.rename, (call, from, to) => effects.rename(call, from, to), owner);
-  channels.handle(fileChannels.copyPath, (call, from, to) => copyPath(access, call, from, to), owner);
-  channels.handle(fileChannels.trash, (call, path) => effects.trash(call, path), owner);
-  channels.handle(fileChannels.openPath, (call, path) => showInFileManager(shell, access, call, path), owner);
+  channels.handle(fileChannels.createFile, (call, path) => tellingPath(effects.createFile(call, path), path), owner);
+  channels.handle(fileChannels.createDir, (call, path) => tellingPath(effects.createDir(call, path), path), owner);
+  channels.handle(
+    fileChannels.rename,
+    (call, from, to) => tellingPath(effects.rename(call, from, to), from, to),
+    owner,
+  );
+  channels.handle(
+    fileChannels.copyPath,
+    (call, from, to) => tellingPath(copyPath(access, call, from, to), from, to),
+    owner,
+  );
+  channels.handle(fileChannels.trash, (call, path) => tellingPath(effects.trash(call, path), path), owner);
+  channels.handle(
+    fileChannels.openPath,
+    (call, path) => tellingPath(showInFileManager(shell, access, call, path), path),
+    owner,
+  );
 
   channels.handle(fileChannels.watchFolders, ({ page }, folders) => rooms.of(page).folders.follow(folders), owner);
   channels.handle(
