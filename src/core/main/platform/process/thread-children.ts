@@ -75,7 +75,8 @@ export class ThreadChildren {
     process.on('exit', (code, signal) => this.#report({ kind: 'exit', id, code, signal }));
     process.on('close', (code, signal) => {
       this.#children.delete(id);
-      this.#report({ kind: 'close', id, code, signal });
+      // The last stream has closed, but its own listeners come only after this one.
+      queueMicrotask(() => this.#report({ kind: 'close', id, code, signal }));
     });
   }
 
