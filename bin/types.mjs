@@ -11,7 +11,6 @@ const projects = [
   'src/core/renderer',
   'src/shell',
   'src/shell/page',
-  'src/product',
   '.',
 ];
 
