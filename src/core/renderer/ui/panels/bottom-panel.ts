@@ -83,7 +83,7 @@ export class BottomPanel {
     return {
       setCount(value) {
         count.classList.toggle('hidden', value === 0);
-        count.textContent = String(value);
+        count.textContent = value === 0 ? '' : String(value);
       },
       dispose: () => this.#remove(entry),
     };

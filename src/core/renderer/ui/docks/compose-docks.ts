@@ -1,0 +1,64 @@
+import type { SettingsPatch, SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import { WorkbenchPanelRegistry, type PanelRegistryPorts } from '../../plugin-host/views/panel-registry.ts';
+import { BottomPanel } from '../panels/bottom-panel.ts';
+import type { Skeleton } from '../skeleton.ts';
+import { createWorkbenchDocks, type WorkbenchDockPorts, type WorkbenchDocks } from './workbench-docks.ts';
+
+type Settings = ReturnType<WorkbenchDockPorts['settings']> & Pick<SettingsSnapshot, 'bottomPanelHeight'>;
+
+export interface DocksPorts
+  extends
+    Omit<WorkbenchDockPorts, 'settings' | 'defaults'>,
+    Pick<PanelRegistryPorts, 'problemStore' | 'problems' | 'output' | 'timeline' | 'journal' | 'pluginLog'> {
+  /** The settings in force. */
+  settings(): Settings;
+  /** What holds where nobody chose anything. */
+  defaults(): Settings;
+  /** Stores sizes and the order of icons with the project; the page shows them already. */
+  persist(patch: SettingsPatch): void;
+}
+
+export interface Docks extends Pick<WorkbenchDocks, 'sidePanels' | 'explorerView'> {
+  readonly panels: WorkbenchPanelRegistry;
+  /** Takes over sizes and order of icons from the settings. Call it whenever settings were applied. */
+  applySettings(): void;
+  /** Call it when the language changed. */
+  refreshLabels(): void;
+  dispose(): void;
+}
+
+/** The panels at three edges of the window with the workbench's own views. */
+export function composeDocks(page: Skeleton, ports: DocksPorts): Docks {
+  const { settings, defaults, persist } = ports;
+  const docks = createWorkbenchDocks(page, ports);
+  const bottom = new BottomPanel(page.bottomPanel, {
+    defaultHeight: () => defaults().bottomPanelHeight,
+    persistHeight: (px) => persist({ bottomPanelHeight: px }),
+  });
+  const panels = new WorkbenchPanelRegistry({
+    ...ports,
+    bottom,
+    docks,
+    sideBarWidth: () => settings().sidebarWidth,
+    defaultSideBarWidth: () => defaults().sidebarWidth,
+    persistSideBarWidth: (px) => persist({ sidebarWidth: px }),
+  });
+  panels.applySizes(settings().bottomPanelHeight);
+  return {
+    sidePanels: docks.sidePanels,
+    explorerView: docks.explorerView,
+    panels,
+    applySettings() {
+      docks.applySettings();
+      panels.applySizes(settings().bottomPanelHeight);
+    },
+    refreshLabels() {
+      docks.sidePanels.refreshLabels();
+      panels.refreshLabels();
+    },
+    dispose() {
+      panels.dispose();
+      docks.dispose();
+    },
+  };
+}
