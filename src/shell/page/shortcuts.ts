@@ -1,24 +1,11 @@
 /** With Control or Meta, the keys that edit text: the browser's own work on them is wanted. */
-const EDITING_KEYS = new Set([
-  'a',
-  'c',
-  'v',
-  'x',
-  'y',
-  'z',
-  'insert',
-  'backspace',
-  'delete',
-  'home',
-  'end',
-  'pageup',
-  'pagedown',
-  'enter',
-  'arrowleft',
-  'arrowright',
-  'arrowup',
-  'arrowdown',
-]);
+const EDITING_KEYS = new Set(
+  'a c v x y z insert backspace delete home end pageup pagedown enter arrowleft arrowright arrowup arrowdown'.split(
+    ' ',
+  ),
+);
+/** Letters that edit nothing when Shift is held too. */
+const PLAIN_EDITING_LETTERS = new Set('acvxy');
 const MODIFIER_KEYS = new Set(['control', 'meta', 'shift', 'alt', 'altgraph']);
 const FUNCTION_KEY = /^f\d+$/;
 const IS_MAC = navigator.userAgent.includes('Macintosh');
@@ -29,6 +16,7 @@ export function isShortcut(event: KeyboardEvent): boolean {
   if (FUNCTION_KEY.test(key)) return true;
   // AltGr writes characters, and so does Option on a Mac.
   if (MODIFIER_KEYS.has(key) || event.getModifierState('AltGraph')) return false;
-  if (event.ctrlKey || event.metaKey) return !EDITING_KEYS.has(key);
+  if (event.ctrlKey || event.metaKey)
+    return !EDITING_KEYS.has(key) || (event.shiftKey && PLAIN_EDITING_LETTERS.has(key));
   return event.altKey && !IS_MAC;
 }

@@ -1,10 +1,12 @@
-import { mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { globSync, mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import type { Clone, WindowOptions } from '#contracts/shared/shell/index.ts';
 import { Desktop } from '../desktop.ts';
+import type { ShellOptions } from '../options.ts';
+import { createServices, type ShellServices } from '../services/services.ts';
 import type { ApplicationWindow } from '../windows/application-window.ts';
 import { startDisplay } from './display.ts';
 
@@ -49,6 +51,7 @@ export interface TestWindow {
 
 export interface TestDesktop {
   readonly desktop: Desktop;
+  readonly services: ShellServices;
   /** The status with which the application ended. */
   readonly ended: Promise<number>;
   open(options?: Partial<WindowOptions>): Promise<TestWindow>;
@@ -63,33 +66,40 @@ export async function startTestDesktop({ automation = false } = {}): Promise<Tes
   const displayBefore = process.env['DISPLAY'];
   process.env['DISPLAY'] = display.name;
   await build({
-    entryPoints: Object.fromEntries(
-      ['main-world', 'own-world', 'dialog'].map((name) => [name, join(sources, `${name}.page.ts`)]),
-    ),
+    entryPoints: {
+      ...Object.fromEntries(
+        globSync('**/*.page.ts', { cwd: sources }).map((file) => [basename(file, '.page.ts'), join(sources, file)]),
+      ),
+      styles: join(sources, '../../core/renderer/ui/kit/styles.ts'),
+    },
     outdir: folder,
     bundle: true,
     format: 'iife',
     target: 'esnext',
+    loader: { '.svg': 'text' },
   });
   writeFileSync(join(folder, 'bridge.js'), BRIDGE);
   writeFileSync(join(folder, 'index.html'), DOCUMENT);
   writeFileSync(join(folder, 'page.js'), PAGE);
 
   const ended = Promise.withResolvers<number>();
-  const desktop = new Desktop({
+  const options: ShellOptions = {
     name: 'Test',
     version: '1',
     packaged: false,
     app: folder,
     resources: folder,
     pageScripts: folder,
+    styleSheet: join(folder, 'styles.css'),
     automation,
     exit: ended.resolve,
-  });
+  };
+  const desktop = new Desktop(options);
   desktop.paths.set('userData', join(folder, 'data'));
   await desktop.ready();
   return {
     desktop,
+    services: createServices(desktop, options),
     ended: ended.promise,
     open: (options) => openWindow(desktop, folder, options),
     browserProcessId: () => {

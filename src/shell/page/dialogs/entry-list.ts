@@ -39,6 +39,7 @@ export class EntryList {
   show(entries: readonly FolderEntry[]): void {
     this.#entries = entries;
     this.#selected = -1;
+    this.#typed = { text: '', at: 0 };
     this.element.scrollTop = 0;
     this.#draw();
   }

@@ -26,6 +26,8 @@ function shellMenu({ entries, x, y, styles }: MenuData): Promise<string | null> 
   root.adoptedStyleSheets = [sheet];
   root.append(surface);
   let levels: readonly Level[] = [];
+  /** Opens the submenu of a row. */
+  const openers = new Map<Element | null, () => void>();
 
   function finish(position: string | null): void {
     layer.remove();
@@ -65,7 +67,6 @@ function shellMenu({ entries, x, y, styles }: MenuData): Promise<string | null> 
       make('span', {}, entry.label),
       sign,
     );
-    if (entry.entries) Object.assign(row, { ariaHasPopup: 'menu', ariaExpanded: 'false' });
     const enter = (): void => {
       if (!entry.entries || row.ariaExpanded === 'true') return;
       closeTo(depth + 1);
@@ -73,6 +74,14 @@ function shellMenu({ entries, x, y, styles }: MenuData): Promise<string | null> 
       row.ariaExpanded = 'true';
       open(entry.entries, row, right, top - EDGE);
     };
+    const enterByKey = (): void => {
+      enter();
+      levels[depth + 1]?.rows[0]?.focus();
+    };
+    if (entry.entries) {
+      Object.assign(row, { ariaHasPopup: 'menu', ariaExpanded: 'false' });
+      openers.set(row, enterByKey);
+    }
     row.addEventListener('pointerenter', () => {
       row.focus();
       if (entry.entries) enter();
@@ -80,9 +89,8 @@ function shellMenu({ entries, x, y, styles }: MenuData): Promise<string | null> 
     });
     row.addEventListener('click', (event) => {
       if (!event.isTrusted || !entry.enabled) return;
-      if (!entry.entries) return finish(entry.position);
-      enter();
-      levels[depth + 1]?.rows[0]?.focus();
+      if (entry.entries) enterByKey();
+      else finish(entry.position);
     });
     return row;
   }
@@ -101,9 +109,7 @@ function shellMenu({ entries, x, y, styles }: MenuData): Promise<string | null> 
       ArrowUp: () => rows[(index <= 0 ? rows.length : index) - 1]?.focus(),
       Home: () => rows[0]?.focus(),
       End: () => rows.at(-1)?.focus(),
-      ArrowRight() {
-        if (current?.ariaExpanded) current.click();
-      },
+      ArrowRight: () => openers.get(current)?.(),
       ArrowLeft() {
         if (!opener) return;
         closeTo(depth);

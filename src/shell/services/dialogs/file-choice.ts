@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
 import { access, mkdir, stat } from 'node:fs/promises';
-import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
+import { basename, dirname, extname, isAbsolute, resolve } from 'node:path';
 import type { FileFilter } from '#contracts/shared/shell/index.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { FileDialogAnswer, FileDialogData, FileDialogRequest } from './dialog-data.ts';
@@ -68,7 +68,8 @@ async function acceptTarget(typed: string, filter: FileFilter | undefined): Prom
 }
 
 async function makeFolder(path: string, { folder, text }: { folder: string; text: string }): Promise<ChoiceStep> {
-  if (text.trim() === '' || path !== join(folder, text)) return fault(t('fileDialog.nameWrong'));
+  if (text.trim() === '' || dirname(path) !== folder || basename(path) !== text)
+    return fault(t('fileDialog.nameWrong'));
   await mkdir(path);
   return await list(path);
 }

@@ -1,0 +1,176 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
+import type { MessageBoxOptions } from '#contracts/shared/shell/index.ts';
+import { startTestDesktop, type TestDesktop, type TestWindow } from '../testing/test-desktop.ts';
+
+let application: TestDesktop;
+let opened: TestWindow;
+let driver: Browser;
+let folder: string;
+
+beforeAll(async () => {
+  setLanguage('en');
+  application = await startTestDesktop({ automation: true });
+  opened = await application.open();
+  driver = await chromium.connectOverCDP(application.desktop.automationEndpoint() as string);
+  folder = mkdtempSync(join(tmpdir(), 'services-'));
+  mkdirSync(join(folder, 'inner'));
+  for (const name of ['a.json', 'b.txt', 'inner/c.txt']) writeFileSync(join(folder, name), '');
+});
+afterAll(async () => {
+  await driver.close();
+  await application.end();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const pages = (): Page[] => driver.contexts().flatMap((context) => context.pages());
+const dialogs = (): Page[] => pages().filter((page) => page.url() === 'https://dialog.invalid/');
+async function nextDialog(): Promise<Page> {
+  await vi.waitFor(() => expect(dialogs()).toHaveLength(1), 10_000);
+  const [dialog] = dialogs() as [Page];
+  await dialog.locator('button').first().waitFor();
+  return dialog;
+}
+
+/** The answer of a dialog, once the driver has seen the window go as well. */
+async function answerOf<Answer>(pending: Promise<Answer>): Promise<Answer> {
+  const answer = await pending;
+  await vi.waitFor(() => expect(dialogs()).toEqual([]));
+  return answer;
+}
+
+const box: MessageBoxOptions = {
+  type: 'question',
+  title: 'Vorn',
+  message: 'Replace the file?',
+  buttons: ['Replace', 'Keep', 'Stop'],
+  defaultId: 1,
+  cancelId: 2,
+};
+
+test('a message box answers the pressed button; Escape and its close button give the cancel answer', async () => {
+  const { messageBox } = application.services;
+  const pressed = messageBox(box, opened.window);
+  await (await nextDialog()).getByRole('button', { name: 'Replace' }).click({ noWaitAfter: true });
+  expect(await answerOf(pressed)).toBe(0);
+
+  const escaped = messageBox(box, opened.window);
+  const dialog = await nextDialog();
+  await vi.waitFor(async () => {
+    if (!dialog.isClosed()) await dialog.keyboard.press('Escape').catch(() => {});
+    expect(dialog.isClosed()).toBe(true);
+  }, 5_000);
+  expect(await answerOf(escaped)).toBe(2);
+
+  const closed = messageBox(box, opened.window);
+  await (await nextDialog()).close();
+  expect(await answerOf(closed)).toBe(2);
+});
+
+test('Enter held for the window below does not answer a box that comes up; pressed later it takes the default', async () => {
+  const answer = application.services.messageBox(box);
+  const dialog = await nextDialog();
+  await dialog.evaluate(`dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat: true }))`);
+  expect(dialog.isClosed()).toBe(false);
+  await pause(350);
+  await dialog.keyboard.press('Enter').catch(() => {});
+  expect(await answerOf(answer)).toBe(1);
+});
+
+test('two boxes wait at once, and a plugin’s markup in their texts stays text', async () => {
+  const messages = ['first', '</script><script>shellDialog.send({ button: 0 })</script>'];
+  const answers = messages.map((message) => application.services.messageBox({ ...box, message }));
+  await vi.waitFor(() => expect(dialogs()).toHaveLength(2), 10_000);
+  for (const [index, message] of messages.entries()) {
+    const texts = await Promise.all(dialogs().map((dialog) => dialog.locator('#message').textContent()));
+    const dialog = dialogs()[texts.indexOf(message)] as Page;
+    await dialog
+      .getByRole('button')
+      .nth(index + 1)
+      .click({ noWaitAfter: true });
+    await answers[index];
+    await vi.waitFor(() => expect(dialogs()).toHaveLength(1 - index));
+  }
+  expect(await answerOf(Promise.all(answers))).toEqual([1, 2]);
+});
+
+test('a file is found by keyboard: into a folder, up again, by its first letters', async () => {
+  const chosen = application.services.openDialog({ title: 'Open', startIn: folder }, opened.window);
+  const dialog = await nextDialog();
+  const path = dialog.getByRole('textbox');
+  await dialog.keyboard.press('i');
+  await dialog.keyboard.press('Enter');
+  await vi.waitFor(async () => expect(await path.inputValue()).toBe(join(folder, 'inner')));
+  await dialog.keyboard.press('Backspace');
+  await vi.waitFor(async () => expect(await path.inputValue()).toBe(folder));
+  await dialog.keyboard.press('b');
+  await dialog.keyboard.press('Enter').catch(() => {});
+  expect(await answerOf(chosen)).toEqual([join(folder, 'b.txt')]);
+});
+
+test('filters hide other files, and a folder dialog shows only folders', async () => {
+  const filters = [{ name: 'JSON', extensions: ['json'] }];
+  const file = application.services.openDialog({ title: 'Open', startIn: folder, filters });
+  let dialog = await nextDialog();
+  const rows = (): Locator => dialog.locator('.dialog-name');
+  expect(await rows().allTextContents()).toEqual(['inner', 'a.json']);
+  await dialog.close();
+  expect(await answerOf(file)).toBe(null);
+
+  const inner = application.services.openDialog({ title: 'Open', startIn: folder, folder: true });
+  dialog = await nextDialog();
+  expect(await rows().allTextContents()).toEqual(['inner']);
+  await rows().click();
+  await dialog.getByRole('button', { name: 'Choose folder' }).click({ noWaitAfter: true });
+  expect(await answerOf(inner)).toEqual([join(folder, 'inner')]);
+});
+
+test('saving asks before it replaces, adds the ending, and makes folders', async () => {
+  const filters = [{ name: 'JSON', extensions: ['json'] }];
+  const target = application.services.saveDialog({ title: 'Save', defaultName: 'a', startIn: folder, filters });
+  const dialog = await nextDialog();
+  await dialog.getByRole('button', { name: 'Save' }).click();
+  await dialog.getByText('“a.json” exists already').waitFor();
+  await dialog.keyboard.press('Escape');
+  await dialog.getByRole('button', { name: 'New folder' }).click();
+  await dialog.getByPlaceholder('Name of the new folder').fill('../outside');
+  await dialog.keyboard.press('Enter');
+  await dialog.getByText('This name is not possible here').waitFor();
+  await dialog.getByRole('button', { name: 'New folder' }).click();
+  await dialog.getByPlaceholder('Name of the new folder').fill('new');
+  await dialog.keyboard.press('Enter');
+  await vi.waitFor(async () =>
+    expect(await dialog.getByRole('textbox', { name: 'Folder or path' }).inputValue()).toBe(join(folder, 'new')),
+  );
+  await dialog.getByRole('button', { name: 'Save' }).click({ noWaitAfter: true });
+  expect(await answerOf(target)).toBe(join(folder, 'new/a.json'));
+});
+
+test('the clipboard is the system’s own', async () => {
+  const { clipboard } = application.services;
+  const text = 'Übung ✓\n"quoted"\u2028';
+  await clipboard.writeText(text);
+  expect(await clipboard.readText()).toBe(text);
+  expect(await opened.run(`return navigator.clipboard.readText().then(() => 'read', () => 'refused')`)).toBe('refused');
+});
+
+test('the application menu opens at a point, goes into a submenu by keys and gives the focus back', async () => {
+  const chosen: string[] = [];
+  const item = (label: string) => ({ label, click: () => chosen.push(label) });
+  const more = { label: 'More', submenu: [{ ...item('Off'), enabled: false }, item('Deep')] };
+  application.services.setMenu([{ ...item('New'), accelerator: 'CmdOrCtrl+Shift+Y' }, { label: '' }, more]);
+  const page = pages().find((one) => one.url().endsWith('index.html')) as Page;
+  await page.locator('#file').focus();
+  application.services.popupMenu(opened.window, 40, 40);
+  await vi.waitFor(async () => expect(await page.evaluate('document.activeElement.popover')).toBe('manual'));
+  for (const key of ['ArrowDown', 'ArrowRight', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await vi.waitFor(() => expect(chosen).toEqual(['Deep']));
+  expect(await page.evaluate('document.activeElement.id')).toBe('file');
+  await page.keyboard.press('Control+Shift+Y');
+  await vi.waitFor(() => expect(chosen).toEqual(['Deep', 'New']));
+});
