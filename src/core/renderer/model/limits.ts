@@ -3,3 +3,6 @@ export const SESSION_SAVE_DELAY_MS = 1_000;
 
 /** A flush follows a person who still types this many times, and then tells what is not stored. */
 export const FLUSH_ROUNDS = 3;
+
+/** A text that takes long to store is stored less often, so that a huge file does not keep the disk busy. */
+export const DRAFT_REST_FACTOR = 10;

@@ -37,7 +37,7 @@ export interface SessionPorts {
   readonly closeRestorableTabs: (folder: string | null) => void;
   /** Opens the tabs of a snapshot that was stored with the folder, and answers how many. */
   readonly restoreTabs: (snapshot: SessionSnapshot, folder: string | null) => number;
-  readonly notify: (message: string) => void;
+  readonly notify: (message: string, isError?: boolean) => void;
 }
 
 /** Stores what the window has open, a moment after every change, and opens it again at the next start. */
@@ -50,6 +50,8 @@ export class SessionController {
   /** The folders that the window is moving away from. */
   #leaving: readonly string[] | undefined;
   #coldStartDone = false;
+  /** Documents whose unsaved text could not be stored, as the person knows. */
+  readonly #failing = new Set<string>();
   /** Something changed while nothing could be saved. */
   #changed = false;
 
@@ -197,7 +199,7 @@ export class SessionController {
     const folder = folders[0] ?? null;
     let notStored: readonly string[] = [];
     for (let round = 0; round < rounds; round++) {
-      notStored = await this.#storeDrafts(folder);
+      notStored = await this.#storeDrafts(folder, rounds > 1);
       if (notStored.length === 0) break;
     }
     const snapshot = this.snapshot(folders);
@@ -210,18 +212,31 @@ export class SessionController {
   }
 
   /** Sends every unsaved text that changed, and answers the titles of those that are still ahead of the host. */
-  async #storeDrafts(folder: string | null): Promise<readonly string[]> {
+  async #storeDrafts(folder: string | null, isUrgent: boolean): Promise<readonly string[]> {
     const { drafts, openTabs, readTab } = this.#ports;
     for (const { tabId, unread } of openTabs()) {
       if (unread && unread.folder !== folder) await readTab(tabId);
     }
     for (const { tabId, title, unsaved } of openTabs()) {
-      if (!unsaved) continue;
-      await drafts
-        .store(tabId, unsaved, folder)
-        .catch((error: unknown) => console.error(`[session] the unsaved text of ${title} could not be stored:`, error));
+      if (!unsaved || drafts.isStored(tabId, unsaved, folder)) continue;
+      if (!isUrgent && drafts.isResting(tabId)) {
+        this.#changed = true;
+        continue;
+      }
+      await drafts.store(tabId, unsaved, folder).then(
+        () => this.#failing.delete(tabId),
+        (error: unknown) => this.#reportFailure(tabId, title, error),
+      );
     }
     return this.#unstored(folder);
+  }
+
+  /** Once for each document: the person may go on typing for long. */
+  #reportFailure(tabId: string, name: string, error: unknown): void {
+    if (this.#failing.has(tabId)) return;
+    this.#failing.add(tabId);
+    const reason = error instanceof Error ? error.message : String(error);
+    this.#ports.notify(t('session.notStored', { name, error: reason }), true);
   }
 
   /** The titles of documents whose latest text the host does not have. */

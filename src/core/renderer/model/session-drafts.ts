@@ -2,6 +2,8 @@ import type { Text } from '@codemirror/state';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import { DRAFT_PIECE_UNITS, type SessionDraft } from '#contracts/shared/workspace/session.ts';
+import type { Clock } from '#core/shared/lifecycle/clock.ts';
+import { DRAFT_REST_FACTOR } from './limits.ts';
 
 /** The unsaved text of an open document as it is now. */
 export interface UnsavedText {
@@ -23,10 +25,14 @@ interface StoredText {
 /** Knows which unsaved texts the host has, and sends it those that changed. */
 export class SessionDrafts {
   readonly #write: HostApi['writeDraft'];
+  readonly #clock: Clock;
   readonly #stored = new Map<string, StoredText>();
+  /** Until when a text that took long to store is left alone. */
+  readonly #restsUntil = new Map<string, number>();
 
-  constructor(writeDraft: HostApi['writeDraft']) {
+  constructor(writeDraft: HostApi['writeDraft'], clock: Clock) {
     this.#write = writeDraft;
+    this.#clock = clock;
   }
 
   /** A restored document shows a stored text, unchanged. */
@@ -37,6 +43,11 @@ export class SessionDrafts {
   isStored(tabId: string, { revision }: Pick<UnsavedText, 'revision'>, folder: string | null): boolean {
     const stored = this.#stored.get(tabId);
     return stored?.revision === revision && stored.folder === folder;
+  }
+
+  /** Whether a very large text was stored only just now. */
+  isResting(tabId: string): boolean {
+    return this.#clock.monotonic() < (this.#restsUntil.get(tabId) ?? 0);
   }
 
   /** How the session names a document's unsaved text; undefined as long as no text of it is stored. */
@@ -53,6 +64,7 @@ export class SessionDrafts {
     const known = this.#stored.get(tabId);
     const id = known?.folder === folder ? known.id : crypto.randomUUID();
     const { text, revision } = unsaved;
+    const start = this.#clock.monotonic();
     let [from, piece] = [0, 0];
     do {
       const part = wholeCharacters(text.sliceString(from, from + DRAFT_PIECE_UNITS), text.length - from);
@@ -60,11 +72,14 @@ export class SessionDrafts {
       await this.#write(folder, id, piece++, part, from === text.length);
     } while (from < text.length);
     this.#stored.set(tabId, { id, folder, revision });
+    const end = this.#clock.monotonic();
+    this.#restsUntil.set(tabId, end + DRAFT_REST_FACTOR * (end - start));
   }
 
   /** The document is saved or closed: its next unsaved text is another one. */
   forget(tabId: string): void {
     this.#stored.delete(tabId);
+    this.#restsUntil.delete(tabId);
   }
 }
 

@@ -77,13 +77,13 @@ test('sends a long text in pieces, and only when it changed', async () => {
 });
 
 test('tells whose unsaved text could not be kept', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const disk = new TestDisk();
   disk.draftsFull = true;
   const window = openTestWindow({ disk });
   window.editorTabs.newFile();
   window.type('x');
   expect(await window.session.flush()).toEqual(['Untitled 1']);
+  expect(window.notices).toEqual(['The unsaved text of “Untitled 1” can not be kept safe: ENOSPC']);
 });
 
 test.each([

@@ -9,4 +9,8 @@ export const session = {
     en: 'Unsaved changes of “{{name}}” are back',
     ru: 'Несохранённые изменения «{{name}}» восстановлены',
   },
+  notStored: {
+    en: 'The unsaved text of “{{name}}” can not be kept safe: {{error}}',
+    ru: 'Несохранённый текст «{{name}}» не удаётся уберечь: {{error}}',
+  },
 } satisfies Messages;

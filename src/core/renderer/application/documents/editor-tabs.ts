@@ -99,7 +99,9 @@ export class EditorTabService {
   /** Has the document written in another form from its next save on. */
   setForm(tabId: string, form: Partial<Pick<DocumentStatus, 'encoding' | 'eol'>>): void {
     const place = this.#ports.groups.findTab(tabId);
-    if (!place || this.#ports.persistence.markEdited(tabId) === undefined) return;
+    const editor = this.#ports.sessions.getEditor(tabId);
+    if (!place || !editor || editor.view.state.readOnly) return;
+    if (this.#ports.persistence.markEdited(tabId) === undefined) return;
     Object.assign(place.tab, form);
     place.group.tabManager.setDirty(tabId, true);
     this.#ports.updateStatus();

@@ -104,7 +104,7 @@ export interface Tabs extends Documents {
 export function composeTabs(window: TabsWindow): Tabs {
   const { explorer, host, lifecycle, notify, plugins, runBackground, settings, showMenu, updateStatus } = window;
   const paths = pathComparison(host.platform);
-  const drafts = new SessionDrafts(host.writeDraft);
+  const drafts = new SessionDrafts(host.writeDraft, window.clock);
   const lifecycles = new TabLifecycles();
   const requestClose = (tab: Tab): Promise<void> => closing.request(tab.id);
   const scheduleSession = (): void => session.schedule();
@@ -143,6 +143,8 @@ export function composeTabs(window: TabsWindow): Tabs {
   }
   function refresh(): void {
     isRefreshQueued = false;
+    // An editor area without tabs starts afresh, with one group.
+    if (groups.allTabs().length === 0) for (const group of groups.groups) groups.closeGroup(group);
     for (const group of groups.groups) {
       const { visible, pressed } = documents.editorTabs.previews.stateOf(group.active);
       group.setPreviewState(visible, pressed);

@@ -60,6 +60,8 @@ export class TabManager {
     const view = this.#makeView(tab);
     this.#views.set(tab.id, view);
     this.#bar.insertBefore(view.root, this.#successorOf(tab.id));
+    tab.pane.setAttribute('role', 'tabpanel');
+    tab.pane.setAttribute('aria-labelledby', view.root.id);
     showPane(tab, false);
     this.#callbacks.onNotEmpty();
     if (activate) this.activate(tab.id);

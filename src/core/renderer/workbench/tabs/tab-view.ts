@@ -30,6 +30,7 @@ export class TabView {
     this.root = element(
       'div',
       {
+        id: `${tab.id}-tab`,
         class: 'tab',
         role: 'tab',
         tabindex: -1,
