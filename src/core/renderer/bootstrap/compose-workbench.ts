@@ -1,5 +1,6 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
+import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import type { AppLifecycle } from '../application/lifecycle/app-lifecycle.ts';
 import { CloseGuards } from '../application/lifecycle/close-guards.ts';
 import { composeTabs, type Tabs } from '../application/tabs/compose-tabs.ts';
@@ -21,6 +22,7 @@ import { createEditor } from '../workbench/editor/create-editor.ts';
 import type { AppRuntime, AppRuntimeSlot } from './app-runtime.ts';
 import { composeCommands } from './compose-commands.ts';
 import { composePalette } from './compose-palette.ts';
+import { composeSettings } from './compose-settings.ts';
 import { composeStatus } from './compose-status.ts';
 import { composeWindowClose } from './compose-window-close.ts';
 
@@ -59,7 +61,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
   const { notify, update: updateStatus } = status;
 
   const panels = new BottomPanel(page.bottomPanel, {
-    defaultHeight: () => current().bottomPanelHeight,
+    defaultHeight: () => DEFAULT_SETTINGS.bottomPanelHeight,
     persistHeight: (px) => persist({ bottomPanelHeight: px }),
   });
   const explorer = composeExplorer({
@@ -79,7 +81,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
   });
   const docks = createWorkbenchDocks(page, {
     settings: current,
-    defaults: current,
+    defaults: () => DEFAULT_SETTINGS,
     persist,
     sidebar: explorer.sidebar,
     activatePanel: () => {},
@@ -166,6 +168,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
   const titleBar = new TitleBar(page.titlebar, { commands: commands.menu, folders });
   const welcome = new WelcomeScreen(page.welcome, page.groups, { commands: commands.menu, folders });
   const scrollbars = installCustomScrollbars();
+  composeSettings({ settings, tabs, docks, panels, status, titleBar, welcome, commands });
 
   function refresh(): void {
     if (!runtime.current) return;

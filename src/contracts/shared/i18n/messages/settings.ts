@@ -2,6 +2,10 @@ import type { Messages } from '../catalogue.ts';
 
 export const settings = {
   title: { en: 'Settings', ru: 'Настройки' },
+  themeMissing: {
+    en: 'There is no theme “{{name}}”. The default theme stands in for it.',
+    ru: 'Темы «{{name}}» нет. Вместо неё показана тема по умолчанию.',
+  },
 
   keysImportVsCodeTitle: { en: 'Import VS Code keybindings', ru: 'Импорт сочетаний клавиш VS Code' },
   keysImportJetBrainsTitle: { en: 'Import a JetBrains keymap', ru: 'Импорт раскладки клавиш JetBrains' },

@@ -1,0 +1,55 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { onSettingsApplied, type SettingsFollower, whenChanged } from '../settings/settings-followers.ts';
+import { createPluginSettingsFollower } from '../settings/plugin-settings-follower.ts';
+import type { SettingsService } from '../settings/settings-service.ts';
+import { applyDomTranslations } from '../ui/kit/translate-page.ts';
+import type { AppRuntime } from './app-runtime.ts';
+
+export interface SettingsCompositionPorts extends Pick<
+  AppRuntime,
+  'tabs' | 'docks' | 'panels' | 'status' | 'titleBar' | 'welcome' | 'commands'
+> {
+  readonly settings: SettingsService;
+}
+
+/** Lets every part of the workbench follow the settings and the language. */
+export function composeSettings(ports: SettingsCompositionPorts): void {
+  const { settings, tabs, docks, panels, status, titleBar, welcome, commands } = ports;
+  const loaded = settings.current;
+  /** In the order in which they follow: what gives others their room comes first. */
+  const followers: readonly SettingsFollower[] = [
+    { refreshLabels: () => applyDomTranslations() },
+    { applySettings: () => docks.applySettings(), refreshLabels: () => docks.sidePanels.refreshLabels() },
+    {
+      applySettings: ({ bottomPanelHeight }) => panels.applyHeight(bottomPanelHeight),
+      refreshLabels: () => panels.refreshLabels(),
+    },
+    { applySettings: () => tabs.applySettings(), refreshLabels: () => tabs.refreshLabels() },
+    { refreshLabels: () => titleBar.refresh() },
+    whenChanged(
+      loaded,
+      ({ keybindings }) => keybindings,
+      () => commands.applyKeys(),
+    ),
+    whenChanged(
+      loaded,
+      ({ keybindings, language }) => [keybindings, language],
+      () => void welcome.refresh(),
+    ),
+    whenChanged(
+      loaded,
+      () => settings.missingTheme,
+      () => {
+        const name = settings.missingTheme;
+        if (name !== null) status.notify(t('settings.themeMissing', { name }), true);
+      },
+    ),
+    createPluginSettingsFollower({
+      pluginHost: () => undefined,
+      themeType: () => settings.theme.type,
+      reportBackgroundError: (label, error) => console.error(`[settings] ${label} failed:`, error),
+    }),
+    { applySettings: () => status.update() },
+  ];
+  settings.onApplied((snapshot, change) => onSettingsApplied(followers, snapshot, change));
+}
