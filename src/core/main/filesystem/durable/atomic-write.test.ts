@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  chownSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -39,6 +40,14 @@ describe.each(forms)('an atomic write %s', (_form, write) => {
     expect(statSync(file).mode & 0o777).toBe(0o640);
     await write(file, 'private', { mode: 0o600 });
     expect(statSync(file).mode & 0o777).toBe(0o600);
+  });
+
+  it.runIf(process.getuid?.() === 0)('leaves a file with its owner and group', async () => {
+    const file = path.join(temporaryFolder(), 'file');
+    writeFileSync(file, 'old');
+    chownSync(file, 1234, 5678);
+    await write(file, 'new');
+    expect([statSync(file).uid, statSync(file).gid]).toEqual([1234, 5678]);
   });
 
   it('refuses link loops, a missing directory, a refused path and a failed check, and leaves nothing behind', async () => {

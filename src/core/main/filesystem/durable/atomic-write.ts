@@ -23,6 +23,13 @@ export interface AtomicWriteOptions extends PublicationChecks {
   readonly mode?: number | undefined;
 }
 
+interface ReplacedFile {
+  readonly mode: number;
+  readonly size: number;
+  readonly userId: number;
+  readonly groupId: number;
+}
+
 /** Text, bytes, or the pieces of a large file in order. Pieces may be made while earlier ones are written, each in its own memory. */
 export type WriteContent = string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
 
@@ -73,7 +80,7 @@ function* writeSteps(
   const temporary = temporaryPath(directory);
   let published = false;
   try {
-    yield* writeTemporary(calls, temporary, content, mode);
+    yield* writeTemporary(calls, temporary, content, mode, replaced);
     if (!isSameFsPath(yield* resolveTarget(), target)) throw changedFileError(requestedPath);
     const directoryAfter = yield* settled(calls.status(directory));
     if (!isSameObject(directoryBefore, directoryAfter)) throw changedFileError(requestedPath);
@@ -97,10 +104,12 @@ function* writeTemporary(
   temporary: string,
   content: WriteContent,
   mode: number | undefined,
+  replaced: ReplacedFile | undefined,
 ): FileSteps<void> {
   const file = yield* settled(calls.open(temporary, 'wx', mode));
   try {
     yield* writeContent(file, content);
+    if (replaced !== undefined) yield* keepOwner(file, replaced);
     // The mask of the process may have taken bits away at the creation.
     if (mode !== undefined) yield* settled(file.setMode(mode));
     yield* settled(file.flush());
@@ -150,13 +159,29 @@ function* writeContent(file: WritableFile, content: WriteContent): FileSteps<voi
   }
 }
 
-function* replacedFile(calls: FileCalls, target: string): FileSteps<{ mode: number; size: number } | undefined> {
+function* replacedFile(calls: FileCalls, target: string): FileSteps<ReplacedFile | undefined> {
   try {
     const status = yield* settled(calls.status(target));
-    return { mode: Number(status.mode) & PERMISSION_BITS, size: Number(status.size) };
+    return {
+      mode: Number(status.mode) & PERMISSION_BITS,
+      size: Number(status.size),
+      userId: Number(status.uid),
+      groupId: Number(status.gid),
+    };
   } catch (error) {
     if (isNotFound(error)) return undefined;
     throw error;
+  }
+}
+
+/** Others who work on the file through its group must not lose it; its user only the administrator can keep. */
+function* keepOwner(file: WritableFile, { userId, groupId }: ReplacedFile): FileSteps<void> {
+  const ownUserId = process.getuid?.();
+  if (ownUserId === undefined || (userId === ownUserId && groupId === process.getgid?.())) return;
+  try {
+    yield* settled(file.setOwner(ownUserId === 0 ? userId : ownUserId, groupId));
+  } catch {
+    // A group that we don't belong to can't be given; the content matters more.
   }
 }
 

@@ -2,6 +2,7 @@ import {
   type BigIntStats,
   closeSync,
   fchmodSync,
+  fchownSync,
   fsyncSync,
   linkSync,
   lstatSync,
@@ -28,6 +29,7 @@ type Answer<Value> = Value | Promise<Value>;
 export interface WritableFile {
   write(pieces: readonly Uint8Array[]): Answer<void>;
   setMode(mode: number): Answer<void>;
+  setOwner(userId: number, groupId: number): Answer<void>;
   flush(): Answer<void>;
   close(): Answer<void>;
 }
@@ -92,6 +94,7 @@ export const laterCalls: FileCalls = {
         }
       },
       setMode: (bits) => handle.chmod(bits),
+      setOwner: (userId, groupId) => handle.chown(userId, groupId),
       flush: () => handle.sync(),
       close: () => handle.close(),
     };
@@ -113,6 +116,7 @@ export const nowCalls: FileCalls = {
         while (rest.length > 0) rest = unwritten(rest, writevSync(descriptor, rest));
       },
       setMode: (bits) => fchmodSync(descriptor, bits),
+      setOwner: (userId, groupId) => fchownSync(descriptor, userId, groupId),
       flush: () => fsyncSync(descriptor),
       close: () => closeSync(descriptor),
     };
