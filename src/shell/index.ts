@@ -2,6 +2,7 @@ import type { Shell } from '#contracts/shared/shell/index.ts';
 import { Desktop } from './desktop.ts';
 import type { ShellOptions } from './options.ts';
 import { createServices } from './services/services.ts';
+import { quitOnSignals } from './signals.ts';
 import { careForPage } from './windows/page-care.ts';
 
 export type { ShellOptions } from './options.ts';
@@ -13,6 +14,7 @@ export function startShell(options: ShellOptions): Shell {
   const services = createServices(desktop, options);
   const { messageBox } = services;
   desktop.onWindow((window) => careForPage(window, { messageBox, giveUp: () => desktop.giveUp() }));
+  quitOnSignals({ quit: () => desktop.quit.start(), exit: options.exit });
   return {
     ...services,
     info: {

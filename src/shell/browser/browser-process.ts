@@ -14,6 +14,9 @@ const SWITCHES = [
   '--disable-quic',
   '--disable-extensions',
   '--disable-default-apps',
+  // Nothing in the profile is worth a question for the keyring's password.
+  '--password-store=basic',
+  '--use-mock-keychain',
   // The host itself notices a page that hangs, and asks.
   '--disable-hang-monitor',
 ];

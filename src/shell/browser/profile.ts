@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 
@@ -11,12 +11,22 @@ export interface Profile {
   remove(): void;
 }
 
+/** None of the help that a browser offers its readers. */
+const PREFERENCES = {
+  browser: { enable_spellchecking: false },
+  credentials_enable_service: false,
+  credentials_enable_autosignin: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+};
+
 /** Makes this process's profile and removes those that ended processes of this machine left behind. */
 export function createProfile(userData: string): Profile {
   const all = join(userData, 'browser');
   const directory = join(all, profileName(process.pid));
   remove(directory);
-  mkdirSync(directory, { recursive: true, mode: 0o700 });
+  mkdirSync(join(directory, 'Default'), { recursive: true, mode: 0o700 });
+  writeFileSync(join(directory, 'Default', 'Preferences'), JSON.stringify(PREFERENCES));
   setImmediate(() => sweep(all));
   return { directory, remove: () => remove(directory) };
 }

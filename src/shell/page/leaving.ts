@@ -56,8 +56,8 @@ export function guardLeaving(connection: HostConnection): void {
 
 /** A file dropped where the page takes none would otherwise be opened in its place. */
 function keepDrop(event: DragEvent): void {
-  if (!event.defaultPrevented) {
-    event.preventDefault();
-    if (event.dataTransfer && event.type === 'dragover') event.dataTransfer.dropEffect = 'none';
-  }
+  const { dataTransfer } = event;
+  if (event.defaultPrevented || !dataTransfer?.types.includes('Files')) return;
+  event.preventDefault();
+  dataTransfer.dropEffect = 'none';
 }

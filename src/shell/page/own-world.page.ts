@@ -8,6 +8,7 @@ import { LongTexts, PageText } from './long-texts.ts';
 import type { MainWorld } from './main-world.page.ts';
 import { connect } from './host-connection.ts';
 import { POPUP } from '../wire/notes.ts';
+import { guardZoom } from './zoom.ts';
 import { isOwnDocument, type PageSetup } from './setup.ts';
 
 declare const setup: PageSetup;
@@ -25,6 +26,7 @@ if (isOwnDocument()) {
   texts = new LongTexts(mainWorld, node);
   const connection = connect(setup.port, texts);
   guardKeys(connection);
+  guardZoom();
   guardLeaving(connection);
   mainWorld.onPopup((url) => connection.send(POPUP, [url]));
   Object.assign(globalThis, { [BRIDGE_SIDE_GLOBAL]: createBridgeSide(setup, connection, mainWorld) });

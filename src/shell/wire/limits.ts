@@ -1,11 +1,8 @@
 /** The pieces in which long texts travel: small enough that a request behind some of them hardly waits. */
 export const PIECE_BYTES = 32 * 1024;
 
-/** Pieces of one text that are on their way at once. Enough to keep the socket busy, few enough to let others pass. */
+/** Pieces of one text that are on their way at once: enough to keep the socket busy, few enough to let others pass. */
 export const PIECES_AHEAD = 4;
-
-/** The receiver tells how far it is after so many pieces. */
-export const PIECES_PER_RECEIPT = 1;
 
 /** Texts of a `bulk` channel longer than this many characters travel in pieces. */
 export const LONG_TEXT_LENGTH = 64 * 1024;

@@ -9,7 +9,7 @@ import {
   RECEIPT,
   splitBytes,
 } from './frames.ts';
-import { PIECES_AHEAD, PIECES_PER_RECEIPT } from './limits.ts';
+import { PIECES_AHEAD } from './limits.ts';
 import { packValue, unpackValue } from './values.ts';
 
 /** What a message is about, before its value. */
@@ -45,11 +45,6 @@ interface Outgoing {
   goOn: (() => void) | null;
 }
 
-interface Incoming {
-  readonly collector: TextCollector;
-  unconfirmed: number;
-}
-
 type Message = readonly [
   envelope: Envelope,
   json: unknown,
@@ -65,7 +60,7 @@ type Message = readonly [
 export class Link {
   readonly #ports: LinkPorts;
   readonly #outgoing = new Map<number, Outgoing>();
-  readonly #incoming = new Map<number, Incoming>();
+  readonly #incoming = new Map<number, TextCollector>();
   #lastText = 0;
   #closed = false;
 
@@ -145,30 +140,25 @@ export class Link {
   }
 
   #acceptPiece(number: number, piece: string | Uint8Array): void {
-    let incoming = this.#incoming.get(number);
-    if (!incoming) {
-      incoming = { collector: this.#ports.texts.collect(), unconfirmed: 0 };
-      this.#incoming.set(number, incoming);
-    }
-    incoming.collector.add(piece);
-    if (++incoming.unconfirmed < PIECES_PER_RECEIPT) return;
-    incoming.unconfirmed = 0;
+    const text = this.#incoming.get(number) ?? this.#ports.texts.collect();
+    this.#incoming.set(number, text);
+    text.add(piece);
     this.#ports.transmit(binaryFrame(RECEIPT, number, []));
   }
 
   #confirm(number: number): void {
     const outgoing = this.#outgoing.get(number);
     if (!outgoing) return;
-    outgoing.ahead -= PIECES_PER_RECEIPT;
+    outgoing.ahead--;
     outgoing.goOn?.();
   }
 
   #deliver([envelope, json, marked, , numbers]: Message, bytes: readonly Uint8Array[]): void {
     const texts = numbers.map((number) => {
-      const incoming = this.#incoming.get(number);
-      this.#incoming.delete(number);
       // An empty text has no piece.
-      return (incoming?.collector ?? this.#ports.texts.collect()).finish();
+      const text = this.#incoming.get(number) ?? this.#ports.texts.collect();
+      this.#incoming.delete(number);
+      return text.finish();
     });
     this.#ports.receive(envelope, marked ? unpackValue(json, bytes, texts) : json);
   }

@@ -1,0 +1,16 @@
+/**
+ * Keeps the browser from zooming the page with Control and the wheel. A listener that may refuse the
+ * wheel slows all scrolling down, so it is there only while the key is held.
+ */
+export function guardZoom(): void {
+  const refuse = (event: WheelEvent): void => {
+    if (event.ctrlKey) event.preventDefault();
+  };
+  const watch = (isHeld: boolean): void => {
+    if (isHeld) window.addEventListener('wheel', refuse, { passive: false });
+    else window.removeEventListener('wheel', refuse);
+  };
+  window.addEventListener('keydown', (event) => watch(event.ctrlKey), { capture: true });
+  window.addEventListener('keyup', (event) => watch(event.ctrlKey), { capture: true });
+  window.addEventListener('blur', () => watch(false));
+}
