@@ -63,7 +63,9 @@ export class DocumentSaves {
     const { groups, sync, retarget, closeTab, notify, load } = this.#ports;
     if (tab.kind !== 'file' || !(await load(tab.id))) return false;
     const near = tab.filePath;
-    const path = await this.#ports.chooseSavePath({ name: tab.title, ...(near === undefined ? {} : { near }) });
+    // A document without a file is a note, and stays one under its new name.
+    const suggestion = near === undefined ? { name: `${tab.title}.md` } : { name: tab.title, near };
+    const path = await this.#ports.chooseSavePath(suggestion);
     if (path === null || !groups.findTab(tab.id)) return false;
     const other = groups.allTabs().find((each) => each.tab !== tab && groups.showsFile(each.tab, path));
     if (other?.tab.dirty) {

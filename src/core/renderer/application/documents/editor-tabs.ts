@@ -1,6 +1,6 @@
 import { EditorView } from '@codemirror/view';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
-import { type ChangeRecord, type CursorRecord, type EditorHandle } from '../../workbench/editor/contract.ts';
+import type { ChangeRecord, CursorRecord, EditorHandle } from '../../workbench/editor/contract.ts';
 import type { EditorGroup, Tab } from '../../workbench/tabs/contract.ts';
 import { fileTab, untitledTab } from '../tabs/file-tabs.ts';
 import type { EditorInput } from '../tabs/tab-lifecycles.ts';
@@ -87,7 +87,9 @@ export class EditorTabService {
     const tab = groups.findTab(tabId)?.tab;
     if (tab?.filePath === undefined) return false;
     if (tab.dirty && !(await askAboutReopening(choose, tab.title))) return false;
-    if (groups.findTab(tabId)?.tab !== tab) return false;
+    const place = groups.findTab(tabId);
+    if (place?.tab !== tab) return false;
+    place.group.tabManager.setDirty(tabId, false);
     const editor = sessions.getEditor(tabId);
     const cursorLine = editor && editorCursorLine(editor);
     sessions.disposeTab(tabId);
@@ -266,6 +268,6 @@ export class EditorTabService {
 }
 
 /** The line of an editor's main cursor, counted from one. */
-export function editorCursorLine({ view }: EditorHandle): number {
+function editorCursorLine({ view }: EditorHandle): number {
   return view.state.doc.lineAt(view.state.selection.main.head).number;
 }
