@@ -3,6 +3,7 @@ import { fileChannels } from './files.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
+import { terminalChannels } from './terminal.ts';
 import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
@@ -13,5 +14,6 @@ export const channelFamilies = {
   secrets: secretsChannels,
   search: searchChannels,
   session: sessionChannels,
+  terminal: terminalChannels,
   workspace: workspaceChannels,
 };
