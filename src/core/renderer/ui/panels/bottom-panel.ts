@@ -95,6 +95,7 @@ export class BottomPanel {
     if (!entry) return;
     this.#activate(entry);
     this.#elements.panel.classList.remove('hidden');
+    entry.button.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     entry.tab.view.refresh();
   }
 
@@ -147,7 +148,6 @@ export class BottomPanel {
       button.tabIndex = isActive ? 0 : -1;
       tab.view.el.classList.toggle('hidden', !isActive);
     }
-    entry?.button.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }
 
   #remove(entry: Entry): void {

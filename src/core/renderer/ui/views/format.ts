@@ -17,11 +17,12 @@ function perLocale<Formatter>(make: (locale: string) => Formatter): () => Format
 
 const moments = perLocale((locale) => new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'medium' }));
 const times = perLocale((locale) => new Intl.DateTimeFormat(locale, { timeStyle: 'medium' }));
-const sizes = UNITS.map((unit, power) =>
-  perLocale(
-    (locale) => new Intl.NumberFormat(locale, { style: 'unit', unit, maximumFractionDigits: power === 0 ? 0 : 1 }),
-  ),
-);
+const sizes = UNITS.map((unit) => {
+  // The short form of bytes has no plural.
+  const unitDisplay = unit === 'byte' ? 'long' : 'short';
+  const options = { style: 'unit', unit, unitDisplay, maximumFractionDigits: 1 } as const;
+  return perLocale((locale) => new Intl.NumberFormat(locale, options));
+});
 
 /** A moment with date and time, as a person writes it. */
 export function formatTime(time: number): string {
