@@ -18,7 +18,8 @@ export type PanelOrder = Readonly<Record<PanelSide, readonly string[]>>;
 
 export interface PanelOrderStore {
   get(side: PanelSide): readonly string[];
-  set(side: PanelSide, keys: readonly string[]): void;
+  /** Stores the sides that changed, both in one step: in between an icon would be on no side. */
+  set(changed: Partial<PanelOrder>): void;
 }
 
 /** What a plugin does with its panel. */

@@ -152,8 +152,10 @@ describe('the arrangement of icons', () => {
     expect([docks.explorerView.side(), docks.sidePanels.activeKey('right')]).toEqual(['right', 'workbench:explorer']);
     expect(page.explorer.panel.getBoundingClientRect().left).toBeGreaterThan(720);
     expect(persisted).toEqual([
-      { leftPanelOrder: ['workbench:run-and-debug', 'workbench:testing', 'workbench:references'] },
-      { panelOrder: ['workbench:explorer', 'data:tables'] },
+      {
+        leftPanelOrder: ['workbench:run-and-debug', 'workbench:testing', 'workbench:references'],
+        panelOrder: ['workbench:explorer', 'data:tables'],
+      },
     ]);
     docks.applySettings();
     expect(docks.explorerView.side()).toBe('right');
@@ -174,11 +176,17 @@ describe('the arrangement of icons', () => {
 
   test('of another project moves the icons, and keeps what a panel drew', () => {
     docks.sidePanels.register('data', panel('tables', 'rows'));
+    docks.sidePanels.register('chat', panel('talk', 'hello'));
     docks.sidePanels.show('data:tables');
     settings = { ...settings, leftPanelOrder: ['data:tables', 'workbench:explorer'] };
     docks.applySettings();
     expect(keys(page.docks.left.bar)).toEqual(['data:tables', 'workbench:explorer']);
     expect([page.docks.left.content.innerText, isShown(page.docks.right.panel)]).toEqual(['rows', false]);
+    docks.sidePanels.hide('left');
+    docks.sidePanels.show('chat:talk');
+    settings = DEFAULT_SETTINGS;
+    docks.applySettings();
+    expect(page.docks.right.content.innerText).toBe('hello');
   });
 
   test.each([

@@ -1,8 +1,6 @@
 import { resolveLocalizedText, type LocalizedText } from '#contracts/shared/i18n/localized-text.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { element } from '../kit/element.ts';
 import { showContextMenu } from '../menus/context-menu.ts';
-import { ActivityBar } from './activity-bar.ts';
 import {
   HOST_VIEW_OWNER,
   hostViewKey,
@@ -20,18 +18,13 @@ import {
   type SidePanelDockPorts,
 } from './contract.ts';
 import { declaredItems } from './declared-chrome.ts';
-import { createIconButton, drawEntryButton, drawIcon, entryLabel, labelButton, type DockEntry } from './dock-entry.ts';
+import { createIconButton, drawEntryButton, drawIcon, labelButton, type DockEntry } from './dock-entry.ts';
+import { DockSide, renderBody } from './dock-side.ts';
 import { installIconDrag } from './icon-drag.ts';
 import { iconMenu } from './icon-menu.ts';
 import { groupInOrder, moveKeys, savedSide } from './panel-order.ts';
 
 const SIDES = ['left', 'right'] as const;
-
-interface DockSide extends DockElements {
-  readonly activityBar: ActivityBar;
-  /** The key of the view that is open here. */
-  activeKey: string | undefined;
-}
 
 interface PinnedAction {
   readonly spec: PinnedActionSpec;
@@ -59,15 +52,12 @@ export class SidePanelDock {
     this.#order = { left: ports.order.get('left'), right: ports.order.get('right') };
     this.#storedOrder = JSON.stringify(this.#order);
     const makeSide = (side: PanelSide): DockSide => {
-      const { bar, close } = elements[side];
-      close.addEventListener('click', () => this.#closeByButton(side), { signal });
-      bar.addEventListener('contextmenu', (event) => this.#showIconMenu(event), { signal });
-      const activityBar = new ActivityBar(bar, side, (entry) => this.toggle(entry.key), signal);
-      return { ...elements[side], activityBar, activeKey: undefined };
+      elements[side].bar.addEventListener('contextmenu', (event) => this.#showIconMenu(event), { signal });
+      return new DockSide(side, elements[side], { toggle: ({ key }) => this.toggle(key), signal });
     };
     this.#sides = { left: makeSide('left'), right: makeSide('right') };
     installIconDrag({
-      bars: { left: this.#sides.left.activityBar, right: this.#sides.right.activityBar },
+      bars: { left: this.#sides.left.bar, right: this.#sides.right.bar },
       drop: (keys, side, beforeKey) => this.#moveIcons(keys, side, beforeKey),
       signal,
     });
@@ -156,27 +146,14 @@ export class SidePanelDock {
       this.#moveToSide(known, this.#wantedSide(known));
     }
     this.#layout();
-    this.#drawTitles();
   }
 
   /** Opens a view. `interactive` says that a person asked for it. */
   show(key: string, interactive = false): void {
     const entry = this.#entries.get(key);
     if (!entry || entry.onClick) return;
-    const side = this.#sides[entry.side];
-    if (side.activeKey !== key) this.#closeHostView(side);
-    side.activeKey = key;
-    if (entry.external) {
-      side.panel.classList.add('hidden');
-      this.paintActive();
-      entry.external.show();
-      return;
-    }
-    const body = this.#bodyOf(entry);
-    for (const other of side.content.children) other.classList.toggle('hidden', other !== body);
-    side.title.textContent = entryLabel(entry);
-    side.panel.classList.remove('hidden');
-    this.paintActive();
+    const body = this.#sides[entry.side].show(entry);
+    if (!body) return;
     if (entry.behavior) entry.behavior.onShow?.();
     else this.#activate(entry, body, interactive);
   }
@@ -186,21 +163,17 @@ export class SidePanelDock {
     if (!entry) return;
     this.#closeFlyouts();
     if (entry.onClick) entry.onClick();
-    else if (this.#sides[entry.side].activeKey === key) this.hide(entry.side);
+    else if (this.#isOpen(entry)) this.hide(entry.side);
     else this.show(key, true);
   }
 
-  hide(sideName: PanelSide): void {
-    const side = this.#sides[sideName];
-    this.#closeHostView(side);
-    side.activeKey = undefined;
-    side.panel.classList.add('hidden');
-    this.paintActive();
+  hide(side: PanelSide): void {
+    this.#sides[side].hide();
   }
 
   /** The key of the view that is open on a side. */
   activeKey(side: PanelSide): string | undefined {
-    return this.#sides[side].activeKey;
+    return this.#sides[side].open?.key;
   }
 
   /** Call it after settings were applied: another project has its own arrangement. */
@@ -219,11 +192,6 @@ export class SidePanelDock {
     for (const entry of this.#entries.values()) drawEntryButton(entry);
     for (const { spec, button } of this.#pinned) labelButton(button, t(spec.titleKey));
     this.#layout();
-    this.#drawTitles();
-  }
-
-  paintActive(): void {
-    for (const side of SIDES) this.#sides[side].activityBar.paintActive(this.#sides[side].activeKey);
   }
 
   dispose(): void {
@@ -233,9 +201,8 @@ export class SidePanelDock {
     this.#entries.clear();
     this.#pinned = [];
     for (const side of SIDES) {
-      this.#sides[side].activeKey = undefined;
-      this.#sides[side].panel.classList.add('hidden');
-      this.#sides[side].activityBar.layout([], []);
+      this.#sides[side].bar.layout([], []);
+      this.#sides[side].leaveEmpty();
     }
   }
 
@@ -261,12 +228,12 @@ export class SidePanelDock {
     return entry;
   }
 
+  #isOpen(entry: DockEntry): boolean {
+    return this.#sides[entry.side].open === entry;
+  }
+
   #remove(entry: DockEntry): void {
-    const side = this.#sides[entry.side];
-    if (side.activeKey === entry.key) {
-      side.activeKey = undefined;
-      side.panel.classList.add('hidden');
-    }
+    if (this.#isOpen(entry)) this.#sides[entry.side].leaveEmpty();
     entry.body?.remove();
     this.#entries.delete(entry.key);
   }
@@ -280,21 +247,12 @@ export class SidePanelDock {
   #bind(entry: DockEntry, behavior: PanelBehavior): { dispose(): void } {
     entry.behavior = behavior;
     if (entry.body) renderBody(entry.body, behavior);
-    if (this.#sides[entry.side].activeKey === entry.key) behavior.onShow?.();
+    if (this.#isOpen(entry)) behavior.onShow?.();
     return {
       dispose() {
         if (entry.behavior === behavior) entry.behavior = undefined;
       },
     };
-  }
-
-  #bodyOf(entry: DockEntry): HTMLElement {
-    if (!entry.body) {
-      entry.body = element('div', { class: 'panel-body' });
-      this.#sides[entry.side].content.append(entry.body);
-      if (entry.behavior) renderBody(entry.body, entry.behavior);
-    }
-    return entry.body;
   }
 
   #activate(entry: DockEntry, body: HTMLElement, interactive: boolean): void {
@@ -304,35 +262,14 @@ export class SidePanelDock {
       viewId: key.slice(pluginId.length + 1),
       body,
       interactive,
-      isWaiting: () =>
-        this.#entries.get(key) === entry && !entry.behavior && this.#sides[entry.side].activeKey === entry.key,
+      isWaiting: () => this.#entries.get(key) === entry && !entry.behavior && this.#isOpen(entry),
     });
   }
 
-  #closeHostView(side: DockSide): void {
-    const open = side.activeKey === undefined ? undefined : this.#entries.get(side.activeKey);
-    open?.external?.hide();
-  }
-
-  #closeByButton(side: PanelSide): void {
-    const { activeKey, panel, activityBar } = this.#sides[side];
-    const hadFocus = panel.contains(document.activeElement);
-    this.hide(side);
-    if (hadFocus && activeKey !== undefined) activityBar.focus(activeKey);
-  }
-
   #reconcileShown(entry: DockEntry, visible: boolean): void {
-    if (this.#entries.get(entry.key) !== entry) return;
-    const side = this.#sides[entry.side];
-    if (visible === (side.activeKey === entry.key)) return;
-    if (visible) {
-      this.#closeHostView(side);
-      side.activeKey = entry.key;
-      side.panel.classList.add('hidden');
-    } else {
-      side.activeKey = undefined;
-    }
-    this.paintActive();
+    if (this.#entries.get(entry.key) !== entry || visible === this.#isOpen(entry)) return;
+    if (visible) this.#sides[entry.side].adopt(entry);
+    else this.#sides[entry.side].leaveEmpty();
   }
 
   #wantedSide({ key, placement, defaultSide }: DockEntry): PanelSide {
@@ -340,29 +277,23 @@ export class SidePanelDock {
   }
 
   /** An open view stays open on its new side. */
-  #moveToSide(entry: DockEntry, sideName: PanelSide): void {
-    if (entry.side === sideName) return;
-    const side = this.#sides[entry.side];
-    const wasOpen = side.activeKey === entry.key;
-    if (wasOpen) {
-      side.activeKey = undefined;
-      side.panel.classList.add('hidden');
-    }
-    entry.side = sideName;
-    entry.external?.place(sideName);
-    if (entry.body) this.#sides[sideName].content.append(entry.body);
+  #moveToSide(entry: DockEntry, side: PanelSide): void {
+    if (entry.side === side) return;
+    const wasOpen = this.#isOpen(entry);
+    if (wasOpen) this.#sides[entry.side].leaveEmpty();
+    entry.side = side;
+    entry.external?.place(side);
+    this.#sides[side].takeBody(entry);
     if (wasOpen) this.show(entry.key);
   }
 
   #moveIcons(keys: readonly string[], side: PanelSide, beforeKey: string | null): void {
-    const { order } = this.#ports;
-    const shown = (at: PanelSide) => this.#sides[at].activityBar.groups.flatMap((group) => group.keys);
+    const shown = (at: PanelSide) => this.#sides[at].bar.groups.flatMap((group) => group.keys);
     const before = this.#order;
     const moved = moveKeys(before, { left: shown('left'), right: shown('right') }, keys, side, beforeKey);
     this.#applyOrder(moved);
-    for (const at of SIDES) {
-      if (JSON.stringify(before[at]) !== JSON.stringify(moved[at])) order.set(at, moved[at]);
-    }
+    const changed = SIDES.filter((at) => JSON.stringify(before[at]) !== JSON.stringify(moved[at]));
+    if (changed.length > 0) this.#ports.order.set(Object.fromEntries(changed.map((at) => [at, moved[at]])));
   }
 
   #applyOrder(order: PanelOrder): void {
@@ -380,12 +311,12 @@ export class SidePanelDock {
         ...all.filter(({ placement }) => placement === 'bottom-left'),
         ...this.#pinned.filter(({ spec }) => (spec.side ?? 'right') === name),
       ];
-      this.#sides[name].activityBar.layout(
+      this.#sides[name].bar.layout(
         groups.map((entries) => ({ entries, name: this.#pluginName(entries[0]?.pluginId ?? '') })),
         footer.map(({ button }) => button),
       );
+      this.#sides[name].paint();
     }
-    this.paintActive();
   }
 
   #pluginName(pluginId: string): string {
@@ -393,31 +324,18 @@ export class SidePanelDock {
     return (name && resolveLocalizedText(name)) || pluginId;
   }
 
-  #drawTitles(): void {
-    for (const { activeKey, title } of Object.values(this.#sides)) {
-      const open = activeKey === undefined ? undefined : this.#entries.get(activeKey);
-      if (open && !open.external) title.textContent = entryLabel(open);
-    }
-  }
-
   #closeFlyouts(): void {
-    for (const side of SIDES) this.#sides[side].activityBar.closeFlyouts();
+    for (const side of SIDES) this.#sides[side].bar.closeFlyouts();
   }
 
   #showIconMenu(event: MouseEvent): void {
-    const { activityBar: left } = this.#sides.left;
-    const { activityBar: right } = this.#sides.right;
-    const entries = iconMenu({ left, right }, event.target as Node, (keys, side, beforeKey) => {
+    const bars = { left: this.#sides.left.bar, right: this.#sides.right.bar };
+    const entries = iconMenu(bars, event.target as Node, (keys, side, beforeKey) => {
       this.#moveIcons(keys, side, beforeKey);
-      this.#sides[side].activityBar.focus(keys[0] ?? '');
+      bars[side].focus(keys[0] ?? '');
     });
     if (entries.length === 0) return;
     event.preventDefault();
     showContextMenu(event.clientX, event.clientY, entries);
   }
-}
-
-function renderBody(body: HTMLElement, behavior: PanelBehavior): void {
-  body.replaceChildren();
-  behavior.render(body);
 }

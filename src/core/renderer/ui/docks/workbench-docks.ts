@@ -41,7 +41,8 @@ export function createWorkbenchDocks(page: Skeleton, ports: WorkbenchDockPorts):
   const sidePanels = new SidePanelDock(docks, {
     order: {
       get: (side) => ports.settings()[ORDER_KEYS[side]],
-      set: (side, keys) => ports.persist({ [ORDER_KEYS[side]]: keys }),
+      set: ({ left, right }) =>
+        ports.persist({ ...(left && { leftPanelOrder: left }), ...(right && { panelOrder: right }) }),
     },
     activate: (panel) => ports.activatePanel(panel),
   });

@@ -103,3 +103,8 @@ export function problemCountItems(counts: ProblemCounts, showProblems: () => voi
     },
   ];
 }
+
+/** The bell at the right end: it opens what is wrong around the window, and is accented while something new is there. */
+export function noticesItem(unseen: number, show: () => void): StatusItem {
+  return { id: 'notices', icon: 'bell', title: t('statusbar.notices'), isAccented: unseen > 0, run: show };
+}
