@@ -1,5 +1,6 @@
 import { closeChannels } from './close.ts';
 import { fileChannels } from './files.ts';
+import { historyChannels } from './history.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -10,6 +11,7 @@ import { workspaceChannels } from './workspace.ts';
 export const channelFamilies = {
   close: closeChannels,
   files: fileChannels,
+  history: historyChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,

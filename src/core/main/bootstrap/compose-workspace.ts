@@ -1,3 +1,4 @@
+import path from 'node:path';
 import { type ChannelRegistrar, sendEvent } from '#contracts/shared/channels/host.ts';
 import { workspaceChannels } from '#contracts/shared/channels/workspace.ts';
 import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
@@ -8,6 +9,7 @@ import type { FileSearch } from '../filesystem/search/file-search.ts';
 import { registerSearchChannels } from '../filesystem/search/register-search.ts';
 import type { FileRooms } from '../ipc/filesystem/file-rooms.ts';
 import { registerFileChannels } from '../ipc/filesystem/register-file-channels.ts';
+import { registerHistoryChannels } from '../ipc/workspace/history-channels.ts';
 import { registerSessionChannels } from '../ipc/workspace/session-channels.ts';
 import { registerWorkspaceChannels } from '../ipc/workspace/workspace-channels.ts';
 import { isSameFsPath } from '../platform/paths/comparable-path.ts';
@@ -20,6 +22,7 @@ import type { WorkbenchWindowRegistry } from '../windows/registry.ts';
 import type { ActivationPorts } from '../workspace/activation.ts';
 import type { WindowWorkspaceContexts } from '../workspace/contexts.ts';
 import { GENERATION_FENCED } from '../workspace/frame.ts';
+import { LocalHistoryStore } from '../workspace/history/local-history-store.ts';
 import { WindowQuestions } from '../workspace/questions.ts';
 import type { AdoptionPorts } from '../workspace/store/adoption.ts';
 import type { WorkspaceStore } from '../workspace/store/workspace-store.ts';
@@ -123,6 +126,12 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
     activation,
   });
   registerSessionChannels(channels, { store: workspaces, ownerOf: ports.ownerOf });
+  const history = new LocalHistoryStore(
+    path.join(ports.userDataDirectory, 'history'),
+    () => settings.get().localHistoryLimit,
+  );
+  registerHistoryChannels(channels, { store: history, access });
+  void history.sweep(Date.now(), settings.get().localHistoryRetentionDays);
   const fileRooms = registerFileChannels(channels, {
     access,
     shell,
@@ -130,6 +139,12 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
     externalFiles: {
       alwaysAllowed: () => settings.get().allowExternalFiles,
       rememberAlways: () => void settings.set({ allowExternalFiles: true }),
+    },
+    textSaved(filePath, text) {
+      if (!settings.get().localHistory) return;
+      history
+        .push(filePath, text)
+        .catch((error: unknown) => console.error(`[history] no version of ${filePath} was kept:`, error));
     },
     pluginOf() {
       throw new Error(t('ipcErrors.pluginPrincipalDenied'));

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 
 import { fileChannels } from '#contracts/shared/channels/files.ts';
+import type { LongText } from '#contracts/shared/channels/long-text.ts';
 import type { Call, CallOwner, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import type { Page, Shell } from '#contracts/shared/shell/index.ts';
 
@@ -27,6 +28,8 @@ export interface FileChannelPorts {
   readonly externalFiles: { alwaysAllowed(): boolean; rememberAlways(): void };
   /** The id of the enabled plugin that a principal names in a window; throws for any other. */
   readonly pluginOf: (page: Page, principal: string) => string;
+  /** Told of every text that a window stored for itself, with its canonical path. */
+  readonly textSaved?: (path: string, text: LongText) => void;
   /** Told before a plugin changes anything on disk. */
   readonly onDispatchedEffect?: (pluginId: string) => void;
 }
@@ -90,8 +93,11 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
   );
   channels.handle(
     fileChannels.writeFile,
-    (call, path, text, options, principal) =>
-      tellingPath(effects.writeText(actorOf(call, principal), path, text, options), path),
+    async (call, path, text, options, principal) => {
+      const written = await tellingPath(effects.writeText(actorOf(call, principal), path, text, options), path);
+      if (principal === undefined) ports.textSaved?.(access.assert(path), text);
+      return written;
+    },
     owner,
   );
   channels.handle(

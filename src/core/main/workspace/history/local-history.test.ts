@@ -1,0 +1,80 @@
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { FileAccess } from '../../filesystem/access/file-access.ts';
+import type { PathFileActor } from '../../filesystem/effects/actor.ts';
+import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
+import { isCredentialFile } from './credential-files.ts';
+import { decodeLocalHistoryImage, encodeLocalHistoryImage } from './history-image.ts';
+import { HistoryImageRestoration } from './image-restoration.ts';
+import { LocalHistoryStore } from './local-history-store.ts';
+
+const DAY = 86_400_000;
+
+test('a save is kept once, and only so many versions of a file', async () => {
+  const root = path.join(temporaryFolder(), 'history');
+  const store = new LocalHistoryStore(root, () => 3);
+  for (const text of ['1', '1', '2', '3', '4']) await store.push('/p/a.txt', text);
+  const entries = await store.list('/p/a.txt');
+  const texts = await Promise.all(entries.map(({ id }) => store.read('/p/a.txt', id)));
+  expect(texts).toEqual(['4', '3', '2']);
+  expect(await store.usage()).toEqual({ files: 1, bytes: 3 });
+  const [directory = ''] = readdirSync(root);
+  expect(statSync(path.join(root, directory)).mode & 0o777).toBe(0o700);
+  await store.clear();
+  expect(await store.list('/p/a.txt')).toEqual([]);
+});
+
+test('nothing is kept of credential files and of very large ones, and no id leaves the directory', async () => {
+  const store = new LocalHistoryStore(path.join(temporaryFolder(), 'history'), () => 3);
+  for (const name of ['.env.local', 'server.pem']) await store.push(`/p/${name}`, 'secret');
+  await store.push('/p/big.log', 'x'.repeat(4 * 1024 * 1024 + 1));
+  expect(await store.usage()).toEqual({ files: 0, bytes: 0 });
+  await expect(store.pushImage('/p/.env.x', { kind: 'absent' })).rejects.toThrow('local_history_image_refused');
+  for (const id of ['../x', 'a/b', 'a.b', '']) expect(await store.read('/p/a', id)).toBeNull();
+  expect(['a.key', '.bashrc', 'key', 'C:\\x\\ID_RSA'].map(isCredentialFile)).toEqual([true, false, false, true]);
+});
+
+test('a file that is gone keeps its versions for the whole retention period', async () => {
+  const store = new LocalHistoryStore(path.join(temporaryFolder(), 'history'), () => 5);
+  await store.push('/gone/a.txt', 'all that is left');
+  expect(await store.sweep(Date.now() + 29 * DAY, 30)).toEqual({ removed: 0, keptBytes: 16 });
+  expect(await store.sweep(Date.now() + 31 * DAY, 30)).toEqual({ removed: 1, keptBytes: 0 });
+});
+
+test('an image is read as it was written, and nothing else is', () => {
+  const bytes = { kind: 'bytes', executable: true, bytes: Buffer.from([0, 255]) } as const;
+  const text = encodeLocalHistoryImage(bytes);
+  expect(decodeLocalHistoryImage(text)).toEqual(bytes);
+  expect(decodeLocalHistoryImage(encodeLocalHistoryImage({ kind: 'absent' }))).toEqual({ kind: 'absent' });
+  const damaged = [text.replace('=', ''), text.replace('"executable":true,', ''), text.replace('}', ',"x":1}'), 'x'];
+  for (const each of [...damaged, text.replace('AP8=', 'AP9=')]) expect(decodeLocalHistoryImage(each)).toBeNull();
+});
+
+test('a checkpoint is restored over what was previewed, and over nothing else', async () => {
+  const folder = temporaryFolder();
+  const file = path.join(folder, 'a.bin');
+  const access = new FileAccess({ userData: path.join(folder, 'data'), tempDir: path.join(folder, 'temp') });
+  access.grant(folder);
+  const store = new LocalHistoryStore(path.join(folder, 'history'), () => 9);
+  const restoration = new HistoryImageRestoration(store, access);
+  const actor: PathFileActor = { signal: new AbortController().signal, assertCurrent: vi.fn() };
+  const old = await store.pushImage(file, { kind: 'bytes', executable: false, bytes: Buffer.from('old') });
+  const none = await store.pushImage(file, { kind: 'absent' });
+
+  writeFileSync(file, 'new');
+  const late = await restoration.preview(actor, file, old);
+  writeFileSync(file, 'newer');
+  await expect(restoration.restore(actor, late!.token)).rejects.toMatchObject({ code: 'ESTALE' });
+  expect(readFileSync(file, 'utf8')).toBe('newer');
+
+  const preview = await restoration.preview(actor, file, old);
+  expect(preview).toMatchObject({ historyId: old, restores: 'bytes' });
+  await restoration.restore(actor, preview!.token);
+  expect(readFileSync(file, 'utf8')).toBe('old');
+  await expect(restoration.restore(actor, preview!.token)).rejects.toMatchObject({ code: 'ESTALE' });
+  await restoration.restore(actor, (await restoration.preview(actor, file, none))!.token);
+  expect(existsSync(file)).toBe(false);
+  const kept = await Promise.all((await store.list(file)).map(({ id }) => store.read(file, id)));
+  expect(kept).toContain('newer');
+});
