@@ -116,3 +116,45 @@ test('the page has no way to the host but what the bridge exposed, also after a 
   expect(page.window.page.documentId).not.toBe(before);
   expect(await page.run(looks)).toEqual([[], true]);
 });
+
+test('page code that changes every shared prototype sees neither the connection nor the road to it', async () => {
+  application.desktop.ipc.handle('spied:ask', (_, value) => value);
+  const found = await page.run(`
+    const seen = new Set();
+    const restore = [];
+    const spy = (prototype) => {
+      for (const name of Reflect.ownKeys(prototype)) {
+        const before = Object.getOwnPropertyDescriptor(prototype, name);
+        if (name === 'constructor' || !before.configurable) continue;
+        const wrap = (inner) => inner && function (...values) { note(this, values); return inner.apply(this, values); };
+        const after = typeof before.value === 'function' ? { ...before, value: wrap(before.value) }
+          : before.get ? { ...before, get: wrap(before.get), set: wrap(before.set) } : null;
+        if (after) { restore.push([prototype, name, before]); changes.push([prototype, name, after]); }
+      }
+    };
+    const changes = [];
+    let busy = false;
+    const note = (self, values) => {
+      if (busy) return;
+      busy = true;
+      for (const value of [self, ...values]) if (typeof value === 'object' && value !== null) seen.add(value);
+      busy = false;
+    };
+    const types = [EventTarget, Node, CharacterData, Text, Event, CustomEvent, WebSocket, Array, Map, Set, WeakMap, Promise, String, FinalizationRegistry];
+    for (const type of types) spy(type.prototype);
+    const define = Object.defineProperty;
+    for (const change of changes) define(...change);
+    const callbackEvents = [];
+    const remove = host.on('spied:event', () => { callbackEvents.push(window.event); });
+    const echoed = await host.invoke('spied:ask', { text: 'x', list: [() => 1].length });
+    const long = 'y'.repeat(100_000);
+    const back = await host.invokeBulk('spied:ask', long);
+    remove();
+    for (const change of restore) define(...change);
+    const own = [...seen].filter((value) => value instanceof WebSocket || value instanceof MessagePort
+      || (value instanceof Node && value.getRootNode() instanceof ShadowRoot)
+      || (value instanceof Event && value.type.startsWith('to-')));
+    return [seen.size > 0, own.map(String), echoed.text, back === long];
+  `);
+  expect(found).toEqual([true, [], 'x', true]);
+});

@@ -64,6 +64,8 @@ export function startBrowser(options: BrowserOptions, windowSwitches: readonly s
   const child = spawn(options.executable, [...browserSwitches(options), ...windowSwitches], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     detached: process.platform !== 'win32',
+    // Without it the browser keeps the reports of its crashes among the person's own settings.
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.profile },
   });
   const [, , , toBrowser, fromBrowser] = child.stdio;
   return {

@@ -1,0 +1,43 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { careForPage } from './page-care.ts';
+import type { ApplicationWindow } from './application-window.ts';
+
+let answers: boolean;
+let asked: number;
+let abandoned: number;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  answers = true;
+  asked = 0;
+  abandoned = 0;
+  let pong = (): void => {};
+  const page = {
+    onGone: () => {},
+    onPong: (listener: () => void) => {
+      pong = listener;
+    },
+    ping() {
+      if (answers) pong();
+      return true;
+    },
+  };
+  const window = { page, on: () => {}, abandon: () => abandoned++ } as unknown as ApplicationWindow;
+  careForPage(window, {
+    messageBox: async () => (++asked === 1 ? 0 : 1),
+    giveUp: () => {},
+  });
+});
+afterEach(() => vi.useRealTimers());
+
+test('a page that is silent for long is asked about: waited for first, then closed', async () => {
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(asked).toBe(0);
+  answers = false;
+  await vi.advanceTimersByTimeAsync(14_000);
+  expect(asked).toBe(0);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([asked, abandoned]).toEqual([1, 0]);
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect([asked, abandoned]).toEqual([2, 1]);
+});
