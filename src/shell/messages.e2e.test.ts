@@ -144,8 +144,7 @@ test('page code that changes every shared prototype sees neither the connection 
     for (const type of types) spy(type.prototype);
     const define = Object.defineProperty;
     for (const change of changes) define(...change);
-    const callbackEvents = [];
-    const remove = host.on('spied:event', () => { callbackEvents.push(window.event); });
+    const remove = host.on('spied:event', () => {});
     const echoed = await host.invoke('spied:ask', { text: 'x', list: [() => 1].length });
     const long = 'y'.repeat(100_000);
     const back = await host.invokeBulk('spied:ask', long);
