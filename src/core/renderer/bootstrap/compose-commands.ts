@@ -4,6 +4,7 @@ import { CONFIGURABLE_COMMANDS, menuActionCommandId, type MenuAction } from '#co
 import { keybindingFor } from '#core/shared/settings/keybindings.ts';
 import { CommandRouter, type CommandRouterPorts } from '../ui/commands/command-router.ts';
 import { HotkeyRegistry } from '../ui/commands/hotkey-registry.ts';
+import { isRecordingKeys } from '../ui/settings/keybindings/key-recorder.ts';
 import type { CommandPorts } from '../ui/titlebar/contract.ts';
 import type { Tab } from '../workbench/tabs/contract.ts';
 
@@ -36,7 +37,7 @@ export function composeCommands(ports: CommandCompositionPorts): Commands {
   const hotkeys = new HotkeyRegistry({
     platform: ports.platform,
     run: (action) => router.dispatch(action),
-    isTakenByFocus: isTakenByTerminal,
+    isTakenByFocus: (event) => isTakenByTerminal(event) || isRecordingKeys(event),
   });
   const applyKeys = (): void =>
     hotkeys.setBindings(CONFIGURABLE_COMMANDS.map((action) => [keybindingFor(ports.settings(), action), action]));

@@ -1,20 +1,17 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { onSettingsApplied, type SettingsFollower, whenChanged } from '../settings/settings-followers.ts';
 import { createPluginSettingsFollower } from '../settings/plugin-settings-follower.ts';
-import type { SettingsService } from '../settings/settings-service.ts';
 import { applyDomTranslations } from '../ui/kit/translate-page.ts';
 import type { AppRuntime } from './app-runtime.ts';
+import { createSettingsScreen, type SettingsScreen, type SettingsScreenPorts } from './settings-screen.ts';
 
-export interface SettingsCompositionPorts extends Pick<
-  AppRuntime,
-  'tabs' | 'docks' | 'panels' | 'status' | 'titleBar' | 'welcome' | 'commands'
-> {
-  readonly settings: SettingsService;
-}
+export interface SettingsCompositionPorts
+  extends SettingsScreenPorts, Pick<AppRuntime, 'docks' | 'panels' | 'titleBar' | 'welcome'> {}
 
-/** Lets every part of the workbench follow the settings and the language. */
-export function composeSettings(ports: SettingsCompositionPorts): void {
+/** Lets every part of the workbench follow the settings and the language. Answers the screen that changes them. */
+export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen {
   const { settings, tabs, docks, panels, status, titleBar, welcome, commands } = ports;
+  const screen = createSettingsScreen(ports);
   const loaded = settings.current;
   /** In the order in which they follow: what gives others their room comes first. */
   const followers: readonly SettingsFollower[] = [
@@ -50,6 +47,8 @@ export function composeSettings(ports: SettingsCompositionPorts): void {
       reportBackgroundError: (label, error) => console.error(`[settings] ${label} failed:`, error),
     }),
     { applySettings: () => status.update() },
+    screen,
   ];
   settings.onApplied((snapshot, change) => onSettingsApplied(followers, snapshot, change));
+  return screen;
 }

@@ -129,7 +129,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     splitRight: () => tabs.groups.openSplit('right'),
     splitDown: () => tabs.groups.openSplit('down'),
     newTerminal: () => {},
-    openSettings: () => {},
+    openSettings: () => settingsScreen.open(),
     toggleTheme: () =>
       runBackground('switch theme', () =>
         settings.update({ theme: settings.theme.type === 'dark' ? 'light-modern' : 'vorn-dark' }),
@@ -168,7 +168,17 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
   const titleBar = new TitleBar(page.titlebar, { commands: commands.menu, folders });
   const welcome = new WelcomeScreen(page.welcome, page.groups, { commands: commands.menu, folders });
   const scrollbars = installCustomScrollbars();
-  composeSettings({ settings, tabs, docks, panels, status, titleBar, welcome, commands });
+  const settingsScreen = composeSettings({
+    hostApi,
+    settings,
+    tabs,
+    docks,
+    panels,
+    status,
+    titleBar,
+    welcome,
+    commands,
+  });
 
   function refresh(): void {
     if (!runtime.current) return;

@@ -4,6 +4,7 @@ import type {
   KeymapImport,
   KeymapSource,
   RejectedSettings,
+  SettingKey,
   SettingsPatch,
   SettingsSnapshot,
   SettingsState,
@@ -17,6 +18,7 @@ export type SettingsHost = Pick<
   HostApi,
   | 'getSettings'
   | 'patchSettings'
+  | 'promoteSetting'
   | 'setPluginConfig'
   | 'importKeybindings'
   | 'getSettingsPath'
@@ -76,6 +78,10 @@ export class SettingsService {
     return this.#state?.rejected ?? [];
   }
 
+  get themes(): ThemeCatalogue {
+    return this.#ports.themes;
+  }
+
   get theme(): Theme {
     return this.#ports.themes.get(this.current.theme);
   }
@@ -94,6 +100,11 @@ export class SettingsService {
   /** Stores what the window shows already, such as the width of a panel. */
   async persistOnly(patch: SettingsPatch): Promise<void> {
     this.#keep(await this.#ports.host.patchSettings(patch));
+  }
+
+  /** Makes the project's value of a setting the person's own for all projects. */
+  async promote(key: SettingKey): Promise<void> {
+    this.#accept(await this.#ports.host.promoteSetting(key));
   }
 
   /** The new value counts in this window at once, and no longer when the host can't store it. */

@@ -25,6 +25,7 @@ export { panels } from './panels.ts';
 export { pluginLog } from './plugin-log.ts';
 export { plugins } from './plugins.ts';
 export { problems } from './problems.ts';
+export { refactoring } from './refactoring.ts';
 export { saving } from './saving.ts';
 export { search } from './search.ts';
 export { session } from './session.ts';

@@ -1,0 +1,113 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { acceleratorsEqual, type Platform } from '#contracts/shared/settings/accelerators.ts';
+import {
+  CONFIGURABLE_COMMANDS,
+  DEFAULT_KEYBINDINGS,
+  menuActionCommandId,
+  type MenuAction,
+} from '#core/shared/settings/commands.ts';
+import { keybindingFor } from '#core/shared/settings/keybindings.ts';
+import { element } from '../../kit/element.ts';
+import { kitButton } from '../../kit/kit-button.ts';
+import type { SettingsForm, SettingsSection } from '../contract.ts';
+import { recordKeys } from './key-recorder.ts';
+import { keybindingRow } from './keybinding-row.ts';
+import { type ImportKeybindings, KeymapImportControls } from './keymap-import.ts';
+
+export interface KeybindingsEditorPorts {
+  readonly platform: Platform;
+  /** Whether the window has a command at all. */
+  readonly isOffered: (action: MenuAction) => boolean;
+  readonly importKeybindings?: ImportKeybindings | undefined;
+}
+
+/** The section of the settings screen in which a person gives commands their keys. */
+export class SettingsKeybindingsEditor implements SettingsSection {
+  readonly id = 'keybindings';
+  readonly title = 'settings.sectionKeybindings';
+  readonly #ports: KeybindingsEditorPorts;
+  readonly #import: KeymapImportControls | undefined;
+  #form: SettingsForm | undefined;
+  #rows: HTMLElement | undefined;
+  #stopKeyRecording: (() => void) | undefined;
+
+  constructor(ports: KeybindingsEditorPorts) {
+    this.#ports = ports;
+    const { importKeybindings } = ports;
+    this.#import =
+      importKeybindings &&
+      new KeymapImportControls({
+        importKeybindings,
+        changed: () => this.#form?.rebuild(),
+        reportError: (message) => this.#form?.notify(message, true),
+      });
+  }
+
+  render(form: SettingsForm, parent: HTMLElement): void {
+    this.#form = form;
+    this.#rows = parent;
+    const resetAll = (): void => {
+      form.emit({ keybindings: {} });
+      form.rebuild();
+    };
+    parent.append(
+      element('p', { class: 'settings-hint' }, t('settings.keysHint')),
+      ...(this.#import ? [this.#import.render()] : []),
+      ...this.#commands().map((action) => this.#row(form, action)),
+      element('div', {}, kitButton({ label: t('settings.keysResetAll'), onClick: resetAll })),
+    );
+  }
+
+  leave(): void {
+    this.stopRecording();
+  }
+
+  stopRecording(): void {
+    this.#stopKeyRecording?.();
+  }
+
+  #commands(): readonly MenuAction[] {
+    return CONFIGURABLE_COMMANDS.filter((action) => this.#ports.isOffered(action));
+  }
+
+  #row(form: SettingsForm, action: MenuAction): HTMLElement {
+    const { platform } = this.#ports;
+    const settings = form.current();
+    const accelerator = keybindingFor(settings, action);
+    const isMac = platform === 'darwin';
+    return keybindingRow({
+      action,
+      accelerator,
+      isMac,
+      isChanged: accelerator !== DEFAULT_KEYBINDINGS[action],
+      conflicts: this.#commands().filter(
+        (other) => other !== action && acceleratorsEqual(keybindingFor(settings, other), accelerator, platform),
+      ),
+      record: (button) => {
+        if (this.#stopKeyRecording) {
+          this.stopRecording();
+          return;
+        }
+        const label = button.textContent;
+        button.textContent = t('settings.keysPress');
+        this.#stopKeyRecording = recordKeys(button, isMac, (recorded) => {
+          this.#stopKeyRecording = undefined;
+          button.textContent = label;
+          if (recorded !== null) this.#setKeys(form, action, recorded);
+        });
+      },
+      clear: () => this.#setKeys(form, action, ''),
+      reset: () => this.#setKeys(form, action, DEFAULT_KEYBINDINGS[action]),
+    });
+  }
+
+  /** Overrides are stored by command id; one that an older build stored by the action goes. */
+  #setKeys(form: SettingsForm, action: MenuAction, accelerator: string): void {
+    const id = menuActionCommandId(action);
+    const others = Object.entries(form.current().keybindings).filter(([key]) => key !== id && key !== action);
+    const isDefault = accelerator === DEFAULT_KEYBINDINGS[action];
+    form.emit({ keybindings: Object.fromEntries(isDefault ? others : [...others, [id, accelerator]]) });
+    form.rebuild();
+    this.#rows?.querySelector<HTMLElement>(`[data-command="${action}"] .settings-key`)?.focus({ preventScroll: true });
+  }
+}

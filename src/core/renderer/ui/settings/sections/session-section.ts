@@ -1,0 +1,67 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { LOCAL_HISTORY_LIMIT, PREFERENCE_LIMITS } from '#core/shared/settings/limits.ts';
+import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
+import { element } from '../../kit/element.ts';
+import { kitButton } from '../../kit/kit-button.ts';
+import type { SettingsForm } from '../contract.ts';
+import { SectionRows } from '../section-rows.ts';
+
+const BYTES_PER_MB = 1024 * 1024;
+
+/** The earlier versions of files that the application keeps. */
+export interface LocalHistoryPorts {
+  readonly usage: () => Promise<{ readonly files: number; readonly bytes: number }>;
+  readonly clearAll: () => Promise<unknown>;
+}
+
+export interface SessionSectionPorts {
+  /** Absent without a local history. */
+  readonly localHistory?: LocalHistoryPorts | undefined;
+}
+
+export function renderSessionSection(form: SettingsForm, parent: HTMLElement, ports: SessionSectionPorts): void {
+  const rows = new SectionRows(form, parent);
+  rows.toggle('restoreSession', 'settings.restoreSession');
+  rows.toggle('window.restoreLastFolder', 'settings.restoreLastFolder', 'settings.restoreLastFolderHint');
+  rows.number('recentFoldersLimit', 'settings.recentFoldersLimit', PREFERENCE_LIMITS.recentFoldersLimit);
+  rows.toggle('localHistory', 'settings.localHistory');
+  rows.number('localHistoryLimit', 'settings.localHistoryLimit', LOCAL_HISTORY_LIMIT);
+  rows.number(
+    'localHistoryRetentionDays',
+    'settings.localHistoryRetentionDays',
+    PREFERENCE_LIMITS.localHistoryRetentionDays,
+    'settings.localHistoryRetentionHint',
+  );
+  if (ports.localHistory) rows.add(renderHistoryUsage(form, ports.localHistory));
+}
+
+/** How much the local history takes, and the way to be rid of it. */
+export function renderHistoryUsage(form: SettingsForm, history: LocalHistoryPorts): HTMLElement {
+  const label = element('span', { class: 'settings-label' }, t('settings.localHistoryUsageUnknown'));
+  const show = async (): Promise<void> => {
+    try {
+      const { files, bytes } = await history.usage();
+      label.textContent = t('settings.localHistoryUsage', { files, mb: (bytes / BYTES_PER_MB).toFixed(1) });
+    } catch (error) {
+      console.error('[settings] the size of the local history is not known:', error);
+      label.textContent = t('settings.localHistoryUsageUnknown');
+    }
+  };
+  const clear = async (): Promise<void> => {
+    const isSure = await confirmDialog(() => t('settings.localHistoryClearConfirm'), {
+      hint: () => t('settings.localHistoryClearHint'),
+      ok: () => t('settings.localHistoryClear'),
+      danger: true,
+    });
+    if (!isSure) return;
+    try {
+      await history.clearAll();
+    } catch (error) {
+      form.notify(error instanceof Error ? error.message : String(error), true);
+    }
+    await show();
+  };
+  void show();
+  const button = kitButton({ label: t('settings.localHistoryClear'), variant: 'danger', onClick: () => void clear() });
+  return element('div', { class: 'settings-row' }, label, button);
+}
