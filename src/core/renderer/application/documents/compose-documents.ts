@@ -86,7 +86,10 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
       return editor && tab && { dirty: tab.dirty, text: editor.view.state.doc };
     },
     adopt: (tabId, content, undoable) => editorTabs.adoptExternalContent(tabId, content, undoable),
-    matched: (tabId) => becameClean(tabId),
+    matched(tabId, content) {
+      editorTabs.adoptExternalContent(tabId, content, false);
+      becameClean(tabId);
+    },
     state: showDiskState,
     report: reportBackgroundError,
     samePath: paths.isSame,

@@ -112,6 +112,7 @@ export class DocumentOpenings {
         tabId: tab.id,
         pane: tab.pane,
         text: content?.text ?? unsaved ?? '',
+        oddBreaks: content?.oddBreaks,
         filePath: path,
         readOnly: content?.lossy === true,
       },

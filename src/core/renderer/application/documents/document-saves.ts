@@ -156,16 +156,11 @@ export class DocumentSaves {
     if (!editor) return false;
     sessions.cancelAutoSave(tab.id);
     applySaveRulesToEditor(editor, settings(), automatic);
-    const text = editor.getDoc();
+    const text = editor.getFileText(tab.eol ?? settings().defaultEol);
     const endWrite = sync.beginWrite(tab.id);
     try {
       const result = await persistence.save(tab.id, {
-        write: () =>
-          writeFile(target.path, text, {
-            encoding: tab.encoding ?? 'utf8',
-            eol: tab.eol ?? settings().defaultEol,
-            ...target.options(),
-          }),
+        write: () => writeFile(target.path, text, { encoding: tab.encoding ?? 'utf8', ...target.options() }),
         onPersisted: (written) => {
           tab.fileSize = written.size;
           endWrite(written.contentRevision);

@@ -37,6 +37,18 @@ test('a file opens once, is edited and saved', async () => {
   expect(window.notices).toEqual([]);
 });
 
+test('a file with mixed line endings keeps those that nobody touched', async () => {
+  const { disk, window, save } = await openFile('one\r\ntwo\nthree\r\n');
+  window.type('new\n');
+  await save();
+  expect(disk.files.get('/p/a.txt')).toBe('new\none\r\ntwo\nthree\r\n');
+  disk.change('/p/a.txt', 'new\none\ntwo\r\nthree\n');
+  await pause();
+  window.type('!');
+  await save();
+  expect(disk.files.get('/p/a.txt')).toBe('new\n!one\ntwo\r\nthree\n');
+});
+
 test('a file that is not there says so, and opens once it is', async () => {
   const disk = new TestDisk();
   const window = openTestWindow({ disk });

@@ -105,6 +105,7 @@ export class EditorTabService {
     if (!place || !editor || editor.view.state.readOnly) return;
     if (this.#ports.persistence.markEdited(tabId) === undefined) return;
     Object.assign(place.tab, form);
+    if (form.eol !== undefined) editor.unifyLineBreaks();
     place.group.tabManager.setDirty(tabId, true);
     this.#ports.updateStatus();
     this.#ports.documentEdited(tabId);
@@ -212,7 +213,7 @@ export class EditorTabService {
     tab.fileSize = incoming.size;
     tab.encoding = incoming.encoding;
     tab.eol = incoming.eol;
-    editor.setDoc(incoming.text, { undoable });
+    editor.setDoc(incoming.text, { undoable, oddBreaks: incoming.oddBreaks });
     if (undoable) group.tabManager.setDirty(tabId, false);
     this.#ports.updateStatus();
     return true;

@@ -4,6 +4,7 @@ import {
   type ChangeRecord,
   type CursorRecord,
   type EditorHandle,
+  type OddBreaks,
 } from '../../workbench/editor/contract.ts';
 import type { DocumentPorts } from './contract.ts';
 
@@ -11,6 +12,7 @@ export interface FileDocument {
   readonly tabId: string;
   readonly pane: HTMLElement;
   readonly text: string | Text;
+  readonly oddBreaks?: OddBreaks | undefined;
   readonly filePath: string | undefined;
   readonly largeFile: boolean;
   readonly readOnly?: boolean;
@@ -24,7 +26,7 @@ export interface FileDocumentEvents {
 /** Makes the editor of a file or an untitled document and registers it with everything that follows documents. */
 export function createFileDocumentEditor(
   ports: DocumentPorts,
-  { tabId, pane, text, filePath, largeFile, readOnly = false }: FileDocument,
+  { tabId, pane, text, oddBreaks, filePath, largeFile, readOnly = false }: FileDocument,
   events: FileDocumentEvents,
 ): EditorHandle {
   const { code, groups, persistence, sessions } = ports;
@@ -33,6 +35,7 @@ export function createFileDocumentEditor(
     const editor = ports.createEditor({
       parent: pane,
       doc: text,
+      oddBreaks,
       fileName: filePath,
       largeFile,
       readOnly,

@@ -47,7 +47,14 @@ export async function attachHandledFileSource(
     visual.classList.toggle('hidden', shown === 'source');
   };
   ports.createEditor(
-    { tabId, pane: source, text: content.text, filePath: path, readOnly: content.lossy },
+    {
+      tabId,
+      pane: source,
+      text: content.text,
+      oddBreaks: content.oddBreaks,
+      filePath: path,
+      readOnly: content.lossy,
+    },
     content.size,
   );
   tab.encoding = content.encoding;

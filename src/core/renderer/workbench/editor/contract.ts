@@ -1,5 +1,7 @@
 import type { Extension, Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
+import type { LineEnding } from '#core/shared/text/line-endings.ts';
+import type { OddBreaks } from './base/line-breaks.ts';
 
 export type { LineEnding } from '#core/shared/text/line-endings.ts';
 export { diagnosticRanges, type DiagnosticRanges, type DiagnosticSeverity } from './base/diagnostic-ranges.ts';
@@ -11,6 +13,7 @@ export {
   type FileReadHost,
   type ReadFileContentOptions,
 } from './base/file-content.ts';
+export { noOddBreaks, type OddBreaks } from './base/line-breaks.ts';
 export { detectIndent } from './base/indentation.ts';
 export { isMarkdownFile } from './base/markdown-file.ts';
 
@@ -70,6 +73,8 @@ export interface EditorOptions {
   readonly parent: HTMLElement;
   /** The initial text, with line feeds only. Of a file: `FileContent.text`. */
   readonly doc: string | Text;
+  /** Of a file: `FileContent.oddBreaks`. */
+  readonly oddBreaks?: OddBreaks | undefined;
   /** The document's path; absent for untitled documents, which are Markdown. */
   readonly fileName?: string | undefined;
   /** No grammar, folding, minimap or completion. */
@@ -101,8 +106,21 @@ export interface EditorHandle {
 
   /** The whole text of the current revision, built once per revision. Costs time in a large file: never per keystroke. */
   getDoc(): string;
-  /** Replaces the whole text and keeps selection and scroll position. An undoable replacement is one undo step. */
-  setDoc(text: string | Text, options: { readonly undoable: boolean }): void;
+  /**
+   * The text as a file with this line ending holds it: line breaks that came with another ending, and that nobody
+   * touched, keep it. Write it as it is.
+   */
+  getFileText(eol: LineEnding): string;
+  /**
+   * Replaces the whole text and keeps selection and scroll position. An undoable replacement is one undo step. Text from
+   * a file brings its odd line breaks along; other text leaves the endings of unchanged lines as they are.
+   */
+  setDoc(
+    text: string | Text,
+    options: { readonly undoable: boolean; readonly oddBreaks?: OddBreaks | undefined },
+  ): void;
+  /** Gives every line break the ending that the person chose for the file. */
+  unifyLineBreaks(): void;
   focus(): void;
   applySettings(settings: EditorSettings, theme: EditorTheme): void;
   /** Overrides the settings' indentation in this editor; null returns to the settings. */

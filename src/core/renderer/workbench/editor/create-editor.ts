@@ -35,6 +35,7 @@ import {
 } from './base/features.ts';
 import { indentInEffect } from './base/indentation.ts';
 import { EditorLanguageController } from './base/language-controller.ts';
+import { lineBreaks, noOddBreaks, setOddBreaks } from './base/line-breaks.ts';
 import { navigation } from './base/navigation.ts';
 import { phrases } from './base/phrases.ts';
 import { reportCursor, reportScroll } from './base/reports.ts';
@@ -95,6 +96,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
         slots.install(context()),
         language.of([]),
         editing(options),
+        lineBreaks(options.oddBreaks),
         documentHighlightField,
         reportChanges(options),
         reportCursor(options.onCursor),
@@ -126,7 +128,9 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
       return context().indent;
     },
     getDoc: () => document.read(),
-    setDoc: (text, { undoable }) => document.replace(text, { undoable }),
+    getFileText: (eol) => document.readForFile(eol),
+    setDoc: (text, replacement) => document.replace(text, replacement),
+    unifyLineBreaks: () => view.dispatch({ effects: setOddBreaks.of(noOddBreaks) }),
     focus: () => view.focus(),
     applySettings(nextSettings: EditorSettings, nextTheme: EditorTheme) {
       settings = nextSettings;

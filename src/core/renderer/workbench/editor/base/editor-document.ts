@@ -1,9 +1,19 @@
 import { isolateHistory } from '@codemirror/commands';
 import { Annotation, EditorSelection, Transaction, type ChangeSpec, type Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
+import type { LineEnding } from '#core/shared/text/line-endings.ts';
+import { fileTextOf, oddBreaksOf, setOddBreaks, type OddBreaks } from './line-breaks.ts';
+import { lineChanges } from './line-changes.ts';
+import { LINE_CHANGES_UNITS } from './limits.ts';
 
 /** Marks a transaction that brings text from outside the editor: it neither dirties nor saves the document. */
 export const externalRevision = Annotation.define<boolean>();
+
+interface ReplaceOptions {
+  readonly undoable: boolean;
+  /** Of a text that was read from a file. Without them the lines that stay keep their endings. */
+  readonly oddBreaks?: OddBreaks | undefined;
+}
 
 /** Owns the text of an editor's current revision: builds it once for all its readers, and replaces it whole. */
 export class EditorDocument {
@@ -27,6 +37,12 @@ export class EditorDocument {
     return text;
   }
 
+  /** The text as a file with this line ending holds it. */
+  readForFile(eol: LineEnding): string {
+    const { state } = this.#view();
+    return eol === 'lf' && oddBreaksOf(state).size === 0 ? this.read() : fileTextOf(state, eol);
+  }
+
   /** Lets go of the text of an earlier revision. */
   invalidate(doc: Text): void {
     if (this.#revision === doc) return;
@@ -35,17 +51,24 @@ export class EditorDocument {
   }
 
   /** Replaces the text; selection and scroll position stay. An undoable replacement is an undo step of its own. */
-  replace(text: string | Text, { undoable }: { readonly undoable: boolean }): void {
+  replace(text: string | Text, { undoable, oddBreaks }: ReplaceOptions): void {
     if (this.#disposed) return;
     const view = this.#view();
     const before = view.state.doc;
     const after = typeof text === 'string' ? view.state.toText(text) : text;
-    if (before.eq(after)) return;
+    const effects = oddBreaks ? [setOddBreaks.of(oddBreaks)] : [];
+    if (before.eq(after)) {
+      if (oddBreaks && oddBreaks !== oddBreaksOf(view.state)) view.dispatch({ effects });
+      return;
+    }
+    const keepsBreaks = !oddBreaks && oddBreaksOf(view.state).size > 0;
+    const byLine = keepsBreaks && before.length + after.length <= LINE_CHANGES_UNITS;
     const { ranges, mainIndex } = view.state.selection;
     const clamp = (offset: number) => Math.min(offset, after.length);
     const { scrollTop } = view.scrollDOM;
     view.dispatch({
-      changes: smallestChange(before, after),
+      changes: byLine ? lineChanges(before, after) : smallestChange(before, after),
+      effects,
       selection: EditorSelection.create(
         ranges.map((range) => EditorSelection.range(clamp(range.anchor), clamp(range.head))),
         mainIndex,

@@ -34,8 +34,9 @@ describe('reading a file', () => {
       { data: 'c\r' },
       { done: true },
     ]);
-    const { text, ...record } = await readFileContent(host, '/f');
+    const { text, oddBreaks, ...record } = await readFileContent(host, '/f');
     expect(text.toString()).toBe('a\nb\rc\r');
+    expect(oddBreaks.size).toBe(0);
     expect(record).toEqual({ ...form, encoding: 'utf16le', eol: 'crlf' });
     expect(host.listeners.size).toBe(0);
   });

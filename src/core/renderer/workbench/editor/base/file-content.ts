@@ -1,7 +1,8 @@
 import { Text } from '@codemirror/state';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { FileRead, FileReadOptions, FileTextForm } from '#contracts/shared/files/file-records.ts';
-import { normalizeEol } from '#core/shared/text/line-endings.ts';
+import { normalizeEol, type LineEnding } from '#core/shared/text/line-endings.ts';
+import { OddBreakCollector, type OddBreaks } from './line-breaks.ts';
 
 /** The part of the host API that reads files. */
 export type FileReadHost = Pick<HostApi, 'readFile' | 'fileReadStart' | 'fileReadCancel' | 'onFileChunk'>;
@@ -10,6 +11,8 @@ export type FileReadHost = Pick<HostApi, 'readFile' | 'fileReadStart' | 'fileRea
 export interface FileContent extends FileTextForm {
   /** Lines with line feeds only, for the editor's `doc`. A large file never stands as one string. */
   readonly text: Text;
+  /** For the editor that shows the text, so that a save leaves them as they are. */
+  readonly oddBreaks: OddBreaks;
   readonly size: number;
   readonly external: boolean;
 }
@@ -30,10 +33,10 @@ export async function readFileContent(
   const answer = await host.readFile(path, options, principal);
   if (signal?.aborted) cancelStream(host, answer);
   signal?.throwIfAborted();
-  const text = new TextCollector();
+  const text = new TextCollector(answer.eol);
   await collectText(host, answer, (piece) => text.append(piece), signal);
   const { size, encoding, eol, revision, lossy, external } = answer;
-  return { text: text.finish(), size, encoding, eol, revision, lossy, external };
+  return { ...text.finish(), size, encoding, eol, revision, lossy, external };
 }
 
 export type FilePreviewResult =
@@ -101,21 +104,31 @@ function cancelStream(host: FileReadHost, answer: FileRead): void {
 /** Builds the editor's text piece by piece, so that no step of a large file holds the page. */
 class TextCollector {
   #text = Text.empty;
-  /** A carriage return at the end of a piece may belong to a line feed at the start of the next. */
+  readonly #oddBreaks: OddBreakCollector;
+  /** Carriage returns at the end of a piece may belong to a line feed at the start of the next. */
   #held = '';
+
+  constructor(eol: LineEnding) {
+    this.#oddBreaks = new OddBreakCollector(eol);
+  }
 
   append(piece: string): void {
     const text = this.#held + piece;
-    this.#held = text.endsWith('\r') ? '\r' : '';
-    this.#add(this.#held ? text.slice(0, -1) : text);
+    let end = text.length;
+    while (text[end - 1] === '\r') end--;
+    this.#held = text.slice(end);
+    this.#add(text.slice(0, end));
   }
 
-  finish(): Text {
+  finish(): Pick<FileContent, 'text' | 'oddBreaks'> {
     this.#add(this.#held);
-    return this.#text;
+    return { text: this.#text, oddBreaks: this.#oddBreaks.finish() };
   }
 
-  #add(text: string): void {
-    if (text !== '') this.#text = this.#text.append(Text.of(normalizeEol(text, 'lf').split('\n')));
+  #add(piece: string): void {
+    if (piece === '') return;
+    const text = normalizeEol(piece, 'lf');
+    this.#oddBreaks.add(piece, text, this.#text.length);
+    this.#text = this.#text.append(Text.of(text.split('\n')));
   }
 }
