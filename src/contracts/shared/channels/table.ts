@@ -1,3 +1,4 @@
+import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
@@ -5,10 +6,12 @@ import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
 import { terminalChannels } from './terminal.ts';
+import { themeChannels } from './themes.ts';
 import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
 export const channelFamilies = {
+  application: applicationChannels,
   close: closeChannels,
   files: fileChannels,
   history: historyChannels,
@@ -17,5 +20,6 @@ export const channelFamilies = {
   search: searchChannels,
   session: sessionChannels,
   terminal: terminalChannels,
+  themes: themeChannels,
   workspace: workspaceChannels,
 };

@@ -15,7 +15,8 @@ import { ApplicationInstances } from '../workspace/instances.ts';
 import { repositoryLookup } from '../workspace/store/repository-lookup.ts';
 import { stateKey } from '../workspace/store/state-directory.ts';
 import { WorkspaceStore } from '../workspace/store/workspace-store.ts';
-import { composeWindows, dialogAppearance } from './compose-windows.ts';
+import { composeApplication } from './compose-application.ts';
+import { composeWindows } from './compose-windows.ts';
 import { composeWorkspace, confirmAdoption, createWindowQuestions } from './compose-workspace.ts';
 import { PageRooms } from './page-rooms.ts';
 import { composeSettings } from './startup-settings/compose-settings.ts';
@@ -87,8 +88,10 @@ export async function startHost({ shell, built, commandLine, environment, metric
     channels,
     machineSecretsFile: path.join(userDataDirectory, 'secrets.json'),
     packageFolds: [],
-    onChanged: () => shell.setAppearance(dialogAppearance(settings)),
+    onChanged: () => application.applySettings(),
   });
+  const automation = isAutomationRun(commandLine, environment);
+  const application = composeApplication({ shell, userDataDirectory, settings, registry, channels, automation });
   const ownerOf = (page: Page) => instances.ownerOf(String(page.id));
   const { fileRooms } = composeWorkspace({
     shell,
@@ -123,6 +126,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
     async shutDown() {
       await lifecycles.settleReleases();
       announcer.dispose();
+      application.dispose();
       instances.dispose();
       for (const { command, pid } of await processes.disposeProcessExecThread())
         console.error(`[quit] ${command} (pid ${pid}) did not stop and outlives the application`);
@@ -143,9 +147,10 @@ export async function startHost({ shell, built, commandLine, environment, metric
     registry,
     lifecycles,
     metrics,
-    automation: isAutomationRun(commandLine, environment),
+    automation,
+    lockedKey: application.lockedKey,
   });
-  shell.setAppearance(dialogAppearance(settings));
+  application.applySettings();
   await shell.ready();
   openWindow(startupFolder);
   announcer.rewatch();

@@ -157,6 +157,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     },
   });
 
+  lifecycle.own(hostApi.onMenuAction((action) => void commands.router.dispatch(action)));
   const palette = composePalette({ hostApi, settings: current, tabs, commands });
 
   const folders: FolderPorts = {

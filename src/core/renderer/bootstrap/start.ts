@@ -2,6 +2,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { ThemeCatalogue } from '#core/shared/themes/catalogue.ts';
 import { createPageAppearance } from '../settings/page-appearance.ts';
 import { SettingsService } from '../settings/settings-service.ts';
+import { followUserThemes } from '../settings/user-themes.ts';
 import { claimHostApi } from '../ui/adapters/host/claim.ts';
 import '../ui/kit/styles.ts';
 import { App } from './app.ts';
@@ -14,7 +15,9 @@ export async function startRendererApplication(): Promise<void> {
     const hostApi = claimHostApi();
     const startupMetrics = new StartupMetrics();
     const appearance = createPageAppearance(document.documentElement);
-    const settings = new SettingsService({ host: hostApi, appearance, themes: new ThemeCatalogue() });
+    const themes = new ThemeCatalogue();
+    await followUserThemes(hostApi, themes);
+    const settings = new SettingsService({ host: hostApi, appearance, themes });
     await new App({ hostApi, startupMetrics, settings }).init();
   } catch (error) {
     reportBootstrapFailure(error);

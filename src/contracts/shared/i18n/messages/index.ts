@@ -35,6 +35,7 @@ export { statusbar } from './statusbar.ts';
 export { tabs } from './tabs.ts';
 export { terminal } from './terminal.ts';
 export { timeline } from './timeline.ts';
+export { themes } from './themes.ts';
 export { titlebar } from './titlebar.ts';
 export { welcome } from './welcome.ts';
 export { workspaceDialogs } from './workspace-dialogs.ts';
