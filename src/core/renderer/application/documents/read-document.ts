@@ -5,7 +5,7 @@ import { readFileContent, type FileContent } from '../../workbench/editor/contra
 /** The part of the host API that reads a document. */
 export type DocumentReadHost = Pick<
   HostApi,
-  'readFile' | 'fileReadStart' | 'fileReadCancel' | 'onFileChunk' | 'statFile'
+  'readFile' | 'fileReadStart' | 'fileReadReceived' | 'fileReadCancel' | 'onFileChunk' | 'statFile'
 >;
 
 export interface DocumentContent extends Omit<FileContent, 'encoding' | 'revision'> {
@@ -54,6 +54,7 @@ export async function readDocument(
 function streamOf(host: DocumentReadHost): Omit<DocumentReadHost, 'readFile' | 'statFile'> {
   return {
     fileReadStart: (requestId) => host.fileReadStart(requestId),
+    fileReadReceived: (requestId) => host.fileReadReceived(requestId),
     fileReadCancel: (requestId) => host.fileReadCancel(requestId),
     onFileChunk: (callback) => host.onFileChunk(callback),
   };

@@ -75,6 +75,7 @@ export class TestDisk {
         };
       },
       fileReadStart: async () => undefined,
+      fileReadReceived: () => undefined,
       fileReadCancel: () => undefined,
       onFileChunk: () => () => undefined,
       statFile: async (path) => {

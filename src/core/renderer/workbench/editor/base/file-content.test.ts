@@ -13,6 +13,7 @@ function fakeHost(answer: Partial<FileRead>, chunks: readonly Partial<FileChunk>
     listeners,
     readFile: vi.fn(() => Promise.resolve({ ...form, streamed: false, content: '', ...answer } as FileRead)),
     fileReadCancel: vi.fn<(requestId: string) => void>(),
+    fileReadReceived: vi.fn<(requestId: string) => void>(),
     fileReadStart: vi.fn(async () => {
       for (const chunk of chunks) for (const listener of listeners) listener({ requestId: 'r1', ...chunk });
     }),
@@ -38,6 +39,7 @@ describe('reading a file', () => {
     expect(text.toString()).toBe('a\nb\rc\r');
     expect(oddBreaks.size).toBe(0);
     expect(record).toEqual({ ...form, encoding: 'utf16le', eol: 'crlf' });
+    expect(host.fileReadReceived.mock.calls).toEqual([['r1'], ['r1'], ['r1']]);
     expect(host.listeners.size).toBe(0);
   });
 

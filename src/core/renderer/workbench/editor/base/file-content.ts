@@ -5,7 +5,10 @@ import { normalizeEol, type LineEnding } from '#core/shared/text/line-endings.ts
 import { OddBreakCollector, type OddBreaks } from './line-breaks.ts';
 
 /** The part of the host API that reads files. */
-export type FileReadHost = Pick<HostApi, 'readFile' | 'fileReadStart' | 'fileReadCancel' | 'onFileChunk'>;
+export type FileReadHost = Pick<
+  HostApi,
+  'readFile' | 'fileReadStart' | 'fileReadReceived' | 'fileReadCancel' | 'onFileChunk'
+>;
 
 /** A file as an editor takes it, and how it stands on disk. */
 export interface FileContent extends FileTextForm {
@@ -87,7 +90,10 @@ async function collectText(
         if (chunk.requestId !== requestId) return;
         if (chunk.error !== undefined) reject(new Error(chunk.error));
         else if (chunk.done) resolve();
-        else take(chunk.data ?? '');
+        else {
+          take(chunk.data ?? '');
+          host.fileReadReceived(requestId);
+        }
       });
       host.fileReadStart(requestId).catch(reject);
     });

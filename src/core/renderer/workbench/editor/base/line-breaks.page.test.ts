@@ -21,6 +21,7 @@ async function open(file: string, eol: 'lf' | 'crlf', pieceLength = 3): Promise<
       }
       take({ requestId: 'r', done: true });
     },
+    fileReadReceived: () => undefined,
     fileReadCancel: () => undefined,
     onFileChunk: (listener: typeof take) => {
       take = listener;
