@@ -13,8 +13,9 @@ import { endProcesses, processesWith } from './processes.ts';
 const root = fileURLToPath(new URL('../..', import.meta.url));
 const pictures = join(root, '.vitest-attachments');
 const DIALOG_ADDRESS = 'https://dialog.invalid/';
-const START_TIMEOUT_MS = 30_000;
-const END_TIMEOUT_MS = 15_000;
+/** Far more than it takes, for a machine that runs much else. */
+const START_TIMEOUT_MS = 60_000;
+const END_TIMEOUT_MS = 30_000;
 
 export interface ApplicationOptions {
   /** The project folder to open. */
@@ -90,8 +91,19 @@ export class Application implements AsyncDisposable {
     this.#host = host;
     for (const stream of [host.stdout, host.stderr])
       stream.setEncoding('utf8').on('data', (text: string) => (this.output += text));
+    await this.join();
+  }
+
+  /** Joins the windows; once more after a page was lost, since the driver gives that one up. */
+  async join(): Promise<void> {
+    await this.#driver?.close();
     this.#driver = await chromium.connectOverCDP(await this.#endpoint());
-    this.#page = await this.nextPage((address) => address !== DIALOG_ADDRESS);
+    const page = await this.nextPage((address) => address !== DIALOG_ADDRESS);
+    await this.#until(START_TIMEOUT_MS, 'the workbench was not ready', async () => {
+      const marks = await page.evaluate(`performance.getEntriesByName('vorn:session').length`);
+      return marks === 1 || undefined;
+    });
+    this.#page = page;
   }
 
   /** Waits for a page that a test hasn't asked for yet. */
@@ -181,9 +193,13 @@ export class Application implements AsyncDisposable {
     });
   }
 
-  async #until<Value>(timeoutMs: number, fault: string, look: () => Value | undefined): Promise<Value> {
+  async #until<Value>(
+    timeoutMs: number,
+    fault: string,
+    look: () => Value | undefined | Promise<Value | undefined>,
+  ): Promise<Value> {
     for (const end = performance.now() + timeoutMs; performance.now() < end; await pause(20)) {
-      const value = look();
+      const value = await look();
       if (value !== undefined) return value;
     }
     throw new Error(`Waited in vain: ${fault}.\n${this.output}`);

@@ -6,10 +6,10 @@ const run = promisify(execFile);
 
 /** What a person does with the windows of a display, through its window manager. */
 export class Person {
-  readonly #display: string;
+  readonly display: string;
 
   constructor(display: string) {
-    this.#display = display;
+    this.display = display;
   }
 
   /** The application's windows that are in sight, the oldest first. */
@@ -24,6 +24,15 @@ export class Person {
     await this.#xdotool('windowmove', '--sync', window, String(x), String(y));
   }
 
+  /** Where the inside of a window is on the screen. */
+  async placeOf(window: string): Promise<Rect> {
+    const text = await this.#xdotool('getwindowgeometry', '--shell', window);
+    const [x, y, width, height] = ['X', 'Y', 'WIDTH', 'HEIGHT'].map((name) =>
+      Number(new RegExp(`^${name}=(-?\\d+)$`, 'm').exec(text)?.[1]),
+    ) as [number, number, number, number];
+    return { x, y, width, height };
+  }
+
   /** Presses keys, named as in "ctrl+shift+p", in the window that has the focus. */
   async press(...keys: string[]): Promise<void> {
     await this.#xdotool('key', '--clearmodifiers', ...keys);
@@ -35,7 +44,7 @@ export class Person {
   }
 
   async #xdotool(...parameters: string[]): Promise<string> {
-    const { stdout } = await run('xdotool', parameters, { env: { ...process.env, DISPLAY: this.#display } });
+    const { stdout } = await run('xdotool', parameters, { env: { ...process.env, DISPLAY: this.display } });
     return stdout.trim();
   }
 }

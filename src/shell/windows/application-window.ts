@@ -48,6 +48,8 @@ export class ApplicationWindow implements ShellWindow {
   #content: Size;
   /** Dialogs that wait for an answer before the window may be used again, the latest last. */
   #dialogs: readonly WaitingDialog[] = [];
+  /** Before the page has its guards, key presses would be commands to the browser. */
+  #isGuarded = false;
   #closing = false;
   #isFocused = false;
   destroyed = false;
@@ -158,7 +160,8 @@ export class ApplicationWindow implements ShellWindow {
   }
 
   #ignoreInput(): void {
-    this.#opened?.session.tell('Input.setIgnoreInputEvents', { ignore: this.#dialogs.length > 0 });
+    const ignore = !this.#isGuarded || this.#dialogs.length > 0;
+    this.#opened?.session.tell('Input.setIgnoreInputEvents', { ignore });
   }
 
   #state(): PlacementState {
@@ -192,6 +195,7 @@ export class ApplicationWindow implements ShellWindow {
     session.tell('Runtime.runIfWaitingForDebugger');
     session.on('Page.javascriptDialogOpening', ({ type }) => void this.#answerDialog(type));
     session.tell('Emulation.setDefaultBackgroundColorOverride', { color: backgroundOf(background) });
+    this.#ignoreInput();
     this.page.attach(session, target);
     const start: Placement = { normal: bounds, actual: bounds, state: 'normal' };
     const placement = new WindowPlacement(session, target, start, (before, after) => this.#moved(before, after));
@@ -247,6 +251,10 @@ export class ApplicationWindow implements ShellWindow {
       this.#dialogs.at(-1)?.focus();
       this.#events.emit('focus');
     } else if (channel === RESIZED) {
+      if (!this.#isGuarded) {
+        this.#isGuarded = true;
+        this.#ignoreInput();
+      }
       this.#content = { width: Number(values[0]), height: Number(values[1]) };
       void this.#placement?.read();
     } else this.#ports.keyLeft(this, values[0] as unknown as KeyInput);
