@@ -148,6 +148,8 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     closeTab: (tab) => runBackground('close tab', () => tabs.closing.request(tab.id)),
     extraRoutes: {
       ...editorCommandRoutes(withView),
+      'toggle-word-wrap': () =>
+        runBackground('switch word wrap', () => settings.update({ wordWrap: !current().wordWrap })),
       'command-palette': () => void palette.open('commands'),
       'quick-open': () => void palette.open('files'),
       'go-to-line': () => void palette.open('line'),

@@ -34,15 +34,14 @@ export function themeActions(form: SettingsForm, themes: ThemeCatalogue, ports: 
       if (isOwn()) void attempt(() => ports.uninstall(chosen()))();
     },
   });
-  const refresh = (): void => void (remove.disabled = !isOwn());
   const row = element(
     'div',
-    { class: 'settings-row settings-theme-actions', onpointerenter: refresh, onfocusin: refresh },
+    { class: 'settings-row settings-theme-actions' },
     element('span', { class: 'settings-label' }),
     kitButton({ label: t('settings.themeInstall'), onClick: () => void attempt(ports.install)() }),
     remove,
     kitButton({ label: t('settings.themeFolder'), onClick: () => void attempt(ports.openFolder)() }),
   );
-  followThemes(themes, row, refresh);
+  followThemes(themes, row, () => void (remove.disabled = !isOwn()));
   return row;
 }

@@ -10,7 +10,11 @@ const PRODUCT_NAME = 'Vorn';
 export function themeSelect(form: SettingsForm, themes: ThemeCatalogue): HTMLElement {
   const field = element('select', {
     class: 'v-select',
-    onchange: () => form.emit({ theme: field.value }),
+    onchange() {
+      form.emit({ theme: field.value });
+      // What can be done with a theme depends on which one it is.
+      form.rebuild();
+    },
   });
   const draw = (): void => {
     const group = (type: Theme['type'], label: string): HTMLElement | false => {
