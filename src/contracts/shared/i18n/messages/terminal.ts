@@ -20,4 +20,12 @@ export const terminal = {
   },
   agentRunConfirm: { en: 'Run', ru: 'Выполнить' },
   agentRunAlways: { en: 'Always run', ru: 'Всегда выполнять' },
+  programMissing: {
+    en: 'There is no program {{command}}. Check the terminal profile in the settings.',
+    ru: 'Программы {{command}} нет. Проверьте профиль терминала в настройках.',
+  },
+  launchExpired: {
+    en: 'This prepared run was used already or has expired. Start it anew.',
+    ru: 'Этот подготовленный запуск уже использован или устарел. Запустите его заново.',
+  },
 } satisfies Messages;

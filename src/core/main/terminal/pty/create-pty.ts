@@ -1,0 +1,102 @@
+import { existsSync } from 'node:fs';
+import { release } from 'node:os';
+import type { WindowsPty } from '#contracts/shared/channels/terminal.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { resolveProcessExecutable } from '../../platform/process/executable.ts';
+import { windowsCommandCandidates } from '../../platform/process/windows-command.ts';
+import type { PtyBackend, PtyLaunch, StartAttempt } from './contract.ts';
+import { defaultShellCandidates, loginArguments } from './default-shells.ts';
+import { terminalEnvironment, type TerminalEnvironmentPorts } from './environment.ts';
+import { FallbackPty } from './fallback-pty.ts';
+import { NativePty, type NativePtyProgram } from './native-pty.ts';
+import { ptyService } from './pty-service.ts';
+
+export interface PtyStartPorts extends TerminalEnvironmentPorts {
+  /** Starts a program behind the Windows pseudo-terminal, with the library that was shipped or the system's. */
+  readonly startIsolated: (program: NativePtyProgram, useConptyDll: boolean) => PtyBackend;
+  readonly service?: typeof ptyService;
+}
+
+/** Told of every back end in the statement that makes it, so that none is ever without an owner. */
+export type AcceptBackend = (pty: PtyBackend) => void;
+
+/** A back end's failure that proves that its program never ran, so that another may be tried. */
+export class NeverStartedError extends Error {
+  override readonly name = 'NeverStartedError';
+}
+
+/**
+ * Starts a launch's command, or the best of the person's shells. Another way is tried only as long as
+ * nothing ran: a command is never started twice.
+ */
+export async function createPty(launch: PtyLaunch, ports: PtyStartPorts, accept: AcceptBackend): Promise<StartAttempt> {
+  const { platform = process.platform, service = ptyService } = ports;
+  const environment = terminalEnvironment(launch.env ?? {}, ports);
+  const search = { cwd: launch.cwd, env: environment };
+  const candidates =
+    launch.command === undefined
+      ? defaultShellCandidates(platform, (command) => findShell(command, platform, environment), environment)
+      : [launch.command];
+  const programOf = (command: string): NativePtyProgram => ({
+    file: command,
+    args: launch.args ?? loginArguments(command, platform),
+    cwd: launch.cwd,
+    cols: launch.cols,
+    rows: launch.rows,
+    // A shell keeps this spelling of its folder when links lead there.
+    environment: platform === 'win32' ? environment : { ...environment, PWD: launch.cwd },
+  });
+  const begin = async (make: () => PtyBackend): Promise<PtyBackend> => {
+    const pty = make();
+    accept(pty);
+    await pty.whenReady();
+    return pty;
+  };
+
+  let usable: string | undefined;
+  for (const command of candidates) {
+    if ((await resolveProcessExecutable(command, search)) === null) continue;
+    usable = command;
+    const binary = platform === 'win32' ? null : service();
+    const attempts =
+      platform === 'win32'
+        ? [true, false].map((useDll) => () => ports.startIsolated(programOf(command), useDll))
+        : binary
+          ? [() => new NativePty(binary, programOf(command))]
+          : [];
+    for (const attempt of attempts) {
+      try {
+        const pty = await begin(attempt);
+        return {
+          pty,
+          fallback: false,
+          shell: nameOf(command),
+          ...(platform === 'win32' && { windowsPty: windowsPty() }),
+        };
+      } catch (error) {
+        if (platform === 'win32' && !(error instanceof NeverStartedError)) throw error;
+        console.warn(`[pty] the pseudo-terminal service could not start ${command}:`, error);
+        if (!(error instanceof Error && /conpty/i.test(error.message))) break;
+      }
+    }
+  }
+  if (usable === undefined) {
+    throw Object.assign(new Error(t('terminal.programMissing', { command: candidates.join(', ') })), {
+      code: 'ENOENT',
+    });
+  }
+  const command = usable;
+  return { pty: await begin(() => new FallbackPty(programOf(command))), fallback: true, shell: nameOf(command) };
+}
+
+function findShell(command: string, platform: NodeJS.Platform, environment: Record<string, string>): string | null {
+  if (platform !== 'win32') return existsSync(command) ? command : null;
+  return windowsCommandCandidates(command, environment).find((file) => existsSync(file)) ?? null;
+}
+
+const nameOf = (command: string): string => command.split(/[\\/]/).at(-1) ?? '';
+
+/** The emulator reflows lines as the pseudo-terminal of this system version does. */
+function windowsPty(): WindowsPty {
+  return { backend: 'conpty', buildNumber: Number(release().split('.')[2] ?? 0) };
+}

@@ -1,0 +1,143 @@
+import { ReadStream } from 'node:tty';
+import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
+import { signalProcessGroup } from '../../platform/process/process-group.ts';
+import type { PtyBackend } from './contract.ts';
+import { PTY_FORCE_KILL_AFTER_MS, TRAILING_OUTPUT_UNITS, TRAILING_SILENCE_MS } from './limits.ts';
+import type { PtyService } from './pty-service.ts';
+import { Retirement } from './retirement.ts';
+import { killTerminalProcesses } from './terminal-session-processes.ts';
+
+export interface NativePtyProgram {
+  readonly file: string;
+  readonly args: readonly string[];
+  readonly cwd: string;
+  readonly cols: number;
+  readonly rows: number;
+  readonly environment: Readonly<Record<string, string>>;
+}
+
+/** A program behind a pseudo-terminal of this process, on Linux and macOS. */
+export class NativePty implements PtyBackend {
+  readonly #service: PtyService;
+  readonly #clock: Clock;
+  readonly #pid: number;
+  readonly #fd: number;
+  readonly #terminal: ReadStream;
+  readonly #retirement: Retirement;
+  readonly #dataListeners: ((text: string) => void)[] = [];
+  readonly #exitListeners: ((exitCode: number) => void)[] = [];
+  readonly whenRetired: PtyBackend['whenRetired'];
+  readonly waitForExit: PtyBackend['waitForExit'];
+  #exitCode: number | undefined;
+  #closed = false;
+  #killed = false;
+  #trailingUnits = 0;
+  #cancelSilence = (): void => {};
+  #cancelForce = (): void => {};
+
+  constructor(service: PtyService, program: NativePtyProgram, clock = systemClock) {
+    this.#service = service;
+    this.#clock = clock;
+    this.#retirement = new Retirement(clock);
+    ({ whenRetired: this.whenRetired, waitForExit: this.waitForExit } = this.#retirement);
+    const { fd, pid } = service.fork(program, program.environment, program, (exitCode, signal) =>
+      this.#programEnded(signal > 0 ? 128 + signal : exitCode),
+    );
+    this.#fd = fd;
+    this.#pid = pid;
+    this.#terminal = new ReadStream(fd);
+    this.#terminal.setEncoding('utf8');
+    this.#terminal.on('data', (text: string) => this.#received(text));
+    // The system reports the end of the last program as a read error; "close" follows every error.
+    this.#terminal.on('error', () => {});
+    this.#terminal.once('close', () => {
+      this.#closed = true;
+      this.#finish();
+    });
+  }
+
+  /** The program runs from the moment the system answered its id. */
+  readonly whenReady = async (): Promise<void> => {};
+
+  write(text: string): void {
+    if (this.#closed || this.#terminal.destroyed) throw new Error('The terminal is closed');
+    this.#terminal.write(text);
+  }
+
+  resize(cols: number, rows: number): void {
+    if (!this.#closed && !this.#terminal.destroyed) this.#service.resize(this.#fd, cols, rows);
+  }
+
+  pause(): void {
+    this.#cancelSilence();
+    this.#terminal.pause();
+  }
+
+  resume(): void {
+    this.#terminal.resume();
+    if (this.#exitCode !== undefined) this.#awaitSilence();
+  }
+
+  /**
+   * Closes the terminal, whereupon the system hangs up its first program and, when that is gone, the
+   * one in front; then kills what did not go.
+   */
+  kill(): void {
+    if (this.#killed) {
+      if (this.#exitCode === undefined) hangUp(this.#pid);
+      return;
+    }
+    this.#killed = true;
+    this.#terminal.destroy();
+    if (this.#exitCode !== undefined) return;
+    this.#cancelForce = this.#clock.after(PTY_FORCE_KILL_AFTER_MS, () => {
+      killTerminalProcesses(this.#pid).catch((error: unknown) => {
+        console.error(`[pty] the programs of terminal process ${this.#pid} could not be killed:`, error);
+      });
+    });
+  }
+
+  onData(listener: (text: string) => void): void {
+    this.#dataListeners.push(listener);
+  }
+
+  onExit(listener: (exitCode: number) => void): void {
+    this.#exitListeners.push(listener);
+  }
+
+  #received(text: string): void {
+    for (const listener of this.#dataListeners) listener(text);
+    if (this.#exitCode === undefined) return;
+    this.#trailingUnits += text.length;
+    if (this.#trailingUnits >= TRAILING_OUTPUT_UNITS) this.#terminal.destroy();
+    else if (!this.#terminal.isPaused()) this.#awaitSilence();
+  }
+
+  #programEnded(exitCode: number): void {
+    this.#exitCode = exitCode;
+    this.#cancelForce();
+    if (!this.#terminal.isPaused()) this.#awaitSilence();
+    this.#finish();
+  }
+
+  /** Programs left behind can hold the terminal open for ever; what the ended one wrote comes at once. */
+  #awaitSilence(): void {
+    this.#cancelSilence();
+    if (!this.#closed) this.#cancelSilence = this.#clock.after(TRAILING_SILENCE_MS, () => this.#terminal.destroy());
+  }
+
+  #finish(): void {
+    if (!this.#closed || this.#exitCode === undefined || this.#retirement.done) return;
+    this.#cancelSilence();
+    this.#retirement.finish();
+    for (const listener of this.#exitListeners) listener(this.#exitCode);
+  }
+}
+
+function hangUp(group: number): void {
+  try {
+    signalProcessGroup(group, 'SIGHUP');
+  } catch {
+    // It has ended meanwhile.
+  }
+}

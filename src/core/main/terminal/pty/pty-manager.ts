@@ -1,0 +1,212 @@
+import { randomUUID } from 'node:crypto';
+import { sendEvent } from '#contracts/shared/channels/host.ts';
+import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import { type CancelTimer, type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
+import { createResourceScope, type DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import {
+  ADMISSION_RETIRED,
+  type BackgroundFailure,
+  type ProcessJoin,
+  type PtyLaunch,
+  type StartAttempt,
+} from './contract.ts';
+import { PTY_STOP_DEADLINE_MS } from './limits.ts';
+import { PtySession } from './pty-session.ts';
+
+export interface PtyManagerPorts {
+  readonly start: (launch: PtyLaunch) => Promise<StartAttempt>;
+  readonly reportFailure: (failure: BackgroundFailure) => void;
+  readonly clock?: Clock;
+}
+
+/** The terminals of one life of a page. */
+interface Owner {
+  readonly page: Page;
+  readonly scope: DefaultResourceScope;
+  readonly sessions: Map<string, PtySession>;
+  /** Exit codes of terminals that ended before their window attached. */
+  readonly unheardExits: Map<string, number>;
+}
+
+/**
+ * The host's terminals. A window reaches only its own, and they end with the document that made them,
+ * with the window or with the application, whichever is first.
+ */
+export class PtyManager {
+  readonly #ports: PtyManagerPorts;
+  readonly #clock: Clock;
+  readonly #owners = new Map<Page, Owner>();
+  readonly #ownerDisposals = new Set<Promise<void>>();
+  readonly #deadlines = new Map<PtySession, CancelTimer>();
+  #ownerGeneration = 0;
+
+  constructor(ports: PtyManagerPorts) {
+    this.#ports = ports;
+    this.#clock = ports.clock ?? systemClock;
+  }
+
+  /** Starts a program for a page. Fails when the page's life ends meanwhile. */
+  async create(page: Page, launch: PtyLaunch, processJoin?: ProcessJoin): Promise<PtySession> {
+    const owner = this.#ownerFor(page);
+    return await owner.scope.run(async (signal) => {
+      const id = randomUUID();
+      processJoin?.beforeSpawn?.(() => this.kill(page, id));
+      const backend = await this.#ports.start(launch);
+      const session = new PtySession({
+        id,
+        page,
+        backend,
+        processJoin,
+        clock: this.#clock,
+        onLateFailure: (error) => this.#reportCleanup(owner, 'dispose', 'Terminal session cleanup failed', error),
+      });
+      owner.sessions.set(id, session);
+      backend.pty.onExit((exitCode) => void this.#programEnded(owner, session, exitCode));
+      if (signal.aborted) {
+        await this.#disposeSession(owner, session, true);
+        throw new Error(ADMISSION_RETIRED);
+      }
+      processJoin?.backendStarted?.();
+      return session;
+    });
+  }
+
+  /** Lets a terminal's events flow to its window. */
+  attach(page: Page, id: string): void {
+    const owner = this.#owners.get(page);
+    const exitCode = owner?.unheardExits.get(id);
+    if (exitCode !== undefined) {
+      owner?.unheardExits.delete(id);
+      sendEvent(page, terminalChannels.onPtyExit, { id, exitCode });
+      return;
+    }
+    const session = this.session(page, id);
+    if (!session || session.attached) return;
+    session.attached = true;
+    session.output.attach();
+  }
+
+  /** The live terminal of that id, if it is the page's own. */
+  session(page: Page, id: string): PtySession | undefined {
+    return this.#owners.get(page)?.sessions.get(id);
+  }
+
+  /** Stops a terminal. Its window is told when the program has ended, or could not be brought to. */
+  kill(page: Page, id: string): void {
+    const owner = this.#owners.get(page);
+    const session = owner?.sessions.get(id);
+    if (!owner || !session) return;
+    const isFirst = !session.stopping;
+    const failure = session.stop();
+    if (failure !== undefined) this.#reportCleanup(owner, 'kill', 'Terminal session stop failed', failure);
+    if (!isFirst || owner.sessions.get(id) !== session) return;
+    this.#deadlines.set(
+      session,
+      this.#clock.after(PTY_STOP_DEADLINE_MS, () => this.#giveUp(owner, session), { background: true }),
+    );
+  }
+
+  /** Ends all terminals of a page's present life. Fails when one could not be cleaned up. */
+  async disposeWindow(page: Page): Promise<void> {
+    const owner = this.#owners.get(page);
+    if (owner) await this.#disposeOwner(owner, 'window-released');
+  }
+
+  /** Ends all terminals of all windows. */
+  async disposeAll(reason = 'pty-manager-disposed'): Promise<void> {
+    for (const owner of this.#owners.values()) this.#disposeOwner(owner, reason).catch(() => {});
+    const outcomes = await Promise.allSettled(this.#ownerDisposals);
+    const failures = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []));
+    if (failures.length > 0) throw new AggregateError(failures, 'PTY cleanup failed');
+  }
+
+  #ownerFor(page: Page): Owner {
+    const known = this.#owners.get(page);
+    if (known) return known;
+    this.#ownerGeneration += 1;
+    const owner: Owner = {
+      page,
+      scope: createResourceScope(`main:pty-owner:${page.id}:${this.#ownerGeneration}`),
+      sessions: new Map(),
+      unheardExits: new Map(),
+    };
+    owner.scope.own(async () => {
+      const sessions = [...owner.sessions.values()].toReversed();
+      const outcomes = await Promise.allSettled(sessions.map((session) => this.#disposeSession(owner, session, true)));
+      const failures = outcomes.flatMap((outcome) =>
+        outcome.status === 'rejected' ? [outcome.reason as unknown] : [],
+      );
+      if (failures.length > 0) throw new AggregateError(failures, 'PTY owner cleanup failed');
+    });
+    this.#owners.set(page, owner);
+    return owner;
+  }
+
+  #disposeOwner(owner: Owner, reason: string): Promise<void> {
+    if (this.#owners.get(owner.page) === owner) this.#owners.delete(owner.page);
+    const disposal = owner.scope.dispose(new Error(reason));
+    this.#ownerDisposals.add(disposal);
+    const forget = (): void => void this.#ownerDisposals.delete(disposal);
+    disposal.then(forget, forget);
+    return disposal;
+  }
+
+  /** The program has ended and all its output was read. The window gets that first, at its own pace. */
+  async #programEnded(owner: Owner, session: PtySession, exitCode: number): Promise<void> {
+    session.notifyExited();
+    if (!session.stopping) await session.output.finish();
+    if (owner.sessions.get(session.id) !== session) return;
+    this.#disposeSession(owner, session, false).catch((error: unknown) =>
+      this.#report(owner, {
+        operationId: 'terminal.session.exit_cleanup',
+        code: 'pty_exit_cleanup_failed',
+        message: 'Terminal session cleanup after exit failed',
+        error,
+      }),
+    );
+    this.#tellExit(owner, session, exitCode);
+  }
+
+  #tellExit(owner: Owner, { id, attached }: PtySession, exitCode: number): void {
+    if (owner.scope.disposed) return;
+    if (attached) sendEvent(owner.page, terminalChannels.onPtyExit, { id, exitCode });
+    else owner.unheardExits.set(id, exitCode);
+  }
+
+  /** The program did not end, though it was killed: the system holds it, or another user does. */
+  #giveUp(owner: Owner, session: PtySession): void {
+    if (owner.sessions.get(session.id) !== session) return;
+    this.#report(owner, {
+      operationId: 'terminal.session.stop-deadline',
+      code: 'pty_session_unresponsive',
+      message: 'Terminal session did not report its exit after being stopped',
+      error: new Error(`session ${session.id} did not exit`),
+    });
+    void this.#disposeSession(owner, session, false)
+      .catch((error: unknown) => this.#reportCleanup(owner, 'dispose', 'Terminal session cleanup failed', error))
+      .then(() => this.#tellExit(owner, session, -1));
+  }
+
+  async #disposeSession(owner: Owner, session: PtySession, kill: boolean): Promise<void> {
+    if (owner.sessions.get(session.id) !== session) return;
+    owner.sessions.delete(session.id);
+    this.#deadlines.get(session)?.();
+    this.#deadlines.delete(session);
+    if (kill) session.stop();
+    await session.release();
+  }
+
+  #reportCleanup(owner: Owner, step: string, message: string, error: unknown): void {
+    this.#report(owner, {
+      operationId: `terminal.session.${step}`,
+      code: 'pty_session_cleanup_failed',
+      message,
+      error,
+    });
+  }
+
+  #report(owner: Owner, failure: Omit<BackgroundFailure, 'ownerId'>): void {
+    this.#ports.reportFailure({ ownerId: owner.scope.ownerId, ...failure });
+  }
+}
