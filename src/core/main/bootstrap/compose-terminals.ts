@@ -8,7 +8,9 @@ import { UserEnvironment } from '../platform/process/search-path.ts';
 import type { SettingsStore } from '../settings/settings-store.ts';
 import { PtyBackendLifetime } from '../terminal/pty/backend-lifetime.ts';
 import type { BackgroundFailure } from '../terminal/pty/contract.ts';
-import { createPty } from '../terminal/pty/create-pty.ts';
+import { createPty, type PtyStartPorts } from '../terminal/pty/create-pty.ts';
+import { forkPtyHelper, ptyHelperLaunch } from '../terminal/pty/fork-pty-helper.ts';
+import { IsolatedNativePty } from '../terminal/pty/isolated-native-pty.ts';
 import { PtyManager } from '../terminal/pty/pty-manager.ts';
 import { personEnvironment } from './person-environment.ts';
 
@@ -19,6 +21,8 @@ export interface TerminalCompositionPorts {
   readonly environment: Environment;
   readonly homeDirectory: string;
   readonly applicationVersion: string;
+  /** The script that holds one pseudo-terminal on Windows. */
+  readonly ptyHelper: URL;
 }
 
 export interface TerminalComposition {
@@ -38,12 +42,19 @@ function reportFailure({ ownerId, operationId, code, message, error }: Backgroun
 
 /** The windows' terminals, and the environment that the person's programs get. */
 export function composeTerminals(ports: TerminalCompositionPorts): TerminalComposition {
-  const { channels, access, settings, homeDirectory, applicationVersion } = ports;
+  const { channels, access, settings, homeDirectory, applicationVersion, ptyHelper } = ports;
   const environment = personEnvironment(ports.environment);
   const userEnvironment = new UserEnvironment({ environment, homeDirectory });
-  const lifetime = new PtyBackendLifetime((launch, accept) =>
-    createPty(launch, { environment, applicationVersion, ...userEnvironment }, accept),
-  );
+  const { loginShellEnvironmentAdditions, pathWithUserToolDirectories } = userEnvironment;
+  const startPorts: PtyStartPorts = {
+    environment,
+    applicationVersion,
+    loginShellEnvironmentAdditions,
+    pathWithUserToolDirectories,
+    startIsolated: (program) =>
+      new IsolatedNativePty(ptyHelperLaunch(program), { fork: () => forkPtyHelper(ptyHelper) }),
+  };
+  const lifetime = new PtyBackendLifetime((launch, accept) => createPty(launch, startPorts, accept));
   const manager = new PtyManager({ start: lifetime.start, reportFailure });
   registerTerminalChannels(channels, {
     manager,

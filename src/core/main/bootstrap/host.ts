@@ -16,6 +16,7 @@ import { repositoryLookup } from '../workspace/store/repository-lookup.ts';
 import { stateKey } from '../workspace/store/state-directory.ts';
 import { WorkspaceStore } from '../workspace/store/workspace-store.ts';
 import { composeApplication } from './compose-application.ts';
+import { composeTerminals } from './compose-terminals.ts';
 import { composeWindows } from './compose-windows.ts';
 import { composeWorkspace, confirmAdoption, createWindowQuestions } from './compose-workspace.ts';
 import { PageRooms } from './page-rooms.ts';
@@ -93,7 +94,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
   const automation = isAutomationRun(commandLine, environment);
   const application = composeApplication({ shell, userDataDirectory, settings, registry, channels, automation });
   const ownerOf = (page: Page) => instances.ownerOf(String(page.id));
-  const { fileRooms } = composeWorkspace({
+  const { access, fileRooms } = composeWorkspace({
     shell,
     userDataDirectory,
     contexts,
@@ -107,13 +108,22 @@ export async function startHost({ shell, built, commandLine, environment, metric
     ownerOf,
     search: new FileSearch(worker('search')),
   });
+  const terminals = composeTerminals({
+    channels,
+    access,
+    settings,
+    environment,
+    homeDirectory: shell.getPath('home'),
+    applicationVersion: shell.info.version,
+    ptyHelper: worker('pty-helper'),
+  });
 
   const lifecycles = new WindowLifecycles({
     shell,
     async releasePage(page) {
       questions.cancelOwner(contexts.windowIdentity(page));
       contexts.retire(page);
-      await Promise.all([rooms.clear(page), fileRooms.release(page)]);
+      await Promise.all([rooms.clear(page), fileRooms.release(page), terminals.releasePage(page)]);
     },
     onQuitCancelled: () => quit.onQuitCancelled(),
   });
@@ -125,6 +135,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
     windowResourcesReleased: () => lifecycles.allReleased,
     async shutDown() {
       await lifecycles.settleReleases();
+      await terminals.dispose();
       announcer.dispose();
       application.dispose();
       instances.dispose();
@@ -154,4 +165,5 @@ export async function startHost({ shell, built, commandLine, environment, metric
   await shell.ready();
   openWindow(startupFolder);
   announcer.rewatch();
+  void terminals.askLoginShell();
 }

@@ -28,6 +28,11 @@ export const EXIT_UNCONFIRMED = 'pty_backend_exit_unconfirmed';
 /** The message of the failure when a terminal was ended before its program was known to run. */
 export const ADMISSION_RETIRED = 'pty_backend_admission_retired';
 
+/** A back end's failure that proves that its program never ran, so that another may be tried. */
+export class NeverStartedError extends Error {
+  override readonly name = 'NeverStartedError';
+}
+
 export interface PtyLaunch {
   /** The program; without it the person's shell. */
   readonly command?: string;

@@ -4,7 +4,7 @@ import type { WindowsPty } from '#contracts/shared/channels/terminal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { resolveProcessExecutable } from '../../platform/process/executable.ts';
 import { windowsCommandCandidates } from '../../platform/process/windows-command.ts';
-import type { PtyBackend, PtyLaunch, StartAttempt } from './contract.ts';
+import { NeverStartedError, type PtyBackend, type PtyLaunch, type StartAttempt } from './contract.ts';
 import { defaultShellCandidates, loginArguments } from './default-shells.ts';
 import { terminalEnvironment, type TerminalEnvironmentPorts } from './environment.ts';
 import { FallbackPty } from './fallback-pty.ts';
@@ -12,18 +12,13 @@ import { NativePty, type NativePtyProgram } from './native-pty.ts';
 import { ptyService } from './pty-service.ts';
 
 export interface PtyStartPorts extends TerminalEnvironmentPorts {
-  /** Starts a program behind the Windows pseudo-terminal, with the library that was shipped or the system's. */
-  readonly startIsolated: (program: NativePtyProgram, useConptyDll: boolean) => PtyBackend;
+  /** Starts a program behind the Windows pseudo-terminal. */
+  readonly startIsolated: (program: NativePtyProgram) => PtyBackend;
   readonly service?: typeof ptyService;
 }
 
 /** Told of every back end in the statement that makes it, so that none is ever without an owner. */
 export type AcceptBackend = (pty: PtyBackend) => void;
-
-/** A back end's failure that proves that its program never ran, so that another may be tried. */
-export class NeverStartedError extends Error {
-  override readonly name = 'NeverStartedError';
-}
 
 /**
  * Starts a launch's command, or the best of the person's shells. Another way is tried only as long as
@@ -53,31 +48,23 @@ export async function createPty(launch: PtyLaunch, ports: PtyStartPorts, accept:
     return pty;
   };
 
+  const binary = platform === 'win32' ? null : service();
   let usable: string | undefined;
   for (const command of candidates) {
     if ((await resolveProcessExecutable(command, search)) === null) continue;
     usable = command;
-    const binary = platform === 'win32' ? null : service();
-    const attempts =
-      platform === 'win32'
-        ? [true, false].map((useDll) => () => ports.startIsolated(programOf(command), useDll))
-        : binary
-          ? [() => new NativePty(binary, programOf(command))]
-          : [];
-    for (const attempt of attempts) {
-      try {
-        const pty = await begin(attempt);
-        return {
-          pty,
-          fallback: false,
-          shell: nameOf(command),
-          ...(platform === 'win32' && { windowsPty: windowsPty() }),
-        };
-      } catch (error) {
-        if (platform === 'win32' && !(error instanceof NeverStartedError)) throw error;
-        console.warn(`[pty] the pseudo-terminal service could not start ${command}:`, error);
-        if (!(error instanceof Error && /conpty/i.test(error.message))) break;
+    const program = programOf(command);
+    try {
+      if (platform === 'win32') {
+        const pty = await begin(() => ports.startIsolated(program));
+        return { pty, fallback: false, shell: nameOf(command), windowsPty: windowsPty() };
       }
+      if (binary) {
+        return { pty: await begin(() => new NativePty(binary, program)), fallback: false, shell: nameOf(command) };
+      }
+    } catch (error) {
+      if (platform === 'win32' && !(error instanceof NeverStartedError)) throw error;
+      console.warn(`[pty] the pseudo-terminal service could not start ${command}:`, error);
     }
   }
   if (usable === undefined) {

@@ -2,13 +2,28 @@ import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 
+/** A program that keeps starting others is one step ahead of every list; after a few it is not. */
+const MAX_ROUNDS = 10;
+
 /** Ends every process that belongs to a terminal, whose first process leads its session. */
 export async function killTerminalProcesses(leader: number): Promise<void> {
-  const members = process.platform === 'linux' ? sessionMembers(leader) : await descendants(leader);
-  // The shell first: it would report the ends of its jobs, or start them anew.
-  for (const pid of new Set([leader, ...members])) {
+  if (process.platform !== 'linux') {
+    killAll(await descendants(leader));
+    return;
+  }
+  // The leader first: a shell would report the ends of its jobs, or start them anew.
+  killAll([leader]);
+  for (let round = 0; round < MAX_ROUNDS; round += 1) {
+    const members = sessionMembers(leader);
+    if (members.length === 0) return;
+    killAll(members);
+  }
+}
+
+function killAll(ids: readonly number[]): void {
+  for (const id of ids) {
     try {
-      process.kill(pid, 'SIGKILL');
+      process.kill(id, 'SIGKILL');
     } catch {
       // It has ended, or belongs to another user.
     }
@@ -21,8 +36,8 @@ function sessionMembers(leader: number): number[] {
     try {
       const status = readFileSync(`/proc/${entry}/stat`, 'latin1');
       // The program's name stands in brackets and may itself hold any sign.
-      const [, , , session] = status.slice(status.lastIndexOf(')') + 2).split(' ');
-      return session === String(leader) ? [Number(entry)] : [];
+      const [state, , , session] = status.slice(status.lastIndexOf(')') + 2).split(' ');
+      return session === String(leader) && state !== 'Z' ? [Number(entry)] : [];
     } catch {
       return [];
     }

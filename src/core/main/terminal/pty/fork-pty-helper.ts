@@ -1,0 +1,31 @@
+import { fork } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import { environmentValue } from '../../platform/process/environment.ts';
+import { resolveProcessCommand } from '../../platform/process/windows-command.ts';
+import { serializeProcessLaunch } from '../../platform/process/launch.ts';
+import type { PtyHelperLaunch } from './helper-protocol.ts';
+import type { PtyHelperProcess } from './isolated-native-pty.ts';
+import type { NativePtyProgram } from './native-pty.ts';
+
+/** Starts the helper script in a process that knows nothing of this one's environment. */
+export function forkPtyHelper(script: URL): PtyHelperProcess {
+  const env = Object.fromEntries(
+    ['SystemRoot', 'SystemDrive'].flatMap((name) => {
+      const value = environmentValue(process.env, name);
+      return value === undefined ? [] : [[name, value]];
+    }),
+  );
+  return fork(fileURLToPath(script), [], { env, execArgv: [], stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
+}
+
+/** A program as the helper starts it. */
+export function ptyHelperLaunch(program: NativePtyProgram): PtyHelperLaunch {
+  const { cols, rows, cwd, environment } = program;
+  const file = resolveProcessCommand(program.file, { env: environment });
+  const launch = serializeProcessLaunch(file, program.args, process.platform, environment);
+  return {
+    file: launch.file,
+    args: launch.ptyArguments ?? launch.argv,
+    options: { name: 'xterm-256color', cols, rows, cwd, env: environment, conptyInheritCursor: true },
+  };
+}
