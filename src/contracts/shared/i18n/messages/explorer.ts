@@ -28,6 +28,10 @@ export const explorer = {
     en: '{count, plural, one {# item} other {# items}} pasted',
     ru: 'Вставлено: {{count}}',
   },
+  copied: {
+    en: '{count, plural, one {# item} other {# items}} copied',
+    ru: 'Скопировано: {{count}}',
+  },
   deleteFailed: {
     en: '“{{name}}” could not be moved to the trash: {{error}}',
     ru: 'Не удалось переместить «{{name}}» в корзину: {{error}}',

@@ -7,7 +7,7 @@ import { hostTreeDirectorySource, preferenceDirectorySource } from './directory-
 import { createSidebar, type Sidebar, type SidebarElements, type SidebarOptions } from './sidebar.ts';
 
 export interface ExplorerWindow extends Omit<SidebarPorts, 'host' | 'confirmDelete'> {
-  readonly host: SidebarPorts['host'] & Pick<HostApi, 'platform'>;
+  readonly host: SidebarPorts['host'] & Pick<HostApi, 'platform' | 'onWatchUnavailable'>;
   readonly elements: Omit<SidebarElements, 'title'>;
   readonly settings: Pick<SettingsService, 'current' | 'theme' | 'onApplied'>;
   readonly renderHitText: SidebarOptions['renderHitText'];
@@ -15,7 +15,7 @@ export interface ExplorerWindow extends Omit<SidebarPorts, 'host' | 'confirmDele
 }
 
 /** What the window's folders need of the explorer. */
-export interface WorkspaceExplorerPorts {
+interface WorkspaceExplorerPorts {
   readonly commitRoots: (snapshot: { readonly folders: readonly string[] }) => void;
   readonly revealRoot: (folder: string) => void;
   readonly revealPath: (path: string) => Promise<void>;
@@ -57,6 +57,16 @@ export function composeExplorer(window: ExplorerWindow): Explorer {
     listed = wanted;
     void sidebar.refresh();
   });
+  const unwatched = new Set<string>();
+  const stopFollowingWatches = host.onWatchUnavailable(({ path }) => void unwatched.add(path));
+  const listeners = new AbortController();
+  globalThis.addEventListener(
+    'focus',
+    () => {
+      if (roots.some((root) => unwatched.has(root))) void sidebar.refresh();
+    },
+    { signal: listeners.signal },
+  );
   return {
     sidebar,
     workspacePorts: {
@@ -70,6 +80,8 @@ export function composeExplorer(window: ExplorerWindow): Explorer {
     },
     dispose() {
       stopFollowingSettings();
+      stopFollowingWatches();
+      listeners.abort();
       sidebar.dispose();
     },
   };

@@ -39,7 +39,7 @@ export interface PathMove {
   readonly isFolder?: boolean | undefined;
 }
 
-export interface OpenFileRequest {
+interface OpenFileRequest {
   /** Counted from one. */
   readonly line?: number | undefined;
 }

@@ -17,7 +17,7 @@ export function hostTreeDirectorySource(host: Pick<ExplorerHost, 'readDir'>): Tr
 
 export type ListingPreferences = Pick<SettingsSnapshot, 'files.exclude' | 'explorer.sortOrder'>;
 
-export interface PreferencePorts {
+interface PreferencePorts {
   readonly roots: () => readonly string[];
   readonly preferences: () => ListingPreferences;
 }

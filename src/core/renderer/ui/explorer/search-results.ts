@@ -31,6 +31,7 @@ export class SearchResults {
   constructor(ports: SearchResultPorts) {
     this.#ports = ports;
     this.#view = new TreeVirtual<ResultRow>(ports.tree, {
+      canReuse: false,
       create: (row) => this.#create(row),
       update: (drawn, row) => {
         const isActive = this.#view.rows[this.#active] === row;

@@ -112,7 +112,7 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
   on(elements.search, () => (sidebar.onFindInFiles ? sidebar.onFindInFiles() : search.openSearch()));
 
   tree.addEventListener('scroll', draw, { passive: true, signal });
-  tree.addEventListener('keydown', (event) => (search.searching ? results : keys).onKey(event), { signal });
+  tree.addEventListener('keydown', (event) => (search.searching ? search : keys).onKey(event), { signal });
   tree.addEventListener('click', onClick, { signal });
   tree.addEventListener('dblclick', (event) => onDoubleClick(event), { signal });
   tree.addEventListener('contextmenu', onContextMenu, { signal });
@@ -133,9 +133,7 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
   }
 
   function hideRows(): void {
-    if (!view.isVisible) return;
-    view.resetVirtualTree();
-    navigation.forgetRows();
+    if (view.isVisible) view.resetVirtualTree();
   }
 
   function rowAt(target: EventTarget | null): TreeRow | undefined {
@@ -228,6 +226,7 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
     showHeader();
     if (isChanged) {
       hideRows();
+      navigation.forgetRows();
       tree.scrollTop = 0;
       sidebar.showPanel();
     }
@@ -297,7 +296,10 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
       if (marks.setGitStatus(modified, added)) view.repaint();
     },
     isIgnored: (path: string) => marks.isIgnored(path),
-    setIconTheme: (type: 'dark' | 'light') => render.setIconTheme(tree, type),
+    setIconTheme(type: 'dark' | 'light'): void {
+      render.setIconTheme(type);
+      view.repaint();
+    },
     focus: () => tree.focus({ preventScroll: true }),
     show: () => panel.classList.remove('hidden'),
     hide: () => panel.classList.add('hidden'),

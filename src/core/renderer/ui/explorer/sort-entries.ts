@@ -3,7 +3,7 @@ import { stableSortSteps } from '#core/shared/collections/stable-sort.ts';
 import type { TreeEntry } from './contract.ts';
 import { splitName } from './paths.ts';
 
-export type TreeSortOrder = SettingsSnapshot['explorer.sortOrder'];
+type TreeSortOrder = SettingsSnapshot['explorer.sortOrder'];
 
 type Compare = (left: TreeEntry, right: TreeEntry) => number;
 

@@ -23,7 +23,7 @@ export function treeAccelerators(platform: string) {
 
 export type TreeCommand = keyof ReturnType<typeof treeAccelerators>;
 
-export interface TreeActionPorts {
+interface TreeActionPorts {
   readonly tree: HTMLElement;
   readonly sidebar: SidebarPorts;
   readonly edit: TreeInlineEdit;
@@ -42,13 +42,13 @@ export class TreeActions {
   }
 
   /** Opens a file, or opens and closes a folder. `stay` leaves the keyboard in the tree. */
-  open({ entry, expanded, ...row }: TreeRow, stay: boolean): void {
+  open(row: TreeRow, stay: boolean): void {
     const { navigation, sidebar, tree } = this.#ports;
-    if (entry.type === 'directory') {
-      void navigation.setExpanded({ entry, expanded, ...row }, !expanded);
+    if (row.entry.type === 'directory') {
+      void navigation.setExpanded(row, !row.expanded);
       return;
     }
-    const open = (): Promise<unknown> => sidebar.onFileOpen(entry.path);
+    const open = (): Promise<unknown> => sidebar.onFileOpen(row.entry.path);
     this.#report(stay ? openBeside(tree, open) : open());
   }
 

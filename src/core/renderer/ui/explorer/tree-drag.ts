@@ -2,7 +2,7 @@ import { element } from '../kit/element.ts';
 import { DRAG_PREVIEW_OFFSET_PX, DRAG_THRESHOLD_PX } from './limits.ts';
 import { baseName, isBelow, isInside, isSameList } from './paths.ts';
 
-export interface TreeDragPorts {
+interface TreeDragPorts {
   readonly tree: HTMLElement;
   roots(): readonly string[];
   /** Whether rows can't be dragged now. */
@@ -98,7 +98,7 @@ export class TreeDrag {
       this.cancelDrag();
       return undefined;
     }
-    if (!targets.includes(drag.source) || targets.length === 1) this.#ports.choose(drag.source);
+    if (targets.length === 1) this.#ports.choose(drag.source);
     const more = paths.length > 1 ? ` +${paths.length - 1}` : '';
     const preview = element('div', { class: 'tree-drag-preview' }, baseName(first) + more);
     document.body.append(preview);

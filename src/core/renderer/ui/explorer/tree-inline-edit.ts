@@ -9,7 +9,7 @@ import type { TreeNavigation } from './tree-navigation.ts';
 import type { TreeRow } from './tree-rows.ts';
 import type { TreeState } from './tree-state.ts';
 
-export interface TreeInlineEditPorts {
+interface TreeInlineEditPorts {
   readonly sidebar: SidebarPorts;
   readonly platform: string;
   readonly tree: HTMLElement;
@@ -88,7 +88,10 @@ export class TreeInlineEdit {
         const fault = validateName(name, this.#ports.platform);
         if (fault !== null) return { error: fault };
         target = joinPath(folder, name);
-        return attempt(() => (isFolder ? sidebar.host.createDir(target) : sidebar.host.createFile(target)));
+        return attempt(async () => {
+          if (await sidebar.host.statFile(target)) throw new Error(t('sidebar.nameExists'));
+          await (isFolder ? sidebar.host.createDir(target) : sidebar.host.createFile(target));
+        });
       },
       done: (committed, hadFocus) => {
         this.#ended(committed ? target : undefined, hadFocus);

@@ -6,7 +6,7 @@ import type { TreeNavigation } from './tree-navigation.ts';
 import type { TreeRow } from './tree-rows.ts';
 import type { TreeSelection } from './tree-selection.ts';
 
-export interface TreeKeyPorts {
+interface TreeKeyPorts {
   readonly tree: HTMLElement;
   readonly platform: Platform;
   readonly navigation: TreeNavigation;
@@ -98,24 +98,28 @@ export class TreeKeys {
     }
   }
 
-  /** Goes to the next row whose name begins with the letters typed in one go. */
-  #type({ key }: KeyboardEvent): boolean {
-    if (key.length > 2 || key.charCodeAt(0) < 0x20) return false;
+  /** Goes to the next row whose name begins with the letters typed in one go, or else with the last of them. */
+  #type(event: KeyboardEvent): boolean {
+    if (event.key.length !== 1) return false;
+    const letter = event.key.toLowerCase();
     const { navigation, selection } = this.#ports;
-    const { rows } = navigation;
-    this.#typed = (this.#isTyping() ? this.#typed : '') + key.toLowerCase();
+    const at = Math.max(0, selection.activeIndex);
+    const typed = (this.#isTyping() ? this.#typed : '') + letter;
+    // More letters may fit the row that the first ones found.
+    const found = typed === letter ? -1 : this.#indexOfName(typed, at);
+    this.#typed = found < 0 ? letter : typed;
     this.#typedAt = performance.now();
-    // The same letter again goes on to the next name; more letters may fit the row that was found.
-    const isRepeated = this.#typed.replaceAll(key.toLowerCase(), '') === '';
-    const wanted = isRepeated ? key.toLowerCase() : this.#typed;
-    const from = selection.activeIndex + (isRepeated ? 1 : 0);
-    for (let step = 0; step < rows.length; step += 1) {
-      const index = (Math.max(0, from) + step) % rows.length;
-      if (!rows[index]!.entry.name.toLowerCase().startsWith(wanted)) continue;
-      navigation.moveTo(index);
-      break;
-    }
+    const index = found < 0 ? this.#indexOfName(letter, at + 1) : found;
+    if (index >= 0) navigation.moveTo(index);
     return true;
+  }
+
+  /** Looks from a row on, and after the last one from the top. */
+  #indexOfName(start: string, from: number): number {
+    const { rows } = this.#ports.navigation;
+    const begins = ({ entry }: TreeRow): boolean => entry.name.toLowerCase().startsWith(start);
+    const below = rows.findIndex((row, at) => at >= from && begins(row));
+    return below < 0 ? rows.findIndex(begins) : below;
   }
 
   #isTyping(): boolean {

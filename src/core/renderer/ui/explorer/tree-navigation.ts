@@ -6,7 +6,7 @@ import type { TreeSelection } from './tree-selection.ts';
 import type { TreeState } from './tree-state.ts';
 import type { TreeVirtual } from './tree-virtual.ts';
 
-export interface TreeNavigationPorts {
+interface TreeNavigationPorts {
   readonly tree: HTMLElement;
   readonly state: TreeState;
   readonly selection: TreeSelection;
@@ -82,8 +82,13 @@ export class TreeNavigation {
     const { path, type } = row.entry;
     if (type !== 'directory' || state.expanded.has(path) === isExpanded) return;
     refresh.cancelExpandAll();
-    if (isExpanded) state.expanded.add(path);
-    else state.expanded.delete(path);
+    if (isExpanded) {
+      state.expanded.add(path);
+      // Not everything is followed on disk, such as installed packages.
+      state.dirtyDirectories.add(path);
+    } else {
+      state.expanded.delete(path);
+    }
     await refresh.requestRefresh();
   }
 

@@ -6,7 +6,7 @@ import { drain, mapWithConcurrency } from './steps.ts';
 import { projectTreeRows, type TreeProjection } from './tree-rows.ts';
 import type { TreeState } from './tree-state.ts';
 
-export interface TreeRefreshPorts {
+interface TreeRefreshPorts {
   readonly state: TreeState;
   readonly source: TreeDirectorySource;
   /** Whether the tree shows something else than its rows, or an input among them: nothing is refreshed then. */

@@ -1,13 +1,13 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element, setAttribute } from '../kit/element.ts';
-import { paintFileIcon, workspaceEntryIcon } from '../kit/file-icon.ts';
+import { paintFileIcon } from '../kit/file-icon.ts';
 import { icon } from '../kit/icon.ts';
 import type { TreeMarks } from './tree-marks.ts';
 import type { TreeRow } from './tree-rows.ts';
 import type { TreeSelection } from './tree-selection.ts';
 import type { VirtualRowPainter } from './tree-virtual.ts';
 
-export interface TreeRenderPorts {
+interface TreeRenderPorts {
   readonly marks: TreeMarks;
   readonly selection: TreeSelection;
   readonly unreadable: ReadonlySet<string>;
@@ -18,70 +18,87 @@ export interface TreeRenderPorts {
 /** The id of the row that the keyboard acts on, by which the tree names it to screen readers. */
 export const ACTIVE_ROW_ID = 'file-tree-active-row';
 
+/** The parts of a row's element, and what they show now. */
+interface DrawnRow {
+  readonly arrow: HTMLElement;
+  readonly icon: HTMLElement;
+  readonly name: HTMLElement;
+  readonly shown: Map<string, string | number | boolean | undefined>;
+}
+
 /** Makes the elements of the tree's rows and keeps them in line with what they show. */
 export class TreeRender implements VirtualRowPainter<TreeRow> {
+  readonly canReuse = true;
   readonly #ports: TreeRenderPorts;
+  readonly #drawn = new WeakMap<HTMLElement, DrawnRow>();
+  #iconTheme: 'dark' | 'light' | undefined;
 
   constructor(ports: TreeRenderPorts) {
     this.#ports = ports;
   }
 
-  create({ entry, key, depth }: TreeRow): HTMLElement {
-    const { name, path, type } = entry;
-    const isFolder = type === 'directory';
-    return element(
-      'div',
-      { role: 'treeitem', 'aria-level': depth + 1, 'data-path': path, 'data-tree-key': key, '--depth': depth },
-      element('span', { class: 'tree-arrow' }, isFolder && icon('chevron-right')),
-      workspaceEntryIcon(name, isFolder),
-      element('span', { class: 'tree-name' }, name),
-    );
+  create(): HTMLElement {
+    const parts = {
+      arrow: element('span', { class: 'tree-arrow' }),
+      icon: element('span', { 'aria-hidden': true }),
+      name: element('span', { class: 'tree-name' }),
+    };
+    const row = element('div', { role: 'treeitem' }, parts.arrow, parts.icon, parts.name);
+    this.#drawn.set(row, { ...parts, shown: new Map() });
+    return row;
   }
 
   update(row: HTMLElement, model: TreeRow): void {
-    const { entry, expanded, isRoot, key, position, siblings } = model;
-    const { marks, selection, unreadable } = this.#ports;
-    const { path, type } = entry;
+    const drawn = this.#drawn.get(row)!;
+    const { depth, entry, expanded, key, position, siblings } = model;
+    const { selection, unreadable } = this.#ports;
+    const { name, path, type } = entry;
     const isFolder = type === 'directory';
-    const isSelected = selection.paths.has(path);
-    const isActive = selection.activeKey === key;
+    const set = (attribute: string, value: string | number | boolean | undefined): boolean => {
+      if (drawn.shown.get(attribute) === value) return false;
+      drawn.shown.set(attribute, value);
+      setAttribute(row, attribute, value);
+      return true;
+    };
+    set('class', this.#classesOf(model));
+    set('--depth', depth);
+    set('aria-level', depth + 1);
+    set('aria-posinset', position);
+    set('aria-setsize', siblings);
+    set('aria-selected', selection.paths.has(path));
+    set('aria-expanded', isFolder ? expanded : undefined);
+    set('id', selection.activeKey === key ? ACTIVE_ROW_ID : undefined);
+    set('title', unreadable.has(path) ? t('explorer.unreadable', { path }) : path);
+    set('data-path', path);
+    if (set('data-tree-key', key)) drawn.name.textContent = name;
+    if (set('data-icon', isFolder ? (expanded ? 'folder-open' : 'folder') : 'file')) {
+      drawn.icon.className = `tree-icon ${isFolder ? 'directory' : 'file'}`;
+      drawn.icon.replaceChildren();
+      delete drawn.icon.dataset['iconUrl'];
+      if (isFolder) drawn.icon.append(icon(expanded ? 'folder-open' : 'folder'));
+      drawn.arrow.replaceChildren(...(isFolder ? [icon('chevron-right')] : []));
+    }
+    if (!isFolder) paintFileIcon(drawn.icon, name, this.#iconTheme);
+  }
+
+  /** Draws the file icons for a dark or a light ground from now on. */
+  setIconTheme(type: 'dark' | 'light'): void {
+    this.#iconTheme = type;
+  }
+
+  #classesOf({ entry, expanded, isRoot, key }: TreeRow): string {
+    const { isCut, marks, selection } = this.#ports;
+    const { path, type } = entry;
     const classes = [
       'tree-row',
-      isFolder && 'directory',
+      type === 'directory' && 'directory',
       expanded && 'expanded',
       isRoot && 'tree-root-row',
-      isSelected && 'selected',
-      isActive && 'active',
-      this.#ports.isCut(path) && 'cut',
+      selection.paths.has(path) && 'selected',
+      selection.activeKey === key && 'active',
+      isCut(path) && 'cut',
       ...marks.classesOf(path),
     ];
-    // A folder under the pointer of a drag keeps its mark.
-    if (row.classList.contains('drop-target')) classes.push('drop-target');
-    row.className = classes.filter(Boolean).join(' ');
-    if (isFolder) {
-      setAttribute(row, 'aria-expanded', expanded);
-      showFolderIcon(row.querySelector<HTMLElement>('.tree-icon'), expanded);
-    }
-    setAttribute(row, 'aria-selected', isSelected);
-    setAttribute(row, 'aria-posinset', position);
-    setAttribute(row, 'aria-setsize', siblings);
-    setAttribute(row, 'id', isActive ? ACTIVE_ROW_ID : undefined);
-    row.title = unreadable.has(path) ? t('explorer.unreadable', { path }) : path;
+    return classes.filter(Boolean).join(' ');
   }
-
-  /** Draws the file icons of rows in the page for a dark or a light ground. */
-  setIconTheme(tree: HTMLElement, type: 'dark' | 'light'): void {
-    for (const row of tree.querySelectorAll<HTMLElement>('.tree-row:not(.directory)')) {
-      const slot = row.querySelector<HTMLElement>('.tree-icon');
-      const name = row.querySelector('.tree-name')?.textContent;
-      if (slot && name) paintFileIcon(slot, name, type);
-    }
-  }
-}
-
-function showFolderIcon(slot: HTMLElement | null, isOpen: boolean): void {
-  const name = isOpen ? 'folder-open' : 'folder';
-  if (!slot || slot.dataset['folder'] === name) return;
-  slot.dataset['folder'] = name;
-  slot.replaceChildren(icon(name));
 }

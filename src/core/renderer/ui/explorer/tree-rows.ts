@@ -1,6 +1,7 @@
 import type { TreeEntry } from './contract.ts';
+import { ROWS_PER_STEP } from './limits.ts';
 
-export interface TreeRoot {
+interface TreeRoot {
   readonly path: string;
   readonly name: string;
 }
@@ -43,23 +44,18 @@ interface Frame {
  * The visible rows from top to bottom, with empty steps in between. A folder that lists one of its own ancestors is
  * shown, but not entered again.
  */
-export function* walkTreeRows(
+function* walkTreeRows(
   roots: readonly TreeRoot[],
   expanded: ReadonlySet<string>,
   listings: Listings,
 ): Generator<TreeRow | undefined, void, void> {
-  const occurrences = new Map<string, number>();
-  const keyOf = (...parts: readonly (string | number)[]): string => {
-    const text = JSON.stringify(parts).slice(0, -1);
-    const occurrence = occurrences.get(text) ?? 0;
-    occurrences.set(text, occurrence + 1);
-    return `${text},${occurrence}]`;
-  };
+  const keys = new RowKeys();
   for (const [index, { path, name }] of roots.entries()) {
     const isOpen = expanded.has(path);
+    const rootEntry: TreeEntry = { name, path, type: 'directory', size: 0 };
     yield {
-      key: keyOf('root', index, path),
-      entry: { name, path, type: 'directory', size: 0 },
+      key: keys.of(rootEntry, 'root', index),
+      entry: rootEntry,
       parentPath: undefined,
       rootPath: path,
       depth: 0,
@@ -82,7 +78,7 @@ export function* walkTreeRows(
       frame.next += 1;
       const isOpenFolder = entry.type === 'directory' && expanded.has(entry.path);
       yield {
-        key: keyOf('entry', index, entry.type, entry.path),
+        key: keys.of(entry, 'entry', index),
         entry,
         parentPath: frame.directory,
         rootPath: path,
@@ -99,7 +95,29 @@ export function* walkTreeRows(
   }
 }
 
-/** All visible rows with their indexes, one step for each step of the walk. */
+/** The texts of keys, by root: making them anew would take most of the time of a large tree. */
+const keyTexts: WeakMap<TreeEntry, string>[] = [];
+
+/** Tells apart the rows of one walk, even if a path comes twice. */
+class RowKeys {
+  readonly #used = new Set<string>();
+
+  of(entry: TreeEntry, kind: 'root' | 'entry', root: number): string {
+    const known = (keyTexts[root] ??= new WeakMap());
+    let text = known.get(entry);
+    if (text === undefined) {
+      text = JSON.stringify([kind, root, entry.type, entry.path, 0]);
+      known.set(entry, text);
+    }
+    for (let occurrence = 1; this.#used.has(text); occurrence += 1) {
+      text = JSON.stringify([kind, root, entry.type, entry.path, occurrence]);
+    }
+    this.#used.add(text);
+    return text;
+  }
+}
+
+/** All visible rows with their indexes, in steps of some rows. */
 export function* projectTreeRows(
   roots: readonly TreeRoot[],
   expanded: ReadonlySet<string>,
@@ -108,13 +126,15 @@ export function* projectTreeRows(
   const rows: TreeRow[] = [];
   const byKey = new Map<string, number>();
   const byPath = new Map<string, number>();
+  let step = 0;
   for (const row of walkTreeRows(roots, expanded, listings)) {
     if (row) {
       byKey.set(row.key, rows.length);
       if (!byPath.has(row.entry.path)) byPath.set(row.entry.path, rows.length);
       rows.push(row);
     }
-    yield;
+    step += 1;
+    if (step % ROWS_PER_STEP === 0) yield;
   }
   return { rows, byKey, byPath };
 }

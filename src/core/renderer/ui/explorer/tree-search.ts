@@ -9,7 +9,7 @@ import { SEARCH_DELAY_MS } from './limits.ts';
 import { baseName } from './paths.ts';
 import type { SearchResults } from './search-results.ts';
 
-export interface TreeSearchPorts {
+interface TreeSearchPorts {
   readonly tree: HTMLElement;
   readonly clock: Clock;
   readonly host: Pick<ExplorerHost, 'searchText' | 'cancelSearchText'>;
@@ -37,7 +37,7 @@ export class TreeSearch {
   );
   readonly #row = element(
     'div',
-    { class: 'tree-search hidden', onkeydown: (event) => this.#onKey(event) },
+    { class: 'tree-search hidden', onkeydown: (event) => this.#onFieldKey(event) },
     this.#input,
     this.#close,
   );
@@ -104,23 +104,22 @@ export class TreeSearch {
     this.#query = query;
     this.#activeRoot = root;
     this.#draw();
-    const answer = await this.#ports.host
-      .searchText(root, query)
-      .catch((error: unknown): Pick<SearchAnswer, 'error' | 'errorCode'> => ({
-        errorCode: 'failed',
-        error: failureText(error),
-      }));
+    const answer = await this.#ports.host.searchText(root, query).catch(failedAnswer);
     if (run !== this.#run) return;
     this.#activeRoot = undefined;
     if (answer.errorCode === 'cancelled') {
       await this.runSearch(retryAfterCancel ? query : '', false);
-    } else if (answer.errorCode !== undefined || !('hits' in answer)) {
-      this.#error = answer.error ?? '';
-      this.#draw();
-    } else {
-      this.#result = answer;
-      this.#draw();
+      return;
     }
+    if (answer.errorCode === undefined) this.#result = answer;
+    else this.#error = answer.error ?? '';
+    this.#draw();
+  }
+
+  /** The keyboard in what was found. */
+  onKey(event: KeyboardEvent): void {
+    if (event.key === 'Escape') this.closeSearch();
+    else this.#ports.results.onKey(event);
   }
 
   refreshLabels(): void {
@@ -144,7 +143,7 @@ export class TreeSearch {
     else this.#cancelTimer = this.#ports.clock.after(SEARCH_DELAY_MS, () => void this.runSearch(query));
   }
 
-  #onKey(event: KeyboardEvent): void {
+  #onFieldKey(event: KeyboardEvent): void {
     if (event.isComposing) return;
     if (event.key === 'Escape') this.closeSearch();
     else if (event.key === 'Enter' && event.target === this.#input) void this.runSearch(this.#input.value.trim());
@@ -197,4 +196,8 @@ export class TreeSearch {
       console.warn('[tree-search] could not cancel search:', failureText(error));
     });
   }
+}
+
+function failedAnswer(error: unknown): SearchAnswer {
+  return { hits: [], scannedFiles: 0, truncated: false, errorCode: 'failed', error: failureText(error) };
 }

@@ -5,7 +5,7 @@ import { failureText } from './failure-text.ts';
 import { MAX_NUMBERED_NAMES } from './limits.ts';
 import { baseName, isBelow, isInside, isSameList, joinPath, splitName } from './paths.ts';
 
-export interface TreeTransferPorts {
+interface TreeTransferPorts {
   readonly sidebar: SidebarPorts;
   roots(): readonly string[];
   isDisposed(): boolean;
@@ -105,7 +105,7 @@ export class TreeTransfers {
       return true;
     });
     if (cut && this.#clipboard === clipboard) this.copyToClipboard([...refused], true);
-    await this.#report(pasted);
+    await this.#report(pasted, 'explorer.pasted');
   }
 
   /** Copies files and folders from outside the window into a folder. */
@@ -120,7 +120,7 @@ export class TreeTransfers {
         return true;
       },
     );
-    await this.#report(imported);
+    await this.#report(imported, 'explorer.copied');
   }
 
   async copyPathToClipboard(path: string, relative: boolean): Promise<void> {
@@ -150,9 +150,9 @@ export class TreeTransfers {
     return done;
   }
 
-  async #report(pasted: number): Promise<void> {
-    if (pasted === 0 || this.#ports.isDisposed()) return;
-    this.#ports.sidebar.notify(t('explorer.pasted', { count: pasted }));
+  async #report(count: number, key: 'explorer.pasted' | 'explorer.copied'): Promise<void> {
+    if (count === 0 || this.#ports.isDisposed()) return;
+    this.#ports.sidebar.notify(t(key, { count }));
     await this.#ports.refresh();
   }
 

@@ -1,6 +1,6 @@
 import { TREE_FALLBACK_VIEWPORT_ROWS, TREE_OVERSCAN_ROWS, TREE_ROW_HEIGHT_PX } from './limits.ts';
 
-export interface TreeViewport {
+interface TreeViewport {
   /** The rows to draw; `end` is the first one that isn't. */
   readonly start: number;
   readonly end: number;

@@ -3,14 +3,16 @@ import { reconcileChildren } from '../kit/reconcile-children.ts';
 import { TREE_OVERSCAN_ROWS, TREE_ROW_HEIGHT_PX } from './limits.ts';
 import { calculateTreeViewport } from './tree-viewport.ts';
 
-export interface VirtualRow {
+interface VirtualRow {
   readonly key: string;
 }
 
 export interface VirtualRowPainter<Row> {
   create(row: Row): HTMLElement;
-  /** Called for every row in reach with each drawing, so that changed marks show. */
+  /** Called for a row that comes into reach, and for all in reach when anything but the scroll position changed. */
   update(element: HTMLElement, row: Row): void;
+  /** Whether `update` can turn the element of any row into that of another: that is cheaper than a new one. */
+  readonly canReuse: boolean;
 }
 
 /** A list of rows of one height, of which only those near the visible area are in the page. */
@@ -62,12 +64,7 @@ export class TreeVirtual<Row extends VirtualRow> {
     );
     const { start, end } = viewport;
     if (!force && start === this.#start && end === this.#end) return;
-    const rendered = new Map<string, HTMLElement>();
-    for (const row of this.#rows.slice(start, end)) {
-      const drawn = this.#rendered.get(row.key) ?? this.#painter.create(row);
-      this.#painter.update(drawn, row);
-      rendered.set(row.key, drawn);
-    }
+    const rendered = this.#draw(this.#rows.slice(start, end), force);
     this.#topSpacer.style.height = `${viewport.topSpacerPx}px`;
     this.#bottomSpacer.style.height = `${viewport.bottomSpacerPx}px`;
     reconcileChildren(this.#container, [this.#topSpacer, ...rendered.values(), this.#bottomSpacer]);
@@ -75,6 +72,21 @@ export class TreeVirtual<Row extends VirtualRow> {
     this.#start = start;
     this.#end = end;
     if (scrollTop !== viewport.scrollTop) this.#container.scrollTop = viewport.scrollTop;
+  }
+
+  /** The elements of these rows: those that show them already, then those of rows that left. */
+  #draw(rows: readonly Row[], force: boolean): Map<string, HTMLElement> {
+    const spare = new Map(this.#painter.canReuse ? this.#rendered : []);
+    for (const { key } of rows) spare.delete(key);
+    const free = spare.values();
+    const rendered = new Map<string, HTMLElement>();
+    for (const row of rows) {
+      const known = this.#rendered.get(row.key);
+      const drawn = known ?? free.next().value ?? this.#painter.create(row);
+      if (force || !known) this.#painter.update(drawn, row);
+      rendered.set(row.key, drawn);
+    }
+    return rendered;
   }
 
   /** Brings a row into the visible area, no farther than it must. */

@@ -1,0 +1,152 @@
+import { vi } from 'vitest';
+import type { SearchAnswer } from '#contracts/shared/channels/search.ts';
+import { VORN_DARK } from '#core/shared/themes/builtin.ts';
+import { createTestClock } from '#core/shared/lifecycle/testing.ts';
+import { buildSkeleton } from '../skeleton.ts';
+import { composeExplorer, type ExplorerWindow } from './compose-explorer.ts';
+import type { TreeEntry } from './contract.ts';
+import { baseName, isInside } from './paths.ts';
+
+/** A disk in memory. Folders end with "/". */
+class FakeDisk {
+  readonly #paths: Set<string>;
+  /** Every folder that was listed, in order. */
+  readonly listed: string[] = [];
+
+  constructor(paths: readonly string[]) {
+    this.#paths = new Set(paths);
+  }
+
+  get paths(): readonly string[] {
+    return [...this.#paths].toSorted();
+  }
+
+  add(path: string): void {
+    if (this.has(path)) throw new Error(`${path} exists`);
+    this.#paths.add(path);
+  }
+
+  remove(path: string): void {
+    for (const each of this.#paths) if (isInside(withoutEnd(each), path)) this.#paths.delete(each);
+  }
+
+  has(path: string): boolean {
+    return [...this.#paths].some((each) => withoutEnd(each) === withoutEnd(path));
+  }
+
+  copy(from: string, to: string): void {
+    if (this.has(to)) throw new Error(`${to} exists`);
+    for (const each of this.#paths) if (isInside(withoutEnd(each), from)) this.#paths.add(to + each.slice(from.length));
+  }
+
+  async list(folder: string): Promise<TreeEntry[]> {
+    this.listed.push(folder);
+    if (!this.#paths.has(`${folder}/`)) throw new Error(`no folder ${folder}`);
+    const inside = [...this.#paths].filter((each) => withoutEnd(each).slice(0, -baseName(each).length - 1) === folder);
+    return inside.toSorted().map((each) => ({
+      name: baseName(each),
+      path: withoutEnd(each),
+      type: each.endsWith('/') ? 'directory' : 'file',
+      size: 0,
+    }));
+  }
+}
+
+function withoutEnd(path: string): string {
+  return path.replace(/\/$/, '');
+}
+
+/** The explorer in a page of its own, over a disk in memory. */
+export function openTestExplorer(paths: readonly string[], more: Partial<ExplorerWindow> = {}) {
+  const disk = new FakeDisk(paths);
+  const page = buildSkeleton();
+  const clock = createTestClock();
+  const settings = {
+    current: {
+      'files.exclude': { '**/.git': true } as Readonly<Record<string, boolean>>,
+      'explorer.sortOrder': 'default' as string,
+      'explorer.confirmDelete': true,
+    },
+    theme: VORN_DARK,
+    listener: (() => undefined) as () => void,
+    onApplied(listener: (values: never, change: { themeChanged: boolean; languageChanged: boolean }) => void) {
+      this.listener = () => listener(undefined as never, { themeChanged: false, languageChanged: false });
+      return () => undefined;
+    },
+  };
+  const searches: { root: string; query: string; answer: (answer: Partial<SearchAnswer>) => void }[] = [];
+  const ports = {
+    notify: vi.fn(),
+    onFileOpen: vi.fn(async () => undefined),
+    onFileRenamed: vi.fn(),
+    onFileTrashed: vi.fn(),
+    getFileTabState: vi.fn(() => ({ open: false, dirty: false })),
+    writeClipboardText: vi.fn(async () => undefined),
+    showPanel: vi.fn(() => page.explorer.panel.classList.remove('hidden')),
+    openFolder: vi.fn(),
+    closeFolder: vi.fn(),
+    cancelSearchText: vi.fn(async () => undefined),
+  };
+  const explorer = composeExplorer({
+    ...ports,
+    clock,
+    elements: page.explorer,
+    settings: settings as unknown as ExplorerWindow['settings'],
+    renderHitText: (target, { text }) => void (target.textContent = text),
+    host: {
+      platform: 'linux',
+      onWatchUnavailable: () => () => undefined,
+      readDir: (folder) => disk.list(folder),
+      statFile: async (path) => (disk.has(path) ? {} : null),
+      async rename(from, to) {
+        disk.copy(from, to);
+        disk.remove(from);
+      },
+      copyPath: async (from, to) => disk.copy(from, to),
+      createFile: async (path) => disk.add(path),
+      createDir: async (path) => disk.add(`${path}/`),
+      trash: async (path) => disk.remove(path),
+      openPath: async () => undefined,
+      pathForFile: async (file) => `/outside/${file.name}`,
+      searchText: (root, query) =>
+        new Promise((resolve) => {
+          const answer = (given: Partial<SearchAnswer>): void =>
+            resolve({ hits: [], scannedFiles: 1, truncated: false, ...given });
+          searches.push({ root, query, answer });
+        }),
+      cancelSearchText: ports.cancelSearchText,
+    },
+    ...more,
+  });
+  const { tree } = page.explorer;
+  return {
+    ...ports,
+    clock,
+    disk,
+    explorer,
+    page,
+    searches,
+    settings,
+    tree,
+    async open(...folders: readonly string[]): Promise<void> {
+      explorer.workspacePorts.commitRoots({ folders });
+      await idle();
+    },
+    /** The visible rows, indented; chosen ones with a star. */
+    rows: (): readonly string[] =>
+      Array.from(tree.querySelectorAll<HTMLElement>('.tree-row'), (row) => {
+        const text = row.querySelector<HTMLInputElement>('.tree-input')?.value ?? row.textContent;
+        return `${'  '.repeat(Number(row.style.getPropertyValue('--depth')))}${text}${row.classList.contains('selected') ? ' *' : ''}`;
+      }),
+    row: (path: string): HTMLElement => tree.querySelector<HTMLElement>(`[data-path="${path}"]`)!,
+    close(): void {
+      explorer.dispose();
+      document.body.replaceChildren();
+    },
+  };
+}
+
+/** Lets the explorer finish what it does. */
+export async function idle(): Promise<void> {
+  for (let turn = 0; turn < 4; turn += 1) await new Promise((resolve) => setTimeout(resolve, 5));
+}
