@@ -6,7 +6,7 @@ import '../kit/styles.ts';
 import '../frame/frame.css';
 import { closeContextMenu } from '../menus/context-menu.ts';
 import { RECONCILE_DELAY_MS, SEARCH_DELAY_MS } from './limits.ts';
-import { idle, openTestExplorer } from './testing.ts';
+import { idle, openTestExplorer } from './testing/test-explorer.ts';
 
 failOnLeaks();
 
@@ -164,6 +164,29 @@ describe('a hundred thousand rows', () => {
       tree.getBoundingClientRect().bottom,
     );
   });
+});
+
+test.each([
+  ['en', 900],
+  ['en', 1440],
+  ['ru', 900],
+  ['ru', 1440],
+] as const)('in %s at %i px no text of the explorer is cut', async (language, width) => {
+  await browser.viewport(width, 700);
+  setLanguage(language);
+  const cut = (): readonly string[] =>
+    [...document.querySelectorAll<HTMLElement>('#sidebar :is(h2, h3, p, button), .ctx-menu :is(button, span)')]
+      .filter((each) => each.scrollWidth > each.clientWidth + 1 && each.clientWidth > 0)
+      .map((each) => each.innerText);
+  explorer.tree.focus();
+  await press('a', '{Shift>}{F10}{/Shift}');
+  expect(document.querySelectorAll('.ctx-item').length).toBeGreaterThan(8);
+  expect(cut()).toEqual([]);
+  const menu = document.querySelector('.ctx-menu')!.getBoundingClientRect();
+  expect(menu.bottom).toBeLessThanOrEqual(700);
+  await press('{Escape}');
+  await explorer.open();
+  expect(cut()).toEqual([]);
 });
 
 describe('a typed name', () => {

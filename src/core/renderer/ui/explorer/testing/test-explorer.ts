@@ -2,59 +2,9 @@ import { vi } from 'vitest';
 import type { SearchAnswer } from '#contracts/shared/channels/search.ts';
 import { VORN_DARK } from '#core/shared/themes/builtin.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
-import { buildSkeleton } from '../skeleton.ts';
-import { composeExplorer, type ExplorerWindow } from './compose-explorer.ts';
-import type { TreeEntry } from './contract.ts';
-import { baseName, isInside } from './paths.ts';
-
-/** A disk in memory. Folders end with "/". */
-class FakeDisk {
-  readonly #paths: Set<string>;
-  /** Every folder that was listed, in order. */
-  readonly listed: string[] = [];
-
-  constructor(paths: readonly string[]) {
-    this.#paths = new Set(paths);
-  }
-
-  get paths(): readonly string[] {
-    return [...this.#paths].toSorted();
-  }
-
-  add(path: string): void {
-    if (this.has(path)) throw new Error(`${path} exists`);
-    this.#paths.add(path);
-  }
-
-  remove(path: string): void {
-    for (const each of this.#paths) if (isInside(withoutEnd(each), path)) this.#paths.delete(each);
-  }
-
-  has(path: string): boolean {
-    return [...this.#paths].some((each) => withoutEnd(each) === withoutEnd(path));
-  }
-
-  copy(from: string, to: string): void {
-    if (this.has(to)) throw new Error(`${to} exists`);
-    for (const each of this.#paths) if (isInside(withoutEnd(each), from)) this.#paths.add(to + each.slice(from.length));
-  }
-
-  async list(folder: string): Promise<TreeEntry[]> {
-    this.listed.push(folder);
-    if (!this.#paths.has(`${folder}/`)) throw new Error(`no folder ${folder}`);
-    const inside = [...this.#paths].filter((each) => withoutEnd(each).slice(0, -baseName(each).length - 1) === folder);
-    return inside.toSorted().map((each) => ({
-      name: baseName(each),
-      path: withoutEnd(each),
-      type: each.endsWith('/') ? 'directory' : 'file',
-      size: 0,
-    }));
-  }
-}
-
-function withoutEnd(path: string): string {
-  return path.replace(/\/$/, '');
-}
+import { buildSkeleton } from '../../skeleton.ts';
+import { composeExplorer, type ExplorerWindow } from '../compose-explorer.ts';
+import { FakeDisk } from './fake-disk.ts';
 
 /** The explorer in a page of its own, over a disk in memory. */
 export function openTestExplorer(paths: readonly string[], more: Partial<ExplorerWindow> = {}) {
