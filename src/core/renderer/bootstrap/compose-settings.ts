@@ -1,8 +1,10 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { onSettingsApplied, type SettingsFollower, whenChanged } from '../settings/settings-followers.ts';
 import { createPluginSettingsFollower } from '../settings/plugin-settings-follower.ts';
+import type { SettingsService } from '../settings/settings-service.ts';
 import { applyDomTranslations } from '../ui/kit/translate-page.ts';
 import type { AppRuntime } from './app-runtime.ts';
+import type { Status } from './compose-status.ts';
 import { createSettingsScreen, type SettingsScreen, type SettingsScreenPorts } from './settings-screen.ts';
 
 export interface SettingsCompositionPorts
@@ -41,6 +43,7 @@ export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen
         if (name !== null) status.notify(t('settings.themeMissing', { name }), true);
       },
     ),
+    rejectedSettingsNotice(settings, status),
     createPluginSettingsFollower({
       pluginHost: () => undefined,
       themeType: () => settings.theme.type,
@@ -51,4 +54,21 @@ export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen
   ];
   settings.onApplied((snapshot, change) => onSettingsApplied(followers, snapshot, change));
   return screen;
+}
+
+/** Tells what the settings files state that can't be used, each time something is new there. */
+function rejectedSettingsNotice(
+  settings: Pick<SettingsService, 'rejected'>,
+  status: Pick<Status, 'notify'>,
+): SettingsFollower {
+  let told: ReadonlySet<string> = new Set();
+  const tell = (): void => {
+    const rejected = new Map(settings.rejected.map((each) => [JSON.stringify(each), each]));
+    for (const [id, { file, keys }] of rejected) {
+      if (!told.has(id)) status.notify(t('settings.rejectedKeys', { file, keys: keys.join(', ') }), true);
+    }
+    told = new Set(rejected.keys());
+  };
+  tell();
+  return { applySettings: tell };
 }

@@ -2,6 +2,10 @@ import type { Messages } from '../catalogue.ts';
 
 export const settings = {
   title: { en: 'Settings', ru: 'Настройки' },
+  rejectedKeys: {
+    en: 'These settings in {{file}} can’t be used: {{keys}}',
+    ru: 'Эти настройки в {{file}} не подходят: {{keys}}',
+  },
   themeMissing: {
     en: 'There is no theme “{{name}}”. The default theme stands in for it.',
     ru: 'Темы «{{name}}» нет. Вместо неё показана тема по умолчанию.',

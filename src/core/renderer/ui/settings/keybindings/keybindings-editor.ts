@@ -1,5 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { acceleratorsEqual, type Platform } from '#contracts/shared/settings/accelerators.ts';
+import { canonicalAccelerator, type Platform } from '#contracts/shared/settings/accelerators.ts';
 import {
   CONFIGURABLE_COMMANDS,
   DEFAULT_KEYBINDINGS,
@@ -50,10 +50,17 @@ export class SettingsKeybindingsEditor implements SettingsSection {
       form.emit({ keybindings: {} });
       form.rebuild();
     };
+    const commands = CONFIGURABLE_COMMANDS.filter((action) => this.#ports.isOffered(action));
+    const byKeys = Map.groupBy(commands, (action) => this.#canonicalKeys(form, action));
+    const rows = commands.map((action) => {
+      const keys = this.#canonicalKeys(form, action);
+      const conflicts = keys ? (byKeys.get(keys) ?? []).filter((other) => other !== action) : [];
+      return this.#row(form, action, conflicts);
+    });
     parent.append(
       element('p', { class: 'settings-hint' }, t('settings.keysHint')),
       ...(this.#import ? [this.#import.render()] : []),
-      ...this.#commands().map((action) => this.#row(form, action)),
+      ...rows,
       element('div', {}, kitButton({ label: t('settings.keysResetAll'), onClick: resetAll })),
     );
   }
@@ -66,23 +73,20 @@ export class SettingsKeybindingsEditor implements SettingsSection {
     this.#stopKeyRecording?.();
   }
 
-  #commands(): readonly MenuAction[] {
-    return CONFIGURABLE_COMMANDS.filter((action) => this.#ports.isOffered(action));
+  /** Equal for all accelerators that mean the same keys; empty for none. */
+  #canonicalKeys(form: SettingsForm, action: MenuAction): string {
+    return canonicalAccelerator(keybindingFor(form.current(), action), this.#ports.platform) ?? '';
   }
 
-  #row(form: SettingsForm, action: MenuAction): HTMLElement {
-    const { platform } = this.#ports;
-    const settings = form.current();
-    const accelerator = keybindingFor(settings, action);
-    const isMac = platform === 'darwin';
+  #row(form: SettingsForm, action: MenuAction, conflicts: readonly MenuAction[]): HTMLElement {
+    const accelerator = keybindingFor(form.current(), action);
+    const isMac = this.#ports.platform === 'darwin';
     return keybindingRow({
       action,
       accelerator,
       isMac,
       isChanged: accelerator !== DEFAULT_KEYBINDINGS[action],
-      conflicts: this.#commands().filter(
-        (other) => other !== action && acceleratorsEqual(keybindingFor(settings, other), accelerator, platform),
-      ),
+      conflicts,
       record: (button) => {
         if (this.#stopKeyRecording) {
           this.stopRecording();
