@@ -67,7 +67,9 @@ await runScript(async () => {
   ]);
   const total = { passed: 0, failed: 0, skipped: 0 };
   // One after the other: the application would be slow beside all the others, and its tests would time out.
-  const tests = [await test(['node', 'page'], total), await test(['e2e'], total)];
+  const tests = [await test(['node', 'page'], total)];
+  if (process.platform === 'linux') tests.push(await test(['e2e'], total));
+  else console.log('The end-to-end tests run on Linux only.');
   console.log(`${total.passed} passed, ${total.failed} failed, ${total.skipped} skipped`);
   return [...checks, ...tests].every(Boolean) ? 0 : 1;
 });

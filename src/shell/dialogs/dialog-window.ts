@@ -33,13 +33,10 @@ class DialogWindow implements ShellDialog {
     const parent = options.parent as ApplicationWindow | undefined;
     if (parent) void this.closed.then(parent.yieldTo(this));
     const { title, background } = options;
-    const opened = ports
-      .browser()
-      .open(
-        { title, background, bounds: placeOf(options, ports.displays) },
-        { gone: () => this.#closed.resolve(), crashed: () => this.close() },
-      );
-    opened.then((window) => this.#prepare(window, ports)).catch(() => this.#closed.resolve());
+    const bounds = placeOf(options, ports.displays);
+    const events = { gone: () => this.#closed.resolve(), crashed: () => this.close() };
+    const opened = ports.browser().open({ title, background, bounds }, events);
+    opened.then((window) => this.#prepare(window, bounds, ports)).catch(() => this.#closed.resolve());
   }
 
   send(value: unknown): void {
@@ -56,8 +53,12 @@ class DialogWindow implements ShellDialog {
     this.#loaded.promise.then((session) => session.tell('Page.bringToFront')).catch(() => null);
   }
 
-  async #prepare({ session }: BrowserWindow, ports: DialogPorts): Promise<void> {
+  async #prepare({ session, target }: BrowserWindow, bounds: Rect, ports: DialogPorts): Promise<void> {
     session.tell('Runtime.runIfWaitingForDebugger');
+    // A running browser opens its windows in the size of the last one.
+    const { windowId } = await session.ask('Browser.getWindowForTarget', { targetId: target });
+    const { x: left, y: top, width, height } = bounds;
+    session.tell('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
     session.on('Fetch.requestPaused', ({ requestId, request }) => this.#answer(session, requestId, request.url));
     session.on('Runtime.bindingCalled', ({ payload }) => this.#options.onMessage(JSON.parse(payload), this));
     session.on('Page.loadEventFired', () => this.#loaded.resolve(session));

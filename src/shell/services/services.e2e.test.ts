@@ -56,7 +56,11 @@ const box: MessageBoxOptions = {
 test('a message box answers the pressed button; Escape and its close button give the cancel answer', async () => {
   const { messageBox } = application.services;
   const pressed = messageBox(box, opened.window);
-  await (await nextDialog()).getByRole('button', { name: 'Replace' }).click({ noWaitAfter: true });
+  const first = await nextDialog();
+  // Its own size, whatever that of the window below.
+  await vi.waitFor(async () => expect(await first.evaluate('innerWidth')).toBeLessThan(500), 5_000);
+  expect(await first.title()).toBe('Vorn');
+  await first.getByRole('button', { name: 'Replace' }).click({ noWaitAfter: true });
   expect(await answerOf(pressed)).toBe(0);
 
   const escaped = messageBox(box, opened.window);

@@ -18,8 +18,17 @@ export function dialogBackground({ scheme, variables }: Appearance): string {
   return variables?.get('--bg') ?? BACKGROUNDS[scheme];
 }
 
+export interface DialogPage {
+  /** Of the built script and its styles. */
+  readonly name: string;
+  /** Shown in the window's frame. */
+  readonly title: string;
+  readonly data: unknown;
+}
+
 /** A whole document with styles, script and data inside, for a page that can load nothing. */
-export function dialogDocument(name: string, data: unknown, appearance: Appearance, sources: DialogSources): string {
+export function dialogDocument(page: DialogPage, appearance: Appearance, sources: DialogSources): string {
+  const { name, title, data } = page;
   const variables = [...(appearance.variables ?? [])]
     .filter(([variable, value]) => VARIABLE_NAME.test(variable) && VARIABLE_VALUE.test(value))
     .map(([variable, value]) => `${variable}:${value};`);
@@ -27,6 +36,7 @@ export function dialogDocument(name: string, data: unknown, appearance: Appearan
   return [
     '<!doctype html>',
     `<html lang="${currentLanguage()}" data-theme="${appearance.scheme}"><head><meta charset="utf-8">`,
+    `<title>${title.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</title>`,
     ...styles.map((text) => `<style>${text.replaceAll('</', '<\\/')}</style>`),
     `</head><body><script type="application/json" id="data">${JSON.stringify(data).replaceAll('<', '\\u003c')}</script>`,
     `<script>${sources.page(`${name}.js`).replaceAll('</script', '<\\/script')}</script></body></html>`,

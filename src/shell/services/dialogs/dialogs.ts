@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import type {
   Appearance,
   FileFilter,
@@ -40,6 +41,8 @@ export function createDialogs({
   home,
 }: DialogPorts): Pick<Shell, 'setAppearance' | 'messageBox' | 'openDialog' | 'saveDialog'> {
   let appearance: Appearance = { scheme: 'dark' };
+  /** Where the person chose something last. */
+  let lastFolder: string | undefined;
   const common = (title: string, parent: ShellWindow | undefined) => ({
     title,
     background: dialogBackground(appearance),
@@ -53,7 +56,7 @@ export function createDialogs({
     const dialog = open({
       ...common(title, parent),
       size: messageBoxSize(options),
-      html: dialogDocument('message-box', data, appearance, sources),
+      html: dialogDocument({ name: 'message-box', title, data }, appearance, sources),
       onMessage(value, self) {
         const { button } = value as { button: number };
         if (buttons[button] === undefined) return;
@@ -69,7 +72,7 @@ export function createDialogs({
     const filters = withAllFiles(options.filters);
     const data: FileDialogData = {
       mode: options.mode,
-      listing: await listFolder(await firstFolder([options.startIn, home(), '/'])),
+      listing: await listFolder(await firstFolder([options.startIn, lastFolder, home(), '/'])),
       places: listPlaces(home()),
       filters,
       defaultName: options.defaultName,
@@ -79,7 +82,7 @@ export function createDialogs({
     const dialog = open({
       ...common(options.title, parent),
       size: FILE_DIALOG_SIZE,
-      html: dialogDocument('file-dialog', data, appearance, sources),
+      html: dialogDocument({ name: 'file-dialog', title: options.title, data }, appearance, sources),
       onMessage(value, self) {
         void takeStep(value as FileDialogRequest, { mode: options.mode, filters, home: home() }).then((step) => {
           if ('answer' in step) return self.send(step.answer);
@@ -89,6 +92,7 @@ export function createDialogs({
       },
     });
     await dialog.closed;
+    if (chosen !== null) lastFolder = dirname(chosen);
     return chosen;
   }
 
