@@ -6,5 +6,5 @@ export const OVERSCAN_LINES = 20;
 export const FOLLOW_DISTANCE_PX = 24;
 /** Longer lines go on in the next one: the page draws a line as a whole. */
 export const MAX_LINE_CHARACTERS = 4000;
-/** Dropped lines are forgotten in batches of at least so many. */
-export const MIN_COMPACTION = 4096;
+/** Dropped lines are forgotten by whole blocks of so many. */
+export const LINES_PER_BLOCK = 4096;

@@ -19,7 +19,7 @@ export function selectedText(body: HTMLElement, lines: OutputLines): string | un
   const [start, end] = ends;
   const texts: string[] = [];
   for (let number = start.line; number <= end.line; number += 1) {
-    const text = lines.at(number)?.text ?? '';
+    const text = lines.textAt(number);
     const from = number === start.line ? start.character : 0;
     texts.push(number === end.line ? text.slice(from, end.character) : text.slice(from));
   }

@@ -12,13 +12,17 @@ interface Channel extends OutputChannel {
   isCut: boolean;
 }
 
+/** Hears which channel has other lines, or that the list of channels changed. It is called often: be quick. */
+export type OutputListener = (change: { readonly linesOf: string } | 'channels') => void;
+
+const CHANNELS = 'channels';
 const NO_LINES = new OutputLines();
 
 /** What programs behind the workbench say, by channel. Each channel keeps its newest lines. */
 export class OutputStore {
   readonly #scrollback: () => number;
   readonly #channels = new Map<string, Channel>();
-  readonly #listeners = new Set<(channelId: string) => void>();
+  readonly #listeners = new Set<OutputListener>();
 
   /** `scrollback` is asked for each text that comes: how many lines a channel keeps. */
   constructor(scrollback: () => number) {
@@ -29,12 +33,12 @@ export class OutputStore {
   open(id: string, label: string): void {
     const { lines = new OutputLines(), isCut = false } = this.#channels.get(id) ?? {};
     this.#channels.set(id, { id, label, lines, isCut });
-    this.#announce(id);
+    this.#announce(CHANNELS);
   }
 
   /** Takes a channel away with its lines. */
   close(id: string): void {
-    if (this.#channels.delete(id)) this.#announce(id);
+    if (this.#channels.delete(id)) this.#announce(CHANNELS);
   }
 
   /** Adds whole lines. A line break at the end of the text adds no empty one. */
@@ -44,14 +48,12 @@ export class OutputStore {
     const lines = cleanLogText(text).split('\n');
     if (lines.length > 1 && lines.at(-1) === '') lines.pop();
     for (const line of lines) {
-      let from = 0;
-      do {
-        channel.lines.push({ text: line.slice(from, from + MAX_LINE_CHARACTERS), isError });
-        from += MAX_LINE_CHARACTERS;
-      } while (from < line.length);
+      for (let from = 0; from === 0 || from < line.length; from += MAX_LINE_CHARACTERS) {
+        channel.lines.push(line.slice(from, from + MAX_LINE_CHARACTERS), isError);
+      }
     }
     if (channel.lines.keepLast(Math.max(1, this.#scrollback()))) channel.isCut = true;
-    this.#announce(channelId);
+    this.#announce({ linesOf: channelId });
   }
 
   list(): readonly OutputChannel[] {
@@ -73,13 +75,14 @@ export class OutputStore {
     if (!channel) return;
     channel.lines = new OutputLines();
     channel.isCut = false;
-    this.#announce(channelId);
+    this.#announce({ linesOf: channelId });
   }
 
-  /** The listener hears the id of the channel that changed, came or went. It must be quick. */
-  onChange(listener: (channelId: string) => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+  /** Answers the function that ends the subscription. */
+  onChange(listener: OutputListener): () => void {
+    const subscription: OutputListener = (change) => listener(change);
+    this.#listeners.add(subscription);
+    return () => void this.#listeners.delete(subscription);
   }
 
   dispose(): void {
@@ -87,7 +90,7 @@ export class OutputStore {
     this.#channels.clear();
   }
 
-  #announce(channelId: string): void {
-    for (const listener of this.#listeners) listener(channelId);
+  #announce(change: Parameters<OutputListener>[0]): void {
+    for (const listener of this.#listeners) listener(change);
   }
 }

@@ -6,8 +6,8 @@ import type { WorkbenchView } from '../contract.ts';
 import { isOnScreen } from '../on-screen.ts';
 import { FOLLOW_DISTANCE_PX, LINE_HEIGHT_PX, OVERSCAN_LINES } from './limits.ts';
 import { selectedLines, selectedText } from './line-selection.ts';
-import type { OutputLine, OutputLines } from './output-lines.ts';
-import type { OutputStore } from './output-store.ts';
+import type { OutputLines } from './output-lines.ts';
+import type { OutputListener, OutputStore } from './output-store.ts';
 
 /** The output of one channel at a time. Only the lines near the visible area are in the page. */
 export class OutputView implements WorkbenchView {
@@ -71,7 +71,7 @@ export class OutputView implements WorkbenchView {
       this.#schedule();
     });
     this.#observer.observe(this.#body);
-    this.#unsubscribe = store.onChange((channelId) => this.#onStoreChange(channelId));
+    this.#unsubscribe = store.onChange((change) => this.#onStoreChange(change));
     this.refreshLabels();
     this.refresh();
   }
@@ -99,13 +99,10 @@ export class OutputView implements WorkbenchView {
     this.el.remove();
   }
 
-  #onStoreChange(channelId: string): void {
-    if (!this.#areChannelsStale) {
-      const option = Array.from(this.#select.options).find(({ value }) => value === channelId);
-      const channel = this.#store.list().find(({ id }) => id === channelId);
-      this.#areChannelsStale = option?.text !== channel?.label;
-    }
-    if (this.#areChannelsStale || channelId === this.#channel) this.#schedule();
+  #onStoreChange(change: Parameters<OutputListener>[0]): void {
+    if (change === 'channels') this.#areChannelsStale = true;
+    else if (change.linesOf !== this.#channel) return;
+    this.#schedule();
   }
 
   #drawChannels(): void {
@@ -126,8 +123,8 @@ export class OutputView implements WorkbenchView {
 
   /** One drawing a frame, however many lines come, and none while the view is put away. */
   #schedule(): void {
-    if (!isOnScreen(this.el)) return;
-    this.#frame ??= requestAnimationFrame(() => {
+    if (this.#frame !== undefined || !isOnScreen(this.el)) return;
+    this.#frame = requestAnimationFrame(() => {
       this.#frame = undefined;
       if (this.#hasScrolled) this.#readScroll();
       this.refresh();
@@ -167,7 +164,7 @@ export class OutputView implements WorkbenchView {
     const rows = [...wanted]
       .toSorted((one, other) => one - other)
       .map((number) => {
-        const row = this.#mounted.get(number) ?? outputLineElement(number, lines.at(number));
+        const row = this.#mounted.get(number) ?? outputLineElement(number, lines);
         row.style.top = `${(number - first) * LINE_HEIGHT_PX}px`;
         this.#mounted.set(number, row);
         return row;
@@ -203,7 +200,7 @@ export class OutputView implements WorkbenchView {
   /** Puts a line out of sight into the page, where the selection then keeps it. */
   #mountApart(number: number): HTMLElement {
     const lines = this.#store.buffer(this.#channel);
-    const row = outputLineElement(number, lines.at(number));
+    const row = outputLineElement(number, lines);
     row.style.top = `${(number - lines.first) * LINE_HEIGHT_PX}px`;
     this.#mounted.set(number, row);
     if (number === lines.first) this.#content.prepend(row);
@@ -212,7 +209,7 @@ export class OutputView implements WorkbenchView {
   }
 }
 
-function outputLineElement(number: number, line: OutputLine | undefined): HTMLElement {
-  const classes = line?.isError ? 'output-line output-error' : 'output-line';
-  return element('div', { class: classes, 'data-line': number }, line?.text ?? '');
+function outputLineElement(number: number, lines: OutputLines): HTMLElement {
+  const classes = lines.isError(number) ? 'output-line output-error' : 'output-line';
+  return element('div', { class: classes, 'data-line': number }, lines.textAt(number));
 }

@@ -1,0 +1,79 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { chromium, type Browser, type Page } from 'playwright-core';
+import { findBrowser } from '#shell/browser/find-browser.ts';
+
+interface TraceEvent {
+  readonly name: string;
+  readonly ph: string;
+  readonly pid: number;
+  readonly tid: number;
+  readonly ts: number;
+  /** Processor time in microseconds, which other programs on the machine hardly lengthen. */
+  readonly tdur?: number;
+}
+
+/** A page of `bench/pages` in a browser, with the actions that it offers. */
+export interface BenchPage {
+  /** The processor time of the longest task on the page's main thread during an action, in milliseconds. */
+  longestTask(action: string): Promise<number>;
+  close(): Promise<void>;
+}
+
+export async function openBenchPage(name: string): Promise<BenchPage> {
+  const executablePath = findBrowser({ environment: process.env, platform: process.platform });
+  if (!executablePath) throw new Error('There is no browser.');
+  const { script, style } = await bundle(name);
+  const browser = await chromium.launch({ executablePath });
+  const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
+  await page.setContent('<!doctype html><html data-theme="dark" data-islands="on"><body></body></html>');
+  await page.addStyleTag({ content: style });
+  await page.addScriptTag({ content: script, type: 'module' });
+  await page.waitForFunction(() => 'actions' in window);
+  return {
+    longestTask: (action) => longestTask(browser, page, action),
+    close: () => browser.close(),
+  };
+}
+
+async function bundle(name: string): Promise<{ readonly script: string; readonly style: string }> {
+  const folder = mkdtempSync(join(tmpdir(), 'vorn-bench-'));
+  try {
+    await build({
+      entryPoints: { page: join(import.meta.dirname, 'pages', `${name}.ts`) },
+      outdir: folder,
+      bundle: true,
+      minify: true,
+      format: 'esm',
+      target: 'esnext',
+      logLevel: 'warning',
+      loader: { '.svg': 'text', '.woff2': 'empty', '.woff': 'empty', '.ttf': 'empty' },
+    });
+    const read = (file: string): string => readFileSync(join(folder, file), 'utf8');
+    return { script: read('page.js'), style: read('page.css') };
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+async function longestTask(browser: Browser, page: Page, action: string): Promise<number> {
+  await browser.startTracing(page, { categories: ['toplevel', 'blink.user_timing'] });
+  await page.evaluate(async (wanted) => {
+    const { actions } = window as unknown as { actions: Record<string, () => Promise<void>> };
+    performance.mark('action-begin');
+    await actions[wanted]?.();
+    performance.mark('action-end');
+  }, action);
+  const trace = JSON.parse((await browser.stopTracing()).toString()) as { traceEvents: readonly TraceEvent[] };
+  const events = trace.traceEvents;
+  const begin = events.find((event) => event.name === 'action-begin');
+  const end = events.find((event) => event.name === 'action-end');
+  if (!begin || !end) throw new Error(`The trace does not show the action ${action}.`);
+  const tasks = events.filter(
+    ({ name, ph, pid, tid, ts }) =>
+      name.endsWith('RunTask') && ph === 'X' && pid === begin.pid && tid === begin.tid && ts > begin.ts && ts < end.ts,
+  );
+  return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000;
+}
