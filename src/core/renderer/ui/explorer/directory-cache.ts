@@ -8,10 +8,10 @@ import type { TreeEntry } from './contract.ts';
 export class TreeDirectoryCache {
   readonly #capacity: number;
   readonly #expanded: ReadonlySet<string>;
-  readonly #dirty: Set<string>;
+  readonly #dirty: Pick<Set<string>, 'delete'>;
   readonly #listings = new Map<string, readonly TreeEntry[]>();
 
-  constructor(capacity: number, expanded: ReadonlySet<string>, dirty: Set<string>) {
+  constructor(capacity: number, expanded: ReadonlySet<string>, dirty: Pick<Set<string>, 'delete'>) {
     this.#capacity = Math.max(1, capacity);
     this.#expanded = expanded;
     this.#dirty = dirty;

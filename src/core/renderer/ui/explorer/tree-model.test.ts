@@ -97,7 +97,7 @@ describe('changes on disk', () => {
   ])('in %j mark %j', (paths, marked) => {
     const state = stateWith('/a');
     expect(state.applyChanges({ path: '/a', paths, bulk: false })).toBe(true);
-    expect([...state.dirtyDirectories].toSorted()).toEqual(marked);
+    expect([...state.dirtyDirectories.keys()].toSorted()).toEqual(marked);
   });
 
   test('below other folders mean nothing', () => {

@@ -85,7 +85,7 @@ export class TreeNavigation {
     if (isExpanded) {
       state.expanded.add(path);
       // Not everything is followed on disk, such as installed packages.
-      state.dirtyDirectories.add(path);
+      state.markDirty(path);
     } else {
       state.expanded.delete(path);
     }
@@ -135,7 +135,7 @@ export class TreeNavigation {
       const folder = target;
       target = joinPath(target, name);
       // A file may be newer than the last listing.
-      if (isComplete && !this.#projection.byPath.has(target)) state.dirtyDirectories.add(folder);
+      if (isComplete && !this.#projection.byPath.has(target)) state.markDirty(folder);
     }
     if (!isComplete || !this.#projection.byPath.has(target)) await refresh.requestRefresh();
     const row = this.rowOfPath(target);

@@ -47,44 +47,38 @@ test.each([1, 2, 3, 4, 5, 6])('whatever happens at once, the tree ends as the di
   const pick = <Item>(items: readonly Item[]): Item => items[random(items.length)]!;
   const folders = (): readonly string[] =>
     disk.paths.filter((path) => path.endsWith('/')).map((path) => path.slice(0, -1));
-  const pending: Promise<void>[] = [];
-  for (let step = 0; step < 150; step += 1) {
+  const act = (): Promise<void> => {
     const folder = pick(folders());
     const path = `${folder}/${pick(['a', 'b', 'c'])}`;
-    switch (random(6)) {
-      case 0:
-      case 1:
-        if (disk.has(path)) disk.remove(path);
-        else disk.add(random(2) ? `${path}/` : path);
-        state.applyChanges({ path: '/p', paths: [path], bulk: false });
-        pending.push(refresh.queueRefresh());
-        break;
-      case 2:
-      case 3:
-        refresh.cancelExpandAll();
-        if (!state.expanded.delete(folder)) state.expanded.add(folder);
-        pending.push(refresh.requestRefresh());
-        break;
-      case 4:
-        if (random(5) === 0) pending.push(refresh.expandAll());
-        break;
-      default:
-        await new Promise((resolve) => setTimeout(resolve, random(3)));
+    const chance = random(10);
+    if (chance === 0) return refresh.expandAll();
+    if (chance < 4) {
+      refresh.cancelExpandAll();
+      if (!state.expanded.delete(folder)) state.expanded.add(folder);
+      return refresh.requestRefresh();
     }
-  }
-  await Promise.all(pending);
-
-  const expected: string[] = [];
-  const walk = async (folder: string): Promise<void> => {
-    expected.push(folder);
-    if (!state.expanded.has(folder)) return;
-    for (const { path, type } of await disk.list(folder)) {
-      if (type === 'directory') await walk(path);
-      else expected.push(path);
-    }
+    if (disk.has(path)) disk.remove(path);
+    else disk.add(random(2) ? `${path}/` : path);
+    state.applyChanges({ path: '/p', paths: [path], bulk: false });
+    return refresh.queueRefresh();
   };
-  await walk('/p');
-  expect(shown.rows).toEqual(expected);
+  const rowsOnDisk = async (folder: string): Promise<readonly string[]> => {
+    const rows = [folder];
+    if (!state.expanded.has(folder)) return rows;
+    for (const { path, type } of await disk.list(folder)) {
+      rows.push(...(type === 'directory' ? await rowsOnDisk(path) : [path]));
+    }
+    return rows;
+  };
+  for (let round = 0; round < 40; round += 1) {
+    const pending: Promise<void>[] = [];
+    for (let step = random(6); step >= 0; step -= 1) {
+      pending.push(act());
+      if (random(2)) await new Promise((resolve) => setTimeout(resolve, 0));
+    }
+    await Promise.all(pending);
+    expect(shown.rows).toEqual(await rowsOnDisk('/p'));
+  }
   refresh.cancel();
 });
 

@@ -149,17 +149,14 @@ export class TreeRefresh {
     if (!control.current()) return [];
     const { directoryCache, dirtyDirectories, unreadable } = this.#ports.state;
     const cached = directoryCache.get(directory);
-    if (cached && !dirtyDirectories.has(directory)) {
+    const mark = dirtyDirectories.get(directory);
+    if (cached && mark === undefined) {
       directoryCache.touch(directory);
       return cached;
     }
-    // Taken off before the read: a change that comes meanwhile marks the listing again.
-    dirtyDirectories.delete(directory);
     const entries = await this.#ports.source.read(directory, control);
-    if (!control.current()) {
-      if (directoryCache.has(directory)) dirtyDirectories.add(directory);
-      return [];
-    }
+    if (!control.current()) return [];
+    if (dirtyDirectories.get(directory) === mark) dirtyDirectories.delete(directory);
     if (entries) {
       unreadable.delete(directory);
       await drain(directoryCache.updateSteps(directory, entries), control);

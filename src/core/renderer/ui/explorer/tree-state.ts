@@ -6,12 +6,16 @@ import { isBelow, isInside, isSameList, parentInsideRoot } from './paths.ts';
 export class TreeState {
   /** Folders open in the tree, roots included. One that is gone from disk comes back open. */
   readonly expanded = new Set<string>();
-  /** Folders whose listing must be read again. */
-  readonly dirtyDirectories = new Set<string>();
+  /**
+   * Folders whose listing must be read again, each with the number of its latest change: a read takes away only the mark
+   * that it began with.
+   */
+  readonly dirtyDirectories = new Map<string, number>();
   /** Folders that couldn't be listed. */
   readonly unreadable = new Set<string>();
   readonly directoryCache: TreeDirectoryCache;
   #roots: readonly string[] = [];
+  #changes = 0;
 
   constructor(directoryCacheLimit: number) {
     this.directoryCache = new TreeDirectoryCache(directoryCacheLimit, this.expanded, this.dirtyDirectories);
@@ -29,7 +33,7 @@ export class TreeState {
     this.#roots = [...roots];
     const isGone = (path: string): boolean => !roots.some((root) => isInside(path, root));
     for (const marks of [this.expanded, this.dirtyDirectories, this.unreadable]) {
-      for (const path of marks) if (isGone(path)) marks.delete(path);
+      for (const path of marks.keys()) if (isGone(path)) marks.delete(path);
     }
     for (const path of this.directoryCache.keys()) if (isGone(path)) this.directoryCache.delete(path);
     for (const root of roots) if (!before.includes(root)) this.expanded.add(root);
@@ -49,8 +53,8 @@ export class TreeState {
     for (const path of paths) {
       if (!isInside(path, root)) continue;
       const parent = parentInsideRoot(path, root);
-      if (parent === root || this.#isKnown(parent)) this.dirtyDirectories.add(parent);
-      if (isBelow(path, root) && this.#isKnown(path)) this.dirtyDirectories.add(path);
+      if (parent === root || this.#isKnown(parent)) this.markDirty(parent);
+      if (isBelow(path, root) && this.#isKnown(path)) this.markDirty(path);
     }
     return true;
   }
@@ -58,11 +62,16 @@ export class TreeState {
   /** Marks everything known below these roots. */
   invalidateRoots(roots: readonly string[]): void {
     for (const root of roots) {
-      this.dirtyDirectories.add(root);
+      this.markDirty(root);
       for (const known of [this.directoryCache.keys(), this.expanded]) {
-        for (const path of known) if (isInside(path, root)) this.dirtyDirectories.add(path);
+        for (const path of known) if (isInside(path, root)) this.markDirty(path);
       }
     }
+  }
+
+  markDirty(directory: string): void {
+    this.#changes += 1;
+    this.dirtyDirectories.set(directory, this.#changes);
   }
 
   clear(): void {
