@@ -45,10 +45,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'markdown.preview.scrollSync',
   // Find in files
   'search.maxResults',
-  // Local history
-  'localHistory',
-  'localHistoryLimit',
-  'localHistoryRetentionDays',
   // Terminal
   'defaultTerminalProfile',
   'terminalFontFamily',
@@ -64,7 +60,17 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
 ]);
 
 export interface SettingsScreenPorts extends Pick<AppRuntime, 'tabs' | 'status' | 'commands'> {
-  readonly hostApi: Pick<HostApi, 'platform' | 'settingOrigins'>;
+  readonly hostApi: Pick<
+    HostApi,
+    | 'platform'
+    | 'settingOrigins'
+    | 'themesInstallZip'
+    | 'themesUninstall'
+    | 'getThemesDir'
+    | 'openPath'
+    | 'historyUsage'
+    | 'historyClearAll'
+  >;
   readonly settings: SettingsService;
 }
 
@@ -99,7 +105,15 @@ export function createSettingsScreen({
     new SettingsPane({
       settings: settings.current,
       sections: [
-        ...settingsSections({ themes: settings.themes }),
+        ...settingsSections({
+          themes: settings.themes,
+          userThemes: {
+            install: () => hostApi.themesInstallZip(),
+            uninstall: (id) => hostApi.themesUninstall(id),
+            openFolder: async () => hostApi.openPath(await hostApi.getThemesDir()),
+          },
+          localHistory: { usage: () => hostApi.historyUsage(), clearAll: () => hostApi.historyClearAll() },
+        }),
         new SettingsKeybindingsEditor({
           platform: hostApi.platform,
           isOffered: (action) => commands.menu.isOffered(action),

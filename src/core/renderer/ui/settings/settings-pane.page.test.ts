@@ -120,7 +120,7 @@ test("a project's value can be made the person's own, a permission can't", async
 
 test('themes are listed by kind and follow the catalogue', async () => {
   const themes = new ThemeCatalogue();
-  const uninstall = vi.fn(async () => {});
+  const uninstall = vi.fn(async () => ({}));
   const { control, find, patches } = showSettings({
     themes,
     userThemes: { install: async () => ({ error: 'No theme in it' }), uninstall, openFolder: async () => {} },
@@ -138,6 +138,7 @@ test('themes are listed by kind and follow the catalogue', async () => {
   expect(patches).toEqual([{ theme: 'sea' }]);
   remove().click();
   expect(uninstall).toHaveBeenCalledWith('sea');
+  expect(patches.at(-1)).toEqual({ theme: 'light-modern' });
 });
 
 test('what no part of the application follows is not shown, nor a section without anything else', () => {
@@ -191,7 +192,7 @@ describe.each([
       importKeybindings: async () => null,
       localHistory: { usage: async () => ({ files: 2, bytes: 1 }), clearAll: async () => {} },
       clearHistory: async () => 1,
-      userThemes: { install: async () => null, uninstall: async () => {}, openFolder: async () => {} },
+      userThemes: { install: async () => ({}), uninstall: async () => ({}), openFolder: async () => {} },
       settings: { terminalAgentAutoRunGrants: ['helper'], developerEnvironments: { node: '/usr/bin/node' } },
     });
     await vi.waitUntil(() => document.querySelector('.settings-origin'));

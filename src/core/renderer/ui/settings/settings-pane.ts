@@ -98,6 +98,7 @@ export class SettingsPane {
   rebuild(): void {
     if (this.#isDisposed) return;
     this.#leaveSections();
+    this.#waitsForField = false;
     this.#drawnLanguage = currentLanguage();
     this.#title.textContent = t('settings.title');
     this.#searchInput.placeholder = t('settings.searchPlaceholder');
