@@ -1,5 +1,6 @@
 import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
+import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
 import { sessionChannels } from './session.ts';
@@ -13,6 +14,7 @@ import { workspaceChannels } from './workspace.ts';
 export const channelFamilies = {
   application: applicationChannels,
   close: closeChannels,
+  diagnostics: diagnosticsChannels,
   files: fileChannels,
   history: historyChannels,
   settings: settingsChannels,

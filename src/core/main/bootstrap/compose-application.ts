@@ -5,7 +5,9 @@ import { acceleratorsEqual } from '#contracts/shared/settings/accelerators.ts';
 import type { KeyInput, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { menuActionFromCommandId } from '#core/shared/settings/commands.ts';
 import { registerApplicationChannels, registerAutomationChannels } from '../ipc/application/application-channels.ts';
+import { registerDiagnosticsChannels } from '../ipc/application/diagnostics-channels.ts';
 import { registerThemeChannels } from '../ipc/application/theme-channels.ts';
+import type { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
 import type { SettingsStore } from '../settings/settings-store.ts';
 import { UserThemes } from '../themes/user-themes.ts';
 import { productShortcutAction } from '../windows/locked-keys.ts';
@@ -23,6 +25,7 @@ export interface ApplicationCompositionPorts {
   readonly registry: WorkbenchWindowRegistry;
   readonly channels: ChannelRegistrar;
   readonly automation: boolean;
+  readonly diagnostics: DiagnosticsService;
 }
 
 export interface ApplicationComposition {
@@ -40,6 +43,11 @@ export function composeApplication(ports: ApplicationCompositionPorts): Applicat
     if (window) sendEvent(window.page, applicationChannels.onMenuAction, action);
   };
   registerApplicationChannels(channels, shell);
+  registerDiagnosticsChannels(channels, {
+    diagnostics: ports.diagnostics,
+    shell,
+    windowFor: (page) => registry.windowFor(page),
+  });
   if (ports.automation) registerAutomationChannels(channels, () => shell.quit());
   const endWatch = registerThemeChannels(channels, {
     themes: new UserThemes(path.join(ports.userDataDirectory, 'themes')),

@@ -3,6 +3,7 @@ import { pathToFileURL } from 'node:url';
 import { isAutomationRun, readOpenFolderArgument } from '#contracts/shared/channels/bridge-arguments.ts';
 import { isLanguageCode, type LanguageCode } from '#contracts/shared/i18n/languages.ts';
 import type { Page, Shell } from '#contracts/shared/shell/index.ts';
+import { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
 import { FileSearch } from '../filesystem/search/file-search.ts';
 import { useFileLeaseDirectory } from '../filesystem/durable/lease-file.ts';
 import { ChannelHandlers } from '../ipc/typed/channel-handlers.ts';
@@ -45,6 +46,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
   const userDataDirectory = shell.getPath('userData');
   useFileLeaseDirectory(path.join(userDataDirectory, 'leases'));
 
+  const diagnostics = new DiagnosticsService({ homeDir: shell.getPath('home') });
   const registry = new WorkbenchWindowRegistry();
   const pages = () => registry.list().map(({ page }) => page);
   const rooms = new PageRooms();
@@ -92,7 +94,15 @@ export async function startHost({ shell, built, commandLine, environment, metric
     onChanged: () => application.applySettings(),
   });
   const automation = isAutomationRun(commandLine, environment);
-  const application = composeApplication({ shell, userDataDirectory, settings, registry, channels, automation });
+  const application = composeApplication({
+    shell,
+    userDataDirectory,
+    settings,
+    registry,
+    channels,
+    automation,
+    diagnostics,
+  });
   const ownerOf = (page: Page) => instances.ownerOf(String(page.id));
   const { access, fileRooms } = composeWorkspace({
     shell,
@@ -139,8 +149,14 @@ export async function startHost({ shell, built, commandLine, environment, metric
       announcer.dispose();
       application.dispose();
       instances.dispose();
-      for (const { command, pid } of await processes.disposeProcessExecThread())
-        console.error(`[quit] ${command} (pid ${pid}) did not stop and outlives the application`);
+      for (const { command, pid, since } of await processes.disposeProcessExecThread())
+        diagnostics.reportFailure({
+          ownerId: 'main:application',
+          operationId: 'application.resources.dispose',
+          code: 'process_outlived_application',
+          message: `${command} (pid ${pid}) did not stop and outlives the application`,
+          error: new Error(`Process ${pid} survived SIGKILL since ${new Date(since).toISOString()}`),
+        });
     },
     reportStalledShutdown: (timeoutMs) => console.error(`[quit] the shutdown did not settle within ${timeoutMs} ms`),
   });

@@ -16,6 +16,8 @@ export interface WindowLifecyclePorts {
 export class WindowLifecycles {
   readonly #ports: WindowLifecyclePorts;
   readonly #coordinators = new Map<Page, WindowCloseCoordinator>();
+  /** Pages whose workbench answers the close request. */
+  readonly #listening = new WeakSet<Page>();
   readonly #releases = new Set<Promise<void>>();
   #quitting = false;
 
@@ -30,6 +32,7 @@ export class WindowLifecycles {
 
   registerChannels(channels: ChannelRegistrar): void {
     const of = (page: Page): WindowCloseCoordinator | undefined => this.#coordinators.get(page);
+    channels.on(closeChannels.closeListening, ({ page }) => void this.#listening.add(page));
     channels.on(closeChannels.closeHandling, ({ page }) => of(page)?.onHandling());
     channels.on(closeChannels.closeDeferred, ({ page }) => of(page)?.onDeferred());
     channels.on(closeChannels.closeConfirmed, ({ page }) => of(page)?.onAnswered());
@@ -84,11 +87,12 @@ export class WindowLifecycles {
     // The shell loads a lost page anew; what the old document had in the host ends here.
     page.onGone(() => this.#release(page));
     page.on('reloaded', () => {
+      this.#listening.delete(page);
       this.#release(page);
       coordinator.onRendererRestored();
     });
     return {
-      closeAttempt: () => coordinator.onCloseAttempt(),
+      closeAttempt: () => !this.#listening.has(page) || coordinator.onCloseAttempt(),
       rendererGone: () => coordinator.onRendererGone(),
       closed: () => {
         coordinator.reset();

@@ -72,6 +72,7 @@ export function composeWindowClose(ports: WindowClosePorts): WindowClose {
       close.requestClose().catch((error: unknown) => console.error('[close] the window could not close:', error));
     }),
   );
+  hostApi.closeListening();
   lifecycle.own(
     installHostQuestions({
       onQuestion: hostApi.onHostQuestion,

@@ -19,6 +19,7 @@ import { WelcomeScreen } from '../ui/welcome/welcome-screen.ts';
 import { renderHitText } from '../workbench/editor/find/hit-text.ts';
 import { editorCommandRoutes } from '../workbench/editor/commands.ts';
 import { createEditor } from '../workbench/editor/create-editor.ts';
+import { saveSupportBundle, showAbout } from './about.ts';
 import type { AppRuntime, AppRuntimeSlot } from './app-runtime.ts';
 import { composeCommands } from './compose-commands.ts';
 import { composePalette } from './compose-palette.ts';
@@ -75,7 +76,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     onFileRenamed: (from, to) => tabs.workspace.retargetTabsForRename(from, to),
     onFileTrashed: (path) => tabs.workspace.closeTabsForPath(path),
     getFileTabState: (path) => tabs.workspace.getFileTabState(path),
-    writeClipboardText: (text) => navigator.clipboard.writeText(text),
+    writeClipboardText: (text) => hostApi.writeClipboard(text),
     openFolder: () => runBackground('open folder', () => tabs.workspace.openFolderViaDialog()),
     closeFolder: (folder) => runBackground('close folder', () => tabs.workspace.closeFolder(folder)),
   });
@@ -153,6 +154,8 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
       'command-palette': () => void palette.open('commands'),
       'quick-open': () => void palette.open('files'),
       'go-to-line': () => void palette.open('line'),
+      about: () => runBackground('about', () => showAbout(hostApi)),
+      'save-support-bundle': () => runBackground('save support bundle', () => saveSupportBundle(hostApi, notify)),
       'save-all': () => runBackground('save all', () => tabs.saves.saveAll()),
       'reload-from-disk': () => tabs.reloadFromDisk(),
       'close-all-tabs': () => runBackground('close all tabs', () => tabs.closeAllTabs()),

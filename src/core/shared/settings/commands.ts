@@ -109,6 +109,7 @@ const COMMANDS = {
   'new-terminal': ['terminal', 'Control+`'],
 
   'check-updates': ['help', ''],
+  'save-support-bundle': ['help', ''],
   about: ['help', ''],
 } as const satisfies Record<string, readonly [CommandCategory, string]>;
 

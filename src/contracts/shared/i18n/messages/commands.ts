@@ -117,5 +117,6 @@ export const commands = {
   'new-terminal': { en: 'New terminal', ru: 'Новый терминал' },
 
   'check-updates': { en: 'Check for updates…', ru: 'Проверить обновления…' },
+  'save-support-bundle': { en: 'Save a support bundle…', ru: 'Сохранить пакет для поддержки…' },
   about: { en: 'About Vorn', ru: 'О программе Vorn' },
 } satisfies Messages;
