@@ -4,7 +4,7 @@ import type { FileTextEdits } from '#core/shared/text/text-edits.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { icon } from '../../../ui/kit/icon.ts';
 import type { CreateWorker } from '../jobs/worker-job.ts';
-import { isPressed, labelButton, toggleButton } from '../search/toggle-button.ts';
+import { isPressed, labelButton, toggleButton } from '../../../ui/kit/toggle-button.ts';
 import './find.css';
 import { FolderSearches, type FindOutcome, type FindResult, type FolderSearchPorts } from './folder-searches.ts';
 import { renderHitText } from './hit-text.ts';

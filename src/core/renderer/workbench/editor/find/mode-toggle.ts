@@ -1,5 +1,5 @@
 import { element } from '../../../ui/kit/element.ts';
-import { labelButton, setPressed } from '../search/toggle-button.ts';
+import { labelButton, setPressed } from '../../../ui/kit/toggle-button.ts';
 
 /** "literal" finds the query itself, "fullText" the lines of files that hold all its words. */
 export type SearchMode = 'literal' | 'fullText';

@@ -15,9 +15,10 @@ import { onLanguageChanged, t } from '#contracts/shared/i18n/translation.ts';
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { icon, type IconName } from '../../../ui/kit/icon.ts';
+import { isPressed, labelButton, setPressed, toggleButton } from '../../../ui/kit/toggle-button.ts';
 import { RECOUNT_DELAY_MS } from './limits.ts';
 import { collectMatches, type Matches } from './matches.ts';
-import { isPressed, labelButton, setPressed, toggleButton } from './toggle-button.ts';
+import './search.css';
 
 /** Asks an open panel for the row with the replacement. */
 export const openReplacement = StateEffect.define<null>();

@@ -1,5 +1,5 @@
-import { element } from '../../../ui/kit/element.ts';
-import './search.css';
+import { element } from './element.ts';
+import './search-field.css';
 
 /** A button that stays pressed, as the options of a search: it shows its sign and says its name. */
 export function toggleButton(title: string, text: string, onToggle: () => void): HTMLButtonElement {
