@@ -10,7 +10,7 @@ import {
 import type { Protocol, ProtocolSession, Result } from './protocol.ts';
 
 /** Far longer than any start takes; a browser that needs more is stuck. */
-const OPEN_TIMEOUT_MS = 30_000;
+const OPEN_TIMEOUT_MS = 60_000;
 const CLOSE_TIMEOUT_MS = 3_000;
 
 export interface WindowPlace {
@@ -93,7 +93,9 @@ export class Browser {
   #open(place: WindowPlace, events: BrowserWindowEvents): Promise<BrowserWindow> {
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
-        this.#opening = null;
+        // A browser without any window has failed as a whole, and its end is reported as such.
+        if (this.#windows.size === 0) this.#process?.kill();
+        else this.#opening = null;
         reject(new Error('The browser opened no window'));
       }, OPEN_TIMEOUT_MS);
       const opened = (window: BrowserWindow): void => {

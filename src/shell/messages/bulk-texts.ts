@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { BulkText } from '#contracts/shared/shell/index.ts';
-import { textPieceHead } from '../wire/frames.ts';
+import { announcePiece } from '../wire/frames.ts';
 import type { TextStore } from '../wire/link.ts';
 import { PIECE_BYTES } from '../wire/limits.ts';
 
@@ -8,15 +8,12 @@ import { PIECE_BYTES } from '../wire/limits.ts';
 export const bulkTexts: TextStore = {
   isText: (value) => value instanceof BulkText,
   whole: (text) => Buffer.concat((text as BulkText).pieces).toString(),
-  *frames(text, number) {
-    const head = textPieceHead(number);
+  *pieces(text, number) {
+    const announcement = announcePiece(number);
     for (const piece of readable(text as BulkText)) {
       for (let from = 0, to = 0; from < piece.byteLength; from = to) {
         to = endOfCharacter(piece, from + PIECE_BYTES);
-        const frame = Buffer.allocUnsafe(head.length + to - from);
-        frame.write(head, 'latin1');
-        frame.set(piece.subarray(from, to), head.length);
-        yield frame as Buffer<ArrayBuffer>;
+        yield { announcement, bytes: piece.subarray(from, to) as Uint8Array<ArrayBuffer> };
       }
     }
   },

@@ -1,6 +1,5 @@
 import type { Clone } from '#contracts/shared/shell/index.ts';
 import type { WebSocket } from 'ws';
-import { isTextPiece } from '../wire/frames.ts';
 import { Link } from '../wire/link.ts';
 import { bulkTexts } from './bulk-texts.ts';
 
@@ -21,7 +20,7 @@ export class PageConnection {
     this.#messages = messages;
     this.#link = new Link({
       texts: bulkTexts,
-      transmit: (frame) => socket.send(frame, { binary: typeof frame !== 'string' && !isTextPiece(frame) }),
+      transmit: (frame, as) => socket.send(frame, { binary: as === 'bytes' }),
       receive: ([kind, channel, id], value) => this.#receive(kind, channel as string, id as number, value as Clone[]),
     });
     socket.on('message', (data: Buffer, isBinary) => this.#accept(isBinary ? data : data.toString()));

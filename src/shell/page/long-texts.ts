@@ -1,5 +1,5 @@
-import { type Frame, HEAD_BYTES, PIECE, writeHead } from '../wire/frames.ts';
-import type { TextCollector, TextStore } from '../wire/link.ts';
+import { HEAD_BYTES, PIECE, writeHead } from '../wire/frames.ts';
+import type { Piece, TextCollector, TextStore } from '../wire/link.ts';
 import { PIECE_BYTES } from '../wire/limits.ts';
 import type { PageTexts } from './page-texts.ts';
 
@@ -37,7 +37,7 @@ export class LongTexts implements TextStore {
 
   whole = (text: unknown): string => [...this.#slices(text as PageText)].join('');
 
-  *frames(text: unknown, number: number): Generator<Frame, void> {
+  *pieces(text: unknown, number: number): Generator<Piece, void> {
     const encoder = new TextEncoder();
     const frame = new Uint8Array(HEAD_BYTES + PIECE_BYTES);
     const room = frame.subarray(HEAD_BYTES);
@@ -45,7 +45,7 @@ export class LongTexts implements TextStore {
     for (const slice of this.#slices(text as PageText)) {
       for (let at = 0; at < slice.length;) {
         const { read, written } = encoder.encodeInto(at === 0 ? slice : slice.slice(at), room);
-        yield frame.subarray(0, HEAD_BYTES + written);
+        yield { bytes: frame.subarray(0, HEAD_BYTES + written), announcement: null };
         at += read;
       }
     }

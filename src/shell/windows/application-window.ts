@@ -60,7 +60,12 @@ export class ApplicationWindow implements ShellWindow {
     this.#content = options.bounds;
     this.page = new ShellPage(options.page, { ...ports.page, note: (channel, values) => this.#note(channel, values) });
     // Whoever creates a window also shows and maximizes it in this turn: it then opens that way.
-    queueMicrotask(() => void this.#open());
+    queueMicrotask(() => {
+      this.#open().catch((error: unknown) => {
+        console.error('[shell] a window could not be opened:', error);
+        this.#gone();
+      });
+    });
   }
 
   show(): void {

@@ -14,7 +14,7 @@ export interface RequestGatePorts {
 export function gateRequests({ session, files, mainFrame, mayNavigate }: RequestGatePorts): void {
   async function decide({ requestId, request, resourceType, frameId }: Result): Promise<void> {
     const isPage = resourceType === 'Document' && frameId === mainFrame;
-    if (isPage && !mayNavigate(files.toFileUrl(request.url))) {
+    if (isPage && !mayNavigate(request.url)) {
       // An aborted navigation leaves the page as it is; any other reason would show an error page.
       session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;

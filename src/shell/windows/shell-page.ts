@@ -93,7 +93,7 @@ export class ShellPage implements Page {
       session,
       files: this.#ports.files,
       mainFrame: frame,
-      mayNavigate: (url) => url === this.#loading || (this.#guard?.navigate(url) ?? false),
+      mayNavigate: (url) => url === this.#loading || (this.#guard?.navigate(this.#ports.files.toFileUrl(url)) ?? false),
     });
     session.tell('Page.enable');
     session.tell('Page.setLifecycleEventsEnabled', { enabled: true });
@@ -184,19 +184,21 @@ export class ShellPage implements Page {
   #navigate(url: string, loaded: PromiseWithResolvers<void>): void {
     const session = this.#session as ProtocolSession;
     this.#wanted = { url, loaded };
-    this.#loading = url;
-    const address = this.#ports.files.toPageUrl(url);
-    allowHost(session, new URL(address).origin);
+    const address = new URL(this.#ports.files.toPageUrl(url));
+    // Requests name no place within the document.
+    const requested = address.href.slice(0, address.href.length - address.hash.length);
+    this.#loading = requested;
+    allowHost(session, address.origin);
     // The new document may get another process, which knows only scripts that were taken before.
     this.#installed
-      .then(() => session.ask('Page.navigate', { url: address }))
+      .then(() => session.ask('Page.navigate', { url: address.href }))
       .then(({ errorText }) => {
         if (errorText) throw new Error(`${url} could not be loaded: ${errorText}`);
         loaded.resolve();
       })
       .catch(loaded.reject)
       .finally(() => {
-        if (this.#loading === url) this.#loading = null;
+        if (this.#loading === requested) this.#loading = null;
       });
   }
 

@@ -1,8 +1,8 @@
 /**
  * What travels over the connection. Messages are JSON, with their byte arrays behind it in a binary frame
- * when they have any. Pieces of long texts go as bytes to the host, which keeps them so, and as text to
- * the page, which then needs no decoder. No frame costs more fresh memory than it must: that is what
- * makes large texts slow.
+ * when they have any. Pieces of long texts go as bytes to the host, which keeps them so. To the page they
+ * go as text, each behind a frame that announces it: the browser then hands them on without a copy. It is
+ * fresh memory that makes large texts slow.
  */
 export type Frame = string | Uint8Array<ArrayBuffer>;
 
@@ -12,9 +12,8 @@ export const MESSAGE = 1;
 export const PIECE = 2;
 export const RECEIPT = 3;
 
-/** JSON never begins with this letter, nor does a binary frame of the kinds above. */
-const TEXT_PIECE = 'T';
-const HEAD_END = ':';
+/** JSON never begins with this letter. */
+const ANNOUNCEMENT = 'T';
 
 export function writeHead(frame: Uint8Array, kind: number, number: number): void {
   const view = new DataView(frame.buffer, frame.byteOffset, HEAD_BYTES);
@@ -39,20 +38,13 @@ export function binaryFrame(kind: number, number: number, parts: readonly Uint8A
   return frame;
 }
 
-/** The beginning of a piece that goes as text. */
-export function textPieceHead(number: number): string {
-  return `${TEXT_PIECE}${number}${HEAD_END}`;
+/** Says that the next frame is nothing but a piece of this text. */
+export function announcePiece(number: number): string {
+  return `${ANNOUNCEMENT}${number}`;
 }
 
-/** Whether bytes are a text piece, to be sent as text. */
-export function isTextPiece(frame: Uint8Array): boolean {
-  return frame[0] === TEXT_PIECE.charCodeAt(0);
-}
-
-export function readTextPiece(frame: string): { readonly number: number; readonly text: string } | null {
-  if (!frame.startsWith(TEXT_PIECE)) return null;
-  const end = frame.indexOf(HEAD_END);
-  return { number: Number(frame.slice(1, end)), text: frame.slice(end + 1) };
+export function readAnnouncement(frame: string): number | null {
+  return frame.startsWith(ANNOUNCEMENT) ? Number(frame.slice(1)) : null;
 }
 
 /** Copies, so that no value keeps the whole frame alive. */

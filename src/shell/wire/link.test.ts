@@ -1,23 +1,21 @@
 import { BulkText } from '#contracts/shared/shell/index.ts';
 import { expect, test } from 'vitest';
 import { bulkTexts } from '../messages/bulk-texts.ts';
-import { isTextPiece } from './frames.ts';
 import { Link } from './link.ts';
 import { PIECE_BYTES, PIECES_AHEAD } from './limits.ts';
 
 type Frame = string | Uint8Array;
-
-/** A connection turns bytes sent as text into a string. */
-function asReceived(frame: Frame): Frame {
-  return typeof frame !== 'string' && isTextPiece(frame) ? Buffer.from(frame).toString() : frame;
-}
 
 /** Two ends joined by queues that a test empties by hand, as a slow connection would. */
 function joined() {
   const received: unknown[] = [];
   const toRight: Frame[] = [];
   const toLeft: Frame[] = [];
-  const left = new Link({ texts: bulkTexts, transmit: (frame) => toRight.push(asReceived(frame)), receive: () => {} });
+  const left = new Link({
+    texts: bulkTexts,
+    transmit: (frame, as) => toRight.push(as === 'text' ? frame.toString() : frame),
+    receive: () => {},
+  });
   const right = new Link({
     texts: bulkTexts,
     transmit: (frame) => toLeft.push(frame),
@@ -72,7 +70,8 @@ test('lets other messages pass a long text, which arrives whole', async () => {
   left.send(['event', 'long'], { text: new BulkText([Buffer.from(text)]) }, 'in pieces');
   left.send(['event', 'small'], 'passes', 'in pieces');
   await Promise.resolve();
-  expect(toRight.length).toBeLessThanOrEqual(PIECES_AHEAD + 1);
+  // Each piece has its announcement.
+  expect(toRight.length).toBeLessThanOrEqual(2 * PIECES_AHEAD + 1);
   await flow();
   const [small, long] = received as [string, { text: BulkText }];
   expect(small).toBe('passes');

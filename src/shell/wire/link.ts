@@ -5,7 +5,7 @@ import {
   MESSAGE,
   PIECE,
   readHead,
-  readTextPiece,
+  readAnnouncement,
   RECEIPT,
   splitBytes,
 } from './frames.ts';
@@ -21,10 +21,16 @@ export interface TextStore {
   isText(value: unknown): boolean;
   /** Such a value as one string. */
   whole(text: unknown): string;
-  /** Its pieces as frames, made when they are asked for. Each may be overwritten by the next. */
-  frames(text: unknown, number: number): Iterable<Frame>;
+  /** Its pieces, made when they are asked for. Each may be overwritten by the next. */
+  pieces(text: unknown, number: number): Iterable<Piece>;
   /** Collects a text that arrives. */
   collect(): TextCollector;
+}
+
+export interface Piece {
+  /** A whole binary frame, or UTF-8 to be sent as text behind its announcement. */
+  readonly bytes: Uint8Array<ArrayBuffer>;
+  readonly announcement: string | null;
 }
 
 export interface TextCollector {
@@ -36,7 +42,7 @@ export interface TextCollector {
 
 export interface LinkPorts {
   readonly texts: TextStore;
-  transmit(frame: Frame): void;
+  transmit(frame: Frame, as: 'text' | 'bytes'): void;
   receive(envelope: Envelope, value: unknown): void;
 }
 
@@ -62,6 +68,8 @@ export class Link {
   readonly #outgoing = new Map<number, Outgoing>();
   readonly #incoming = new Map<number, TextCollector>();
   #lastText = 0;
+  /** The text of which the next frame is a piece. */
+  #announced: number | null = null;
   #closed = false;
 
   constructor(ports: LinkPorts) {
@@ -87,9 +95,10 @@ export class Link {
 
   accept(frame: string | Uint8Array): void {
     if (typeof frame === 'string') {
-      const piece = readTextPiece(frame);
-      if (piece) this.#acceptPiece(piece.number, piece.text);
-      else this.#deliver(JSON.parse(frame) as Message, []);
+      const text = this.#announced;
+      this.#announced = text === null ? readAnnouncement(frame) : null;
+      if (text !== null) this.#acceptPiece(text, frame);
+      else if (this.#announced === null) this.#deliver(JSON.parse(frame) as Message, []);
       return;
     }
     const { kind, number } = readHead(frame);
@@ -112,11 +121,11 @@ export class Link {
   #transmit(message: Message, bytes: readonly Uint8Array[]): void {
     const text = JSON.stringify(message);
     if (bytes.length === 0) {
-      this.#ports.transmit(text);
+      this.#ports.transmit(text, 'text');
       return;
     }
     const json = new TextEncoder().encode(text);
-    this.#ports.transmit(binaryFrame(MESSAGE, json.byteLength, [json, ...bytes]));
+    this.#ports.transmit(binaryFrame(MESSAGE, json.byteLength, [json, ...bytes]), 'bytes');
   }
 
   /** Answers false when the connection closed before the last piece. */
@@ -125,9 +134,10 @@ export class Link {
       const number = numbers[index] as number;
       const outgoing: Outgoing = { ahead: 0, goOn: null };
       this.#outgoing.set(number, outgoing);
-      for (const frame of this.#ports.texts.frames(text, number)) {
+      for (const { announcement, bytes } of this.#ports.texts.pieces(text, number)) {
         if (this.#closed) return false;
-        this.#ports.transmit(frame);
+        if (announcement !== null) this.#ports.transmit(announcement, 'text');
+        this.#ports.transmit(bytes, announcement === null ? 'bytes' : 'text');
         if (++outgoing.ahead < PIECES_AHEAD) continue;
         await new Promise<void>((resolve) => {
           outgoing.goOn = resolve;
@@ -143,7 +153,7 @@ export class Link {
     const text = this.#incoming.get(number) ?? this.#ports.texts.collect();
     this.#incoming.set(number, text);
     text.add(piece);
-    this.#ports.transmit(binaryFrame(RECEIPT, number, []));
+    this.#ports.transmit(binaryFrame(RECEIPT, number, []), 'bytes');
   }
 
   #confirm(number: number): void {
