@@ -25,7 +25,7 @@ export function onSettingsApplied(
 }
 
 /** Switches the language of the interface in everything that is on screen. */
-export function applyLanguage(followers: readonly SettingsFollower[], language: LanguageCode): void {
+function applyLanguage(followers: readonly SettingsFollower[], language: LanguageCode): void {
   setLanguage(language);
   for (const follower of followers) attempt(() => follower.refreshLabels?.());
 }

@@ -6,7 +6,7 @@ export type SearchGroup = HTMLElement;
 const GROUP = 'settings-search-group';
 
 /** Text in the form in which queries and settings are compared: without case, accents and runs of blanks. */
-export function normalizeSearchText(text: string): string {
+function normalizeSearchText(text: string): string {
   return text.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase().replace(/\s+/g, ' ').trim();
 }
 

@@ -51,9 +51,10 @@ export class SettingsKeybindingsEditor implements SettingsSection {
       form.rebuild();
     };
     const commands = CONFIGURABLE_COMMANDS.filter((action) => this.#ports.isOffered(action));
-    const byKeys = Map.groupBy(commands, (action) => this.#canonicalKeys(form, action));
+    const keysOf = (action: MenuAction): string => this.#canonical(keybindingFor(form.current(), action));
+    const byKeys = Map.groupBy(commands, keysOf);
     const rows = commands.map((action) => {
-      const keys = this.#canonicalKeys(form, action);
+      const keys = keysOf(action);
       const conflicts = keys ? (byKeys.get(keys) ?? []).filter((other) => other !== action) : [];
       return this.#row(form, action, conflicts);
     });
@@ -74,8 +75,12 @@ export class SettingsKeybindingsEditor implements SettingsSection {
   }
 
   /** Equal for all accelerators that mean the same keys; empty for none. */
-  #canonicalKeys(form: SettingsForm, action: MenuAction): string {
-    return canonicalAccelerator(keybindingFor(form.current(), action), this.#ports.platform) ?? '';
+  #canonical(accelerator: string): string {
+    return canonicalAccelerator(accelerator, this.#ports.platform) ?? '';
+  }
+
+  #isDefault(action: MenuAction, accelerator: string): boolean {
+    return this.#canonical(accelerator) === this.#canonical(DEFAULT_KEYBINDINGS[action]);
   }
 
   #row(form: SettingsForm, action: MenuAction, conflicts: readonly MenuAction[]): HTMLElement {
@@ -85,7 +90,7 @@ export class SettingsKeybindingsEditor implements SettingsSection {
       action,
       accelerator,
       isMac,
-      isChanged: accelerator !== DEFAULT_KEYBINDINGS[action],
+      isChanged: !this.#isDefault(action, accelerator),
       conflicts,
       record: (button) => {
         if (this.#stopKeyRecording) {
@@ -109,7 +114,7 @@ export class SettingsKeybindingsEditor implements SettingsSection {
   #setKeys(form: SettingsForm, action: MenuAction, accelerator: string): void {
     const id = menuActionCommandId(action);
     const others = Object.entries(form.current().keybindings).filter(([key]) => key !== id && key !== action);
-    const isDefault = accelerator === DEFAULT_KEYBINDINGS[action];
+    const isDefault = this.#isDefault(action, accelerator);
     form.emit({ keybindings: Object.fromEntries(isDefault ? others : [...others, [id, accelerator]]) });
     form.rebuild();
     this.#rows?.querySelector<HTMLElement>(`[data-command="${action}"] .settings-key`)?.focus({ preventScroll: true });

@@ -32,7 +32,7 @@ interface Program {
 }
 
 /** The programs of one kind: each switched on or off, with the command that starts it. */
-export function renderRegistry(
+function renderRegistry(
   rows: SectionRows,
   key: 'languageServers' | 'debugAdapters',
   label: MessageKey,
@@ -73,7 +73,7 @@ export function renderRegistry(
 }
 
 /** The paths that a person chose for tools, by the name of each. */
-export function renderSelections(
+function renderSelections(
   rows: SectionRows,
   key: 'developerEnvironments' | 'developerProfilers',
   hint?: MessageKey,

@@ -36,7 +36,7 @@ export function renderSessionSection(form: SettingsForm, parent: HTMLElement, po
 }
 
 /** How much the local history takes, and the way to be rid of it. */
-export function renderHistoryUsage(form: SettingsForm, history: LocalHistoryPorts): HTMLElement {
+function renderHistoryUsage(form: SettingsForm, history: LocalHistoryPorts): HTMLElement {
   const label = element('span', { class: 'settings-label' }, t('settings.localHistoryUsageUnknown'));
   const show = async (): Promise<void> => {
     try {

@@ -55,7 +55,7 @@ export function renderTerminalSection(form: SettingsForm, parent: HTMLElement, p
 }
 
 /** The agents that may run commands unasked, and the way to take that back. */
-export function renderTerminalRunGrants(form: SettingsForm, rows: SectionRows): void {
+function renderTerminalRunGrants(form: SettingsForm, rows: SectionRows): void {
   const grants = form.current().terminalAgentAutoRunGrants;
   if (grants.length === 0) return;
   rows.row('terminalAgentAutoRunGrants', 'settings.terminalAgentAutoRunGrants', undefined, () => {
@@ -73,7 +73,7 @@ export function renderTerminalRunGrants(form: SettingsForm, rows: SectionRows): 
 }
 
 /** Deletes the commands that terminals stored. */
-export function renderHistoryClear(form: SettingsForm, rows: SectionRows, clear: () => Promise<number>): void {
+function renderHistoryClear(form: SettingsForm, rows: SectionRows, clear: () => Promise<number>): void {
   const ask = async (): Promise<void> => {
     const isSure = await confirmDialog(() => t('settings.terminalHistoryClearConfirm'), {
       hint: () => t('settings.terminalHistoryClearHint'),
