@@ -19,9 +19,12 @@ import { WelcomeScreen } from '../ui/welcome/welcome-screen.ts';
 import { renderHitText } from '../workbench/editor/find/hit-text.ts';
 import { editorCommandRoutes } from '../workbench/editor/commands.ts';
 import { createEditor } from '../workbench/editor/create-editor.ts';
+import { DiffJobs } from '../workbench/editor/diff/diff-jobs.ts';
+import { foldingCommandRoutes } from '../workbench/editor/folding/fold-commands.ts';
 import { saveSupportBundle, showAbout } from './about.ts';
 import type { AppRuntime, AppRuntimeSlot } from './app-runtime.ts';
 import { composeCommands } from './compose-commands.ts';
+import { composeEdits } from './compose-edits.ts';
 import { composePalette } from './compose-palette.ts';
 import { composeSettings } from './compose-settings.ts';
 import { composeStatus } from './compose-status.ts';
@@ -79,6 +82,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     writeClipboardText: (text) => hostApi.writeClipboard(text),
     openFolder: () => runBackground('open folder', () => tabs.workspace.openFolderViaDialog()),
     closeFolder: (folder) => runBackground('close folder', () => tabs.workspace.closeFolder(folder)),
+    onFindInFiles: () => edits.routes['find-in-files'](),
   });
   const docks = createWorkbenchDocks(page, {
     settings: current,
@@ -95,6 +99,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     settings: current,
     theme: () => settings.theme,
     createEditor: (options) => createEditor(options, { declaredLanguage: () => undefined }),
+    computeDiff: new DiffJobs(() => new Worker('workers/diff.js', { type: 'module' })).compute,
     lifecycle,
     choose: chooseDialog,
     chooseSavePath: hostApi.chooseSavePath,
@@ -115,6 +120,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     folderChanged: () => palette.invalidateFiles(),
   });
 
+  const edits = composeEdits({ hostApi, settings, tabs, docks, notify, runBackground });
   const withView = (run: Parameters<Parameters<typeof editorCommandRoutes>[0]>[0]): void => {
     const { activeTab } = tabs.groups;
     const editor = activeTab && tabs.sessions.getEditor(activeTab.id);
@@ -149,6 +155,8 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     closeTab: (tab) => runBackground('close tab', () => tabs.closing.request(tab.id)),
     extraRoutes: {
       ...editorCommandRoutes(withView),
+      ...foldingCommandRoutes(withView),
+      ...edits.routes,
       'toggle-word-wrap': () =>
         runBackground('switch word wrap', () => settings.update({ wordWrap: !current().wordWrap })),
       'command-palette': () => void palette.open('commands'),
@@ -201,6 +209,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     tabs,
     app: page.app,
     finalize: [
+      () => edits.dispose(),
       () => tabs.dispose(),
       () => docks.dispose(),
       () => explorer.dispose(),

@@ -3,8 +3,8 @@ import type { Messages } from '../catalogue.ts';
 export const refactorPreview = {
   title: { en: 'Review changes', ru: 'Проверка изменений' },
   counts: {
-    en: '{checked, plural, one {# change} other {# changes}} of {{changes}} in {files, plural, one {# file} other {# files}}',
-    ru: '{checked, plural, one {# изменение} few {# изменения} other {# изменений}} из {{changes}} в {files, plural, one {# файле} other {# файлах}}',
+    en: '{{checked}} of {changes, plural, one {# change} other {# changes}} in {files, plural, one {# file} other {# files}}',
+    ru: '{{checked}} из {changes, plural, one {# изменения} other {# изменений}} в {files, plural, one {# файле} other {# файлах}}',
   },
   keyboardHint: {
     en: '{{apply}} applies, Escape discards',
@@ -86,6 +86,7 @@ export const refactorPreview = {
     ru: 'Отменить остальные изменения: {{count}}',
   },
   keepAsIs: { en: 'Leave everything as it is', ru: 'Оставить всё как есть' },
+  undoing: { en: 'Taking changes back: {{percent}} %', ru: 'Отмена изменений: {{percent}} %' },
   undone: { en: 'Taken back: {{label}}', ru: 'Отменено: {{label}}' },
   refusedUndo: {
     en: 'Not taken back, since the files changed: {{label}}',

@@ -1,6 +1,7 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { mapWithConcurrency } from '#core/shared/lifecycle/map-with-concurrency.ts';
 import { normalizeEol } from '#core/shared/text/line-endings.ts';
+import { READS_AT_ONCE } from '../find/limits.ts';
 import type {
   DiskFile,
   DiskIdentity,
@@ -9,7 +10,7 @@ import type {
   WorkspaceEditPlan,
   WorkspaceReviewWriter,
 } from './contract.ts';
-import { MAX_BASELINE_BYTES, READS_AT_ONCE } from './limits.ts';
+import { MAX_BASELINE_BYTES } from './limits.ts';
 
 /** What stands at each path that an edit touches, by its comparable form. */
 export type Baselines = ReadonlyMap<string, FileBaseline | null>;
@@ -33,11 +34,12 @@ export interface ReadBaselines {
   readonly refusals: readonly (string | null)[];
 }
 
-/** Reads every file that an edit touches. Answers nothing once `isCurrent` is false. */
+/** Reads every file that an edit touches, but for those known already. Answers nothing once `isCurrent` is false. */
 export async function readWorkspaceBaselines(
   writer: WorkspaceReviewWriter,
   plan: WorkspaceEditPlan,
   isCurrent: () => boolean,
+  known: Baselines = new Map(),
 ): Promise<ReadBaselines | null> {
   const baselines = new Map<string, FileBaseline | null>();
   const failures = new Map<string, string>();
@@ -45,7 +47,7 @@ export async function readWorkspaceBaselines(
   await mapWithConcurrency(touchedPaths(plan, writer), READS_AT_ONCE, async ([key, path]) => {
     if (!isCurrent()) return;
     try {
-      const baseline = await currentFileBaseline(writer, path);
+      const baseline = known.get(key) ?? (await currentFileBaseline(writer, path));
       bytes += baseline ? weigh(baseline) : 0;
       baselines.set(key, baseline);
     } catch (error) {

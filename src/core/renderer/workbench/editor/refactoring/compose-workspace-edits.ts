@@ -1,7 +1,9 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { FileTextEdits } from '#core/shared/text/text-edits.ts';
-import type { ReviewOptions, ReviewOutcome, WorkspaceReviewWriter } from './contract.ts';
+import type { Replacement } from '../find/find-panel.ts';
+import { currentFileBaseline } from './baselines.ts';
+import type { FileBaseline, WorkspaceReviewWriter } from './contract.ts';
 import { documentPath } from './document-path.ts';
 import { RefactorPreviewView, type PreviewPlace } from './preview/refactor-preview-view.ts';
 import { WorkspaceEditReview } from './workspace-edit-review.ts';
@@ -20,16 +22,17 @@ export interface WorkspaceEdits {
   readonly review: WorkspaceEditReview;
   /** Where the person looks through an edit. It stands in a side view of the window. */
   readonly preview: RefactorPreviewView;
-  /** Reviews replacements in many files. */
-  reviewFileEdits(edits: readonly FileTextEdits[], options: ReviewOptions): Promise<ReviewOutcome>;
+  /** Begins a replacement of text in many files. */
+  startReplacement(): Replacement;
   dispose(): void;
 }
 
 /** Joins the review of edits with the window's files, editors and the place where it shows. */
 export function composeWorkspaceEdits(window: WorkspaceEditsWindow, place: PreviewPlace): WorkspaceEdits {
   const { host, clock } = window;
+  const writer = workspaceReviewWriterFor(window);
   const review = new WorkspaceEditReview({
-    writer: workspaceReviewWriterFor(window),
+    writer,
     toPath: (uri) => documentPath(uri, host.platform),
     clock,
   });
@@ -41,7 +44,24 @@ export function composeWorkspaceEdits(window: WorkspaceEditsWindow, place: Previ
   return {
     review,
     preview,
-    reviewFileEdits: (edits, options) => review.review(toWorkspaceEdit(edits), options),
+    startReplacement() {
+      const baselines = new Map<string, FileBaseline>();
+      return {
+        async readText(path) {
+          const baseline = await currentFileBaseline(writer, path).catch(() => null);
+          if (!baseline || baseline.disk.lossy) return null;
+          baselines.set(writer.comparablePath(path), baseline);
+          return baseline.content;
+        },
+        review: (edits, label, recompute) =>
+          review.review(toWorkspaceEdit(edits), {
+            label,
+            forcePreview: true,
+            baselines,
+            recompute: async () => toWorkspaceEdit(await recompute()),
+          }),
+      };
+    },
     dispose() {
       preview.dispose();
       review.dispose();
@@ -50,7 +70,7 @@ export function composeWorkspaceEdits(window: WorkspaceEditsWindow, place: Previ
 }
 
 /** Replacements in files in the form in which every edit comes. */
-export function toWorkspaceEdit(files: readonly FileTextEdits[]): unknown {
+function toWorkspaceEdit(files: readonly FileTextEdits[]): unknown {
   return { documentChanges: files.map(({ filePath, edits }) => ({ textDocument: { uri: filePath }, edits })) };
 }
 

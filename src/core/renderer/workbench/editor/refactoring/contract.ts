@@ -154,6 +154,8 @@ export interface ReviewOptions {
   /** Shows the review even where the edit would be applied at once. */
   readonly forcePreview?: boolean | undefined;
   readonly verification?: Verification | undefined;
+  /** The texts that the edit was made for, by comparable path; the others are read. `recompute` may bring newer ones. */
+  readonly baselines?: ReadonlyMap<string, FileBaseline | null> | undefined;
   /** Computes the edit anew from the present files. */
   readonly recompute?: (() => Promise<unknown>) | undefined;
   /** Runs once everything is written; when it fails, the edit is taken back. */

@@ -101,9 +101,20 @@ function holds(writer: WorkspaceReviewWriter, filePath: string, text: string, { 
   return content === shown && isShown(writer, filePath, shown);
 }
 
-/** Puts back a file's text from before an edit. Rejects, with nothing changed, when somebody changed it since. */
-export async function restoreSnapshot(writer: WorkspaceReviewWriter, snapshot: FileSnapshot): Promise<void> {
+/**
+ * Puts back a file's text from before an edit. Rejects, with nothing changed, when somebody changed it since. For a file
+ * that was just seen to be restorable, its revision spares reading it again.
+ */
+export async function restoreSnapshot(
+  writer: WorkspaceReviewWriter,
+  snapshot: FileSnapshot,
+  seenRevision?: string,
+): Promise<void> {
   const { filePath, before, diskBefore } = snapshot;
+  if (seenRevision !== undefined && writer.editorsForPath(filePath).length === 0) {
+    await writer.writeFile(filePath, before, { expectedRevision: seenRevision, encoding: diskBefore.encoding });
+    return;
+  }
   const present = await currentFileBaseline(writer, filePath);
   if (!present || !canRestore(writer, snapshot, present)) throw new ChangedFileError();
   if (holds(writer, filePath, before, present)) return;

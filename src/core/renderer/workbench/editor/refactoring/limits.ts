@@ -7,9 +7,6 @@ export const MAX_WORKSPACE_EDIT_CHANGES = 50_000;
 /** Texts that one review holds, at two bytes for each unit. */
 export const MAX_BASELINE_BYTES = MAX_TEXT_FILE_BYTES;
 
-/** Enough reads at once to hide the way to the disk, few enough to leave the host to others. */
-export const READS_AT_ONCE = 8;
-
 /** Refactorings that can be taken back. */
 export const MAX_REFACTORING_RECORDS = 20;
 
@@ -30,3 +27,6 @@ export const DIFF_CONTEXT = 3;
 
 /** Lines drawn for one file; whoever wants to see the rest looks at its changes one by one. */
 export const MAX_SHOWN_LINES = 500;
+
+/** Files put back between two notices of how far an undo is. */
+export const STEPS_PER_NOTICE = 100;

@@ -1,6 +1,7 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { mapWithConcurrency } from '#core/shared/lifecycle/map-with-concurrency.ts';
 import { normalizeEol } from '#core/shared/text/line-endings.ts';
+import { READS_AT_ONCE } from '../find/limits.ts';
 import { currentFileBaseline, diskIdentity } from './baselines.ts';
 import type {
   Ask,
@@ -12,7 +13,7 @@ import type {
   WorkspaceReviewWriter,
 } from './contract.ts';
 import { canRestore, restoreSnapshot } from './file-edits.ts';
-import { READS_AT_ONCE } from './limits.ts';
+import { STEPS_PER_NOTICE } from './limits.ts';
 import { reverseResourceEffect } from './resource-effects.ts';
 
 export interface UndoneEffects {
@@ -29,9 +30,11 @@ export async function undoWorkspaceEffects(
 ): Promise<UndoneEffects> {
   const expected = expectedEnd(writer, effects);
   const conflicts = new Set<string>();
+  const seen = new Map<string, string>();
   await mapWithConcurrency([...expected], READS_AT_ONCE, async ([key, { path, isAsLeft }]) => {
     const present = await currentFileBaseline(writer, path).catch(() => null);
     if (!isAsLeft(present)) conflicts.add(key);
+    else if (present) seen.set(key, present.disk.revision);
   });
   const changed = [...conflicts].map((key) => expected.get(key)!.path);
   spreadConflicts(writer, effects, conflicts);
@@ -47,7 +50,7 @@ export async function undoWorkspaceEffects(
     });
     if (answer !== 'undo-rest') return { outcome: 'cancelled', remaining: effects };
   }
-  const reversed = await reverseWorkspaceEffects(writer, intact);
+  const reversed = await reverseWorkspaceEffects(writer, intact, seen);
   const remaining = effects.filter((effect) => !reversed.has(effect));
   return { outcome: remaining.length > 0 ? 'conflict' : 'undone', remaining };
 }
@@ -56,16 +59,23 @@ export async function undoWorkspaceEffects(
 export async function reverseWorkspaceEffects(
   writer: WorkspaceReviewWriter,
   effects: readonly WorkspaceEffect[],
+  /** The revisions of files that were just seen as the effects left them, by comparable path. */
+  seen: ReadonlyMap<string, string> = new Map(),
 ): Promise<ReadonlySet<WorkspaceEffect>> {
   const reversed = new Set<WorkspaceEffect>();
   const blocked = new Set<string>();
-  for (const effect of effects.toReversed()) {
+  const untouched = new Map(seen);
+  for (const [index, effect] of effects.toReversed().entries()) {
+    if (index > 0 && index % STEPS_PER_NOTICE === 0) {
+      writer.notify(t('refactorPreview.undoing', { percent: Math.floor((100 * index) / effects.length) }));
+    }
     const paths = pathsOf(writer, effect);
     if (paths.some((key) => blocked.has(key))) continue;
     try {
-      if (effect.kind === 'text') await restoreSnapshot(writer, effect.file);
+      if (effect.kind === 'text') await restoreSnapshot(writer, effect.file, untouched.get(paths[0]!));
       else await reverseResourceEffect(writer, effect);
       reversed.add(effect);
+      for (const key of paths) untouched.delete(key);
     } catch (error) {
       console.error('[refactoring] a change could not be taken back:', error);
       for (const key of paths) blocked.add(key);

@@ -1,6 +1,7 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { mapWithConcurrency } from '#core/shared/lifecycle/map-with-concurrency.ts';
+import { READS_AT_ONCE } from '../find/limits.ts';
 import { currentFileBaseline, initialPathOf, readWorkspaceBaselines } from './baselines.ts';
 import type { ChangedPlaces, ChangeExcerpt } from './change-projection.ts';
 import type {
@@ -15,12 +16,7 @@ import type {
   WorkspaceReviewWriter,
 } from './contract.ts';
 import { isUnchanged } from './file-edits.ts';
-import {
-  MAX_WORKSPACE_EDIT_CHANGES,
-  MAX_WORKSPACE_EDIT_FILES,
-  READS_AT_ONCE,
-  SERVER_REVIEW_DEADLINE_MS,
-} from './limits.ts';
+import { MAX_WORKSPACE_EDIT_CHANGES, MAX_WORKSPACE_EDIT_FILES, SERVER_REVIEW_DEADLINE_MS } from './limits.ts';
 import {
   PendingReview,
   type CheckState,
@@ -259,7 +255,7 @@ export class WorkspaceEditReview {
     const deadline = this.#deadlineFor(options.source);
     const isCurrent = (): boolean =>
       !this.#isDisposed && (deadline === undefined || this.#ports.clock.now() < deadline);
-    const read = await readWorkspaceBaselines(this.#writer, plan, isCurrent);
+    const read = await readWorkspaceBaselines(this.#writer, plan, isCurrent, options.baselines);
     if (!read) return 'cancelled';
     const refusal = read.refusals.find((each) => each !== null);
     if (refusal) {
@@ -304,7 +300,8 @@ export class WorkspaceEditReview {
   }
 
   async #readBaselines(review: PendingReview): Promise<void> {
-    const read = await readWorkspaceBaselines(this.#writer, review.plan, () => this.#isCurrent(review));
+    const isCurrent = (): boolean => this.#isCurrent(review);
+    const read = await readWorkspaceBaselines(this.#writer, review.plan, isCurrent, review.options.baselines);
     if (read && this.#isCurrent(review)) review.takeBaselines(read);
   }
 

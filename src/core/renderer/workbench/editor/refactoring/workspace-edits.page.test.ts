@@ -38,10 +38,13 @@ const textEdit = (uri: string, ...changes: readonly TextEdit[]) => ({
 });
 
 /** Starts a review and waits until the person sees it. */
-async function open(edit: unknown, options: Partial<ReviewOptions> = {}): Promise<Promise<ReviewOutcome>[]> {
+async function open(
+  edit: unknown,
+  options: Partial<ReviewOptions> = {},
+): Promise<{ readonly outcome: Promise<ReviewOutcome> }> {
   const outcome = edits.review.review(edit, { label: 'Rename', ...options });
   await vi.waitFor(() => expect(edits.review.current()?.busy).toBe(false));
-  return [outcome];
+  return { outcome };
 }
 
 /** Answers the next question of the window by the text of a button. */
@@ -59,7 +62,7 @@ test('an edit of disk and editors is written after the review, and taken back wh
   const before = { '/p/a.ts': 'one\r\ntwo\nthree\r\n', '/p/b.ts': 'one', '/p/c.ts': 'one' };
   put(before);
   await window.editorTabs.openFilePath('/p/b.ts');
-  const [outcome] = await open({
+  const { outcome } = await open({
     changes: {
       'file:///p/a.ts': [replace(0, 0, 3, 'ONE'), replace(2, 5, 5, '\nfour')],
       '/p/b.ts': [replace(0, 3, 3, '!')],
@@ -86,7 +89,7 @@ test('an edit of disk and editors is written after the review, and taken back wh
 test('nothing newer is written over: the person decides about the rest', async () => {
   put({ '/p/a.ts': 'a', '/p/b.ts': 'b' });
   const edit = { changes: { '/p/a.ts': [replace(0, 0, 1, 'A')], '/p/b.ts': [replace(0, 0, 1, 'B')] } };
-  const [outcome] = await open(edit);
+  const { outcome } = await open(edit);
   disk.files.set('/p/a.ts', 'newer');
   const applying = edits.review.apply();
   expect(await answer('Back to the review')).toContain('/p/a.ts');
@@ -115,7 +118,7 @@ test('an undo leaves alone what somebody changed since, and keeps it for later',
 test('unsaved text that the edit was not made for refuses the file', async () => {
   put({ '/p/a.ts': 'a' });
   await window.editorTabs.openFilePath('/p/a.ts');
-  const [outcome] = await open({ changes: { '/p/a.ts': [replace(0, 0, 1, 'A')] } }, { forcePreview: true });
+  const { outcome } = await open({ changes: { '/p/a.ts': [replace(0, 0, 1, 'A')] } }, { forcePreview: true });
   window.type('mine ');
   const applying = edits.review.apply();
   await answer('Back to the review');
@@ -180,7 +183,7 @@ test.each([
 test('a newer edit takes the place of the one under review', async () => {
   put({ '/p/a.ts': 'a' });
   const edit = { changes: { '/p/a.ts': [replace(0, 0, 1, 'A')] } };
-  const [first] = await open(edit, { forcePreview: true });
+  const { outcome: first } = await open(edit, { forcePreview: true });
   const second = edits.review.review(edit, { label: 'Second', forcePreview: true });
   expect(await first).toBe('cancelled');
   await vi.waitFor(() => expect(edits.preview.el.textContent).toContain('Second'));

@@ -31,6 +31,7 @@ export class ChangeTree {
         review.setChecked({ file: row.file, change: row.change?.id }, isChecked),
     };
     this.#rows = new TreeVirtual<ReviewRow>(this.el, {
+      canReuse: false,
       create(row) {
         const excerpt = row.change && !row.change.resource ? review.excerpt(row.file, row.change) : null;
         return createRow(row, rowId(row), displayPath, excerpt, actions);
