@@ -21,6 +21,7 @@ import { composeTerminals } from './compose-terminals.ts';
 import { composeWindows } from './compose-windows.ts';
 import { composeWorkspace, confirmAdoption, createWindowQuestions } from './compose-workspace.ts';
 import { PageRooms } from './page-rooms.ts';
+import { composePersonEnvironment } from './person-environment.ts';
 import { composeSettings } from './startup-settings/compose-settings.ts';
 import { createStartupSettingsStore } from './startup-settings/startup-settings.ts';
 import type { MainStartupMetrics } from './startup-metrics.ts';
@@ -118,12 +119,14 @@ export async function startHost({ shell, built, commandLine, environment, metric
     ownerOf,
     search: new FileSearch(worker('search')),
   });
+  const homeDirectory = shell.getPath('home');
+  const person = composePersonEnvironment(environment, homeDirectory);
   const terminals = composeTerminals({
     channels,
     access,
     settings,
-    environment,
-    homeDirectory: shell.getPath('home'),
+    person,
+    homeDirectory,
     applicationVersion: shell.info.version,
     ptyHelper: worker('pty-helper'),
   });
@@ -181,5 +184,5 @@ export async function startHost({ shell, built, commandLine, environment, metric
   await shell.ready();
   openWindow(startupFolder);
   announcer.rewatch();
-  void terminals.askLoginShell();
+  void person.loginShellAsked();
 }

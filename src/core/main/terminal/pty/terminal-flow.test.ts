@@ -70,17 +70,14 @@ describe('output', () => {
     expect(sent).toEqual([]);
     expect(source.pause).toHaveBeenCalledOnce();
     pacer.attach();
-    const before = sent.join('').length;
-    expect(before).toBeLessThan(600_000);
+    expect(sent.join('').length).toBeLessThan(600_000);
     expect(source.resume).not.toHaveBeenCalled();
-    let acknowledged = 0;
-    for (const text of sent) {
-      expect(text.length).toBeLessThanOrEqual(65_536);
-      acknowledged += text.length;
-      pacer.acknowledge(text.length);
+    for (let next = 0; next < sent.length; next += 1) {
+      expect(sent[next]!.length).toBeLessThanOrEqual(65_536);
+      pacer.acknowledge(sent[next]!.length);
+      await clock.advance(6);
     }
     expect(source.resume).toHaveBeenCalledOnce();
-    expect(acknowledged).toBe(whole.length);
     expect(sent.join('')).toBe(whole);
   });
 
@@ -98,13 +95,14 @@ describe('output', () => {
   it('does not hang for a window that lost count', async () => {
     const { clock, sent, source, onSilentWindow, pacer } = setUp();
     pacer.attach();
-    for (let turn = 1; turn <= 3; turn += 1) {
-      pacer.queueVisible('x'.repeat(600_000));
-      await clock.advance(20_000);
-    }
-    expect(source.resume).toHaveBeenCalledTimes(3);
+    pacer.queueVisible('x'.repeat(1_800_000));
+    await clock.advance(9000);
+    expect(source.resume).not.toHaveBeenCalled();
+    await clock.advance(30_000);
+    expect(source.resume).toHaveBeenCalledOnce();
     expect(onSilentWindow).toHaveBeenCalledOnce();
     expect(sent.join('').length).toBe(1_800_000);
+    expect(clock.pendingTimers).toBe(0);
   });
 
   it('that nobody wants any more lets its program run on', async () => {
