@@ -169,6 +169,9 @@ export async function startHost({ shell, built, commandLine, environment, metric
   });
   shell.on('will-quit', (event) => quit.onWillQuit(event));
 
+  const unserved = channels.missing(automation);
+  if (unserved.length > 0) throw new Error(`no handler serves ${unserved.join(', ')}`);
+
   const openWindow = composeWindows({
     shell,
     built,
