@@ -128,6 +128,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
     person,
     homeDirectory,
     applicationVersion: shell.info.version,
+    reportFailure: (failure) => diagnostics.reportFailure(failure),
     ptyHelper: worker('pty-helper'),
   });
 
