@@ -7,6 +7,7 @@ import { HotkeyRegistry } from '../ui/commands/hotkey-registry.ts';
 import { isRecordingKeys } from '../ui/settings/keybindings/key-recorder.ts';
 import type { CommandPorts } from '../ui/titlebar/contract.ts';
 import type { Tab } from '../workbench/tabs/contract.ts';
+import { isTakenByTerminal } from '../workbench/terminal/pane/keys.ts';
 
 export interface CommandCompositionPorts extends CommandRouterPorts<Tab> {
   readonly platform: string;
@@ -23,21 +24,13 @@ export interface Commands {
   dispose(): void;
 }
 
-/** In a terminal the keys that every shell knows belong to the shell. */
-function isTakenByTerminal(event: KeyboardEvent): boolean {
-  const inTerminal = event.target instanceof Element && event.target.closest('.xterm') !== null;
-  return (
-    inTerminal && event.ctrlKey && !event.shiftKey && !event.altKey && !event.metaKey && event.code !== 'Backquote'
-  );
-}
-
 /** One way for menus, keys, palette and host to run the window's commands. */
 export function composeCommands(ports: CommandCompositionPorts): Commands {
   const router = new CommandRouter<Tab>(ports, ports.extraRoutes);
   const hotkeys = new HotkeyRegistry({
     platform: ports.platform,
     run: (action) => router.dispatch(action),
-    isTakenByFocus: (event) => isTakenByTerminal(event) || isRecordingKeys(event),
+    isTakenByFocus: (event) => isTakenByTerminal(event, ports.platform) || isRecordingKeys(event),
   });
   const applyKeys = (): void =>
     hotkeys.setBindings(CONFIGURABLE_COMMANDS.map((action) => [keybindingFor(ports.settings(), action), action]));

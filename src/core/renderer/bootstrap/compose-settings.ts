@@ -1,6 +1,7 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { onSettingsApplied, type SettingsFollower, whenChanged } from '../settings/settings-followers.ts';
 import { createPluginSettingsFollower } from '../settings/plugin-settings-follower.ts';
+import type { TerminalTabs } from '../application/terminals/terminal-tabs.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import { applyDomTranslations } from '../ui/kit/translate-page.ts';
 import type { AppRuntime } from './app-runtime.ts';
@@ -8,11 +9,13 @@ import type { Status } from './compose-status.ts';
 import { createSettingsScreen, type SettingsScreen, type SettingsScreenPorts } from './settings-screen.ts';
 
 export interface SettingsCompositionPorts
-  extends SettingsScreenPorts, Pick<AppRuntime, 'docks' | 'panels' | 'titleBar' | 'welcome'> {}
+  extends SettingsScreenPorts, Pick<AppRuntime, 'docks' | 'panels' | 'titleBar' | 'welcome'> {
+  readonly terminals: Pick<TerminalTabs, 'applySettings' | 'refreshLabels'>;
+}
 
 /** Lets every part of the workbench follow the settings and the language. Answers the screen that changes them. */
 export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen {
-  const { settings, tabs, docks, panels, status, titleBar, welcome, commands } = ports;
+  const { settings, tabs, terminals, docks, panels, status, titleBar, welcome, commands } = ports;
   const screen = createSettingsScreen(ports);
   const loaded = settings.current;
   /** In the order in which they follow: what gives others their room comes first. */
@@ -24,6 +27,7 @@ export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen
       refreshLabels: () => panels.refreshLabels(),
     },
     { applySettings: () => tabs.applySettings(), refreshLabels: () => tabs.refreshLabels() },
+    terminals,
     { refreshLabels: () => titleBar.refresh() },
     whenChanged(
       loaded,

@@ -19,15 +19,13 @@ import { WelcomeScreen } from '../ui/welcome/welcome-screen.ts';
 import { renderHitText } from '../workbench/editor/find/hit-text.ts';
 import { editorCommandRoutes } from '../workbench/editor/commands.ts';
 import { createEditor } from '../workbench/editor/create-editor.ts';
-import { DiffJobs } from '../workbench/editor/diff/diff-jobs.ts';
-import { foldingCommandRoutes } from '../workbench/editor/folding/fold-commands.ts';
 import { saveSupportBundle, showAbout } from './about.ts';
 import type { AppRuntime, AppRuntimeSlot } from './app-runtime.ts';
 import { composeCommands } from './compose-commands.ts';
-import { composeEdits } from './compose-edits.ts';
 import { composePalette } from './compose-palette.ts';
 import { composeSettings } from './compose-settings.ts';
 import { composeStatus } from './compose-status.ts';
+import { composeTerminals } from './compose-terminals.ts';
 import { composeWindowClose } from './compose-window-close.ts';
 
 export interface WorkbenchPorts {
@@ -82,7 +80,6 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     writeClipboardText: (text) => hostApi.writeClipboard(text),
     openFolder: () => runBackground('open folder', () => tabs.workspace.openFolderViaDialog()),
     closeFolder: (folder) => runBackground('close folder', () => tabs.workspace.closeFolder(folder)),
-    onFindInFiles: () => edits.routes['find-in-files'](),
   });
   const docks = createWorkbenchDocks(page, {
     settings: current,
@@ -99,7 +96,6 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     settings: current,
     theme: () => settings.theme,
     createEditor: (options) => createEditor(options, { declaredLanguage: () => undefined }),
-    computeDiff: new DiffJobs(() => new Worker('workers/diff.js', { type: 'module' })).compute,
     lifecycle,
     choose: chooseDialog,
     chooseSavePath: hostApi.chooseSavePath,
@@ -120,12 +116,14 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     folderChanged: () => palette.invalidateFiles(),
   });
 
-  const edits = composeEdits({ hostApi, settings, tabs, docks, notify, runBackground });
+  const terminals = composeTerminals({ hostApi, settings, tabs, status });
+
   const withView = (run: Parameters<Parameters<typeof editorCommandRoutes>[0]>[0]): void => {
     const { activeTab } = tabs.groups;
     const editor = activeTab && tabs.sessions.getEditor(activeTab.id);
     if (editor) run(editor.view);
   };
+  const editorRoutes = editorCommandRoutes(withView);
   const commands = composeCommands({
     platform: hostApi.platform,
     settings: current,
@@ -135,7 +133,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     togglePreview: () => tabs.editorTabs.previews.toggle(),
     splitRight: () => tabs.groups.openSplit('right'),
     splitDown: () => tabs.groups.openSplit('down'),
-    newTerminal: () => {},
+    newTerminal: () => runBackground('open terminal', () => terminals.open()),
     openSettings: () => settingsScreen.open(),
     toggleTheme: () =>
       runBackground('switch theme', () =>
@@ -154,9 +152,8 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     saveAs: (tab) => runBackground('save as', () => tabs.saves.saveAs(tab)),
     closeTab: (tab) => runBackground('close tab', () => tabs.closing.request(tab.id)),
     extraRoutes: {
-      ...editorCommandRoutes(withView),
-      ...foldingCommandRoutes(withView),
-      ...edits.routes,
+      ...editorRoutes,
+      find: () => (tabs.groups.activeTab?.kind === 'terminal' ? terminals.find() : editorRoutes.find()),
       'toggle-word-wrap': () =>
         runBackground('switch word wrap', () => settings.update({ wordWrap: !current().wordWrap })),
       'command-palette': () => void palette.open('commands'),
@@ -186,6 +183,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     hostApi,
     settings,
     tabs,
+    terminals,
     docks,
     panels,
     status,
@@ -209,7 +207,6 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     tabs,
     app: page.app,
     finalize: [
-      () => edits.dispose(),
       () => tabs.dispose(),
       () => docks.dispose(),
       () => explorer.dispose(),

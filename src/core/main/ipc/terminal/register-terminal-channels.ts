@@ -1,13 +1,13 @@
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
-import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
+import type { BackgroundFailure } from '../../terminal/pty/contract.ts';
 import { admitPtyLaunch } from '../../terminal/pty/launch-admission.ts';
 import type { PtyManager } from '../../terminal/pty/pty-manager.ts';
 import { effectiveHistoryMode, type LaunchPorts, readyLaunch } from './terminal-launch.ts';
 
 export interface TerminalChannelPorts extends LaunchPorts {
   readonly manager: PtyManager;
-  readonly reportFailure: (failure: FailureInput) => void;
+  readonly reportFailure: (failure: BackgroundFailure) => void;
 }
 
 /** Serves the windows' terminals. Call `disposeWindow` of the manager when a page's life ends. */
@@ -51,5 +51,9 @@ export function registerTerminalChannels(channels: ChannelRegistrar, ports: Term
     manager.session(page, id)?.backend.pty.resize(cols, rows),
   );
   channels.on(terminalChannels.ptyAck, ({ page }, id, chars) => manager.session(page, id)?.output.acknowledge(chars));
+  channels.handle(terminalChannels.ptyIsBusy, async ({ page }, id) => {
+    const session = manager.session(page, id);
+    return session !== undefined && ((await session.backend.pty.isBusy?.()) ?? true);
+  });
   channels.on(terminalChannels.ptyKill, ({ page }, id) => manager.kill(page, id));
 }

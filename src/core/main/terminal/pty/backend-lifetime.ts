@@ -1,20 +1,18 @@
 import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { PtyBackend, PtyLaunch, StartAttempt } from './contract.ts';
-import type { StartControl } from './create-pty.ts';
+import type { AcceptBackend } from './create-pty.ts';
 import { PTY_STOP_DEADLINE_MS } from './limits.ts';
-
-type BackendStarter = (launch: PtyLaunch, control: StartControl) => Promise<StartAttempt>;
 
 const FAILED = 'PTY application retirement failed';
 
 /** Every back end of the application, from its making until its program is gone. */
 export class PtyBackendLifetime {
-  readonly #starter: BackendStarter;
+  readonly #starter: (launch: PtyLaunch, accept: AcceptBackend) => Promise<StartAttempt>;
   readonly #clock: Clock;
   readonly #accepted = new Set<PtyBackend>();
   #disposal: Promise<void> | undefined;
 
-  constructor(starter: BackendStarter, clock = systemClock) {
+  constructor(starter: (launch: PtyLaunch, accept: AcceptBackend) => Promise<StartAttempt>, clock = systemClock) {
     this.#starter = starter;
     this.#clock = clock;
   }
@@ -23,9 +21,14 @@ export class PtyBackendLifetime {
     return this.#disposal !== undefined;
   }
 
-  readonly start = async (launch: PtyLaunch, signal: AbortSignal): Promise<StartAttempt> => {
+  readonly start = async (launch: PtyLaunch): Promise<StartAttempt> => {
     if (this.closed) throw new Error('pty_backend_owner_closed');
-    return await this.#starter(launch, { accept: this.#accept, signal });
+    return await this.#starter(launch, (pty) => {
+      this.#accepted.add(pty);
+      void pty.whenRetired().then(() => this.#accepted.delete(pty));
+      // The launch was under way when the application began to end.
+      if (this.closed) pty.kill();
+    });
   };
 
   /** Ends every program within one deadline. Fails when any is not known to have gone. */
@@ -33,13 +36,6 @@ export class PtyBackendLifetime {
     this.#disposal ??= this.#retireAll();
     return this.#disposal;
   }
-
-  readonly #accept = (pty: PtyBackend): void => {
-    this.#accepted.add(pty);
-    void pty.whenRetired().then(() => this.#accepted.delete(pty));
-    // The launch was under way when the application began to end.
-    if (this.closed) pty.kill();
-  };
 
   async #retireAll(): Promise<void> {
     const deadline = this.#clock.monotonic() + PTY_STOP_DEADLINE_MS;

@@ -16,6 +16,8 @@ export interface PtyBackend {
   onExit(listener: (exitCode: number) => void): void;
   /** Settles when the program is known to run, or fails with the reason why it does not. */
   whenReady(): Promise<void>;
+  /** Whether the program has started others that still run. Absent where the system can't tell. */
+  isBusy?(): Promise<boolean>;
   /** Resolves once the program is gone. */
   whenRetired(): Promise<void>;
   /** Resolves when the program goes within the time given, else fails with `EXIT_UNCONFIRMED`. */
@@ -67,4 +69,13 @@ export interface ProcessJoin {
    * not confirmed in time, a second call without an error follows as soon as it is.
    */
   disposed?(error?: unknown): unknown;
+}
+
+/** A failure in the background, where no caller waits for it. */
+export interface BackgroundFailure {
+  readonly ownerId: string;
+  readonly operationId: string;
+  readonly code: string;
+  readonly message: string;
+  readonly error: unknown;
 }

@@ -5,7 +5,7 @@ import type { PtyBackend } from './contract.ts';
 import { PTY_FORCE_KILL_AFTER_MS, TRAILING_OUTPUT_UNITS, TRAILING_SILENCE_MS } from './limits.ts';
 import type { PtyService } from './pty-service.ts';
 import { Retirement } from './retirement.ts';
-import { killTerminalProcesses } from './terminal-session-processes.ts';
+import { isTerminalShared, killTerminalProcesses } from './terminal-session-processes.ts';
 
 export interface NativePtyProgram {
   readonly file: string;
@@ -95,6 +95,10 @@ export class NativePty implements PtyBackend {
         console.error(`[pty] the programs of terminal process ${this.#pid} could not be killed:`, error);
       });
     });
+  }
+
+  isBusy(): Promise<boolean> {
+    return isTerminalShared(this.#pid);
   }
 
   onData(listener: (text: string) => void): void {

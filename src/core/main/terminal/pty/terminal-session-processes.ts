@@ -20,6 +20,12 @@ export async function killTerminalProcesses(leader: number): Promise<void> {
   }
 }
 
+/** Whether a terminal's first process has company. */
+export async function isTerminalShared(leader: number): Promise<boolean> {
+  const members = process.platform === 'linux' ? sessionMembers(leader) : await descendants(leader);
+  return members.some((id) => id !== leader);
+}
+
 function killAll(ids: readonly number[]): void {
   for (const id of ids) {
     try {

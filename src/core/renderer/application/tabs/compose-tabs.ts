@@ -176,6 +176,7 @@ export function composeTabs(window: TabsWindow): Tabs {
   const closing = buildTabCloseController({
     ...window,
     findTab: (tabId) => groups.findTab(tabId)?.tab,
+    prepareClose: (tab) => lifecycles.prepareClose(tab),
     preparePluginClose: plugins?.prepareClose,
     closeGuardReason: (tab) => lifecycles.closeGuard(tab),
     saveTab: (tab) => lifecycles.save(tab),

@@ -82,6 +82,7 @@ export interface TabCloseWorkbenchPorts {
     run(operation: (signal: AbortSignal) => Promise<void>): Promise<void>;
   };
   readonly findTab: (tabId: string) => Tab | undefined;
+  readonly prepareClose: (tab: Tab) => Promise<void>;
   readonly preparePluginClose?: ((tabId: string, capture: CaptureJoin) => Promise<boolean>) | undefined;
   readonly closeGuardReason: (tab: Tab) => string | undefined;
   readonly choose: typeof chooseDialog;
@@ -98,7 +99,10 @@ export function buildTabCloseController(ports: TabCloseWorkbenchPorts): TabClose
     isAdmitted: () => lifecycle.isRunning,
     run: (operation) => lifecycle.run(operation),
     resolve: ports.findTab,
-    prepare: preparePluginClose && ((tab, capture) => preparePluginClose(tab.id, capture)),
+    async prepare(tab, capture) {
+      await ports.prepareClose(tab);
+      return (await preparePluginClose?.(tab.id, capture)) ?? true;
+    },
     needsConfirmation: (tab) => closeGuardReason(tab) !== undefined,
     confirm: (tab) =>
       closeGuardReason(tab) === TERMINAL_RUNNING_CLOSE_REASON

@@ -30,6 +30,8 @@ export interface TabLifecycle {
   /** Answers whether the tab's text was written, or nothing was unsaved. */
   save(tab: Tab): Promise<boolean>;
   focus(tab: Tab): boolean;
+  /** Finds out what `closeGuard` must know before the person closes a tab. */
+  prepareClose?(tab: Tab): Promise<void>;
   /** Why closing needs a confirmation. */
   closeGuard?(tab: Tab): string | undefined;
   /** Releases what the kind holds for a tab that closes. */
@@ -65,6 +67,10 @@ export class TabLifecycles {
 
   save(tab: Tab): Promise<boolean> {
     return this.#of(tab)?.save(tab) ?? Promise.resolve(!tab.dirty);
+  }
+
+  async prepareClose(tab: Tab): Promise<void> {
+    await this.#of(tab)?.prepareClose?.(tab);
   }
 
   closeGuard(tab: Tab): string | undefined {

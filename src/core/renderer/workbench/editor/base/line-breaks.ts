@@ -7,7 +7,6 @@ import {
   StateField,
   type EditorState,
   type Extension,
-  type Text,
 } from '@codemirror/state';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
 
@@ -102,11 +101,12 @@ export function oddBreaksOf(state: EditorState): OddBreaks {
   return state.field(oddBreaksField);
 }
 
-/** A text as a file with this usual line ending holds it. */
-export function fileTextOf(doc: Text, oddBreaks: OddBreaks, usual: LineEnding): string {
+/** The text as a file with this line ending holds it. */
+export function fileTextOf(state: EditorState, usual: LineEnding): string {
+  const { doc } = state;
   const pieces: string[] = [];
   let from = 0;
-  for (const odd = oddBreaks.iter(); odd.value; odd.next()) {
+  for (const odd = oddBreaksOf(state).iter(); odd.value; odd.next()) {
     pieces.push(doc.sliceString(from, odd.from, SEPARATORS[usual]), SEPARATORS[(odd.value as OddBreak).ending]);
     from = odd.to;
   }

@@ -1,0 +1,74 @@
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { PtyCreateOptions } from '#contracts/shared/channels/terminal.ts';
+import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import type { Theme } from '#core/shared/themes/theme.ts';
+
+/** The host's side of a terminal's process. */
+export type PtyHost = Pick<
+  HostApi,
+  | 'ptyCreate'
+  | 'ptyAttach'
+  | 'ptyWrite'
+  | 'ptyResize'
+  | 'ptyAck'
+  | 'ptyIsBusy'
+  | 'ptyKill'
+  | 'onPtyData'
+  | 'onPtyExit'
+  | 'onPtyInputFailed'
+>;
+
+export type TerminalHost = PtyHost & Pick<HostApi, 'platform' | 'automation' | 'readClipboard' | 'writeClipboard'>;
+
+/** The settings that a terminal follows. */
+export type TerminalSettings = Pick<
+  SettingsSnapshot,
+  | 'fontFamily'
+  | 'fontSize'
+  | 'terminalFontFamily'
+  | 'terminalFontSize'
+  | 'terminalCursorStyle'
+  | 'terminalCursorBlink'
+  | 'terminalScrollback'
+  | 'terminalCopyOnSelect'
+>;
+
+/** What a terminal starts. Without any of it the person's shell, in the window's folder. */
+export type TerminalLaunch = Pick<PtyCreateOptions, 'cwd' | 'profileId' | 'historyMode' | 'launch'>;
+
+/**
+ * Where a session's title comes from: the running program, a typed "/rename", or the first line of several words that
+ * somebody typed.
+ */
+export type SessionTitleSource = 'terminal-title' | 'user-rename' | 'submitted-prompt';
+
+/** Follows the life of a terminal, for whoever opened it. */
+export interface TerminalLifecycle {
+  /** The shell or program runs; `program` is its name without a folder. */
+  running?(program: string): void;
+  /** It has ended, and all its output is shown. The code is -1 when it is not known. */
+  exited?(exitCode: number): void;
+  failed?(): void;
+  disposed?(): void;
+  sessionTitle?(title: string, source: SessionTitleSource): void;
+}
+
+export interface TerminalMenuItem {
+  readonly label: string;
+  readonly action: () => void;
+  readonly disabled?: boolean | undefined;
+  readonly keybinding?: string | undefined;
+}
+
+/** What a terminal asks of its window. */
+export interface TerminalWindow {
+  readonly host: TerminalHost;
+  readonly settings: () => TerminalSettings;
+  readonly theme: () => Theme;
+  readonly showMenu: (x: number, y: number, items: readonly (TerminalMenuItem | 'sep')[]) => void;
+  /** Asks before text of several lines goes to a program that would run each line at once. */
+  readonly confirmPaste: (text: string) => Promise<boolean>;
+  readonly openLink: (address: string) => void;
+  /** Tells the person that the clipboard could not be read or written. */
+  readonly reportClipboard: (error: unknown) => void;
+}

@@ -1,0 +1,69 @@
+import type { Terminal } from '@xterm/xterm';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { TerminalMenuItem, TerminalWindow } from '../contract.ts';
+import { bindCopyOnSelect, pasteText } from './clipboard.ts';
+import { terminalKey } from './keys.ts';
+
+export interface TerminalGesturePorts {
+  readonly term: Terminal;
+  /** The element around the emulator. */
+  readonly box: HTMLElement;
+  readonly window: TerminalWindow;
+  readonly find: () => void;
+  /** Starts the ended program again; false while there is nothing to start. */
+  readonly restart: () => boolean;
+}
+
+/** What a person does with a terminal besides typing: copy and paste, its menu, and the keys of the workbench. */
+export function bindGestures({ term, box, window, find, restart }: TerminalGesturePorts): void {
+  const { host, settings, showMenu, confirmPaste, reportClipboard } = window;
+  const isMac = host.platform === 'darwin';
+
+  const copy = (): void => {
+    if (term.hasSelection()) host.writeClipboard(term.getSelection()).catch(reportClipboard);
+  };
+  const paste = async (text: string | Promise<string>): Promise<void> => {
+    try {
+      await pasteText(term, await text, confirmPaste);
+    } catch (error) {
+      reportClipboard(error);
+    }
+    term.focus();
+  };
+  const menu = (): readonly (TerminalMenuItem | 'sep')[] => {
+    const keys = (letter: string): string => (isMac ? `⌘${letter}` : `Ctrl+Shift+${letter}`);
+    return [
+      { label: t('terminal.copy'), action: copy, disabled: !term.hasSelection(), keybinding: keys('C') },
+      { label: t('terminal.paste'), action: () => void paste(host.readClipboard()), keybinding: keys('V') },
+      { label: t('terminal.selectAll'), action: () => term.selectAll() },
+      'sep',
+      { label: t('terminal.find'), action: find, keybinding: keys('F') },
+      { label: t('terminal.clear'), action: () => term.clear() },
+    ];
+  };
+
+  bindCopyOnSelect(term, () => settings().terminalCopyOnSelect, host.writeClipboard);
+  term.attachCustomKeyEventHandler((event) => {
+    if (event.type !== 'keydown') return true;
+    const key = terminalKey(event, host.platform, term.hasSelection());
+    if (key === 'copy' || key === 'find') {
+      event.preventDefault();
+      (key === 'copy' ? copy : find)();
+    }
+    return key === undefined && !(event.key === 'Enter' && restart());
+  });
+  box.addEventListener(
+    'paste',
+    (event) => {
+      event.preventDefault();
+      event.stopPropagation();
+      void paste(event.clipboardData?.getData('text/plain') ?? '');
+    },
+    { capture: true },
+  );
+  box.addEventListener('contextmenu', (event) => {
+    event.preventDefault();
+    // A program that follows the mouse has the right button too, unless Shift is held.
+    if (term.modes.mouseTrackingMode === 'none' || event.shiftKey) showMenu(event.clientX, event.clientY, menu());
+  });
+}

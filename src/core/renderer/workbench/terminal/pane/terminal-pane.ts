@@ -1,0 +1,200 @@
+import type { CreatedPty } from '#contracts/shared/channels/terminal.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { element } from '../../../ui/kit/element.ts';
+import type { TerminalLaunch, TerminalLifecycle, TerminalWindow } from '../contract.ts';
+import { TerminalProcessController } from '../process/process-controller.ts';
+import { TerminalRenderer } from '../render/terminal-renderer.ts';
+import { terminalAppearance, terminalTheme } from './appearance.ts';
+import { followBenchmarkInput } from './benchmark-input.ts';
+import { createEmulator, type Emulator } from './emulator.ts';
+import { TerminalFindBar } from './find-bar.ts';
+import { bindGestures } from './gestures.ts';
+import { terminalLinks } from './links.ts';
+import { leaveProgramModes, notice } from './notices.ts';
+import { attachTerminalSessionTitleMetadata } from './session-titles.ts';
+import './terminal.css';
+
+export interface TerminalPaneOptions {
+  readonly window: TerminalWindow;
+  readonly launch: TerminalLaunch;
+  readonly lifecycle?: TerminalLifecycle | undefined;
+}
+
+/** One terminal: its emulator and the process behind it. When the process has ended, its output stays to be read. */
+export class TerminalPane {
+  /** Has the class "running" while a program takes the keys. */
+  readonly el: HTMLElement;
+  readonly #options: TerminalPaneOptions;
+  readonly #box = element('div', { class: 'terminal-box' });
+  readonly #emulator: Emulator;
+  readonly #renderer: TerminalRenderer;
+  readonly #findBar: TerminalFindBar;
+  readonly #sizeObserver = new ResizeObserver(() => this.#scheduleRepaint());
+  readonly #stopBenchmark: () => void;
+  #process: TerminalProcessController;
+  #visible = false;
+  #repaintFrame = 0;
+  #disposal: Promise<void> | undefined;
+
+  constructor(options: TerminalPaneOptions) {
+    this.#options = options;
+    const { window, lifecycle } = options;
+    const { host, openLink, theme } = window;
+    this.#emulator = createEmulator(window, terminalLinks(this.#box, host.platform === 'darwin', openLink));
+    const { term, search } = this.#emulator;
+    this.#findBar = new TerminalFindBar({ search, theme, onClose: () => term.focus() });
+    this.el = element('div', { class: 'terminal-pane' }, this.#findBar.el, this.#box);
+    this.#renderer = new TerminalRenderer(term);
+    this.#process = this.#createProcess();
+
+    const noteInput = attachTerminalSessionTitleMetadata(term, lifecycle);
+    const send = (input: string): void => {
+      noteInput(input);
+      this.#process.send(input);
+    };
+    term.onData(send);
+    term.onBinary(send);
+    term.onResize(({ cols, rows }) => this.#process.resize(cols, rows));
+    bindGestures({ term, box: this.#box, window, find: () => this.find(), restart: () => this.#restart() });
+    this.#stopBenchmark = host.automation
+      ? followBenchmarkInput((id, command) => {
+          if (id === this.#process.ptyId) this.#process.run(command);
+        })
+      : () => {};
+  }
+
+  /** Draws the terminal into its element, which must be in the page, and starts its process. */
+  async start(): Promise<void> {
+    this.#emulator.term.open(this.#box);
+    this.refreshLabels();
+    this.#renderer.ready();
+    this.#sizeObserver.observe(this.#box);
+    this.#fit();
+    await this.#startProcess();
+  }
+
+  /** Call it whenever the pane comes into sight or goes. Output is taken in all the same. */
+  setVisible(visible: boolean): void {
+    if (visible === this.#visible || (visible && this.#disposal)) return;
+    this.#visible = visible;
+    if (visible) {
+      this.#renderer.acquire();
+      this.#scheduleRepaint();
+    } else {
+      this.#renderer.release();
+      cancelAnimationFrame(this.#repaintFrame);
+    }
+  }
+
+  /** Whether a program would be ended with the terminal. A shell that waits for a command is none. */
+  async isBusy(): Promise<boolean> {
+    return this.#isRestartable ? await this.#process.isBusy() : this.#process.ptyId !== undefined;
+  }
+
+  focus(): void {
+    this.#emulator.term.focus();
+  }
+
+  find(): void {
+    this.#findBar.open(this.#emulator.term.getSelection());
+  }
+
+  applySettings(): void {
+    const { settings, theme } = this.#options.window;
+    Object.assign(this.#emulator.term.options, terminalAppearance(settings()), { theme: terminalTheme(theme()) });
+    this.#scheduleRepaint();
+  }
+
+  refreshLabels(): void {
+    this.#findBar.refreshLabels();
+    this.#emulator.term.textarea?.setAttribute('aria-label', t('terminal.input'));
+  }
+
+  /** Ends the process and releases everything. Always answers the same promise: that of the process's end. */
+  dispose(): Promise<void> {
+    return (this.#disposal ??= this.#dispose());
+  }
+
+  #dispose(): Promise<void> {
+    this.setVisible(false);
+    this.#renderer.dispose();
+    const ended = this.#process.dispose();
+    this.#stopBenchmark();
+    this.#sizeObserver.disconnect();
+    this.#emulator.term.dispose();
+    this.#options.lifecycle?.disposed?.();
+    return ended;
+  }
+
+  #createProcess(): TerminalProcessController {
+    const { window, lifecycle } = this.#options;
+    return new TerminalProcessController({
+      host: window.host,
+      // What nobody sees any more is acknowledged at once, so that the process can end.
+      render: (data, done) => (this.#disposal ? done() : this.#emulator.term.write(data, done)),
+      created: (created) => this.#created(created),
+      exitDrained: (exitCode) => {
+        lifecycle?.exited?.(exitCode);
+        this.#ended(`\r\n${notice('muted', t('terminal.processExited', { code: exitCode }))}`);
+      },
+      startFailed: (error) => {
+        lifecycle?.failed?.();
+        const reason = error instanceof Error ? error.message : String(error);
+        this.#ended(notice('error', t('terminal.startFailed', { error: reason })));
+      },
+      inputFailed: () => this.#write(`\r\n${notice('error', t('terminal.inputFailed'))}`),
+    });
+  }
+
+  async #startProcess(): Promise<void> {
+    const { cols, rows } = this.#emulator.term;
+    await this.#process.start({ ...this.#options.launch, cols, rows });
+  }
+
+  #created({ fallback, shell, windowsPty }: CreatedPty): void {
+    if (this.#disposal) return;
+    this.el.classList.add('running');
+    this.#options.lifecycle?.running?.(shell);
+    if (windowsPty) this.#emulator.term.options.windowsPty = windowsPty;
+    if (fallback) this.#write(notice('warning', t('terminal.ptyFallback')));
+  }
+
+  #ended(text: string): void {
+    this.el.classList.remove('running');
+    this.#write(leaveProgramModes(this.#emulator.term) + text);
+    if (this.#isRestartable) this.#write(notice('muted', t('terminal.restartHint')));
+  }
+
+  #write(text: string): void {
+    if (!this.#disposal) this.#emulator.term.write(text);
+  }
+
+  /** A prepared launch serves once; whoever prepared it starts it anew. */
+  get #isRestartable(): boolean {
+    return this.#options.launch.launch === undefined;
+  }
+
+  #restart(): boolean {
+    if (!this.#process.hasEnded || !this.#isRestartable) return false;
+    this.#process = this.#createProcess();
+    this.#write('\r\n');
+    void this.#startProcess();
+    return true;
+  }
+
+  /** Gives the emulator, and with it the process, as many rows and columns as there is room for. */
+  #fit(): void {
+    const { fit, term } = this.#emulator;
+    const size = this.#box.clientWidth > 0 ? fit.proposeDimensions() : undefined;
+    if (size) term.resize(size.cols, size.rows);
+  }
+
+  #scheduleRepaint(): void {
+    cancelAnimationFrame(this.#repaintFrame);
+    this.#repaintFrame = requestAnimationFrame(() => {
+      if (!this.#visible || this.#disposal) return;
+      this.#fit();
+      this.#emulator.term.refresh(0, this.#emulator.term.rows - 1);
+    });
+  }
+}

@@ -1,0 +1,150 @@
+import type { CreatedPty, PtyCreateOptions } from '#contracts/shared/channels/terminal.ts';
+import type { PtyHost } from '../contract.ts';
+import { inputPieces } from './input-pieces.ts';
+import { TerminalSessionMachine } from './session-machine.ts';
+import { TerminalStream } from './terminal-stream.ts';
+
+export interface TerminalProcessPorts {
+  readonly host: PtyHost;
+  readonly render: (data: string, done: () => void) => void;
+  readonly created: (created: CreatedPty) => void;
+  /** The process has ended and all its output is drawn. */
+  readonly exitDrained: (exitCode: number) => void;
+  readonly startFailed: (error: unknown) => void;
+  /** The process takes no more input, since some of it was lost. */
+  readonly inputFailed: () => void;
+}
+
+/** Starts one process in the host, and carries its input, output and end. A restart takes a new controller. */
+export class TerminalProcessController {
+  readonly #ports: TerminalProcessPorts;
+  readonly #machine = new TerminalSessionMachine();
+  readonly #stream: TerminalStream;
+  readonly #settled = Promise.withResolvers<void>();
+  #pendingCommands: string[] = [];
+  #subscriptions: (() => void)[] = [];
+  #stopRequested = false;
+  #killedId: string | undefined;
+  #disposal: Promise<void> | undefined;
+
+  constructor(ports: TerminalProcessPorts) {
+    this.#ports = ports;
+    this.#stream = new TerminalStream({
+      write: ports.render,
+      ack: (chars) => {
+        const id = this.#machine.ackPtyId;
+        if (id !== undefined) ports.host.ptyAck(id, chars);
+      },
+    });
+  }
+
+  get ptyId(): string | undefined {
+    return this.#machine.ptyId;
+  }
+
+  get hasEnded(): boolean {
+    const { phase } = this.#machine.process;
+    return phase === 'exited' || phase === 'failed';
+  }
+
+  /** Resolves once the process runs or could not be started. */
+  async start(options: PtyCreateOptions): Promise<void> {
+    const { host, created, startFailed, inputFailed } = this.#ports;
+    const machine = this.#machine;
+    this.#subscriptions = [
+      host.onPtyData(({ id, data }) => {
+        if (id === machine.ackPtyId) this.#stream.push(data);
+      }),
+      host.onPtyExit(({ id, exitCode }) => {
+        if (id === machine.ptyId) this.#exited(exitCode);
+      }),
+      host.onPtyInputFailed(({ id }) => {
+        if (id === machine.ptyId) inputFailed();
+      }),
+    ];
+    try {
+      const result = await host.ptyCreate(options);
+      if (!machine.dispatch({ type: 'process.created', ptyId: result.id })) {
+        this.#kill(result.id);
+        return;
+      }
+      created(result);
+      host.ptyAttach(result.id);
+      if (this.#stopRequested) this.#kill(result.id);
+      else for (const command of this.#pendingCommands.splice(0)) this.run(command);
+    } catch (error) {
+      if (machine.ptyId !== undefined) this.#kill(machine.ptyId);
+      this.#unsubscribe();
+      const isTold = machine.dispatch({ type: 'process.create-failed' });
+      this.#settled.resolve();
+      if (isTold) startFailed(error);
+    }
+  }
+
+  /** Types a command and Enter; before the process runs it waits for that. */
+  run(command: string): void {
+    if (this.ptyId !== undefined) this.send(`${command}\r`);
+    else if (this.#machine.process.phase === 'starting' && !this.#stopRequested) this.#pendingCommands.push(command);
+  }
+
+  send(text: string): void {
+    const id = this.ptyId;
+    if (id !== undefined) for (const piece of inputPieces(text)) this.#ports.host.ptyWrite(id, piece);
+  }
+
+  resize(cols: number, rows: number): void {
+    if (this.ptyId !== undefined) this.#ports.host.ptyResize(this.ptyId, cols, rows);
+  }
+
+  /** Whether the process runs others. */
+  async isBusy(): Promise<boolean> {
+    const id = this.ptyId;
+    return id !== undefined && (await this.#ports.host.ptyIsBusy(id));
+  }
+
+  /** Ends the process. Resolves when it is gone and all its output drawn. */
+  stop(): Promise<void> {
+    const { phase } = this.#machine.process;
+    if (phase === 'starting' || phase === 'running' || phase === 'draining') {
+      this.#stopRequested = true;
+      this.#pendingCommands = [];
+      if (this.ptyId !== undefined) this.#kill(this.ptyId);
+    }
+    return this.#settled.promise;
+  }
+
+  /** Ends the process and lets go of everything. Always answers the same promise. */
+  dispose(): Promise<void> {
+    return (this.#disposal ??= this.#dispose());
+  }
+
+  async #dispose(): Promise<void> {
+    // One that is still being created is ended as soon as its id is known.
+    if (this.#machine.process.phase !== 'starting') await this.stop();
+    this.#machine.dispatch({ type: 'process.dispose' });
+    this.#pendingCommands = [];
+    this.#unsubscribe();
+    this.#stream.dispose();
+    this.#settled.resolve();
+  }
+
+  #exited(exitCode: number): void {
+    this.#machine.dispatch({ type: 'process.exit' });
+    this.#stream.drain(() => {
+      this.#unsubscribe();
+      if (!this.#machine.dispatch({ type: 'process.drained' })) return;
+      this.#settled.resolve();
+      this.#ports.exitDrained(exitCode);
+    });
+  }
+
+  #kill(id: string): void {
+    if (id === this.#killedId) return;
+    this.#killedId = id;
+    this.#ports.host.ptyKill(id);
+  }
+
+  #unsubscribe(): void {
+    for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
+  }
+}
