@@ -18,13 +18,11 @@ export interface DocksPorts
   persist(patch: SettingsPatch): void;
 }
 
-export interface Docks extends Pick<WorkbenchDocks, 'sidePanels' | 'explorerView'> {
+/** `applySettings` takes over the sizes of all panels too. */
+export interface Docks extends WorkbenchDocks {
   readonly panels: WorkbenchPanelRegistry;
-  /** Takes over sizes and order of icons from the settings. Call it whenever settings were applied. */
-  applySettings(): void;
   /** Call it when the language changed. */
   refreshLabels(): void;
-  dispose(): void;
 }
 
 /** The panels at three edges of the window with the workbench's own views. */
@@ -45,8 +43,7 @@ export function composeDocks(page: Skeleton, ports: DocksPorts): Docks {
   });
   panels.applySizes(settings().bottomPanelHeight);
   return {
-    sidePanels: docks.sidePanels,
-    explorerView: docks.explorerView,
+    ...docks,
     panels,
     applySettings() {
       docks.applySettings();
