@@ -8,8 +8,10 @@ export const MAX_PTY_WRITE_CHARS = 65_536;
 /** UTF-16 units of one data event: what an emulator parses well within a frame. */
 export const PTY_FLUSH_MAX_CHARS = 65_536;
 
-/** With so much output sent and not yet acknowledged, the program waits; below the low mark it goes on. */
+/** Output that is sent to a window ahead of its acknowledgements: enough to keep the way to it full. */
 export const PTY_HIGH_WATER_CHARS = 524_288;
+
+/** With so much output waiting to be sent, the program is held back. */
 export const PTY_LOW_WATER_CHARS = 131_072;
 
 /** A window that acknowledged nothing for so long has lost count; its terminal must not hang for that. */

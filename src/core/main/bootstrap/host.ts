@@ -21,6 +21,7 @@ import { composeTerminals } from './compose-terminals.ts';
 import { composeWindows } from './compose-windows.ts';
 import { composeWorkspace, confirmAdoption, createWindowQuestions } from './compose-workspace.ts';
 import { PageRooms } from './page-rooms.ts';
+import { composePersonEnvironment } from './person-environment.ts';
 import { composeSettings } from './startup-settings/compose-settings.ts';
 import { createStartupSettingsStore } from './startup-settings/startup-settings.ts';
 import type { MainStartupMetrics } from './startup-metrics.ts';
@@ -118,13 +119,16 @@ export async function startHost({ shell, built, commandLine, environment, metric
     ownerOf,
     search: new FileSearch(worker('search')),
   });
+  const homeDirectory = shell.getPath('home');
+  const person = composePersonEnvironment(environment, homeDirectory);
   const terminals = composeTerminals({
     channels,
     access,
     settings,
-    environment,
-    homeDirectory: shell.getPath('home'),
+    person,
+    homeDirectory,
     applicationVersion: shell.info.version,
+    reportFailure: (failure) => diagnostics.reportFailure(failure),
     ptyHelper: worker('pty-helper'),
   });
 
@@ -166,6 +170,9 @@ export async function startHost({ shell, built, commandLine, environment, metric
   });
   shell.on('will-quit', (event) => quit.onWillQuit(event));
 
+  const unserved = channels.missing(automation);
+  if (unserved.length > 0) throw new Error(`no handler serves ${unserved.join(', ')}`);
+
   const openWindow = composeWindows({
     shell,
     built,
@@ -181,5 +188,5 @@ export async function startHost({ shell, built, commandLine, environment, metric
   await shell.ready();
   openWindow(startupFolder);
   announcer.rewatch();
-  void terminals.askLoginShell();
+  void person.loginShellAsked();
 }

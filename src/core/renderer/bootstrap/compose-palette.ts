@@ -4,7 +4,7 @@ import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import type { Tabs } from '../application/tabs/compose-tabs.ts';
 import { CommandPalette } from '../ui/palette/command-palette.ts';
 import type { TextPosition } from '../ui/palette/contract.ts';
-import type { EditorHandle } from '../workbench/editor/contract.ts';
+import { offsetOf, type EditorHandle } from '../workbench/editor/contract.ts';
 import type { Commands } from './compose-commands.ts';
 
 export interface PaletteCompositionPorts {
@@ -12,13 +12,6 @@ export interface PaletteCompositionPorts {
   readonly settings: () => SettingsSnapshot;
   readonly tabs: Tabs;
   readonly commands: Commands;
-}
-
-/** The offset of a place; beyond the text's or the line's end it is the end. */
-function offsetOf({ view }: EditorHandle, { line, character }: TextPosition): number {
-  const { doc } = view.state;
-  const { from, to } = doc.line(Math.min(Math.max(line + 1, 1), doc.lines));
-  return Math.min(from + Math.max(character, 0), to);
 }
 
 /** Joins the palette with the window's files, commands and active editor. */
@@ -30,9 +23,10 @@ export function composePalette({ hostApi, settings, tabs, commands }: PaletteCom
   const select = (start: TextPosition, end: TextPosition): void => {
     const editor = activeEditor();
     if (!editor) return;
-    const anchor = offsetOf(editor, start);
+    const { doc } = editor.view.state;
+    const anchor = offsetOf(doc, start);
     editor.view.dispatch({
-      selection: { anchor, head: offsetOf(editor, end) },
+      selection: { anchor, head: offsetOf(doc, end) },
       effects: EditorView.scrollIntoView(anchor, { y: 'center' }),
     });
   };

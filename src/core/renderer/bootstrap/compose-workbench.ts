@@ -19,9 +19,12 @@ import { WelcomeScreen } from '../ui/welcome/welcome-screen.ts';
 import { renderHitText } from '../workbench/editor/find/hit-text.ts';
 import { editorCommandRoutes } from '../workbench/editor/commands.ts';
 import { createEditor } from '../workbench/editor/create-editor.ts';
+import { DiffJobs } from '../workbench/editor/diff/diff-jobs.ts';
+import { foldingCommandRoutes } from '../workbench/editor/folding/fold-commands.ts';
 import { saveSupportBundle, showAbout } from './about.ts';
 import type { AppRuntime, AppRuntimeSlot } from './app-runtime.ts';
 import { composeCommands } from './compose-commands.ts';
+import { composeEdits } from './compose-edits.ts';
 import { composePalette } from './compose-palette.ts';
 import { composeSettings } from './compose-settings.ts';
 import { composeStatus } from './compose-status.ts';
@@ -80,6 +83,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     writeClipboardText: (text) => hostApi.writeClipboard(text),
     openFolder: () => runBackground('open folder', () => tabs.workspace.openFolderViaDialog()),
     closeFolder: (folder) => runBackground('close folder', () => tabs.workspace.closeFolder(folder)),
+    onFindInFiles: () => edits.routes['find-in-files'](),
   });
   const docks = createWorkbenchDocks(page, {
     settings: current,
@@ -96,6 +100,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     settings: current,
     theme: () => settings.theme,
     createEditor: (options) => createEditor(options, { declaredLanguage: () => undefined }),
+    computeDiff: new DiffJobs(() => new Worker('workers/diff.js', { type: 'module' })).compute,
     lifecycle,
     choose: chooseDialog,
     chooseSavePath: hostApi.chooseSavePath,
@@ -116,6 +121,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     folderChanged: () => palette.invalidateFiles(),
   });
 
+  const edits = composeEdits({ hostApi, settings, tabs, docks, notify, runBackground });
   const terminals = composeTerminals({ hostApi, settings, tabs, status });
 
   const withView = (run: Parameters<Parameters<typeof editorCommandRoutes>[0]>[0]): void => {
@@ -153,6 +159,8 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     closeTab: (tab) => runBackground('close tab', () => tabs.closing.request(tab.id)),
     extraRoutes: {
       ...editorRoutes,
+      ...foldingCommandRoutes(withView),
+      ...edits.routes,
       find: () => (tabs.groups.activeTab?.kind === 'terminal' ? terminals.find() : editorRoutes.find()),
       'toggle-word-wrap': () =>
         runBackground('switch word wrap', () => settings.update({ wordWrap: !current().wordWrap })),
@@ -207,6 +215,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     tabs,
     app: page.app,
     finalize: [
+      () => edits.dispose(),
       () => tabs.dispose(),
       () => docks.dispose(),
       () => explorer.dispose(),

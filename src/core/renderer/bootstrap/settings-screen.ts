@@ -43,8 +43,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'linkedEditing',
   'emmetTriggerExpansionOnTab',
   'markdown.preview.scrollSync',
-  // Find in files
-  'search.maxResults',
   // Terminal
   'defaultTerminalProfile',
   'terminalFontFamily',

@@ -1,6 +1,10 @@
 import type { Messages } from '../catalogue.ts';
 
 export const language = {
+  editedFiles: {
+    en: 'Changed {count, plural, one {# file} other {# files}}',
+    ru: 'Изменено файлов: {{count}}',
+  },
   noSymbols: { en: 'This file has no symbols', ru: 'В этом файле нет символов' },
   symbolPlaceholder: { en: 'Go to a symbol of this file', ru: 'Перейти к символу этого файла' },
   workspaceSymbolHint: { en: 'Type at least two characters', ru: 'Введите хотя бы два символа' },

@@ -1,13 +1,13 @@
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
-import type { BackgroundFailure } from '../../terminal/pty/contract.ts';
+import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import { admitPtyLaunch } from '../../terminal/pty/launch-admission.ts';
 import type { PtyManager } from '../../terminal/pty/pty-manager.ts';
 import { effectiveHistoryMode, type LaunchPorts, readyLaunch } from './terminal-launch.ts';
 
 export interface TerminalChannelPorts extends LaunchPorts {
   readonly manager: PtyManager;
-  readonly reportFailure: (failure: BackgroundFailure) => void;
+  readonly reportFailure: (failure: FailureInput) => void;
 }
 
 /** Serves the windows' terminals. Call `disposeWindow` of the manager when a page's life ends. */

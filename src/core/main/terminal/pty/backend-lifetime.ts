@@ -1,18 +1,20 @@
 import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { PtyBackend, PtyLaunch, StartAttempt } from './contract.ts';
-import type { AcceptBackend } from './create-pty.ts';
+import type { StartControl } from './create-pty.ts';
 import { PTY_STOP_DEADLINE_MS } from './limits.ts';
+
+type BackendStarter = (launch: PtyLaunch, control: StartControl) => Promise<StartAttempt>;
 
 const FAILED = 'PTY application retirement failed';
 
 /** Every back end of the application, from its making until its program is gone. */
 export class PtyBackendLifetime {
-  readonly #starter: (launch: PtyLaunch, accept: AcceptBackend) => Promise<StartAttempt>;
+  readonly #starter: BackendStarter;
   readonly #clock: Clock;
   readonly #accepted = new Set<PtyBackend>();
   #disposal: Promise<void> | undefined;
 
-  constructor(starter: (launch: PtyLaunch, accept: AcceptBackend) => Promise<StartAttempt>, clock = systemClock) {
+  constructor(starter: BackendStarter, clock = systemClock) {
     this.#starter = starter;
     this.#clock = clock;
   }
@@ -21,14 +23,9 @@ export class PtyBackendLifetime {
     return this.#disposal !== undefined;
   }
 
-  readonly start = async (launch: PtyLaunch): Promise<StartAttempt> => {
+  readonly start = async (launch: PtyLaunch, signal: AbortSignal): Promise<StartAttempt> => {
     if (this.closed) throw new Error('pty_backend_owner_closed');
-    return await this.#starter(launch, (pty) => {
-      this.#accepted.add(pty);
-      void pty.whenRetired().then(() => this.#accepted.delete(pty));
-      // The launch was under way when the application began to end.
-      if (this.closed) pty.kill();
-    });
+    return await this.#starter(launch, { accept: this.#accept, signal });
   };
 
   /** Ends every program within one deadline. Fails when any is not known to have gone. */
@@ -36,6 +33,13 @@ export class PtyBackendLifetime {
     this.#disposal ??= this.#retireAll();
     return this.#disposal;
   }
+
+  readonly #accept = (pty: PtyBackend): void => {
+    this.#accepted.add(pty);
+    void pty.whenRetired().then(() => this.#accepted.delete(pty));
+    // The launch was under way when the application began to end.
+    if (this.closed) pty.kill();
+  };
 
   async #retireAll(): Promise<void> {
     const deadline = this.#clock.monotonic() + PTY_STOP_DEADLINE_MS;

@@ -70,12 +70,3 @@ export interface ProcessJoin {
    */
   disposed?(error?: unknown): unknown;
 }
-
-/** A failure in the background, where no caller waits for it. */
-export interface BackgroundFailure {
-  readonly ownerId: string;
-  readonly operationId: string;
-  readonly code: string;
-  readonly message: string;
-  readonly error: unknown;
-}

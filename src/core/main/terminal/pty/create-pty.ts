@@ -17,14 +17,22 @@ export interface PtyStartPorts extends TerminalEnvironmentPorts {
   readonly service?: typeof ptyService;
 }
 
-/** Told of every back end in the statement that makes it, so that none is ever without an owner. */
-export type AcceptBackend = (pty: PtyBackend) => void;
+export interface StartControl {
+  /** Told of every back end in the statement that makes it, so that none is ever without an owner. */
+  readonly accept: (pty: PtyBackend) => void;
+  /** Ends a start that nobody waits for any more. */
+  readonly signal: AbortSignal;
+}
 
 /**
  * Starts a launch's command, or the best of the person's shells. Another way is tried only as long as
  * nothing ran: a command is never started twice.
  */
-export async function createPty(launch: PtyLaunch, ports: PtyStartPorts, accept: AcceptBackend): Promise<StartAttempt> {
+export async function createPty(
+  launch: PtyLaunch,
+  ports: PtyStartPorts,
+  { accept, signal }: StartControl,
+): Promise<StartAttempt> {
   const { platform = process.platform, service = ptyService } = ports;
   const environment = terminalEnvironment(launch.env ?? {}, ports);
   const search = { cwd: launch.cwd, env: environment };
@@ -42,10 +50,17 @@ export async function createPty(launch: PtyLaunch, ports: PtyStartPorts, accept:
     environment: platform === 'win32' ? environment : { ...environment, PWD: launch.cwd },
   });
   const begin = async (make: () => PtyBackend): Promise<PtyBackend> => {
+    signal.throwIfAborted();
     const pty = make();
     accept(pty);
-    await pty.whenReady();
-    return pty;
+    const kill = (): void => pty.kill();
+    signal.addEventListener('abort', kill);
+    try {
+      await pty.whenReady();
+      return pty;
+    } finally {
+      signal.removeEventListener('abort', kill);
+    }
   };
 
   const binary = platform === 'win32' ? null : service();
@@ -63,6 +78,7 @@ export async function createPty(launch: PtyLaunch, ports: PtyStartPorts, accept:
         return { pty: await begin(() => new NativePty(binary, program)), fallback: false, shell: nameOf(command) };
       }
     } catch (error) {
+      signal.throwIfAborted();
       if (platform === 'win32' && !(error instanceof NeverStartedError)) throw error;
       console.warn(`[pty] the pseudo-terminal service could not start ${command}:`, error);
     }

@@ -1,6 +1,10 @@
 import { TERMINAL_POLICY } from '#core/shared/terminal/policy.ts';
 import { type CancelTimer, type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 
+const INTERRUPT = '\u0003';
+/** Ends a paste for programs that want to know where it ends. */
+const PASTE_END = '\u001B[201~';
+
 /** The longest character in UTF-8. */
 const MAX_CHARACTER_BYTES = 4;
 
@@ -59,6 +63,7 @@ export class PtyInputQueue {
 
   write(text: string): void {
     if (this.#disposed) return;
+    if (text === INTERRUPT) this.#cutPaste();
     for (const piece of splitPtyInput(text, this.#chunkBytes)) this.#pending.push(piece);
     this.#drain();
   }
@@ -69,6 +74,16 @@ export class PtyInputQueue {
     this.#next = 0;
     this.#cancelTimer?.();
     this.#cancelTimer = undefined;
+  }
+
+  /** A person who interrupts does not want to wait for the rest of what they pasted. */
+  #cutPaste(): void {
+    const written = this.#pending[this.#next - 1] ?? '';
+    const whole = written + this.#pending.slice(this.#next).join('');
+    const end = whole.lastIndexOf(PASTE_END);
+    // The program must learn that the paste is over, or it would take the next keys for pasted text.
+    this.#pending = end < 0 ? [] : [whole.slice(Math.max(end, written.length), end + PASTE_END.length)].filter(Boolean);
+    this.#next = 0;
   }
 
   #drain(): void {

@@ -33,7 +33,6 @@ export class OutputPacer {
   #finishing = false;
   #discarded = false;
   #wasSilent = false;
-  #ended = false;
   #lastFlushAt = -Infinity;
   #cancelFlush: CancelTimer | undefined;
   #cancelSilence: CancelTimer | undefined;
@@ -46,32 +45,61 @@ export class OutputPacer {
   queueVisible(text: string): void {
     if (this.#discarded || text === '') return;
     this.#text += text;
-    if (!this.#paused && this.#text.length + this.#unacknowledged >= PTY_HIGH_WATER_CHARS) {
-      this.#paused = true;
-      this.#ports.source.pause();
-      this.#expectAcknowledgement();
-    }
     this.#schedule();
+    if (this.#paused || this.#text.length < PTY_LOW_WATER_CHARS) return;
+    this.#paused = true;
+    this.#ports.source.pause();
   }
 
   /** The window listens from now on. */
   attach(): void {
     this.#attached = true;
-    this.#expectAcknowledgement();
     this.flush();
   }
 
   acknowledge(units: number): void {
     this.#unacknowledged = Math.max(0, this.#unacknowledged - units);
-    this.#expectAcknowledgement();
-    this.#goOn();
+    this.#stopWaiting();
+    this.#schedule();
   }
 
   /** Sends what waits, as far as the window keeps up. */
   flush(): void {
     this.#cancelFlush?.();
     this.#cancelFlush = undefined;
-    while (this.#attached && this.#text !== '' && this.#unacknowledged < PTY_HIGH_WATER_CHARS) {
+    this.#send(1);
+  }
+
+  /** Resolves once the window was sent everything, which may take as long as the window does. */
+  finish(): Promise<void> {
+    this.#finishing = true;
+    this.flush();
+    return this.#sent.promise;
+  }
+
+  /** Drops what waits and all that still comes. The source runs free, so that its program can end. */
+  discardPending(): void {
+    this.#discarded = true;
+    this.#text = '';
+    this.#cancelFlush?.();
+    this.#stopWaiting();
+    this.#goOn();
+    this.#sent.resolve();
+  }
+
+  /** A first piece goes at once. What follows it closely is gathered, unless it fills a whole one. */
+  #schedule(): void {
+    this.#send(PTY_FLUSH_MAX_CHARS);
+    if (!this.#attached || this.#text === '' || this.#cancelFlush) return;
+    const wait = this.#lastFlushAt + TERMINAL_POLICY.stream.ptyFlushIntervalMs - this.#clock.monotonic();
+    if (wait <= 0) this.flush();
+    else this.#cancelFlush = this.#clock.after(wait, () => this.flush());
+  }
+
+  /** Sends pieces for as long as there is enough for one and the window keeps up. */
+  #send(leastUnits: number): void {
+    if (!this.#attached) return;
+    while (this.#text.length >= leastUnits && this.#unacknowledged < PTY_HIGH_WATER_CHARS) {
       let end = Math.min(this.#text.length, PTY_FLUSH_MAX_CHARS);
       if (end < this.#text.length && isHighSurrogate(this.#text.charCodeAt(end - 1))) end -= 1;
       const piece = this.#text.slice(0, end);
@@ -80,67 +108,28 @@ export class OutputPacer {
       this.#lastFlushAt = this.#clock.monotonic();
       this.#ports.send(piece);
     }
-    if (this.#finishing && this.#text === '' && (this.#attached || this.#discarded)) this.#end();
-  }
-
-  /** Resolves once the window was sent everything, which may take as long as the window does. */
-  finish(): Promise<void> {
-    this.#finishing = true;
-    this.#expectAcknowledgement();
-    this.flush();
-    return this.#sent.promise;
-  }
-
-  /** Drops what waits and all that still comes. The source runs free, so that its program can end. */
-  discardPending(): void {
-    if (this.#discarded) return;
-    this.#discarded = true;
-    this.#text = '';
-    if (this.#paused) this.#ports.source.resume();
-    this.#paused = false;
-    this.#end();
-  }
-
-  #end(): void {
-    this.#ended = true;
-    this.#cancelFlush?.();
-    this.#cancelSilence?.();
-    this.#cancelFlush = undefined;
-    this.#cancelSilence = undefined;
-    this.#sent.resolve();
-  }
-
-  /** A first piece goes at once; what follows it closely is gathered, unless it is much. */
-  #schedule(): void {
-    if (!this.#attached) return;
-    const wait = this.#lastFlushAt + TERMINAL_POLICY.stream.ptyFlushIntervalMs - this.#clock.monotonic();
-    if (wait <= 0 || this.#text.length >= PTY_FLUSH_MAX_CHARS) this.flush();
-    else this.#cancelFlush ??= this.#clock.after(wait, () => this.flush());
+    if (this.#text.length < PTY_LOW_WATER_CHARS) this.#goOn();
+    if (this.#text === '') {
+      if (this.#finishing) this.#sent.resolve();
+    } else if (this.#unacknowledged >= PTY_HIGH_WATER_CHARS) {
+      this.#cancelSilence ??= this.#clock.after(PTY_ACK_TIMEOUT_MS, () => this.#giveUpWaiting(), { background: true });
+    }
   }
 
   #goOn(): void {
-    if (this.#text !== '') this.flush();
-    if (!this.#paused || this.#text.length + this.#unacknowledged > PTY_LOW_WATER_CHARS) return;
+    if (!this.#paused) return;
     this.#paused = false;
-    this.#expectAcknowledgement();
     this.#ports.source.resume();
   }
 
-  /** While the window holds the program back, it must say something now and then. */
-  #expectAcknowledgement(): void {
+  #stopWaiting(): void {
     this.#cancelSilence?.();
     this.#cancelSilence = undefined;
-    if (!this.#attached || this.#ended || !(this.#paused || this.#finishing)) return;
-    this.#cancelSilence = this.#clock.after(
-      PTY_ACK_TIMEOUT_MS,
-      () => {
-        if (!this.#wasSilent) this.#ports.onSilentWindow();
-        this.#wasSilent = true;
-        this.#unacknowledged = 0;
-        this.#expectAcknowledgement();
-        this.#goOn();
-      },
-      { background: true },
-    );
+  }
+
+  #giveUpWaiting(): void {
+    if (!this.#wasSilent) this.#ports.onSilentWindow();
+    this.#wasSilent = true;
+    this.acknowledge(this.#unacknowledged);
   }
 }

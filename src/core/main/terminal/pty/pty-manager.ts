@@ -3,20 +3,15 @@ import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { type CancelTimer, type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
+import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import { createResourceScope, type DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
-import {
-  ADMISSION_RETIRED,
-  type BackgroundFailure,
-  type ProcessJoin,
-  type PtyLaunch,
-  type StartAttempt,
-} from './contract.ts';
+import { ADMISSION_RETIRED, type ProcessJoin, type PtyLaunch, type StartAttempt } from './contract.ts';
 import { PTY_STOP_DEADLINE_MS } from './limits.ts';
 import { PtySession } from './pty-session.ts';
 
 export interface PtyManagerPorts {
-  readonly start: (launch: PtyLaunch) => Promise<StartAttempt>;
-  readonly reportFailure: (failure: BackgroundFailure) => void;
+  readonly start: (launch: PtyLaunch, signal: AbortSignal) => Promise<StartAttempt>;
+  readonly reportFailure: (failure: FailureInput) => void;
   readonly clock?: Clock;
 }
 
@@ -52,7 +47,7 @@ export class PtyManager {
     return await owner.scope.run(async (signal) => {
       const id = randomUUID();
       processJoin?.beforeSpawn?.(() => this.kill(page, id));
-      const backend = await this.#ports.start(launch);
+      const backend = await this.#ports.start(launch, signal);
       const session = new PtySession({
         id,
         page,
@@ -154,7 +149,7 @@ export class PtyManager {
 
   /** The program has ended and all its output was read. The window gets that first, at its own pace. */
   async #programEnded(owner: Owner, session: PtySession, exitCode: number): Promise<void> {
-    session.notifyExited();
+    session.programEnded();
     if (!session.stopping) await session.output.finish();
     if (owner.sessions.get(session.id) !== session) return;
     this.#disposeSession(owner, session, false).catch((error: unknown) =>
@@ -206,7 +201,7 @@ export class PtyManager {
     });
   }
 
-  #report(owner: Owner, failure: Omit<BackgroundFailure, 'ownerId'>): void {
+  #report(owner: Owner, failure: Omit<FailureInput, 'ownerId'>): void {
     this.#ports.reportFailure({ ownerId: owner.scope.ownerId, ...failure });
   }
 }

@@ -4,7 +4,7 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { EXIT_UNCONFIRMED, type ProcessJoin, type StartAttempt } from './contract.ts';
 import { PtyInputQueue } from './input-queue.ts';
-import { PTY_STOP_DEADLINE_MS } from './limits.ts';
+import { INPUT_LOSS_GRACE_MS, PTY_STOP_DEADLINE_MS } from './limits.ts';
 import { OutputPacer } from './output-pacer.ts';
 
 export interface PtySessionPorts {
@@ -35,8 +35,11 @@ export class PtySession {
     this.input = new PtyInputQueue({
       write: (text) => backend.pty.write(text),
       onFailed(error) {
-        console.warn(`[pty] terminal ${id} takes no more input:`, error);
-        sendEvent(page, terminalChannels.onPtyInputFailed, { id });
+        // Keys pressed as the program ended are no loss.
+        backend.pty.waitForExit(INPUT_LOSS_GRACE_MS).catch(() => {
+          console.warn(`[pty] terminal ${id} takes no more input:`, error);
+          sendEvent(page, terminalChannels.onPtyInputFailed, { id });
+        });
       },
       clock,
     });
@@ -67,8 +70,9 @@ export class PtySession {
     }
   }
 
-  /** Tells the launch's owner that the program has ended. */
-  notifyExited(): void {
+  /** The program has ended: it takes no more input, and the launch's owner is told. */
+  programEnded(): void {
+    this.input.dispose();
     try {
       this.#ports.processJoin?.exited?.();
     } catch (error) {

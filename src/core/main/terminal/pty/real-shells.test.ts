@@ -24,7 +24,7 @@ let page: TerminalPage;
 beforeEach(async () => {
   home = await realpath(await mkdtemp(path.join(tmpdir(), 'vorn-pty-')));
   const environment = { HOME: home, PATH: process.env['PATH'], SHELL: '/bin/sh', VORN_SECRET: 'x', PS1: '$ ' };
-  lifetime = new PtyBackendLifetime((launch, accept) =>
+  lifetime = new PtyBackendLifetime((launch, control) =>
     createPty(
       launch,
       {
@@ -36,7 +36,7 @@ beforeEach(async () => {
           throw new Error('not on this system');
         },
       },
-      accept,
+      control,
     ),
   );
   manager = new PtyManager({ start: lifetime.start, reportFailure: ({ error }) => expect.unreachable(String(error)) });

@@ -1,7 +1,8 @@
 import { describe, expect, it, vi } from 'vitest';
+import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import { PtyBackendLifetime } from './backend-lifetime.ts';
-import type { BackgroundFailure, ProcessJoin, PtyLaunch } from './contract.ts';
+import type { ProcessJoin, PtyLaunch } from './contract.ts';
 import { defaultShellCandidates } from './default-shells.ts';
 import { PtyInputQueue, splitPtyInput } from './input-queue.ts';
 import { admitPtyLaunch } from './launch-admission.ts';
@@ -34,6 +35,20 @@ describe('input', () => {
     await clock.advance(100);
     expect(written).toEqual(['0: 1', '5: 1', '10: 512', '15: 88']);
     expect(queue.idle).toBe(true);
+  });
+
+  it.each([
+    ['a plain paste', 'x'.repeat(5000), 'x'.repeat(512)],
+    ['a marked paste', `\u001B[200~${'x'.repeat(5000)}\u001B[201~`, `\u001B[200~${'x'.repeat(506)}\u001B[201~`],
+    ['the end of a marked paste', `${'x'.repeat(510)}\u001B[201~`, `${'x'.repeat(510)}\u001B[201~`],
+  ])('lets an interrupt cut %s', async (_what, pasted, received) => {
+    const clock = createTestClock();
+    let written = '';
+    const queue = new PtyInputQueue({ write: (text) => (written += text), onFailed: vi.fn<() => void>(), clock });
+    queue.write(pasted);
+    queue.write('\u0003');
+    await clock.advance(100);
+    expect(written).toBe(`${received}\u0003`);
   });
 
   it('never goes on after a piece was lost', async () => {
@@ -70,17 +85,14 @@ describe('output', () => {
     expect(sent).toEqual([]);
     expect(source.pause).toHaveBeenCalledOnce();
     pacer.attach();
-    const before = sent.join('').length;
-    expect(before).toBeLessThan(600_000);
+    expect(sent.join('').length).toBeLessThan(600_000);
     expect(source.resume).not.toHaveBeenCalled();
-    let acknowledged = 0;
-    for (const text of sent) {
-      expect(text.length).toBeLessThanOrEqual(65_536);
-      acknowledged += text.length;
-      pacer.acknowledge(text.length);
+    for (let next = 0; next < sent.length; next += 1) {
+      expect(sent[next]!.length).toBeLessThanOrEqual(65_536);
+      pacer.acknowledge(sent[next]!.length);
+      await clock.advance(6);
     }
     expect(source.resume).toHaveBeenCalledOnce();
-    expect(acknowledged).toBe(whole.length);
     expect(sent.join('')).toBe(whole);
   });
 
@@ -98,13 +110,14 @@ describe('output', () => {
   it('does not hang for a window that lost count', async () => {
     const { clock, sent, source, onSilentWindow, pacer } = setUp();
     pacer.attach();
-    for (let turn = 1; turn <= 3; turn += 1) {
-      pacer.queueVisible('x'.repeat(600_000));
-      await clock.advance(20_000);
-    }
-    expect(source.resume).toHaveBeenCalledTimes(3);
+    pacer.queueVisible('x'.repeat(1_800_000));
+    await clock.advance(9000);
+    expect(source.resume).not.toHaveBeenCalled();
+    await clock.advance(30_000);
+    expect(source.resume).toHaveBeenCalledOnce();
     expect(onSilentWindow).toHaveBeenCalledOnce();
     expect(sent.join('').length).toBe(1_800_000);
+    expect(clock.pendingTimers).toBe(0);
   });
 
   it('that nobody wants any more lets its program run on', async () => {
@@ -124,7 +137,7 @@ describe('output', () => {
 describe('the terminals of a window', () => {
   function setUp(pty: FakePty = createFakePty()) {
     const clock = createTestClock();
-    const failures: BackgroundFailure[] = [];
+    const failures: FailureInput[] = [];
     const start = vi.fn<() => Promise<{ pty: FakePty; fallback: boolean; shell: string }>>(async () => ({
       pty,
       fallback: false,
@@ -247,20 +260,21 @@ it('the application ends every program, and starts none after that', async () =>
   const stuck = createFakePty();
   const programs = [quick, stuck];
   const clock = createTestClock();
-  const lifetime = new PtyBackendLifetime(async (_launch, accept) => {
+  const { signal } = new AbortController();
+  const lifetime = new PtyBackendLifetime(async (_launch, { accept }) => {
     const pty = programs.shift()!;
     accept(pty);
     return { pty, fallback: false, shell: 'sh' };
   }, clock);
-  await lifetime.start(LAUNCH);
-  await lifetime.start(LAUNCH);
+  await lifetime.start(LAUNCH, signal);
+  await lifetime.start(LAUNCH, signal);
   vi.useFakeTimers();
   const disposal = expect(lifetime.dispose()).rejects.toThrow('PTY application retirement failed');
   await vi.advanceTimersByTimeAsync(5000);
   await disposal;
   vi.useRealTimers();
   expect(stuck.calls).toEqual(['kill']);
-  await expect(lifetime.start(LAUNCH)).rejects.toThrow('pty_backend_owner_closed');
+  await expect(lifetime.start(LAUNCH, signal)).rejects.toThrow('pty_backend_owner_closed');
 });
 
 it.each([

@@ -1,8 +1,9 @@
 import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
+import { mapWithConcurrency } from '#core/shared/lifecycle/map-with-concurrency.ts';
 import type { TreeDirectorySource, TreeEntry, WorkControl } from './contract.ts';
 import { EXPAND_ALL_MAX_DIRS, REFRESH_SLICE_STEPS, TREE_READ_CONCURRENCY } from './limits.ts';
 import { baseName } from './paths.ts';
-import { drain, mapWithConcurrency } from './steps.ts';
+import { drain } from './steps.ts';
 import { projectTreeRows, type TreeProjection } from './tree-rows.ts';
 import type { TreeState } from './tree-state.ts';
 

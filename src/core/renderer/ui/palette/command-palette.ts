@@ -1,11 +1,12 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { pathOfFileUri } from '#core/shared/files/file-uri.ts';
 import type { QuickPickItem } from '../quick-pick/contract.ts';
 import { showQuickPick } from '../quick-pick/quick-pick.ts';
 import { paletteCommandItems } from './command-items.ts';
 import type { IntentAnswer, IntentSymbol, PalettePorts, TextRange } from './contract.ts';
 import { PaletteFileItems } from './file-items.ts';
 import { modeOf, PLACEHOLDERS, PREFIX, type PaletteMode } from './modes.ts';
-import { fileUri, relativeTo } from './paths.ts';
+import { relativeTo } from './paths.ts';
 import { notice, projectPaletteItems } from './project-items.ts';
 import { symbolIcon } from './symbol-icons.ts';
 
@@ -134,7 +135,7 @@ export class CommandPalette {
       symbols,
       ({ name, kind, containerName, location }, index) => {
         const id = `wsymbol:${index}`;
-        const path = fileUri(location.uri, this.#ports.platform);
+        const path = pathOfFileUri(location.uri, this.#ports.platform);
         if (path) locations.set(id, { path, range: location.range });
         const description = [containerName, path && relativeTo(path, folders)].filter(Boolean).join(' · ');
         return { id, icon: symbolIcon(kind), label: name, description };

@@ -8,7 +8,7 @@ import { closeQuickPick } from '../quick-pick/quick-pick.ts';
 import { CommandPalette } from './command-palette.ts';
 import type { IntentAnswer, PalettePorts } from './contract.ts';
 import { modeOf } from './modes.ts';
-import { fileUri, relativeTo } from './paths.ts';
+import { relativeTo } from './paths.ts';
 
 failOnLeaks();
 beforeEach(() => setLanguage('en'));
@@ -194,13 +194,6 @@ describe('the list of files', () => {
     expect(signals.map(({ aborted }) => aborted)).toEqual([true]);
   });
 });
-
-test.each([
-  ['file:///C:/src/a%20b.ts', 'win32', 'C:\\src\\a b.ts'],
-  ['file:///C:/src/a%20b.ts', 'linux', '/C:/src/a b.ts'],
-  ['https://x/y', 'linux', null],
-  ['no uri', 'linux', null],
-])('%s on %s is the path %s', (uri, platform, path) => expect(fileUri(uri, platform)).toBe(path));
 
 test('a path is named from the folder that holds it most closely', () => {
   const folders = ['/work/app', '/work/app/inner'];

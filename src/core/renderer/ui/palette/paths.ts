@@ -9,14 +9,3 @@ export function relativeTo(filePath: string, folders: readonly string[]): string
   }
   return shortest;
 }
-
-/** The path of a file URI, null for any other. */
-export function fileUri(uri: string, platform: string): string | null {
-  if (!URL.canParse(uri)) return null;
-  const { protocol, host, pathname } = new URL(uri);
-  if (protocol !== 'file:') return null;
-  const path = decodeURIComponent(pathname);
-  if (platform !== 'win32') return path;
-  const isOnDrive = /^\/[a-z]:\//i.test(path);
-  return (isOnDrive ? path.slice(1) : host ? `//${host}${path}` : path).replaceAll('/', '\\');
-}

@@ -15,6 +15,7 @@ export {
 } from './base/file-content.ts';
 export { noOddBreaks, type OddBreaks } from './base/line-breaks.ts';
 export { detectIndent } from './base/indentation.ts';
+export { offsetOf } from './base/positions.ts';
 export { isMarkdownFile } from './base/markdown-file.ts';
 
 /** The settings that an editor follows: part of the settings snapshot. */

@@ -1,10 +1,9 @@
 import { isolateHistory } from '@codemirror/commands';
-import { Annotation, EditorSelection, Transaction, type ChangeSpec, type Text } from '@codemirror/state';
+import { Annotation, EditorSelection, Transaction, type Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
 import { fileTextOf, oddBreaksOf, setOddBreaks, type OddBreaks } from './line-breaks.ts';
-import { lineChanges } from './line-changes.ts';
-import { LINE_CHANGES_UNITS } from './limits.ts';
+import { lineChanges, smallestChange } from './text-changes.ts';
 
 /** Marks a transaction that brings text from outside the editor: it neither dirties nor saves the document. */
 export const externalRevision = Annotation.define<boolean>();
@@ -40,7 +39,8 @@ export class EditorDocument {
   /** The text as a file with this line ending holds it. */
   readForFile(eol: LineEnding): string {
     const { state } = this.#view();
-    return eol === 'lf' && oddBreaksOf(state).size === 0 ? this.read() : fileTextOf(state, eol);
+    const oddBreaks = oddBreaksOf(state);
+    return eol === 'lf' && oddBreaks.size === 0 ? this.read() : fileTextOf(state.doc, oddBreaks, eol);
   }
 
   /** Lets go of the text of an earlier revision. */
@@ -62,12 +62,11 @@ export class EditorDocument {
       return;
     }
     const keepsBreaks = !oddBreaks && oddBreaksOf(view.state).size > 0;
-    const byLine = keepsBreaks && before.length + after.length <= LINE_CHANGES_UNITS;
     const { ranges, mainIndex } = view.state.selection;
     const clamp = (offset: number) => Math.min(offset, after.length);
     const { scrollTop } = view.scrollDOM;
     view.dispatch({
-      changes: byLine ? lineChanges(before, after) : smallestChange(before, after),
+      changes: keepsBreaks ? lineChanges(before, after) : smallestChange(before, after),
       effects,
       selection: EditorSelection.create(
         ranges.map((range) => EditorSelection.range(clamp(range.anchor), clamp(range.head))),
@@ -87,22 +86,4 @@ export class EditorDocument {
     this.#revision = undefined;
     this.#text = '';
   }
-}
-
-/** The changed lines between two texts, so that folds, marks and earlier undo steps outside them survive. */
-function smallestChange(before: Text, after: Text): ChangeSpec {
-  const from = commonLength(before, after, 1);
-  const tail = Math.min(commonLength(before, after, -1), before.length - from, after.length - from);
-  return { from, to: before.length - tail, insert: after.slice(from, after.length - tail) };
-}
-
-/** The length of the whole lines that two texts share at their start, or at their end for direction -1. */
-function commonLength(left: Text, right: Text, direction: 1 | -1): number {
-  const leftPieces = left.iter(direction);
-  const rightPieces = right.iter(direction);
-  let length = 0;
-  while (!leftPieces.next().done && !rightPieces.next().done && leftPieces.value === rightPieces.value) {
-    length += leftPieces.value.length;
-  }
-  return length;
 }

@@ -42,6 +42,13 @@ export async function readFileContent(
   return { ...text.finish(), size, encoding, eol, revision, lossy, external };
 }
 
+/** A file's whole text as an editor takes it. */
+export function editorTextOf(content: string, eol: LineEnding): Pick<FileContent, 'text' | 'oddBreaks'> {
+  const text = new TextCollector(eol);
+  text.append(content);
+  return text.finish();
+}
+
 export type FilePreviewResult =
   | { readonly ok: true; readonly content: string; readonly size: number }
   | { readonly ok: false; readonly reason: 'too-large' | 'unavailable' };

@@ -6,7 +6,7 @@ import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import type { EditorHandle } from '../contract.ts';
 import { openTestEditor } from '../testing.ts';
 import { readFileContent } from './file-content.ts';
-import { lineChanges } from './line-changes.ts';
+import { lineChanges } from './text-changes.ts';
 
 failOnLeaks();
 
@@ -71,12 +71,12 @@ it('only touched line breaks take the file’s ending, and an undo gives theirs 
 });
 
 it('line by line, any text becomes any other', () => {
-  const letters = ['a', 'b', 'c', 'a', '', 'x'];
+  const letters = ['a', 'b', 'a\r', 'a', '', 'x'];
   const random = (seed: number): string[] =>
     Array.from({ length: (seed % 6) + 1 }, (_, index) => letters[(seed * 7 + index * (seed % 5)) % letters.length]!);
   for (let seed = 0; seed < 400; seed++) {
     const [before, after] = [random(seed), random((seed * 31) % 397)].map((lines) => Text.of(lines));
-    const changes = ChangeSet.of(lineChanges(before!, after!), before!.length);
+    const changes = ChangeSet.of(lineChanges(before!, after!), before!.length, '\n');
     expect(changes.apply(before!).toString()).toBe(after!.toString());
   }
 });

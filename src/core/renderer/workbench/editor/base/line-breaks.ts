@@ -7,6 +7,7 @@ import {
   StateField,
   type EditorState,
   type Extension,
+  type Text,
 } from '@codemirror/state';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
 
@@ -101,12 +102,11 @@ export function oddBreaksOf(state: EditorState): OddBreaks {
   return state.field(oddBreaksField);
 }
 
-/** The text as a file with this line ending holds it. */
-export function fileTextOf(state: EditorState, usual: LineEnding): string {
-  const { doc } = state;
+/** A text as a file with this usual line ending holds it. */
+export function fileTextOf(doc: Text, oddBreaks: OddBreaks, usual: LineEnding): string {
   const pieces: string[] = [];
   let from = 0;
-  for (const odd = oddBreaksOf(state).iter(); odd.value; odd.next()) {
+  for (const odd = oddBreaks.iter(); odd.value; odd.next()) {
     pieces.push(doc.sliceString(from, odd.from, SEPARATORS[usual]), SEPARATORS[(odd.value as OddBreak).ending]);
     from = odd.to;
   }

@@ -3,12 +3,16 @@ import type { SearchAnswer, SearchHit } from '#contracts/shared/channels/search.
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { FileTextEdits } from '#core/shared/text/text-edits.ts';
 import '../../../ui/kit/styles.ts';
-import { FindInFilesPanel, type FindInFilesPorts } from './find-panel.ts';
+import { FindInFilesPanel, type FindInFilesPorts, type Replacement } from './find-panel.ts';
 
 beforeAll(() => setLanguage('en'));
 
 /** A panel over files that the test holds; the host's part is played by plain text search. */
-function openPanel(files: Record<string, string>, ports: Partial<FindInFilesPorts> = {}) {
+function openPanel(
+  files: Record<string, string>,
+  ports: Partial<FindInFilesPorts> = {},
+  review: Replacement['review'] = () => Promise.resolve('cancelled'),
+) {
   const search = vi.fn((_folder: string, query: string): Promise<SearchAnswer> => {
     const hits = Object.entries(files).flatMap(([path, content]) =>
       content.split('\n').flatMap((text, line): SearchHit[] => {
@@ -26,8 +30,7 @@ function openPanel(files: Record<string, string>, ports: Partial<FindInFilesPort
     displayPath: (path) => path.slice(6),
     open,
     maxResults: () => 1000,
-    readText: (path) => Promise.resolve(files[path] ?? null),
-    review: () => Promise.resolve('cancelled'),
+    startReplacement: () => ({ readText: (path) => Promise.resolve(files[path] ?? null), review }),
     notify: () => undefined,
     createReplacementWorker: () => new Worker(new URL('./replacement.worker.ts', import.meta.url), { type: 'module' }),
     ...ports,
@@ -90,7 +93,7 @@ it('ignores results on their way out, and searches again after another view took
 
 it('shows no list, and replaces nothing, when one folder failed', async () => {
   const review = vi.fn();
-  const { panel, search, status, rows } = openPanel(files, { workspaceFolders: () => ['/work', '/other'], review });
+  const { panel, search, status, rows } = openPanel(files, { workspaceFolders: () => ['/work', '/other'] }, review);
   search.mockResolvedValueOnce({
     hits: [],
     scannedFiles: 0,
@@ -108,11 +111,9 @@ it('shows no list, and replaces nothing, when one folder failed', async () => {
 it('hands replacements in the listed files, as they are now, to the review', async () => {
   const now: Record<string, string> = { ...files };
   const reviewed: FileTextEdits[] = [];
-  const { panel, search, status } = openPanel(now, {
-    review: (edits) => {
-      reviewed.push(...edits);
-      return Promise.resolve('applied');
-    },
+  const { panel, search, status } = openPanel(now, {}, (edits) => {
+    reviewed.push(...edits);
+    return Promise.resolve('applied');
   });
   panel.focus('one', true);
   await vi.waitFor(() => expect(status()).toContain('3 matches'));

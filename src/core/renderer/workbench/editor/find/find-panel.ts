@@ -19,12 +19,24 @@ export interface FindInFilesPorts extends FolderSearchPorts {
   open(hit: SearchHit): void;
   /** The most hits that the person wants to see. */
   maxResults(): number;
-  /** A file's text as the person sees it: of an open editor, else from disk. Null when it can't be read. */
-  readText(path: string): Promise<string | null>;
-  /** Shows the edits for review, applies what the person keeps and remembers how to undo it. */
-  review(edits: readonly FileTextEdits[], label: string): Promise<'applied' | 'conflict' | 'failed' | 'cancelled'>;
+  /** Begins a replacement. Its edits are made from the texts that it reads, and hold for exactly these. */
+  startReplacement(): Replacement;
   notify(message: string, isError?: boolean): void;
   readonly createReplacementWorker: CreateWorker;
+}
+
+export interface Replacement {
+  /** A file's text as the person sees it: of an open editor, else from disk. Null when it can't be read. */
+  readText(path: string): Promise<string | null>;
+  /**
+   * Shows the edits for review, applies what the person keeps and remembers how to undo it. `recompute` makes them anew
+   * from the files as they are then.
+   */
+  review(
+    edits: readonly FileTextEdits[],
+    label: string,
+    recompute: () => Promise<readonly FileTextEdits[]>,
+  ): Promise<'applied' | 'conflict' | 'failed' | 'cancelled'>;
 }
 
 /** Finds text in all files of the window's folders, and replaces it after a review. */
@@ -153,27 +165,31 @@ export class FindInFilesPanel {
   async replaceAllMatches(): Promise<void> {
     const last = this.#last;
     if (this.#disposed || this.#replacing || !last || !this.#canReplace(last)) return;
-    const replacement = this.#replacement.value;
+    const newText = this.#replacement.value;
     const { caseSensitive = false, wholeWord = false, regex = false } = last.options;
-    const rules = { query: last.query, replacement, caseSensitive, wholeWord, regex };
-    this.#replacing = new AbortController();
+    const rules = { query: last.query, replacement: newText, caseSensitive, wholeWord, regex };
+    const replacing = new AbortController();
+    this.#replacing = replacing;
+    const replacement = this.#ports.startReplacement();
     this.#tell(() => t('findInFiles.preparingReplace'));
-    try {
-      const edits = await collectReplacements(
+    const collect = (): Promise<FileTextEdits[]> =>
+      collectReplacements(
         this.#ports.createReplacementWorker,
         last.model.paths,
         rules,
-        (path) => this.#ports.readText(path),
-        this.#replacing.signal,
+        (path) => replacement.readText(path),
+        replacing.signal,
       );
+    try {
+      const edits = await collect();
       if (this.#last === last) this.#tell(() => describeResult(last));
       if (!this.#searches.isCurrent()) return;
       if (edits.length === 0) {
         this.#ports.notify(t('findInFiles.nothingToReplace'));
         return;
       }
-      const label = t('findInFiles.replaceLabel', { query: last.query, replacement });
-      const outcome = await this.#ports.review(edits, label);
+      const label = t('findInFiles.replaceLabel', { query: last.query, replacement: newText });
+      const outcome = await replacement.review(edits, label, collect);
       if (outcome === 'applied' || outcome === 'conflict') await this.runSearch();
     } catch (error) {
       if (this.#disposed) return;

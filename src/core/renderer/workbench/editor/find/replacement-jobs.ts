@@ -1,6 +1,6 @@
 import type { FileTextEdits, TextEdit } from '#core/shared/text/text-edits.ts';
 import { runWorkerJob, type CreateWorker } from '../jobs/worker-job.ts';
-import { REPLACEMENT_BATCH_UNITS, REPLACEMENT_TIMEOUT_MS } from './limits.ts';
+import { READS_AT_ONCE, REPLACEMENT_BATCH_UNITS, REPLACEMENT_TIMEOUT_MS } from './limits.ts';
 import type { ReplacementRules } from './replacement-edits.ts';
 
 /** Texts of several files as one, which a worker cuts again by their lengths. */
@@ -33,14 +33,17 @@ export async function collectReplacements(
     if (batch.paths.length > 0) found.push(...(await replaceBatch(createWorker, batch, rules, signal)));
     batch = emptyBatch();
   };
-  for (const path of paths) {
-    const text = await readText(path);
+  for (let at = 0; at < paths.length; at += READS_AT_ONCE) {
+    const group = paths.slice(at, at + READS_AT_ONCE);
+    const texts = await Promise.all(group.map(readText));
     signal.throwIfAborted();
-    if (text === null) continue;
-    batch.paths.push(path);
-    batch.texts.push(text);
-    batch.units += text.length;
-    if (batch.units >= REPLACEMENT_BATCH_UNITS) await finish();
+    for (const [index, text] of texts.entries()) {
+      if (text === null) continue;
+      batch.paths.push(group[index]!);
+      batch.texts.push(text);
+      batch.units += text.length;
+      if (batch.units >= REPLACEMENT_BATCH_UNITS) await finish();
+    }
   }
   await finish();
   return found;

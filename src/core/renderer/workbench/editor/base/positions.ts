@@ -1,0 +1,9 @@
+import type { Text } from '@codemirror/state';
+import type { TextPosition } from '#core/shared/text/text-edits.ts';
+
+/** The offset of a place; beyond the text's or the line's end it is the end. */
+export function offsetOf(doc: Text, { line, character }: TextPosition): number {
+  if (line >= doc.lines) return doc.length;
+  const { from, to } = doc.line(Math.max(line + 1, 1));
+  return Math.min(from + Math.max(character, 0), to);
+}

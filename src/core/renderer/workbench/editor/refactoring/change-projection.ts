@@ -1,0 +1,90 @@
+import { diffLines, type DiffRow } from '#contracts/shared/diff/line-diff.ts';
+import type { TextEdit } from '#core/shared/text/text-edits.ts';
+import { DIFF_CONTEXT, EXCERPT_CHARS, MAX_SHOWN_LINES } from './limits.ts';
+import { applyTextEditsToText } from './text-edits.ts';
+
+/** One change in a line: what stands around it, what goes and what comes. */
+export interface ChangeExcerpt {
+  /** Counted from one. */
+  readonly line: number;
+  readonly prefix: string;
+  readonly removed: string;
+  readonly inserted: string;
+  readonly suffix: string;
+}
+
+export function changeExcerpt(lines: readonly string[], { range, newText }: TextEdit): ChangeExcerpt {
+  const { start, end } = range;
+  const text = (lines[start.line] ?? '').replace(/\r$/, '');
+  const isOneLine = start.line === end.line;
+  return {
+    line: start.line + 1,
+    prefix: clip(text.slice(0, start.character).trimStart()),
+    removed: clip(isOneLine ? text.slice(start.character, end.character) : `${text.slice(start.character)}…`),
+    inserted: clip(newText.replaceAll(/\r?\n/g, '⏎')),
+    suffix: isOneLine ? clip(text.slice(end.character).trimEnd()) : '',
+  };
+}
+
+function clip(text: string): string {
+  return text.length > EXCERPT_CHARS ? `${text.slice(0, EXCERPT_CHARS)}…` : text;
+}
+
+export interface ChangedPlaces {
+  /** The rows of each place, with the lines around it. */
+  readonly places: readonly (readonly DiffRow[])[];
+  /** There are more places than are shown. */
+  readonly isCut: boolean;
+}
+
+/**
+ * Compares a text with what edits make of it, only where they change it. The edits stand in the order of the text and
+ * don't overlap.
+ */
+export function changedPlaces(lines: readonly string[], edits: readonly TextEdit[]): ChangedPlaces {
+  const places: (readonly DiffRow[])[] = [];
+  let shown = 0;
+  let shift = 0;
+  for (let index = 0; index < edits.length;) {
+    if (shown >= MAX_SHOWN_LINES) return { places, isCut: true };
+    const first = Math.min(Math.max(0, edits[index]!.range.start.line - DIFF_CONTEXT), lines.length - 1);
+    let last = first;
+    let end = index;
+    for (; end < edits.length && last - first < MAX_SHOWN_LINES; end++) {
+      const { range } = edits[end]!;
+      if (end > index && range.start.line - DIFF_CONTEXT > last + 1) break;
+      last = Math.max(last, range.end.line + DIFF_CONTEXT);
+    }
+    last = Math.min(last, lines.length - 1);
+    const before = lines.slice(first, last + 1).join('\n');
+    const rows = diffLines(
+      before,
+      applyTextEditsToText(
+        before,
+        edits.slice(index, end).map((edit) => up(edit, first)),
+      ),
+    );
+    if (rows.some(({ kind }) => kind !== 'equal')) places.push(rows.map((row) => renumber(row, first, first + shift)));
+    for (const { kind } of rows) shift += kind === 'added' ? 1 : kind === 'removed' ? -1 : 0;
+    shown += last - first;
+    index = end;
+  }
+  return { places, isCut: false };
+}
+
+/** The same edit in a text that lacks the first lines. */
+function up({ range: { start, end }, newText }: TextEdit, lines: number): TextEdit {
+  return {
+    range: { start: { ...start, line: start.line - lines }, end: { ...end, line: end.line - lines } },
+    newText,
+  };
+}
+
+function renumber(row: DiffRow, left: number, right: number): DiffRow {
+  const { leftLine, rightLine } = row;
+  return {
+    ...row,
+    leftLine: leftLine === null ? null : leftLine + left,
+    rightLine: rightLine === null ? null : rightLine + right,
+  };
+}

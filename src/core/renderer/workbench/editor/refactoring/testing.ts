@@ -1,0 +1,57 @@
+import type { FileMutation } from './contract.ts';
+import { systemClock } from '#core/shared/lifecycle/clock.ts';
+import type { TestDisk, TestWindow } from '../../../application/tabs/testing.ts';
+import { pathComparison } from '../../../application/workspace/paths.ts';
+import { composeWorkspaceEdits, type WorkspaceEdits } from './compose-workspace-edits.ts';
+
+const failure = (code: string): Error => Object.assign(new Error(code), { code });
+
+/** The review of edits in a window of a test, over the window's disk in memory. */
+export function openTestEdits(disk: TestDisk, window: TestWindow): WorkspaceEdits & { readonly writes: string[] } {
+  const files = disk.host();
+  const writes: string[] = [];
+  const revisionOf = async (path: string): Promise<string | null> =>
+    disk.files.has(path) ? (await files.readFile(path)).revision : null;
+  const expect = async (path: string, revision: string | null | undefined): Promise<void> => {
+    if ((await revisionOf(path)) !== (revision ?? null)) throw failure('ESTALE');
+  };
+  const edits = composeWorkspaceEdits(
+    {
+      clock: systemClock,
+      host: {
+        platform: 'linux',
+        async readFileSnapshot(path) {
+          if (!disk.files.has(path)) return null;
+          const read = await files.readFile(path);
+          const content = disk.files.get(path)!;
+          const eol = content.includes('\r\n') ? 'crlf' : 'lf';
+          return { content, encoding: 'utf8', eol, revision: read.revision, lossy: content.includes('\ufffd') };
+        },
+        writeFile(path, text, options) {
+          writes.push(path);
+          return files.writeFile(path, text, options);
+        },
+        async mutateFileResource({ kind, path, newPath, expectedRevision, content, ...rest }: FileMutation) {
+          await expect(path, expectedRevision);
+          if (kind === 'create') return disk.change(path, content ?? '');
+          const text = disk.files.get(path)!;
+          if (newPath !== undefined) await expect(newPath, rest.expectedTargetRevision);
+          disk.change(path, null);
+          if (newPath !== undefined) disk.change(newPath, text);
+        },
+      },
+      editorsForPath: (path) => window.sessions.editorFiles.forFile(path),
+      loadUnsaved: async () => undefined,
+      fileResourceApplied({ kind, path, newPath }) {
+        if (kind === 'rename') window.workspace.retargetTabsForRename(path, newPath!);
+      },
+      comparablePath: pathComparison('linux').comparable,
+      defaultEol: () => 'lf',
+      notify: (message) => void window.notices.push(message),
+      displayPath: (path) => path.slice(3),
+    },
+    { show: () => undefined, finished: () => undefined },
+  );
+  document.body.append(edits.preview.el);
+  return { ...edits, writes };
+}

@@ -1,0 +1,171 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { mapWithConcurrency } from '#core/shared/lifecycle/map-with-concurrency.ts';
+import { normalizeEol } from '#core/shared/text/line-endings.ts';
+import { READS_AT_ONCE } from '../find/limits.ts';
+import { currentFileBaseline, diskIdentity } from './baselines.ts';
+import type {
+  Ask,
+  DiskFile,
+  FileBaseline,
+  FileSnapshot,
+  ResourceEffect,
+  WorkspaceEffect,
+  WorkspaceReviewWriter,
+} from './contract.ts';
+import { canRestore, restoreSnapshot } from './file-edits.ts';
+import { STEPS_PER_NOTICE } from './limits.ts';
+import { reverseResourceEffect } from './resource-effects.ts';
+
+export interface UndoneEffects {
+  readonly outcome: 'undone' | 'conflict' | 'cancelled';
+  /** What is still in force. */
+  readonly remaining: readonly WorkspaceEffect[];
+}
+
+/** Takes back what an edit did, as far as nobody changed the files since. The person decides about a part. */
+export async function undoWorkspaceEffects(
+  writer: WorkspaceReviewWriter,
+  effects: readonly WorkspaceEffect[],
+  ask: Ask,
+): Promise<UndoneEffects> {
+  const expected = expectedEnd(writer, effects);
+  const conflicts = new Set<string>();
+  const seen = new Map<string, string>();
+  await mapWithConcurrency([...expected], READS_AT_ONCE, async ([key, { path, isAsLeft }]) => {
+    const present = await currentFileBaseline(writer, path).catch(() => null);
+    if (!isAsLeft(present)) conflicts.add(key);
+    else if (present) seen.set(key, present.disk.revision);
+  });
+  const changed = [...conflicts].map((key) => expected.get(key)!.path);
+  spreadConflicts(writer, effects, conflicts);
+  const intact = effects.filter((effect) => !pathsOf(writer, effect).some((key) => conflicts.has(key)));
+  if (changed.length > 0) {
+    if (intact.length === 0) return { outcome: 'conflict', remaining: effects };
+    const answer = await ask({
+      title: t('refactorPreview.partialTitle', { count: changed.length, total: expected.size }),
+      details: changed.join('\n'),
+      options: [{ id: 'undo-rest', label: t('refactorPreview.undoRest', { count: intact.length }) }],
+      dismissId: 'cancel',
+      dismissLabel: t('refactorPreview.keepAsIs'),
+    });
+    if (answer !== 'undo-rest') return { outcome: 'cancelled', remaining: effects };
+  }
+  const reversed = await reverseWorkspaceEffects(writer, intact, seen);
+  const remaining = effects.filter((effect) => !reversed.has(effect));
+  return { outcome: remaining.length > 0 ? 'conflict' : 'undone', remaining };
+}
+
+/** Takes back effects, the newest first. Where one fails, older ones on the same files stay too. */
+export async function reverseWorkspaceEffects(
+  writer: WorkspaceReviewWriter,
+  effects: readonly WorkspaceEffect[],
+  /** The revisions of files that were just seen as the effects left them, by comparable path. */
+  seen: ReadonlyMap<string, string> = new Map(),
+): Promise<ReadonlySet<WorkspaceEffect>> {
+  const reversed = new Set<WorkspaceEffect>();
+  const blocked = new Set<string>();
+  const untouched = new Map(seen);
+  for (const [index, effect] of effects.toReversed().entries()) {
+    if (index > 0 && index % STEPS_PER_NOTICE === 0) {
+      writer.notify(t('refactorPreview.undoing', { percent: Math.floor((100 * index) / effects.length) }));
+    }
+    const paths = pathsOf(writer, effect);
+    if (paths.some((key) => blocked.has(key))) continue;
+    try {
+      if (effect.kind === 'text') await restoreSnapshot(writer, effect.file, untouched.get(paths[0]!));
+      else await reverseResourceEffect(writer, effect);
+      reversed.add(effect);
+      for (const key of paths) untouched.delete(key);
+    } catch (error) {
+      console.error('[refactoring] a change could not be taken back:', error);
+      for (const key of paths) blocked.add(key);
+    }
+  }
+  if (blocked.size > 0) {
+    writer.notify(t('refactorPreview.notTakenBack', { count: blocked.size, files: [...blocked].join(', ') }), true);
+  }
+  return reversed;
+}
+
+/** One snapshot for each file that effects touched, for the list of what can be taken back. */
+export function resourceHistoryFiles(
+  writer: WorkspaceReviewWriter,
+  effects: readonly WorkspaceEffect[],
+): readonly FileSnapshot[] {
+  const files = new Map<string, FileSnapshot>();
+  for (const effect of effects) {
+    const file = effect.kind === 'text' ? effect.file : snapshotOf(effect);
+    if (file) files.set(writer.comparablePath(file.filePath), file);
+  }
+  return [...files.values()];
+}
+
+function snapshotOf({ request, source, target, after }: ResourceEffect): FileSnapshot | null {
+  const known = after ?? source ?? target;
+  if (!known) return null;
+  return {
+    filePath: request.newPath ?? request.path,
+    before: source?.content ?? '',
+    after: after?.content ?? '',
+    diskBefore: diskIdentity(source ?? known),
+    diskAfter: diskIdentity(known),
+  };
+}
+
+interface Expectation {
+  readonly path: string;
+  readonly isAsLeft: (present: FileBaseline | null) => boolean;
+  /** The text there, for a rename that moves it on. */
+  readonly text: string | null;
+}
+
+/** What must stand at each touched path for everything to be as the effects left it. */
+function expectedEnd(
+  writer: WorkspaceReviewWriter,
+  effects: readonly WorkspaceEffect[],
+): ReadonlyMap<string, Expectation> {
+  const expected = new Map<string, Expectation>();
+  const expect = (path: string, text: string | null, isAsLeft: Expectation['isAsLeft']): void => {
+    expected.set(writer.comparablePath(path), { path, text, isAsLeft });
+  };
+  for (const effect of effects) {
+    if (effect.kind === 'text') {
+      const { file } = effect;
+      expect(file.filePath, file.after, (present) => canRestore(writer, file, present));
+      continue;
+    }
+    const { request, after } = effect;
+    const { path, newPath } = request;
+    const moved = newPath === undefined ? undefined : expected.get(writer.comparablePath(path))?.text;
+    if (newPath !== undefined) expect(path, null, (present) => present === null);
+    const text = moved ?? after?.content ?? null;
+    expect(newPath ?? path, text, (present) => isFile(present, after, text));
+  }
+  return expected;
+}
+
+function isFile(present: FileBaseline | null, left: DiskFile | null, text: string | null): boolean {
+  if (!present || !left || text === null) return present === null && left === null;
+  return present.disk.revision === left.revision && present.content === normalizeEol(text, 'lf');
+}
+
+/** An effect is taken back whole or not at all: what touches a changed file draws its other files in. */
+function spreadConflicts(
+  writer: WorkspaceReviewWriter,
+  effects: readonly WorkspaceEffect[],
+  conflicts: Set<string>,
+): void {
+  for (let size = -1; size !== conflicts.size;) {
+    size = conflicts.size;
+    for (const effect of effects) {
+      const paths = pathsOf(writer, effect);
+      if (paths.some((key) => conflicts.has(key))) for (const key of paths) conflicts.add(key);
+    }
+  }
+}
+
+function pathsOf(writer: WorkspaceReviewWriter, effect: WorkspaceEffect): readonly string[] {
+  if (effect.kind === 'text') return [writer.comparablePath(effect.file.filePath)];
+  const { path, newPath } = effect.request;
+  return [path, ...(newPath === undefined ? [] : [newPath])].map((each) => writer.comparablePath(each));
+}

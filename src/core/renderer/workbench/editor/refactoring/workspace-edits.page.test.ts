@@ -1,0 +1,192 @@
+import { undo } from '@codemirror/commands';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
+import type { TextEdit } from '#core/shared/text/text-edits.ts';
+import { closeTestWindows, openTestWindow, TestDisk, type TestWindow } from '../../../application/tabs/testing.ts';
+import type { WorkspaceEdits } from './compose-workspace-edits.ts';
+import type { ReviewOptions, ReviewOutcome } from './contract.ts';
+import { openTestEdits } from './testing.ts';
+
+failOnLeaks();
+
+let disk: TestDisk;
+let window: TestWindow;
+let edits: WorkspaceEdits & { readonly writes: string[] };
+
+beforeEach(() => {
+  disk = new TestDisk();
+  window = openTestWindow({ disk });
+  edits = openTestEdits(disk, window);
+});
+afterEach(async () => {
+  edits.dispose();
+  await closeTestWindows();
+  document.querySelectorAll('dialog, .app-dialog').forEach((dialog) => dialog.remove());
+});
+
+const replace = (line: number, from: number, to: number, newText: string): TextEdit => ({
+  range: { start: { line, character: from }, end: { line, character: to } },
+  newText,
+});
+const files = (): Record<string, string> => Object.fromEntries(disk.files);
+const put = (texts: Record<string, string>): void => {
+  for (const [path, text] of Object.entries(texts)) disk.files.set(path, text);
+};
+const textEdit = (uri: string, ...changes: readonly TextEdit[]) => ({
+  textDocument: { uri, version: null },
+  edits: changes,
+});
+
+/** Starts a review and waits until the person sees it. */
+async function open(
+  edit: unknown,
+  options: Partial<ReviewOptions> = {},
+): Promise<{ readonly outcome: Promise<ReviewOutcome> }> {
+  const outcome = edits.review.review(edit, { label: 'Rename', ...options });
+  await vi.waitFor(() => expect(edits.review.current()?.busy).toBe(false));
+  return { outcome };
+}
+
+/** Answers the next question of the window by the text of a button. */
+async function answer(label: string): Promise<string> {
+  const button = await vi.waitFor(() => {
+    const found = [...document.querySelectorAll('button')].find((each) => each.textContent === label);
+    return found ?? expect.fail(`no button ${label}`);
+  });
+  const text = button.closest('[role=dialog], dialog')?.textContent ?? '';
+  button.click();
+  return text;
+}
+
+test('an edit of disk and editors is written after the review, and taken back whole', async () => {
+  const before = { '/p/a.ts': 'one\r\ntwo\nthree\r\n', '/p/b.ts': 'one', '/p/c.ts': 'one' };
+  put(before);
+  await window.editorTabs.openFilePath('/p/b.ts');
+  const { outcome } = await open({
+    changes: {
+      'file:///p/a.ts': [replace(0, 0, 3, 'ONE'), replace(2, 5, 5, '\nfour')],
+      '/p/b.ts': [replace(0, 3, 3, '!')],
+      '/p/c.ts': [replace(0, 0, 3, 'left out')],
+    },
+  });
+  edits.review.setChecked({ file: 2 }, false);
+  await edits.review.apply();
+  expect(await outcome).toBe('applied');
+  expect(files()).toEqual({ ...before, '/p/a.ts': 'ONE\r\ntwo\nthree\r\nfour\r\n' });
+  expect(window.texts()).toEqual({ 'b.ts*': 'one!' });
+  expect(edits.review.history().map(({ label, files: { length } }) => [label, length])).toEqual([['Rename', 2]]);
+
+  // Whoever saves the edit has changed nothing about it.
+  await window.saveTab(window.groups.activeTab!);
+  await edits.review.undoLatest();
+  expect(files()).toEqual({ ...before, '/p/b.ts': 'one!' });
+  expect(window.texts()).toEqual({ 'b.ts*': 'one' });
+  expect(edits.review.history()).toEqual([]);
+  undo(window.sessions.getEditor(window.groups.activeTab!.id)!.view);
+  expect(window.texts()).toEqual({ 'b.ts*': 'one!' });
+});
+
+test('nothing newer is written over: the person decides about the rest', async () => {
+  put({ '/p/a.ts': 'a', '/p/b.ts': 'b' });
+  const edit = { changes: { '/p/a.ts': [replace(0, 0, 1, 'A')], '/p/b.ts': [replace(0, 0, 1, 'B')] } };
+  const { outcome } = await open(edit);
+  disk.files.set('/p/a.ts', 'newer');
+  const applying = edits.review.apply();
+  expect(await answer('Back to the review')).toContain('/p/a.ts');
+  await applying;
+  expect([files(), edits.writes]).toEqual([{ '/p/a.ts': 'newer', '/p/b.ts': 'b' }, []]);
+  const again = edits.review.apply();
+  await answer('Apply to the other file');
+  await again;
+  expect([await outcome, files()]).toEqual(['conflict', { '/p/a.ts': 'newer', '/p/b.ts': 'B' }]);
+});
+
+test('an undo leaves alone what somebody changed since, and keeps it for later', async () => {
+  put({ '/p/a.ts': 'a', '/p/b.ts': 'b' });
+  await open({ changes: { '/p/a.ts': [replace(0, 0, 1, 'A')], '/p/b.ts': [replace(0, 0, 1, 'B')] } });
+  await edits.review.apply();
+  disk.files.set('/p/a.ts', 'A and more');
+  const undoing = edits.review.undoLatest();
+  expect(await answer('Take back the other change')).toContain('1 of 2 files changed meanwhile/p/a.ts');
+  await undoing;
+  expect(files()).toEqual({ '/p/a.ts': 'A and more', '/p/b.ts': 'b' });
+  disk.files.set('/p/a.ts', 'A');
+  await edits.review.undoLatest();
+  expect([files(), edits.review.history()]).toEqual([{ '/p/a.ts': 'a', '/p/b.ts': 'b' }, []]);
+});
+
+test('unsaved text that the edit was not made for refuses the file', async () => {
+  put({ '/p/a.ts': 'a' });
+  await window.editorTabs.openFilePath('/p/a.ts');
+  const { outcome } = await open({ changes: { '/p/a.ts': [replace(0, 0, 1, 'A')] } }, { forcePreview: true });
+  window.type('mine ');
+  const applying = edits.review.apply();
+  await answer('Back to the review');
+  await applying;
+  expect(window.texts()).toEqual({ 'a.ts*': 'mine a' });
+  edits.review.discard();
+  expect(await outcome).toBe('cancelled');
+});
+
+test('files are created, renamed over others and deleted, and everything comes back', async () => {
+  const before = { '/p/old.ts': 'old', '/p/taken.ts': 'taken', '/p/gone.ts': 'gone' };
+  put(before);
+  await window.editorTabs.openFilePath('/p/old.ts');
+  await open({
+    documentChanges: [
+      { kind: 'rename', oldUri: '/p/old.ts', newUri: '/p/taken.ts', options: { overwrite: true } },
+      textEdit('/p/taken.ts', replace(0, 0, 3, 'new')),
+      { kind: 'create', uri: '/p/old.ts' },
+      textEdit('/p/old.ts', replace(0, 0, 0, 'export')),
+      { kind: 'delete', uri: '/p/gone.ts' },
+    ],
+  });
+  expect(edits.preview.el.textContent).toContain('3 files will be created, renamed or deleted');
+  await edits.review.apply();
+  expect(files()).toEqual({ '/p/taken.ts': 'old', '/p/old.ts': 'export' });
+  expect(window.texts()).toEqual({ 'taken.ts*': 'new' });
+  await edits.review.undoLatest();
+  expect(window.notices.at(-1)).toBe('Taken back: Rename');
+  expect(files()).toEqual(before);
+  expect(window.texts()).toEqual({ 'old.ts*': 'old' });
+});
+
+test('a failure after the write takes the edit back', async () => {
+  put({ '/p/a.ts': 'a' });
+  const afterApply = vi.fn(() => Promise.reject(new Error('The import could not be updated')));
+  const edit = { changes: { '/p/a.ts': [replace(0, 0, 1, 'A')] } };
+  expect(await edits.review.review(edit, { label: 'Move', afterApply })).toBe('failed');
+  expect(afterApply).toHaveBeenCalledWith({ complete: true, verified: false });
+  expect([files(), edits.review.history()]).toEqual([{ '/p/a.ts': 'a' }, []]);
+  expect(window.notices).toContain('The import could not be updated');
+});
+
+test.each([
+  ['overlaps', { changes: { '/p/a.ts': [replace(0, 0, 2, ''), replace(0, 1, 3, '')] } }],
+  ['no file', { changes: { 'untitled:1': [] } }],
+  ['no text', { documentChanges: [{ textDocument: { uri: '/p/a.ts' }, edits: [{ range: {}, snippet: 'x' }] }] }],
+  [
+    'two texts of one file',
+    {
+      documentChanges: [
+        textEdit('/p/a.ts'),
+        { kind: 'rename', oldUri: '/p/a.ts', newUri: '/p/b.ts' },
+        textEdit('/p/b.ts'),
+      ],
+    },
+  ],
+])('an edit with %s is refused whole', async (_what, edit) => {
+  expect(await edits.review.review(edit, { label: 'x' })).toBe('failed');
+  expect(window.notices).toEqual(['The edit is invalid. Nothing was changed.']);
+});
+
+test('a newer edit takes the place of the one under review', async () => {
+  put({ '/p/a.ts': 'a' });
+  const edit = { changes: { '/p/a.ts': [replace(0, 0, 1, 'A')] } };
+  const { outcome: first } = await open(edit, { forcePreview: true });
+  const second = edits.review.review(edit, { label: 'Second', forcePreview: true });
+  expect(await first).toBe('cancelled');
+  await vi.waitFor(() => expect(edits.preview.el.textContent).toContain('Second'));
+  edits.preview.el.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
+  expect(await second).toBe('cancelled');
+});

@@ -1,0 +1,165 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { normalizeEol } from '#core/shared/text/line-endings.ts';
+import { initialPathOf, type Baselines } from './baselines.ts';
+import type {
+  DiskFile,
+  FileBaseline,
+  PlannedFile,
+  ResourceOperation,
+  WorkspaceEditPlan,
+  WorkspaceEffect,
+  WorkspaceReviewWriter,
+} from './contract.ts';
+import { ChangedFileError, writeFileEdits } from './file-edits.ts';
+import { mutateFile } from './resource-effects.ts';
+import { applyTextEditsToText } from './text-edits.ts';
+
+export interface WriteOptions {
+  /** What the person saw. Nothing else is ever replaced. */
+  readonly baselines: Baselines;
+  /** The changes to make; all without it. */
+  readonly checked?: ReadonlySet<string> | undefined;
+  /** Files that stay as they are, by their index. */
+  readonly skipped?: ReadonlySet<number> | undefined;
+  /** Asked before each step. Once it is false, nothing more is changed. */
+  readonly isCurrent: () => boolean;
+  /** The time after which the host must not change a file any more. */
+  readonly publishBefore?: number | undefined;
+  readonly progress?: ((done: number) => void) | undefined;
+}
+
+export interface FailedFile {
+  readonly filePath: string;
+  readonly reason: string;
+}
+
+export interface WrittenEdit {
+  /** In the order in which they happened. */
+  readonly effects: readonly WorkspaceEffect[];
+  readonly failed: readonly FailedFile[];
+}
+
+/** Carries out an edit step by step. A file that fails stays as it is, and the others are changed all the same. */
+export async function writeWorkspaceEdit(
+  writer: WorkspaceReviewWriter,
+  plan: WorkspaceEditPlan,
+  options: WriteOptions,
+): Promise<WrittenEdit> {
+  return new EditWrite(writer, plan, options).run();
+}
+
+class EditWrite {
+  readonly #writer: WorkspaceReviewWriter;
+  readonly #plan: WorkspaceEditPlan;
+  readonly #options: WriteOptions;
+  /** What must stand at each path now: the baselines, and then what this edit itself left. */
+  readonly #standing: Map<string, FileBaseline | null>;
+  /** Where each file of the plan is now. */
+  readonly #places: string[];
+  readonly #effects: WorkspaceEffect[] = [];
+  readonly #failed = new Map<number, FailedFile>();
+  /** Files that were created with their text. */
+  readonly #complete = new Set<number>();
+
+  constructor(writer: WorkspaceReviewWriter, plan: WorkspaceEditPlan, options: WriteOptions) {
+    this.#writer = writer;
+    this.#plan = plan;
+    this.#options = options;
+    this.#standing = new Map(options.baselines);
+    this.#places = plan.files.map(initialPathOf);
+  }
+
+  async run(): Promise<WrittenEdit> {
+    const { isCurrent, progress, skipped } = this.#options;
+    for (const [index, step] of this.#plan.steps.entries()) {
+      progress?.(index);
+      const file = this.#plan.files[step.file]!;
+      if (skipped?.has(step.file) || this.#failed.has(step.file) || this.#complete.has(step.file)) continue;
+      if (step.kind === 'resource' ? !this.#isWanted(step.changeId) : this.#editsOf(file).length === 0) continue;
+      try {
+        if (!isCurrent()) throw new Error(t('refactorPreview.stopped'));
+        if (step.kind === 'text') await this.#edit(step.file, file);
+        else await this.#operate(step.file, file, step.resource);
+      } catch (error) {
+        const reason = error instanceof Error ? error.message : String(error);
+        this.#failed.set(step.file, { filePath: this.#places[step.file]!, reason });
+      }
+    }
+    return { effects: this.#effects, failed: [...this.#failed.values()] };
+  }
+
+  #isWanted(changeId: string): boolean {
+    return this.#options.checked?.has(changeId) ?? true;
+  }
+
+  #editsOf({ changes }: PlannedFile) {
+    return changes.filter(({ id, resource }) => !resource && this.#isWanted(id)).map(({ edit }) => edit);
+  }
+
+  async #edit(index: number, file: PlannedFile): Promise<void> {
+    const filePath = this.#places[index]!;
+    const baseline = this.#at(filePath);
+    if (!baseline) throw new ChangedFileError();
+    const edits = this.#editsOf(file);
+    const snapshot = await writeFileEdits(this.#writer, { filePath, edits, baseline }, this.#options.publishBefore);
+    this.#effects.push({ kind: 'text', file: snapshot });
+    const { after, diskAfter } = snapshot;
+    const isOnDisk = diskAfter.revision !== baseline.disk.revision;
+    this.#put(filePath, {
+      content: normalizeEol(after, 'lf'),
+      disk: isOnDisk ? { ...baseline.disk, ...diskAfter, content: after } : baseline.disk,
+    });
+  }
+
+  async #operate(index: number, file: PlannedFile, operation: ResourceOperation): Promise<void> {
+    const { kind, path, newPath = path, overwrite, ignoreIfExists, ignoreIfNotExists } = operation;
+    const source = this.#at(path)?.disk ?? null;
+    const target = kind === 'rename' ? (this.#at(newPath)?.disk ?? null) : null;
+    const inTheWay = kind === 'create' ? source : target;
+    if (kind !== 'delete' && inTheWay && !overwrite) {
+      if (ignoreIfExists) return;
+      throw new Error(t('refactorPreview.refusedExists'));
+    }
+    if (kind !== 'create' && !source) {
+      if (kind === 'delete' && ignoreIfNotExists) return;
+      throw new ChangedFileError();
+    }
+    const { publishBefore } = this.#options;
+    const common = {
+      path,
+      expectedRevision: source?.revision ?? null,
+      ...(publishBefore === undefined ? {} : { publishBefore }),
+    };
+    const replacing = inTheWay ? { overwrite } : {};
+    if (kind === 'create') {
+      const content = applyTextEditsToText('', this.#editsOf(file));
+      const form = source ?? { encoding: 'utf8' as const, eol: this.#writer.defaultEol() };
+      const request = { kind, ...common, ...replacing, content, encoding: form.encoding, eol: form.eol };
+      this.#record(path, await mutateFile(this.#writer, request, source, null));
+      this.#complete.add(index);
+    } else if (kind === 'delete') {
+      this.#record(path, await mutateFile(this.#writer, { kind, ...common }, source, null));
+    } else {
+      const seen = this.#at(path);
+      const request = { kind, ...common, ...replacing, newPath, expectedTargetRevision: target?.revision ?? null };
+      this.#record(newPath, await mutateFile(this.#writer, request, source, target), seen?.content);
+      this.#put(path, null);
+      this.#places[index] = newPath;
+    }
+  }
+
+  /** Unsaved text moves with its file. */
+  #record(place: string, effect: WorkspaceEffect & { readonly after: DiskFile | null }, shown?: string): void {
+    this.#effects.push(effect);
+    const { after } = effect;
+    this.#put(place, after && { content: shown ?? normalizeEol(after.content, 'lf'), disk: after });
+  }
+
+  #at(path: string): FileBaseline | null {
+    return this.#standing.get(this.#writer.comparablePath(path)) ?? null;
+  }
+
+  #put(path: string, baseline: FileBaseline | null): void {
+    this.#standing.set(this.#writer.comparablePath(path), baseline);
+  }
+}
