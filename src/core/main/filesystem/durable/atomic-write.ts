@@ -57,7 +57,7 @@ export function atomicWriteTextFileSync(
 
 /** Flushes a directory, after which a crash can't undo a rename or removal in it. */
 export async function syncDirectory(directory: string): Promise<void> {
-  await runLater(syncDirectorySteps(laterCalls, directory));
+  await laterCalls.flushDirectory(directory);
 }
 
 function* writeSteps(
@@ -92,7 +92,7 @@ function* writeSteps(
     } finally {
       if (held !== undefined) yield* closeQuietly(held);
     }
-    yield* syncDirectorySteps(calls, directory);
+    yield* settled(calls.flushDirectory(directory));
   } catch (error) {
     // What fails after the publication is the flush, which some file systems don't offer: the new file is in place.
     if (!published) yield* abandon(calls, temporary, requestedPath, error);
@@ -205,15 +205,6 @@ function* isLink(calls: FileCalls, target: string): FileSteps<boolean> {
   } catch (error) {
     if (isNotFound(error)) return false;
     throw error;
-  }
-}
-
-function* syncDirectorySteps(calls: FileCalls, directory: string): FileSteps<void> {
-  const file = yield* settled(calls.open(directory, 'r'));
-  try {
-    yield* settled(file.flush());
-  } finally {
-    yield* settled(file.close());
   }
 }
 

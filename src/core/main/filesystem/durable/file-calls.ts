@@ -3,8 +3,8 @@ import {
   closeSync,
   fchmodSync,
   fchownSync,
+  fsync,
   fsyncSync,
-  linkSync,
   lstatSync,
   openSync,
   readdirSync,
@@ -14,8 +14,9 @@ import {
   unlinkSync,
   writevSync,
 } from 'node:fs';
-import { link, open, readdir, rename, unlink } from 'node:fs/promises';
+import { open, readdir, rename, unlink } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
 
 /**
  * A procedure over the file system that yields what it waits for. {@link runNow} drives it synchronously and
@@ -41,7 +42,8 @@ export interface FileCalls {
   readLink(path: string): Answer<string>;
   names(directory: string): Answer<string[]>;
   open(path: string, flags: string, mode?: number): Answer<WritableFile>;
-  link(existing: string, path: string): Answer<void>;
+  /** After it a crash can't undo a rename or removal in the directory. */
+  flushDirectory(directory: string): Answer<void>;
   rename(from: string, to: string): Answer<void>;
   remove(path: string): Answer<void>;
   wait(milliseconds: number): Answer<void>;
@@ -73,7 +75,7 @@ export async function runLater<Result>(steps: FileSteps<Result>): Promise<Result
   return step.value;
 }
 
-/** Looking at one entry takes microseconds, a turn through the thread pool a hundred times that. */
+/** These take microseconds, a turn through the thread pool a hundred times that. */
 const looks = {
   status: (path) => statSync(path, { bigint: true }),
   linkStatus: (path) => lstatSync(path, { bigint: true }),
@@ -93,13 +95,20 @@ export const laterCalls: FileCalls = {
           rest = unwritten(rest, bytesWritten);
         }
       },
-      setMode: (bits) => handle.chmod(bits),
-      setOwner: (userId, groupId) => handle.chown(userId, groupId),
+      setMode: (bits) => fchmodSync(handle.fd, bits),
+      setOwner: (userId, groupId) => fchownSync(handle.fd, userId, groupId),
       flush: () => handle.sync(),
       close: () => handle.close(),
     };
   },
-  link,
+  async flushDirectory(directory) {
+    const descriptor = openSync(directory, 'r');
+    try {
+      await promisify(fsync)(descriptor);
+    } finally {
+      closeSync(descriptor);
+    }
+  },
   rename,
   remove: unlink,
   wait: (milliseconds) => delay(milliseconds),
@@ -121,7 +130,14 @@ export const nowCalls: FileCalls = {
       close: () => closeSync(descriptor),
     };
   },
-  link: linkSync,
+  flushDirectory(directory) {
+    const descriptor = openSync(directory, 'r');
+    try {
+      fsyncSync(descriptor);
+    } finally {
+      closeSync(descriptor);
+    }
+  },
   rename: renameSync,
   remove: unlinkSync,
   wait: sleep,

@@ -9,7 +9,7 @@ import type { PublicationChecks } from '../durable/publication.ts';
 import { changedFileError, errorCode } from '../file-errors.ts';
 import { type OpenedFile, openAuthorizedReadFileExact } from '../reads/authorized-open.ts';
 import { hashFileHandleBounded } from '../reads/bounded-read.ts';
-import { isUnchangedFile } from '../reads/file-status.ts';
+import { isUnchangedFile, statusOfOpen } from '../reads/file-status.ts';
 import { type Authorize, type ReadControl, checkControl } from '../reads/read-control.ts';
 
 /** That a path held exactly these bytes, with the status by which a later change shows. */
@@ -96,7 +96,7 @@ async function readUnchanged<Value>(
   await using handle = opened.handle;
   checkControl(control);
   const value = await read(opened);
-  const stat = await handle.stat({ bigint: true });
+  const stat = statusOfOpen(handle);
   checkControl(control);
   if (!isUnchangedFile(opened.stat, stat)) throw changedFileError(requestedPath);
   assertStillAt(opened.path, stat, requestedPath, authorize);

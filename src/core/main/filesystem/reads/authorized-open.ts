@@ -3,7 +3,7 @@ import { type FileHandle, open } from 'node:fs/promises';
 
 import { isSameFsPath } from '../../platform/paths/comparable-path.ts';
 import { changedFileError, notRegularFileError } from '../file-errors.ts';
-import { type PublicReadStat, isSameObject, publicReadStat } from './file-status.ts';
+import { type PublicReadStat, isSameObject, publicReadStat, statusOfOpen } from './file-status.ts';
 import type { Authorize } from './read-control.ts';
 
 /**
@@ -27,7 +27,7 @@ export async function openAuthorizedReadFileExact(
   const checked = authorize(requestedPath);
   const handle = await open(checked, SAFE_READ_FLAGS);
   try {
-    const stat = await handle.stat({ bigint: true });
+    const stat = statusOfOpen(handle);
     if (!stat.isFile()) throw notRegularFileError(requestedPath);
     const rechecked = authorize(checked);
     if (!isSameFsPath(rechecked, checked)) throw changedFileError(requestedPath);

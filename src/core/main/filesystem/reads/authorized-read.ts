@@ -3,7 +3,7 @@ import type { FileHandle } from 'node:fs/promises';
 import { assertByteLimit, changedFileError, tooLargeError } from '../file-errors.ts';
 import { openAuthorizedReadFileExact } from './authorized-open.ts';
 import { readFileHandleChunksBounded } from './bounded-read.ts';
-import { type PublicReadStat, isUnchangedFile, publicReadStat } from './file-status.ts';
+import { type PublicReadStat, isUnchangedFile, publicReadStat, statusOfOpen } from './file-status.ts';
 import type { Authorize, ReadControl } from './read-control.ts';
 
 export interface AuthorizedRead<Value> {
@@ -27,7 +27,7 @@ export async function readAuthorizedFileValue<Value>(
   control?.assertCurrent();
   if (stat.size > BigInt(maxBytes)) throw tooLargeError(maxBytes);
   const value = await reader(handle, Number(stat.size));
-  const after = await handle.stat({ bigint: true });
+  const after = statusOfOpen(handle);
   control?.assertCurrent();
   if (!isUnchangedFile(stat, after)) throw changedFileError(requestedPath);
   return { path, stat: publicReadStat(after), value };

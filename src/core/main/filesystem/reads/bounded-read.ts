@@ -4,6 +4,7 @@ import type { FileHandle } from 'node:fs/promises';
 
 import { assertByteLimit, notRegularFileError, tooLargeError } from '../file-errors.ts';
 import { SAFE_READ_FLAGS } from './authorized-open.ts';
+import { statusOfOpen } from './file-status.ts';
 import { FIRST_READ_BYTES, READ_CHUNK_BYTES } from './limits.ts';
 import { type ReadControl, checkControl } from './read-control.ts';
 
@@ -15,8 +16,7 @@ export async function readFileHandleChunksBounded(
 ): Promise<Buffer[]> {
   assertByteLimit(maxBytes);
   checkControl(control);
-  const { size } = await handle.stat();
-  checkControl(control);
+  const size = Number(statusOfOpen(handle).size);
   if (size > maxBytes) throw tooLargeError(maxBytes);
   const chunks: Buffer[] = [];
   let total = 0;
@@ -75,7 +75,7 @@ export async function hashFileHandleBounded(
 ): Promise<string> {
   assertByteLimit(maxBytes);
   control?.assertCurrent();
-  const { size } = await handle.stat();
+  const size = Number(statusOfOpen(handle).size);
   if (size > maxBytes) throw tooLargeError(maxBytes);
   const hash = createHash('sha256');
   for await (const chunk of boundedReadChunks(handle, maxBytes, control, true)) hash.update(chunk);

@@ -1,4 +1,5 @@
-import type { BigIntStats } from 'node:fs';
+import { type BigIntStats, fstatSync } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
 
 /** The status record that callers outside this folder see: plain numbers, times in milliseconds. */
 export interface PublicReadStat {
@@ -49,6 +50,11 @@ export function publicReadStat(status: BigIntStats): PublicReadStat {
     isFIFO: () => status.isFIFO(),
     isSocket: () => status.isSocket(),
   };
+}
+
+/** The status of an open file. It takes microseconds; a turn through the thread pool takes a hundred times that. */
+export function statusOfOpen(handle: FileHandle): BigIntStats {
+  return fstatSync(handle.fd, { bigint: true });
 }
 
 /** Whether both records describe one file-system object. */

@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
-import { setTimeout as delay } from 'node:timers/promises';
 
 import type { FileChunk, FileTextForm } from '#contracts/shared/files/file-records.ts';
 import { MAX_TEXT_FILE_BYTES } from '#contracts/shared/files/limits.ts';
@@ -10,7 +9,7 @@ import { PieceDecoder } from '../codec/piece-decoder.ts';
 import { fileError } from '../file-errors.ts';
 import { closeQuietly } from '../reads/authorized-open.ts';
 import { boundedReadChunks } from '../reads/bounded-read.ts';
-import { FILE_READ_START_TIMEOUT_MS, PIECES_AHEAD, SILENT_WINDOW_REST_MS } from './limits.ts';
+import { FILE_READ_START_TIMEOUT_MS, PIECES_AHEAD } from './limits.ts';
 
 /** An opened file whose text form is known and which waits to be sent. */
 export interface PreparedRead {
@@ -34,7 +33,6 @@ export class FileStream {
   readonly #startTimer: NodeJS.Timeout;
   #started = false;
   #ahead = 0;
-  #windowTells = false;
   #goOn = (): void => {};
 
   constructor(requestId: string, read: PreparedRead, send: (chunk: FileChunk) => void, ended: () => void) {
@@ -66,7 +64,6 @@ export class FileStream {
 
   /** The window has taken one more piece. */
   received(): void {
-    this.#windowTells = true;
     this.#ahead -= 1;
     this.#goOn();
   }
@@ -105,11 +102,10 @@ export class FileStream {
     if (hash.digest('hex') !== form.revision) throw fileError('ESTALE', t('ipcErrors.fileChanged', { path }));
   }
 
+  /** Waits for the window to take a piece, or for the end of the stream. */
   async #rest(): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#goOn = resolve;
-    if (this.#windowTells) return promise;
-    await Promise.race([promise, delay(SILENT_WINDOW_REST_MS)]);
-    if (!this.#windowTells) this.#ahead = 0;
+    return promise;
   }
 }

@@ -12,6 +12,3 @@ export const FILE_READ_START_TIMEOUT_MS = 30_000;
  * messages hardly wait behind them.
  */
 export const PIECES_AHEAD = 16;
-
-/** A window that doesn't tell what it has taken is given this long for that many pieces. */
-export const SILENT_WINDOW_REST_MS = 20;

@@ -38,7 +38,11 @@ beforeEach(() => {
     id: 1,
     destroyed: false,
     documentId: 'd1',
-    send: (channel: string, value: unknown) => sent.push([channel, value]),
+    send(channel: string, value: unknown) {
+      sent.push([channel, value]);
+      const { requestId, data } = value as Partial<FileChunk>;
+      if (data !== undefined) void call(fileChannels.fileReadReceived, requestId);
+    },
   } as unknown as Page;
   const listeners = new Map<string, Parameters<ChannelPort['handle']>[1]>();
   const connect: ChannelPort['handle'] = (channel, listener) => listeners.set(channel, listener);
