@@ -23,7 +23,7 @@ export interface HistoryImages {
 
 /** A refactoring of this window that can be taken back. */
 export interface RefactoringRecord {
-  readonly id: string;
+  readonly id: number;
   readonly label: string;
   readonly time: number;
   readonly files: readonly { readonly filePath: string }[];
@@ -32,7 +32,7 @@ export interface RefactoringRecord {
 export interface RefactoringReview {
   history(): readonly RefactoringRecord[];
   /** Settles when the undo ends. Its own notices tell how it went. */
-  undo(id: string): Promise<unknown>;
+  undo(id: number): Promise<unknown>;
   onChange(listener: (topic: string) => void): () => void;
 }
 

@@ -141,7 +141,7 @@ describe('a checkpoint', () => {
 test('a refactoring can be taken back once at a time', async () => {
   const undone = Promise.withResolvers<void>();
   const review = {
-    history: () => [{ id: 'r1', label: 'Rename tide', time: 0, files: [{ filePath: '/a' }, { filePath: '/b' }] }],
+    history: () => [{ id: 1, label: 'Rename tide', time: 0, files: [{ filePath: '/a' }, { filePath: '/b' }] }],
     undo: vi.fn(() => undone.promise),
     onChange: () => () => undefined,
   } satisfies RefactoringReview;
