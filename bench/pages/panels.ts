@@ -1,5 +1,3 @@
-import { EditorState } from '@codemirror/state';
-import { EditorView, lineNumbers } from '@codemirror/view';
 import { element } from '#core/renderer/ui/kit/element.ts';
 import '#core/renderer/ui/kit/styles.ts';
 import '#core/renderer/ui/panels/panels.css';
@@ -7,6 +5,7 @@ import { OutputStore } from '#core/renderer/ui/panels/output/output-store.ts';
 import { OutputView } from '#core/renderer/ui/panels/output/output-view.ts';
 import { ProblemsView } from '#core/renderer/ui/panels/problems/problems-view.ts';
 import { problemAt, TestProblemStore } from '#core/renderer/ui/panels/problems/testing.ts';
+import { editorWith, frame, scroll } from './scrolling.ts';
 
 const FILES = 2000;
 const PROBLEMS_PER_FILE = 50;
@@ -14,22 +13,11 @@ const OUTPUT_LINES = 1_000_000;
 const LINES_PER_FRAME = 2000;
 const FRAMES = 40;
 
-const frame = (): Promise<unknown> => new Promise(requestAnimationFrame);
-
 /** Every view in a place of its own, all of the same size. */
 function place(el: HTMLElement): void {
   const panel = element('div', {}, el);
   panel.style.cssText = 'display: flex; flex: none; width: 1000px; height: 280px';
   document.body.append(panel);
-}
-
-async function scroll(scroller: HTMLElement): Promise<void> {
-  scroller.scrollTop = 0;
-  await frame();
-  for (let step = 0; step < FRAMES; step += 1) {
-    scroller.scrollTop += step % 10 === 0 ? 50_000 : 700;
-    await frame();
-  }
 }
 
 const store = new TestProblemStore();
@@ -63,9 +51,7 @@ const write = (count: number): void => {
 write(OUTPUT_LINES);
 
 const lines = Array.from({ length: FILES * PROBLEMS_PER_FILE }, (_, at) => problemOf(at % FILES, at).message);
-const doc = lines.join('\n');
-const editor = new EditorView({ state: EditorState.create({ doc, extensions: [lineNumbers()] }) });
-editor.dom.style.cssText = 'flex: 1; height: 100%';
+const editor = editorWith(lines);
 place(editor.dom);
 
 const elementAt = (selector: string): HTMLElement => document.querySelector(selector) as HTMLElement;

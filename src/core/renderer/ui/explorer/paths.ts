@@ -31,6 +31,19 @@ export function isBelow(path: string, root: string): boolean {
   return Boolean(relativeWithin(root, path));
 }
 
+/** The paths that don't lie in another one of them. */
+export function outermostPaths(paths: Iterable<string>): string[] {
+  const all = new Set(paths);
+  const isCovered = (path: string): boolean => {
+    const separator = separatorOf(path);
+    for (let end = path.lastIndexOf(separator); end > 0; end = path.lastIndexOf(separator, end - 1)) {
+      if (all.has(path.slice(0, end))) return true;
+    }
+    return false;
+  };
+  return [...all].filter((path) => !isCovered(path));
+}
+
 /** Cuts a name before its extension. A name that only begins with a dot has none. */
 export function splitName(name: string): readonly [stem: string, extension: string] {
   const dot = name.lastIndexOf('.');

@@ -79,7 +79,7 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
   const refresh = new TreeRefresh({
     ...shared,
     source: directorySource,
-    commitTreeProjection: (projection) => navigation.commitTreeProjection(projection),
+    commitRows: (rows) => navigation.commitRows(rows),
   });
   const navigation = new TreeNavigation({ ...shared, view, refresh });
   const transfers = new TreeTransfers({
@@ -274,6 +274,7 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
     updateRoots,
     applyFsChanges,
     refresh: refreshAll,
+    expandAll: () => navigation.expandAllDirs(),
     /** Opens the folders above a path and shows its row. */
     revealPath: (path: string) => navigation.revealPath(path),
     /** Shows a folder that the person opened. */

@@ -1,6 +1,7 @@
 import type { SidebarPorts } from './contract.ts';
 import { failureText } from './failure-text.ts';
 import { openBeside } from './open-beside.ts';
+import { outermostPaths } from './paths.ts';
 import type { TreeInlineEdit } from './tree-inline-edit.ts';
 import type { TreeNavigation } from './tree-navigation.ts';
 import type { TreeRow } from './tree-rows.ts';
@@ -31,6 +32,7 @@ interface TreeActionPorts {
   readonly search: TreeSearch;
   readonly selection: TreeSelection;
   readonly transfers: TreeTransfers;
+  roots(): readonly string[];
 }
 
 /** What keyboard, pointer and menus do with a row. What suits several entries takes all chosen ones. */
@@ -61,7 +63,8 @@ export class TreeActions {
   }
 
   trash(row: TreeRow): void {
-    const entries = this.#targetsOf(row).flatMap((path) => this.#ports.navigation.rowOfPath(path)?.entry ?? []);
+    const targets = new Set(this.#targetsOf(row));
+    const entries = this.#ports.navigation.rows.map(({ entry }) => entry).filter(({ path }) => targets.delete(path));
     void this.#ports.edit.startTrash(entries);
   }
 
@@ -99,10 +102,10 @@ export class TreeActions {
     if (this.#ports.transfers.clipboard?.cut) this.#ports.transfers.copyToClipboard([], false);
   }
 
-  /** A root is closed, never moved or removed. */
+  /** A root is closed, never moved or removed; and what lies in a chosen folder goes along with it. */
   #targetsOf({ entry }: TreeRow): readonly string[] {
-    const { navigation, selection } = this.#ports;
-    return selection.targetsFor(entry.path).filter((path) => navigation.rowOfPath(path)?.isRoot === false);
+    const { roots, selection } = this.#ports;
+    return outermostPaths(selection.targetsFor(entry.path).filter((path) => !roots().includes(path)));
   }
 
   #report(operation: Promise<unknown>): void {

@@ -1,6 +1,6 @@
 import { element } from '../kit/element.ts';
 import { DRAG_PREVIEW_OFFSET_PX, DRAG_THRESHOLD_PX } from './limits.ts';
-import { baseName, isBelow, isInside, isSameList } from './paths.ts';
+import { baseName, isBelow, isInside, isSameList, outermostPaths } from './paths.ts';
 
 interface TreeDragPorts {
   readonly tree: HTMLElement;
@@ -92,7 +92,7 @@ export class TreeDrag {
     const targets = this.#ports
       .targetsFor(drag.source)
       .filter((path) => drag.roots.some((root) => isBelow(path, root)));
-    const paths = targets.filter((path) => !targets.some((other) => isBelow(path, other)));
+    const paths = outermostPaths(targets);
     const [first] = paths;
     if (first === undefined) {
       this.cancelDrag();

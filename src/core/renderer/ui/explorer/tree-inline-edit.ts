@@ -105,9 +105,8 @@ export class TreeInlineEdit {
   /** Moves entries to the system's trash, after a question unless the person wants none. */
   async startTrash(entries: readonly Pick<TreeEntry, 'path' | 'type'>[]): Promise<void> {
     const { sidebar } = this.#ports;
-    const outermost = entries.filter(({ path }) => !entries.some((other) => isBelow(path, other.path)));
-    if (outermost.length === 0 || !(await this.#confirmTrash(outermost))) return;
-    for (const { path } of outermost) {
+    if (entries.length === 0 || !(await this.#confirmTrash(entries))) return;
+    for (const { path } of entries) {
       try {
         await sidebar.host.trash(path);
         sidebar.onFileTrashed(path);

@@ -43,15 +43,13 @@ describe('rows', () => {
       '/b': listing('/b', 'hidden'),
     });
     expect(shown(projection)).toEqual(['a', '-src', '--y.ts', '-x.ts', 'b']);
-    expect(projection.byPath.get('/a/x.ts')).toBe(3);
     expect(projection.rows[2]).toMatchObject({ parentPath: '/a/src', rootPath: '/a', position: 1, siblings: 1 });
   });
 
   test('a folder that lists itself is entered once, and every row has a key of its own', () => {
     const projection = project(['/a', '/a'], ['/a'], { '/a': [{ ...listing('', 'a/')[0]!, path: '/a' }] });
     expect(shown(projection)).toEqual(['a', '-a', 'a', '-a']);
-    expect(projection.byKey.size).toBe(4);
-    expect(projection.byPath.get('/a')).toBe(0);
+    expect(new Set(projection.rows.map(({ key }) => key)).size).toBe(4);
   });
 });
 

@@ -1,7 +1,7 @@
 import { relativeWithin } from '#core/shared/files/path-relation.ts';
 import { isInside, joinPath } from './paths.ts';
 import type { TreeRefresh } from './tree-refresh.ts';
-import { EMPTY_PROJECTION, type TreeProjection, type TreeRow } from './tree-rows.ts';
+import type { TreeRow } from './tree-rows.ts';
 import type { TreeSelection } from './tree-selection.ts';
 import type { TreeState } from './tree-state.ts';
 import type { TreeVirtual } from './tree-virtual.ts';
@@ -18,7 +18,7 @@ interface TreeNavigationPorts {
 /** Moves through the tree, opens and closes its folders, and finds the row of a path. */
 export class TreeNavigation {
   readonly #ports: TreeNavigationPorts;
-  #projection = EMPTY_PROJECTION;
+  #rows: readonly TreeRow[] = [];
   #reveals = 0;
   /** The active row must come into sight as soon as the tree has a height. */
   #isScrollPending = false;
@@ -28,37 +28,37 @@ export class TreeNavigation {
   }
 
   get rows(): readonly TreeRow[] {
-    return this.#projection.rows;
+    return this.#rows;
   }
 
   rowOfPath(path: string): TreeRow | undefined {
-    return this.rows[this.#projection.byPath.get(path) ?? -1];
+    return this.#rows.find(({ entry }) => entry.path === path);
   }
 
   rowOfKey(key: string | undefined): TreeRow | undefined {
-    return key === undefined ? undefined : this.rows[this.#projection.byKey.get(key) ?? -1];
+    return key === undefined ? undefined : this.#rows.find((row) => row.key === key);
   }
 
   /** The tree has other rows now. */
-  commitTreeProjection(projection: TreeProjection): void {
+  commitRows(rows: readonly TreeRow[]): void {
     const { selection, view } = this.#ports;
     const isBack = !view.isVisible;
-    this.#projection = projection;
-    selection.project(projection);
-    view.show(projection.rows);
+    this.#rows = rows;
+    selection.project(rows);
+    view.show(rows);
     if (isBack) this.#scrollToActive();
   }
 
   /** The tree shows no rows any more. */
   forgetRows(): void {
-    this.#projection = EMPTY_PROJECTION;
-    this.#ports.selection.project(EMPTY_PROJECTION);
+    this.#rows = [];
+    this.#ports.selection.project([]);
   }
 
   /** Moves the keyboard to a row, which is then the only chosen one, or the end of the chosen range. */
   moveTo(index: number, isRange = false): void {
     const { selection } = this.#ports;
-    const row = this.rows[Math.max(0, Math.min(index, this.rows.length - 1))];
+    const row = this.#rows[Math.max(0, Math.min(index, this.#rows.length - 1))];
     if (!row) return;
     if (isRange) selection.extendTo(row);
     else selection.choose(row);
@@ -102,10 +102,10 @@ export class TreeNavigation {
   /** The element of a row, brought into sight; none for a path that the tree doesn't show. */
   ensureTreeRowRendered(path: string): HTMLElement | undefined {
     const { view } = this.#ports;
-    const index = this.#projection.byPath.get(path);
-    if (index === undefined) return undefined;
-    view.scrollTo(index);
-    return view.elementOf(this.rows[index]!.key);
+    const row = this.rowOfPath(path);
+    if (!row) return undefined;
+    view.scrollTo(this.#rows.indexOf(row));
+    return view.elementOf(row.key);
   }
 
   /** Closes every folder but the roots. */
@@ -135,9 +135,9 @@ export class TreeNavigation {
       const folder = target;
       target = joinPath(target, name);
       // A file may be newer than the last listing.
-      if (isComplete && !this.#projection.byPath.has(target)) state.markDirty(folder);
+      if (isComplete && !this.rowOfPath(target)) state.markDirty(folder);
     }
-    if (!isComplete || !this.#projection.byPath.has(target)) await refresh.requestRefresh();
+    if (!isComplete || !this.rowOfPath(target)) await refresh.requestRefresh();
     const row = this.rowOfPath(target);
     if (reveal !== this.#reveals || isPaused() || !row) return;
     selection.choose(row);

@@ -4,7 +4,6 @@ import type { TreeEntry } from './contract.ts';
 import { EXPAND_ALL_MAX_DIRS } from './limits.ts';
 import { FakeDisk } from './testing/fake-disk.ts';
 import { TreeRefresh } from './tree-refresh.ts';
-import type { TreeProjection } from './tree-rows.ts';
 import { TreeState } from './tree-state.ts';
 
 failOnLeaks();
@@ -16,7 +15,7 @@ function refreshOf(read: (folder: string) => Promise<readonly TreeEntry[] | null
     state,
     source: { read },
     isPaused: () => shown.isPaused,
-    commitTreeProjection({ rows }: TreeProjection) {
+    commitRows(rows) {
       shown.rows = rows.map(({ entry }) => entry.path);
       shown.commits += 1;
     },

@@ -4,7 +4,7 @@ import type { TreeDirectorySource, TreeEntry, WorkControl } from './contract.ts'
 import { EXPAND_ALL_MAX_DIRS, REFRESH_SLICE_STEPS, TREE_READ_CONCURRENCY } from './limits.ts';
 import { baseName } from './paths.ts';
 import { drain } from './steps.ts';
-import { projectTreeRows, type TreeProjection } from './tree-rows.ts';
+import { projectTreeRows, type TreeProjection, type TreeRow } from './tree-rows.ts';
 import type { TreeState } from './tree-state.ts';
 
 interface TreeRefreshPorts {
@@ -12,7 +12,7 @@ interface TreeRefreshPorts {
   readonly source: TreeDirectorySource;
   /** Whether the tree shows something else than its rows, or an input among them: nothing is refreshed then. */
   isPaused(): boolean;
-  commitTreeProjection(projection: TreeProjection): void;
+  commitRows(rows: readonly TreeRow[]): void;
 }
 
 type Listings = Map<string, readonly TreeEntry[]>;
@@ -32,6 +32,9 @@ export class TreeRefresh {
   #isQueued = false;
   #draining: Promise<void> | undefined;
   #expanding: ExpandAll | undefined;
+  #latest: TreeProjection | undefined;
+  /** The folders in each listing, so that a pass need not look at every file. */
+  readonly #folders = new WeakMap<readonly TreeEntry[], readonly string[]>();
 
   constructor(ports: TreeRefreshPorts) {
     this.#ports = ports;
@@ -101,7 +104,7 @@ export class TreeRefresh {
 
   async #pass(): Promise<void> {
     if (this.#expanding || !this.#isUsable()) return;
-    const { state, commitTreeProjection } = this.#ports;
+    const { state, commitRows } = this.#ports;
     const task = createTask();
     this.#task = task;
     const control = this.#controlOf(task, () => this.#task === task);
@@ -109,8 +112,11 @@ export class TreeRefresh {
       const listings = await this.#readExpanded(control);
       if (!listings) return;
       const roots = state.roots.map((path) => ({ path, name: baseName(path) }));
-      const projection = await drain(projectTreeRows(roots, state.expanded, listings), control);
-      if (projection && control.current()) commitTreeProjection(projection);
+      const steps = projectTreeRows(roots, state.expanded, listings, this.#latest?.blocks);
+      const projection = await drain(steps, control);
+      if (!projection || !control.current()) return;
+      this.#latest = projection;
+      commitRows(projection.rows);
     } finally {
       task.close();
       if (this.#task === task) this.#task = undefined;
@@ -131,7 +137,7 @@ export class TreeRefresh {
       if (!read) return undefined;
       for (const [directory, entries] of read) listings.set(directory, entries);
       const isNext = (path: string): boolean => expanded.has(path) && !listings.has(path);
-      wave = (await drain(foldersSteps(read.values(), isNext), control)) ?? [];
+      wave = (await drain(this.#foldersSteps(read.values(), isNext), control)) ?? [];
     }
     if (!control.current()) return undefined;
     return listings;
@@ -195,28 +201,42 @@ export class TreeRefresh {
       const left = EXPAND_ALL_MAX_DIRS - count;
       frontier =
         (await drain(
-          foldersSteps(read?.values() ?? [], () => true, left),
+          this.#foldersSteps(read?.values() ?? [], () => true, left),
           control,
         )) ?? [];
     }
   }
+
+  /** The wanted folders among the entries of some listings. */
+  *#foldersSteps(
+    listings: Iterable<readonly TreeEntry[]>,
+    isWanted: (path: string) => boolean,
+    limit = Number.POSITIVE_INFINITY,
+  ): Generator<void, string[], void> {
+    const found: string[] = [];
+    for (const entries of listings) {
+      let folders = this.#folders.get(entries);
+      if (!folders) {
+        folders = yield* folderPathsSteps(entries);
+        this.#folders.set(entries, folders);
+      }
+      for (const path of folders) {
+        if (found.length >= limit) return found;
+        if (isWanted(path)) found.push(path);
+        yield;
+      }
+    }
+    return found;
+  }
 }
 
-/** The folders among the entries of some listings, a step for each entry. */
-function* foldersSteps(
-  listings: Iterable<readonly TreeEntry[]>,
-  isWanted: (path: string) => boolean,
-  limit = Number.POSITIVE_INFINITY,
-): Generator<void, string[], void> {
-  const found: string[] = [];
-  for (const entries of listings) {
-    for (const { type, path } of entries) {
-      if (found.length >= limit) return found;
-      if (type === 'directory' && isWanted(path)) found.push(path);
-      yield;
-    }
+function* folderPathsSteps(entries: readonly TreeEntry[]): Generator<void, string[], void> {
+  const folders: string[] = [];
+  for (const { path, type } of entries) {
+    if (type === 'directory') folders.push(path);
+    yield;
   }
-  return found;
+  return folders;
 }
 
 function createTask(): CooperativeTask {

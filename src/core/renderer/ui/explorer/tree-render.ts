@@ -67,7 +67,7 @@ export class TreeRender implements VirtualRowPainter<TreeRow> {
     set('aria-setsize', siblings);
     set('aria-selected', selection.paths.has(path));
     set('aria-expanded', isFolder ? expanded : undefined);
-    set('id', selection.activeKey === key ? ACTIVE_ROW_ID : undefined);
+    set('id', selection.activeRow?.key === key ? ACTIVE_ROW_ID : undefined);
     set('title', unreadable.has(path) ? t('explorer.unreadable', { path }) : path);
     set('data-path', path);
     if (set('data-tree-key', key)) drawn.name.textContent = name;
@@ -95,7 +95,7 @@ export class TreeRender implements VirtualRowPainter<TreeRow> {
       expanded && 'expanded',
       isRoot && 'tree-root-row',
       selection.paths.has(path) && 'selected',
-      selection.activeKey === key && 'active',
+      selection.activeRow?.key === key && 'active',
       isCut(path) && 'cut',
       ...marks.classesOf(path),
     ];

@@ -8,7 +8,7 @@ interface TreeRoot {
 
 /** A row of the tree as it is drawn. */
 export interface TreeRow {
-  /** Stays the same while roots and listings do. */
+  /** Tells the row apart, and stays the same while the roots do. */
   readonly key: string;
   readonly entry: TreeEntry;
   /** The folder that listed it; none for a root. */
@@ -22,119 +22,101 @@ export interface TreeRow {
   readonly siblings: number;
 }
 
-export interface TreeProjection {
-  readonly rows: readonly TreeRow[];
-  /** Row indexes. */
-  readonly byKey: ReadonlyMap<string, number>;
-  /** Of the first row with a path. */
-  readonly byPath: ReadonlyMap<string, number>;
+/** The rows of one listing, as far as they were ever visible. */
+interface RowBlock {
+  readonly directory: string;
+  readonly root: number;
+  readonly rootPath: string;
+  readonly depth: number;
+  readonly entries: readonly TreeEntry[];
+  readonly rows: TreeRow[];
 }
 
-export const EMPTY_PROJECTION: TreeProjection = { rows: [], byKey: new Map(), byPath: new Map() };
+type RowBlocks = ReadonlyMap<string, RowBlock>;
 
-type Listings = ReadonlyMap<string, readonly TreeEntry[]>;
-
-interface Frame {
-  readonly directory: string;
-  readonly entries: readonly TreeEntry[];
-  next: number;
+export interface TreeProjection {
+  /** From top to bottom. */
+  readonly rows: readonly TreeRow[];
+  /** For the next projection, which takes over the rows of unchanged listings. */
+  readonly blocks: RowBlocks;
 }
 
 /**
- * The visible rows from top to bottom, with empty steps in between. A folder that lists one of its own ancestors is
- * shown, but not entered again.
+ * The visible rows: roots, and what lies in open folders. A folder that lists one of its own ancestors is shown, but
+ * not entered again. One step stands for some rows.
  */
-function* walkTreeRows(
+export function* projectTreeRows(
   roots: readonly TreeRoot[],
   expanded: ReadonlySet<string>,
-  listings: Listings,
-): Generator<TreeRow | undefined, void, void> {
-  const keys = new RowKeys();
-  for (const [index, { path, name }] of roots.entries()) {
+  listings: ReadonlyMap<string, readonly TreeEntry[]>,
+  earlier: RowBlocks = new Map(),
+): Generator<void, TreeProjection, void> {
+  const rows: TreeRow[] = [];
+  const blocks = new Map<string, RowBlock>();
+  const blockOf = (directory: string, root: number, depth: number): RowBlock => {
+    const id = `${root} ${directory}`;
+    const entries = listings.get(directory) ?? [];
+    const known = earlier.get(id);
+    const rootPath = roots[root]!.path;
+    const isCurrent = known?.entries === entries && known.depth === depth && known.rootPath === rootPath;
+    const block = isCurrent ? known : { directory, root, rootPath, depth, entries, rows: [] };
+    blocks.set(id, block);
+    return block;
+  };
+  for (const [root, { path, name }] of roots.entries()) {
     const isOpen = expanded.has(path);
-    const rootEntry: TreeEntry = { name, path, type: 'directory', size: 0 };
-    yield {
-      key: keys.of(rootEntry, 'root', index),
-      entry: rootEntry,
+    rows.push({
+      key: JSON.stringify(['root', root, path]),
+      entry: { name, path, type: 'directory', size: 0 },
       parentPath: undefined,
       rootPath: path,
       depth: 0,
       isRoot: true,
       expanded: isOpen,
-      position: index + 1,
+      position: root + 1,
       siblings: roots.length,
-    };
+    });
     if (!isOpen) continue;
-    const stack: Frame[] = [{ directory: path, entries: listings.get(path) ?? [], next: 0 }];
+    const stack = [{ block: blockOf(path, root, 1), next: 0 }];
     const ancestors = new Set([path]);
     for (let frame = stack.at(-1); frame; frame = stack.at(-1)) {
-      const entry = frame.entries[frame.next];
+      const { block, next } = frame;
+      const entry = block.entries[next];
       if (!entry) {
-        ancestors.delete(frame.directory);
+        ancestors.delete(block.directory);
         stack.pop();
-        yield undefined;
         continue;
       }
-      frame.next += 1;
       const isOpenFolder = entry.type === 'directory' && expanded.has(entry.path);
-      yield {
-        key: keys.of(entry, 'entry', index),
-        entry,
-        parentPath: frame.directory,
-        rootPath: path,
-        depth: stack.length,
-        isRoot: false,
-        expanded: isOpenFolder,
-        position: frame.next,
-        siblings: frame.entries.length,
-      };
+      rows.push(rowAt(block, next, isOpenFolder));
+      frame.next += 1;
+      if (rows.length % ROWS_PER_STEP === 0) yield;
       if (!isOpenFolder || ancestors.has(entry.path)) continue;
       ancestors.add(entry.path);
-      stack.push({ directory: entry.path, entries: listings.get(entry.path) ?? [], next: 0 });
+      stack.push({ block: blockOf(entry.path, root, stack.length + 1), next: 0 });
     }
   }
+  return { rows, blocks };
 }
 
-/** The texts of keys, by root: making them anew would take most of the time of a large tree. */
-const keyTexts: WeakMap<TreeEntry, string>[] = [];
-
-/** Tells apart the rows of one walk, even if a path comes twice. */
-class RowKeys {
-  readonly #used = new Set<string>();
-
-  of(entry: TreeEntry, kind: 'root' | 'entry', root: number): string {
-    const known = (keyTexts[root] ??= new WeakMap());
-    let text = known.get(entry);
-    if (text === undefined) {
-      text = JSON.stringify([kind, root, entry.type, entry.path, 0]);
-      known.set(entry, text);
-    }
-    for (let occurrence = 1; this.#used.has(text); occurrence += 1) {
-      text = JSON.stringify([kind, root, entry.type, entry.path, occurrence]);
-    }
-    this.#used.add(text);
-    return text;
-  }
-}
-
-/** All visible rows with their indexes, in steps of some rows. */
-export function* projectTreeRows(
-  roots: readonly TreeRoot[],
-  expanded: ReadonlySet<string>,
-  listings: Listings,
-): Generator<void, TreeProjection, void> {
-  const rows: TreeRow[] = [];
-  const byKey = new Map<string, number>();
-  const byPath = new Map<string, number>();
-  let step = 0;
-  for (const row of walkTreeRows(roots, expanded, listings)) {
-    if (row) {
-      byKey.set(row.key, rows.length);
-      if (!byPath.has(row.entry.path)) byPath.set(row.entry.path, rows.length);
-      rows.push(row);
-    }
-    step += 1;
-    if (step % ROWS_PER_STEP === 0) yield;
-  }
-  return { rows, byKey, byPath };
+function rowAt(block: RowBlock, at: number, expanded: boolean): TreeRow {
+  const known = block.rows[at];
+  if (known?.expanded === expanded) return known;
+  const { depth, directory, entries, root, rootPath } = block;
+  const entry = entries[at]!;
+  const row = known
+    ? { ...known, expanded }
+    : {
+        key: JSON.stringify(['entry', root, directory, entry.path]),
+        entry,
+        parentPath: directory,
+        rootPath,
+        depth,
+        isRoot: false,
+        expanded,
+        position: at + 1,
+        siblings: entries.length,
+      };
+  block.rows[at] = row;
+  return row;
 }

@@ -17,7 +17,7 @@ interface TreeTransferPorts {
 }
 
 interface Clipboard {
-  readonly paths: readonly string[];
+  readonly paths: ReadonlySet<string>;
   readonly cut: boolean;
 }
 
@@ -36,11 +36,11 @@ export class TreeTransfers {
   }
 
   isCut(path: string): boolean {
-    return this.#clipboard?.cut === true && this.#clipboard.paths.includes(path);
+    return this.#clipboard?.cut === true && this.#clipboard.paths.has(path);
   }
 
   copyToClipboard(paths: readonly string[], cut: boolean): void {
-    this.#clipboard = paths.length > 0 ? { paths: [...paths], cut } : undefined;
+    this.#clipboard = paths.length > 0 ? { paths: new Set(paths), cut } : undefined;
     this.#ports.clipboardChanged();
   }
 
@@ -137,7 +137,7 @@ export class TreeTransfers {
   }
 
   /** Runs an operation on each path. A failure is shown and doesn't stop the others. Answers how many were done. */
-  async #each(paths: readonly string[], operation: (path: string) => Promise<boolean>): Promise<number> {
+  async #each(paths: Iterable<string>, operation: (path: string) => Promise<boolean>): Promise<number> {
     let done = 0;
     for (const path of paths) {
       try {

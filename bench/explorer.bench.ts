@@ -1,0 +1,20 @@
+import type { Bench } from './harness.ts';
+import { openBenchPage } from './page-tasks.ts';
+
+/** The longest task while a tree of 100,000 rows is used, beside an editor component that scrolls as many lines. */
+const bench: Bench = async (compare) => {
+  const page = await openBenchPage('explorer');
+  const peer = { name: 'CodeMirror scrolls 100,000 lines', run: () => page.longestTask('scrollEditor') };
+  const cases = [
+    ['scrolling 100,000 rows of the explorer, longest task', 'scrollTree'],
+    ['closing and opening a folder among them, longest task', 'openAndCloseFolder'],
+  ] as const;
+  try {
+    for (const [name, action] of cases) {
+      await compare({ name, run: () => page.longestTask(action), peer, rounds: 7, atMost: { ratio: 1 } });
+    }
+  } finally {
+    await page.close();
+  }
+};
+export default bench;
