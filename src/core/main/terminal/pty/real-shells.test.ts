@@ -9,6 +9,7 @@ import { PtyBackendLifetime } from './backend-lifetime.ts';
 import type { PtyLaunch } from './contract.ts';
 import { createPty } from './create-pty.ts';
 import { PtyManager } from './pty-manager.ts';
+import { ptyService } from './pty-service.ts';
 import { createTerminalPage, type TerminalPage } from './testing.ts';
 
 const SHELLS = ['/bin/bash', '/usr/bin/zsh', '/usr/bin/fish', '/bin/sh'].filter((shell) => existsSync(shell));
@@ -17,11 +18,13 @@ const CLEAN = { bash: ['--norc', '--noprofile'], zsh: ['-f'], fish: ['--no-confi
 failOnHostLeaks();
 
 let home: string;
+let service = ptyService;
 let manager: PtyManager;
 let lifetime: PtyBackendLifetime;
 let page: TerminalPage;
 
 beforeEach(async () => {
+  service = ptyService;
   home = await realpath(await mkdtemp(path.join(tmpdir(), 'vorn-pty-')));
   const environment = { HOME: home, PATH: process.env['PATH'], SHELL: '/bin/sh', VORN_SECRET: 'x', PS1: '$ ' };
   lifetime = new PtyBackendLifetime((launch, control) =>
@@ -32,6 +35,7 @@ beforeEach(async () => {
         applicationVersion: '1.2.3',
         loginShellEnvironmentAdditions: () => ({ FROM_LOGIN: 'yes' }),
         pathWithUserToolDirectories: (search) => `${search}:/users/tools`,
+        service: () => service(),
         startIsolated() {
           throw new Error('not on this system');
         },
@@ -133,4 +137,14 @@ it('does not wait for programs that an ended shell left behind', async () => {
   const id = await open(script('trap "" HUP; (sleep 30; echo late) & echo $! > left; exit 0'));
   expect(await page.exitOf(id)).toBe(0);
   process.kill(await idIn('left'), 'SIGKILL');
+});
+
+it('runs a shell without a terminal where the system gives none', async () => {
+  service = () => null;
+  const { id, backend } = await manager.create(page, { cwd: home, cols: 80, rows: 24 });
+  expect(backend).toMatchObject({ fallback: true, shell: 'sh' });
+  manager.attach(page, id);
+  manager.session(page, id)?.input.write('echo $((20 + 2x\u007F2)); exit 6\r');
+  expect(await page.exitOf(id)).toBe(6);
+  expect(page.shown(id)).toBe('echo $((20 + 2x\b \b2)); exit 6\r\n42\r\n');
 });
