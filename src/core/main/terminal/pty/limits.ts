@@ -4,6 +4,9 @@ export const PTY_STOP_DEADLINE_MS = 5000;
 /** A shell that was hung up stores its history and ends its jobs; one that still runs after this is killed. */
 export const PTY_FORCE_KILL_AFTER_MS = 2000;
 
+/** How soon a program that takes no input is tried again: no person notices so short a wait. */
+export const INPUT_RETRY_MS = 10;
+
 /** The system tells a program's end a moment after it closed its terminal. */
 export const INPUT_LOSS_GRACE_MS = 1000;
 

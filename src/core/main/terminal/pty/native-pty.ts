@@ -5,6 +5,7 @@ import type { PtyBackend } from './contract.ts';
 import { PTY_FORCE_KILL_AFTER_MS, TRAILING_OUTPUT_UNITS, TRAILING_SILENCE_MS } from './limits.ts';
 import type { PtyService } from './pty-service.ts';
 import { Retirement } from './retirement.ts';
+import { TerminalWriter } from './terminal-writer.ts';
 import { isTerminalShared, killTerminalProcesses } from './terminal-session-processes.ts';
 
 export interface NativePtyProgram {
@@ -23,6 +24,7 @@ export class NativePty implements PtyBackend {
   readonly #pid: number;
   readonly #fd: number;
   readonly #terminal: ReadStream;
+  readonly #writer: TerminalWriter;
   readonly #retirement: Retirement;
   readonly #dataListeners: ((text: string) => void)[] = [];
   readonly #exitListeners: ((exitCode: number) => void)[] = [];
@@ -45,12 +47,14 @@ export class NativePty implements PtyBackend {
     );
     this.#fd = fd;
     this.#pid = pid;
+    this.#writer = new TerminalWriter(fd, clock);
     this.#terminal = new ReadStream(fd);
     this.#terminal.setEncoding('utf8');
     this.#terminal.on('data', (text: string) => this.#received(text));
     // The system reports the end of the last program as a read error; "close" follows every error.
-    this.#terminal.on('error', () => {});
+    this.#terminal.on('error', () => this.#writer.close());
     this.#terminal.once('close', () => {
+      this.#writer.close();
       this.#closed = true;
       this.#finish();
     });
@@ -60,8 +64,7 @@ export class NativePty implements PtyBackend {
   readonly whenReady = async (): Promise<void> => {};
 
   write(text: string): void {
-    if (this.#closed || this.#terminal.destroyed) throw new Error('The terminal is closed');
-    this.#terminal.write(text);
+    this.#writer.write(text);
   }
 
   resize(cols: number, rows: number): void {
@@ -88,7 +91,7 @@ export class NativePty implements PtyBackend {
       return;
     }
     this.#killed = true;
-    this.#terminal.destroy();
+    this.#close();
     if (this.#exitCode !== undefined) return;
     this.#cancelForce = this.#clock.after(PTY_FORCE_KILL_AFTER_MS, () => {
       killTerminalProcesses(this.#pid).catch((error: unknown) => {
@@ -113,7 +116,7 @@ export class NativePty implements PtyBackend {
     for (const listener of this.#dataListeners) listener(text);
     if (this.#exitCode === undefined) return;
     this.#trailingUnits += text.length;
-    if (this.#trailingUnits >= TRAILING_OUTPUT_UNITS) this.#terminal.destroy();
+    if (this.#trailingUnits >= TRAILING_OUTPUT_UNITS) this.#close();
     else if (!this.#terminal.isPaused()) this.#awaitSilence();
   }
 
@@ -124,10 +127,15 @@ export class NativePty implements PtyBackend {
     this.#finish();
   }
 
+  #close(): void {
+    this.#writer.close();
+    this.#terminal.destroy();
+  }
+
   /** Programs left behind can hold the terminal open for ever; what the ended one wrote comes at once. */
   #awaitSilence(): void {
     this.#cancelSilence();
-    if (!this.#closed) this.#cancelSilence = this.#clock.after(TRAILING_SILENCE_MS, () => this.#terminal.destroy());
+    if (!this.#closed) this.#cancelSilence = this.#clock.after(TRAILING_SILENCE_MS, () => this.#close());
   }
 
   #finish(): void {

@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module';
+import { closeOnExec } from './close-on-exec.ts';
 
 /** The package's own binary, as its modules call it. */
 interface PtyBinary {
@@ -56,7 +57,9 @@ function loadPtyService(): PtyService {
   return {
     fork({ file, args, cwd }, environment, { cols, rows }, onExit) {
       const variables = Object.entries(environment).map(([name, value]) => `${name}=${value}`);
-      return binary.fork(file, args, variables, cwd, cols, rows, NO_CHANGE, NO_CHANGE, true, helper, onExit);
+      const started = binary.fork(file, args, variables, cwd, cols, rows, NO_CHANGE, NO_CHANGE, true, helper, onExit);
+      closeOnExec(started.fd);
+      return started;
     },
     resize: (fd, cols, rows) => binary.resize(fd, cols, rows),
   };

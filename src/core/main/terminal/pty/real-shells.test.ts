@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -113,6 +113,25 @@ it('takes long input whole, whatever characters it has', async () => {
   manager.session(page, id)?.input.write(`${line}\r`.repeat(40));
   expect(await page.exitOf(id)).toBe(0);
   expect(await readFile(path.join(home, 'copy'), 'utf8')).toBe(`${line}\n`.repeat(40));
+});
+
+it('waits with input until its program reads, and holds up nothing else', async () => {
+  const read = 'until [ -e go ]; do sleep 0.05; done; head -c 200000 | tr -d x';
+  const id = await open(script(`stty raw -echo; echo ready; ${read}`));
+  await page.waitFor(id, 'ready');
+  const { pty } = manager.session(page, id)!.backend;
+  for (let count = 0; count < 1000; count += 1) pty.write(`${'x'.repeat(199)}.`);
+  await writeFile(path.join(home, 'go'), '');
+  expect(await page.exitOf(id)).toBe(0);
+  expect(page.shown(id)).toBe(`ready\n${'.'.repeat(1000)}`);
+});
+
+it.runIf(process.platform === 'linux')('gives its programs no other terminal', async () => {
+  await open(script('sleep 100'));
+  const id = await open(script('ls -l /proc/$$/fd'));
+  await page.exitOf(id);
+  expect(page.shown(id)).toContain('/dev/pts/');
+  expect(page.shown(id)).not.toContain('ptmx');
 });
 
 it('ends with its programs, also those that do not want to', async () => {
