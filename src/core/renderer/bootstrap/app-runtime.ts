@@ -1,18 +1,16 @@
-import type { WorkbenchDocks } from '../ui/docks/workbench-docks.ts';
-import type { BottomPanel } from '../ui/panels/bottom-panel.ts';
 import type { TitleBar } from '../ui/titlebar/title-bar.ts';
 import type { WelcomeScreen } from '../ui/welcome/welcome-screen.ts';
 import type { Tabs } from '../application/tabs/compose-tabs.ts';
 import type { WindowClose } from '../application/lifecycle/window-close.ts';
 import type { Commands } from './compose-commands.ts';
+import type { Panels } from './compose-panels.ts';
 import type { Status } from './compose-status.ts';
 
 /** The finished parts of a window's workbench, through which they reach one another. */
 export interface AppRuntime {
   readonly windowLifecycle: WindowClose;
   readonly tabs: Tabs;
-  readonly docks: WorkbenchDocks;
-  readonly panels: BottomPanel;
+  readonly docks: Panels;
   readonly status: Status;
   readonly titleBar: TitleBar;
   readonly welcome: WelcomeScreen;
@@ -25,7 +23,6 @@ const APP_RUNTIME_KEYS: readonly (keyof AppRuntime)[] = [
   'windowLifecycle',
   'tabs',
   'docks',
-  'panels',
   'status',
   'titleBar',
   'welcome',

@@ -4,28 +4,25 @@ import { createPluginSettingsFollower } from '../settings/plugin-settings-follow
 import type { TerminalTabs } from '../application/terminals/terminal-tabs.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import { applyDomTranslations } from '../ui/kit/translate-page.ts';
+import type { EnvironmentJournal } from '../ui/views/environment/journal.ts';
 import type { AppRuntime } from './app-runtime.ts';
 import type { Status } from './compose-status.ts';
 import { createSettingsScreen, type SettingsScreen, type SettingsScreenPorts } from './settings-screen.ts';
 
 export interface SettingsCompositionPorts
-  extends SettingsScreenPorts, Pick<AppRuntime, 'docks' | 'panels' | 'titleBar' | 'welcome'> {
+  extends SettingsScreenPorts, Pick<AppRuntime, 'docks' | 'titleBar' | 'welcome'> {
   readonly terminals: Pick<TerminalTabs, 'applySettings' | 'refreshLabels'>;
 }
 
 /** Lets every part of the workbench follow the settings and the language. Answers the screen that changes them. */
 export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen {
-  const { settings, tabs, terminals, docks, panels, status, titleBar, welcome, commands } = ports;
+  const { settings, tabs, terminals, docks, status, titleBar, welcome, commands } = ports;
   const screen = createSettingsScreen(ports);
   const loaded = settings.current;
   /** In the order in which they follow: what gives others their room comes first. */
   const followers: readonly SettingsFollower[] = [
     { refreshLabels: () => applyDomTranslations() },
-    { applySettings: () => docks.applySettings(), refreshLabels: () => docks.sidePanels.refreshLabels() },
-    {
-      applySettings: ({ bottomPanelHeight }) => panels.applyHeight(bottomPanelHeight),
-      refreshLabels: () => panels.refreshLabels(),
-    },
+    { applySettings: () => docks.applySettings(), refreshLabels: () => docks.refreshLabels() },
     { applySettings: () => tabs.applySettings(), refreshLabels: () => tabs.refreshLabels() },
     terminals,
     { refreshLabels: () => titleBar.refresh() },
@@ -47,7 +44,7 @@ export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen
         if (name !== null) status.notify(t('settings.themeMissing', { name }), true);
       },
     ),
-    rejectedSettingsNotice(settings, status),
+    rejectedSettingsNotice(settings, status, docks.journal),
     createPluginSettingsFollower({
       pluginHost: () => undefined,
       themeType: () => settings.theme.type,
@@ -60,18 +57,25 @@ export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen
   return screen;
 }
 
-/** Tells what the settings files state that can't be used, each time something is new there. */
+/** Tells what the settings files state that can't be used, each time something is new there, and keeps it listed. */
 function rejectedSettingsNotice(
   settings: Pick<SettingsService, 'rejected'>,
   status: Pick<Status, 'notify'>,
+  journal: Pick<EnvironmentJournal, 'report' | 'resolve'>,
 ): SettingsFollower {
-  let told: ReadonlySet<string> = new Set();
+  let told: ReadonlyMap<string, string> = new Map();
   const tell = (): void => {
-    const rejected = new Map(settings.rejected.map((each) => [JSON.stringify(each), each]));
-    for (const [id, { file, keys }] of rejected) {
-      if (!told.has(id)) status.notify(t('settings.rejectedKeys', { file, keys: keys.join(', ') }), true);
+    const rejected = new Map(
+      settings.rejected.map(({ file, keys }) => [file, t('settings.rejectedKeys', { file, keys: keys.join(', ') })]),
+    );
+    for (const file of told.keys()) if (!rejected.has(file)) journal.resolve(`settings:rejected:${file}`);
+    for (const [file, detail] of rejected) {
+      if (told.get(file) === detail) continue;
+      status.notify(detail, true);
+      const title = t('journal.settingsRejected');
+      journal.report({ id: `settings:rejected:${file}`, severity: 'degraded', title, detail });
     }
-    told = new Set(rejected.keys());
+    told = rejected;
   };
   tell();
   return { applySettings: tell };

@@ -8,6 +8,7 @@ import { showQuickPick } from '../ui/quick-pick/quick-pick.ts';
 import {
   editorStatusItems,
   encodingName,
+  noticesItem,
   problemCountItems,
   type ProblemCounts,
 } from '../ui/statusbar/editor-status.ts';
@@ -22,6 +23,9 @@ export interface StatusPorts {
   readonly tabs: () => Tabs | undefined;
   readonly problemCounts: () => ProblemCounts;
   readonly showProblems: () => void;
+  /** What came into the journal and nobody has seen. */
+  readonly unseenNotices: () => number;
+  readonly showNotices: () => void;
   readonly goToLine: () => void;
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
 }
@@ -39,7 +43,7 @@ const INDENT_SIZES = [2, 4, 8];
 /** The status bar: what it says of the active document, and what a click on it changes. */
 export function composeStatus(ports: StatusPorts): Status {
   const bar = new StatusBar(ports.slots);
-  const notices = new StatusNotices(ports.slots.notify, {
+  const passing = new StatusNotices(ports.slots.notify, {
     clock: systemClock,
     duration: () => ports.settings().notificationDurationMs,
   });
@@ -107,16 +111,16 @@ export function composeStatus(ports: StatusPorts): Status {
     bar.set('left', problemCountItems(ports.problemCounts(), ports.showProblems));
     const tabs = ports.tabs();
     const status = tabs?.editorTabs.statusOf(tabs.groups.activeTab);
+    const notices = noticesItem(ports.unseenNotices(), ports.showNotices);
     if (!status) {
-      bar.set('right', []);
+      bar.set('right', [notices]);
       return;
     }
     const { tabId, cursor, language, indent, encoding, eol } = status;
     const { line, column, selected } = cursor ?? { line: 1, column: 1, selected: 0 };
     const run = (label: string, choose: () => Promise<void>) => () => ports.runBackground(label, choose);
-    bar.set(
-      'right',
-      editorStatusItems(
+    bar.set('right', [
+      ...editorStatusItems(
         { line, column, selected, indent, encoding, eol, languageName: language },
         {
           goToLine: ports.goToLine,
@@ -125,7 +129,8 @@ export function composeStatus(ports: StatusPorts): Status {
           chooseEol: run('choose line ending', () => chooseEol(tabId)),
         },
       ),
-    );
+      notices,
+    ]);
   };
   const update = (): void => {
     frame ||= requestAnimationFrame(draw);
@@ -133,11 +138,11 @@ export function composeStatus(ports: StatusPorts): Status {
 
   return {
     bar,
-    notify: (message, isError) => notices.notify(message, isError),
+    notify: (message, isError) => passing.notify(message, isError),
     update,
     dispose() {
       cancelAnimationFrame(frame);
-      notices.dispose();
+      passing.dispose();
     },
   };
 }

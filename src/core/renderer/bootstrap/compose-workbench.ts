@@ -1,16 +1,13 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
-import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import type { AppLifecycle } from '../application/lifecycle/app-lifecycle.ts';
 import { CloseGuards } from '../application/lifecycle/close-guards.ts';
 import { composeTabs, type Tabs } from '../application/tabs/compose-tabs.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import { chooseDialog, confirmUnsavedDialog } from '../ui/dialogs/choose-dialog.ts';
 import { hostViewKey } from '../ui/docks/contract.ts';
-import { createWorkbenchDocks } from '../ui/docks/workbench-docks.ts';
 import { showContextMenu } from '../ui/menus/context-menu.ts';
 import { composeExplorer } from '../ui/explorer/compose-explorer.ts';
-import { BottomPanel } from '../ui/panels/bottom-panel.ts';
 import { installCustomScrollbars } from '../ui/scrollbars/custom-scrollbars.ts';
 import { buildSkeleton } from '../ui/skeleton.ts';
 import type { FolderPorts } from '../ui/titlebar/contract.ts';
@@ -26,10 +23,12 @@ import type { AppRuntime, AppRuntimeSlot } from './app-runtime.ts';
 import { composeCommands } from './compose-commands.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composePalette } from './compose-palette.ts';
+import { composePanels } from './compose-panels.ts';
 import { composeSettings } from './compose-settings.ts';
 import { composeStatus } from './compose-status.ts';
 import { composeTerminals } from './compose-terminals.ts';
 import { composeWindowClose } from './compose-window-close.ts';
+import { noticeUnwatchedFolders } from './watch-notices.ts';
 
 export interface WorkbenchPorts {
   readonly hostApi: HostApi;
@@ -59,16 +58,14 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     settings: current,
     tabs: () => runtime.current?.tabs,
     problemCounts: () => ({ errors: 0, warnings: 0 }),
-    showProblems: () => panels.show('problems'),
+    showProblems: () => docks.panels.bottom.show('problems'),
+    unseenNotices: () => docks.journal.unseenCount,
+    showNotices: () => docks.panels.bottom.show('environment'),
     goToLine: () => commands.menu.run('go-to-line'),
     runBackground,
   });
   const { notify, update: updateStatus } = status;
 
-  const panels = new BottomPanel(page.bottomPanel, {
-    defaultHeight: () => DEFAULT_SETTINGS.bottomPanelHeight,
-    persistHeight: (px) => persist({ bottomPanelHeight: px }),
-  });
   const explorer = composeExplorer({
     host: hostApi,
     elements: page.explorer,
@@ -85,13 +82,20 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     closeFolder: (folder) => runBackground('close folder', () => tabs.workspace.closeFolder(folder)),
     onFindInFiles: () => edits.routes['find-in-files'](),
   });
-  const docks = createWorkbenchDocks(page, {
-    settings: current,
-    defaults: () => DEFAULT_SETTINGS,
+  const docks = composePanels({
+    page,
+    hostApi,
+    settings,
+    tabs: () => tabs,
     persist,
+    notify,
+    runBackground,
     sidebar: explorer.sidebar,
-    activatePanel: () => {},
   });
+  const { problems, bottom } = docks.panels;
+  lifecycle.own(docks.journal.onChange(updateStatus));
+  const refreshTree = (): void => void explorer.sidebar.refresh();
+  lifecycle.own(noticeUnwatchedFolders({ hostApi, journal: docks.journal, notify, refreshTree }));
 
   const tabs: Tabs = composeTabs({
     host: hostApi,
@@ -122,6 +126,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
   });
 
   const edits = composeEdits({ hostApi, settings, tabs, docks, notify, runBackground });
+  docks.panels.timeline.connectRefactoring(edits.review);
   const terminals = composeTerminals({ hostApi, settings, tabs, status });
 
   const withView = (run: Parameters<Parameters<typeof editorCommandRoutes>[0]>[0]): void => {
@@ -169,6 +174,9 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
       'go-to-line': () => void palette.open('line'),
       about: () => runBackground('about', () => showAbout(hostApi)),
       'save-support-bundle': () => runBackground('save support bundle', () => saveSupportBundle(hostApi, notify)),
+      'toggle-problems': () => bottom.toggle('problems'),
+      'next-problem': () => problems.step(1),
+      'prev-problem': () => problems.step(-1),
       'save-all': () => runBackground('save all', () => tabs.saves.saveAll()),
       'reload-from-disk': () => tabs.reloadFromDisk(),
       'close-all-tabs': () => runBackground('close all tabs', () => tabs.closeAllTabs()),
@@ -193,7 +201,6 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     tabs,
     terminals,
     docks,
-    panels,
     status,
     titleBar,
     welcome,
@@ -204,6 +211,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     if (!runtime.current) return;
     welcome.setShown(tabs.groups.allTabs().length === 0);
     commands.router.refreshCommandContext();
+    docks.panels.activeFileChanged();
     updateStatus();
   }
 
@@ -219,7 +227,6 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
       () => tabs.dispose(),
       () => docks.dispose(),
       () => explorer.dispose(),
-      () => panels.dispose(),
       () => welcome.setShown(false),
       () => titleBar.dispose(),
       () => commands.dispose(),
@@ -228,5 +235,5 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
       () => settings.dispose(),
     ],
   });
-  return { windowLifecycle, tabs, docks, panels, status, titleBar, welcome, commands, refresh };
+  return { windowLifecycle, tabs, docks, status, titleBar, welcome, commands, refresh };
 }

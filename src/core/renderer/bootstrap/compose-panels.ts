@@ -1,0 +1,83 @@
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { SettingsPatch } from '#contracts/shared/settings/snapshot.ts';
+import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
+import type { Tabs } from '../application/tabs/compose-tabs.ts';
+import type { SettingsService } from '../settings/settings-service.ts';
+import { composeDocks, type Docks, type DocksPorts } from '../ui/docks/compose-docks.ts';
+import { relativeTo } from '../ui/palette/paths.ts';
+import { OutputStore } from '../ui/panels/output/output-store.ts';
+import { NO_PROBLEMS } from '../ui/panels/problems/contract.ts';
+import type { Skeleton } from '../ui/skeleton.ts';
+import { EnvironmentJournal } from '../ui/views/environment/journal.ts';
+import type { TimelinePorts } from '../ui/views/timeline/contract.ts';
+
+export interface PanelsCompositionPorts extends Pick<DocksPorts, 'sidebar' | 'mountOutline'> {
+  readonly page: Skeleton;
+  readonly hostApi: HostApi;
+  readonly settings: SettingsService;
+  /** Asked when a view needs them; they are built later. */
+  readonly tabs: () => Tabs;
+  readonly persist: (patch: SettingsPatch) => void;
+  readonly notify: (message: string, isError?: boolean) => void;
+  readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
+}
+
+export interface Panels extends Docks {
+  /** What is wrong around the window. */
+  readonly journal: EnvironmentJournal;
+  /** Where programs behind the workbench write. */
+  readonly output: OutputStore;
+}
+
+/** Joins docks, bottom panel and their views with the window's documents and the host. */
+export function composePanels(ports: PanelsCompositionPorts): Panels {
+  const { settings, tabs, runBackground } = ports;
+  const journal = new EnvironmentJournal();
+  const output = new OutputStore(() => settings.current.outputScrollback);
+  const docks = composeDocks(ports.page, {
+    settings: () => settings.current,
+    defaults: () => DEFAULT_SETTINGS,
+    persist: ports.persist,
+    sidebar: ports.sidebar,
+    mountOutline: ports.mountOutline,
+    activatePanel: () => {},
+    problemStore: NO_PROBLEMS,
+    problems: {
+      displayPath: (path) => relativeTo(path, tabs().workspace.folders),
+      open: (path, { range }) =>
+        runBackground('open problem', () => tabs().editorTabs.openFilePath(path, { line: range.start.line + 1 })),
+    },
+    output,
+    journal,
+    timeline: timelinePorts(ports),
+  });
+  return { ...docks, journal, output };
+}
+
+function timelinePorts({ hostApi, tabs, notify }: PanelsCompositionPorts): TimelinePorts {
+  const activeEditor = () => {
+    const { activeTab } = tabs().groups;
+    return activeTab && tabs().sessions.getEditor(activeTab.id);
+  };
+  return {
+    activeFilePath: () => tabs().groups.activeTab?.filePath,
+    activeContent: () => activeEditor()?.getDoc() ?? '',
+    list: hostApi.historyList,
+    read: hostApi.historyRead,
+    compare(path, label, text) {
+      const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
+      const current = activeEditor();
+      tabs().comparisons?.open(
+        `${name} (${label})`,
+        { title: label, text: () => text },
+        { title: name, text: () => current?.getDoc() ?? '' },
+      );
+    },
+    restore(_path, text) {
+      const view = activeEditor()?.view;
+      view?.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text }, userEvent: 'input.restore' });
+    },
+    notify,
+    historyImages: { preview: hostApi.historyImagePreview, restore: ({ token }) => hostApi.historyImageRestore(token) },
+  };
+}
