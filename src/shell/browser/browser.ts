@@ -1,12 +1,6 @@
-import { spawn } from 'node:child_process';
 import type { Rect } from '#contracts/shared/shell/index.ts';
-import {
-  type BrowserEnd,
-  type BrowserOptions,
-  type BrowserProcess,
-  commonSwitches,
-  startBrowser,
-} from './browser-process.ts';
+import { handOver } from './hand-over.ts';
+import { type BrowserEnd, type BrowserOptions, type BrowserProcess, startBrowser } from './browser-process.ts';
 import type { Protocol, ProtocolSession, Result } from './protocol.ts';
 
 /** Far longer than any start takes; a browser that needs more is stuck. */
@@ -103,7 +97,7 @@ export class Browser {
         resolve(window);
       };
       this.#opening = { opened, events };
-      if (this.#process) this.#openFurther(place);
+      if (this.#process) void handOver(this.#options, [`--app=${firstDocument(place)}`]);
       else this.#start(place);
     });
   }
@@ -131,18 +125,6 @@ export class Browser {
     browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
     void started.ended.then((end) => this.#ended(end));
     this.#events.started(browser);
-  }
-
-  /** A second start on the same profile hands the address to the running browser and ends. */
-  #openFurther(place: WindowPlace): void {
-    const messenger = spawn(
-      this.#options.executable,
-      [...commonSwitches(this.#options), `--app=${firstDocument(place)}`],
-      {
-        stdio: 'ignore',
-      },
-    );
-    messenger.on('error', (error) => console.error('[shell] a window could not be opened:', error));
   }
 
   #attached(browser: BrowserProcess, { sessionId, targetInfo }: Result): void {
