@@ -24,6 +24,7 @@ export { output } from './output.ts';
 export { panels } from './panels.ts';
 export { pluginLog } from './plugin-log.ts';
 export { plugins } from './plugins.ts';
+export { preview } from './preview.ts';
 export { problems } from './problems.ts';
 export { refactorPreview } from './refactor-preview.ts';
 export { refactoring } from './refactoring.ts';

@@ -1,0 +1,22 @@
+import type { Messages } from '../catalogue.ts';
+
+export const preview = {
+  tookTooLong: {
+    en: 'This document took too long to draw. The preview shows how it was before.',
+    ru: 'Отображение документа заняло слишком много времени. Показан прежний вид.',
+  },
+  failed: {
+    en: 'This document could not be drawn: {{reason}}',
+    ru: 'Не удалось отобразить документ: {{reason}}',
+  },
+  cut: {
+    en: 'This document is very large. The preview shows its beginning.',
+    ru: 'Документ очень большой. Показано его начало.',
+  },
+  retry: { en: 'Try again', ru: 'Повторить' },
+  imageFailed: { en: 'The image could not be loaded.', ru: 'Не удалось загрузить изображение.' },
+  imageNotAnImage: {
+    en: 'The address leads to something else than an image: {{type}}',
+    ru: 'По этому адресу не изображение, а {{type}}',
+  },
+} satisfies Messages;

@@ -1,0 +1,46 @@
+import { MAX_TEXT_FILE_BYTES } from '#contracts/shared/files/limits.ts';
+
+/** Cost of one render, and the markup it may produce in bytes: what a text file may be. */
+export const MARKDOWN_RENDER_BUDGET = MAX_TEXT_FILE_BYTES;
+
+/** Renders that run at once, over all previews of the window. */
+export const MARKDOWN_RENDER_JOBS = 8;
+
+/** A render that takes longer never ends, as far as a person can tell. */
+export const MARKDOWN_RENDER_TIMEOUT_MS = 20_000;
+
+/** Cut of an error's text in a worker's reply. */
+export const MAX_ERROR_UNITS = 4_096;
+
+/** Longest formula within a line: the search for its end must not cross a whole document. */
+export const INLINE_FORMULA_UNITS = 4_096;
+
+/** Most lines of a formula of its own. */
+export const BLOCK_FORMULA_LINES = 256;
+
+/** Largest size that a formula may ask for, in ems: more would leave the preview. */
+export const FORMULA_SIZE_EMS = 50;
+
+/** Macros that one formula may expand: more belongs to formulas made to hang. */
+export const FORMULA_EXPANSIONS = 500;
+
+/** A longer document shows its beginning first, while the whole is still being rendered. */
+export const WHOLE_AT_ONCE_UNITS = 65_536;
+
+/** The beginning that is shown first: some screens of text. */
+export const FIRST_SHOWN_UNITS = 16_384;
+
+/** Markup of one part of a drawn document: about a screen, cleaned and laid in within milliseconds. */
+export const PART_MARKUP_UNITS = 8_192;
+
+/** Markup that a preview draws. What follows would cost the page gigabytes. */
+export const DRAWN_MARKUP_UNITS = 33_554_432;
+
+/** Renders of one preview at once: one that hangs does not hold up the text after it. */
+export const RENDERS_PER_PREVIEW = 2;
+
+/** A block of the document with more markup than this is cleaned piece by piece. */
+export const PIECE_MARKUP_UNITS = 32_768;
+
+/** An image of a plugin's drawing that neither loaded nor failed by then is let go. */
+export const FENCE_IMAGE_MS = 15_000;

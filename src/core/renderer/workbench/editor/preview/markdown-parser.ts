@@ -1,0 +1,35 @@
+import type { MarkdownIt } from 'markdown-it';
+import { installMath } from './math.ts';
+import { installTaskLists } from './task-lists.ts';
+
+export type MarkdownEngine = typeof import('markdown-it').default;
+
+/** Answers markup for a fence's code, or an empty text to draw it plain. */
+export type HighlightHook = (code: string, language: string) => string;
+
+let pending: Promise<MarkdownEngine> | undefined;
+
+/** Loads the parser once; after a failure the next call tries again. */
+export function loadMarkdownEngine(): Promise<MarkdownEngine> {
+  pending ??= import('markdown-it').then(
+    (module) => module.default,
+    (error: unknown) => {
+      pending = undefined;
+      throw error;
+    },
+  );
+  return pending;
+}
+
+/** A parser for documents that nobody vouches for: HTML in them is shown as text. */
+export function createMarkdownParser(Engine: MarkdownEngine, highlight: HighlightHook): MarkdownIt {
+  const parser = new Engine({ html: false, linkify: true, highlight });
+  installTaskLists(parser);
+  installMath(parser);
+  return parser;
+}
+
+/** The first word after a fence's opening, which names its language; empty when there is none. */
+export function fenceLanguage(info: string): string {
+  return info.trim().split(/\s+/, 1)[0] ?? '';
+}

@@ -1,0 +1,111 @@
+import type { Env, MarkdownIt, StateBlock, StateInline } from 'markdown-it';
+import { BLOCK_FORMULA_LINES, FORMULA_EXPANSIONS, FORMULA_SIZE_EMS, INLINE_FORMULA_UNITS } from './limits.ts';
+
+type Typesetter = typeof import('katex').default;
+
+/** Marks the environment of a document that holds formulas. */
+const HAS_MATH = Symbol('formulas');
+const DOLLAR = 36;
+
+let typesetter: Typesetter | undefined;
+
+/** Reads `$…$` and `$$…$$` as TeX. Formulas are typeset once `prepareMath` has run for their document. */
+export function installMath(parser: MarkdownIt): void {
+  parser.inline.ruler.after('escape', 'math', readInlineFormula);
+  parser.block.ruler.before('fence', 'math', readBlockFormula, {
+    alt: ['paragraph', 'reference', 'blockquote', 'list'],
+  });
+  parser.renderer.rules['math_inline'] = (tokens, index) => {
+    const { content, markup } = tokens[index]!;
+    return drawFormula(content, markup === '$$');
+  };
+  parser.renderer.rules['math_block'] = (tokens, index) =>
+    `<div class="math-block">${drawFormula(tokens[index]!.content, true)}</div>\n`;
+}
+
+/** Loads the typesetter when a parsed document needs it. Without it formulas stay as they are written. */
+export async function prepareMath(env: Env): Promise<void> {
+  if (typesetter || env[HAS_MATH] !== true) return;
+  try {
+    typesetter = (await import('katex')).default;
+  } catch (error) {
+    console.error('[markdown] formulas can not be typeset', error);
+  }
+}
+
+function readInlineFormula(state: StateInline, silent: boolean): boolean {
+  const { src, pos, posMax } = state;
+  if (src.charCodeAt(pos) !== DOLLAR) return false;
+  const marker = src.charCodeAt(pos + 1) === DOLLAR ? '$$' : '$';
+  const start = pos + marker.length;
+  if (isBlank(src[start])) return false;
+  const end = findEnd(src, start, Math.min(posMax, start + INLINE_FORMULA_UNITS), marker);
+  if (end < 0) return false;
+  if (!silent) {
+    const token = state.push('math_inline', 'math', 0);
+    token.content = src.slice(start, end);
+    token.markup = marker;
+    state.env[HAS_MATH] = true;
+  }
+  state.pos = end + marker.length;
+  return true;
+}
+
+/** A closing sign follows the formula at once, and no figure follows it: "$5 and $10" are sums of money. */
+function findEnd(src: string, start: number, limit: number, marker: string): number {
+  for (let end = src.indexOf(marker, start); end >= 0 && end < limit; end = src.indexOf(marker, end + 1)) {
+    const isMoney = marker === '$' && /\d/.test(src[end + 1] ?? '');
+    if (end > start && !isBlank(src[end - 1]) && src[end - 1] !== '\\' && !isMoney) return end;
+  }
+  return -1;
+}
+
+function isBlank(character: string | undefined): boolean {
+  return character === undefined || /\s/.test(character);
+}
+
+function readBlockFormula(state: StateBlock, startLine: number, endLine: number, silent: boolean): boolean {
+  const lineText = (line: number): string =>
+    state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line]).trimEnd();
+  const first = lineText(startLine);
+  if (!first.startsWith('$$') || state.sCount[startLine]! - state.blkIndent >= 4) return false;
+  const lines = [first.slice(2)];
+  let line = startLine;
+  while (!lines.at(-1)!.endsWith('$$')) {
+    line++;
+    const isOver = line >= endLine || line - startLine > BLOCK_FORMULA_LINES || state.sCount[line]! < state.blkIndent;
+    if (isOver) return false;
+    lines.push(lineText(line));
+  }
+  const content = lines.join('\n').slice(0, -2);
+  if (content.includes('$$') || content.trim() === '') return false;
+  if (silent) return true;
+  const token = state.push('math_block', 'math', 0);
+  token.block = true;
+  token.content = content;
+  token.map = [startLine, line + 1];
+  state.env[HAS_MATH] = true;
+  state.line = line + 1;
+  return true;
+}
+
+function drawFormula(tex: string, displayMode: boolean): string {
+  try {
+    const drawn = typesetter?.renderToString(tex, {
+      displayMode,
+      throwOnError: false,
+      strict: 'ignore',
+      maxSize: FORMULA_SIZE_EMS,
+      maxExpand: FORMULA_EXPANSIONS,
+    });
+    // The sanitiser would turn the source beside the formula into text within it.
+    if (drawn !== undefined) return drawn.replace(/<annotation .*<\/annotation>|<\/?semantics>/gs, '');
+  } catch {
+    // Too deeply nested even for an error in place: the source is shown.
+  }
+  return `<code>${escapeText(tex)}</code>`;
+}
+
+function escapeText(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+}

@@ -1,0 +1,60 @@
+import type { MarkdownIt } from 'markdown-it';
+import { highlightCodeReady, loadCodeLanguage } from '../highlight/code-highlight.ts';
+import type { ParserExtension } from './contract.ts';
+import { createMarkdownParser, fenceLanguage, loadMarkdownEngine, type MarkdownEngine } from './markdown-parser.ts';
+import { prepareMath } from './math.ts';
+import { fences, pluginFns } from './registries.ts';
+import { deferMarkdownFences, deferRemoteImages } from './render-policy.ts';
+import { markdownRenderPool, type MarkdownRenderPool } from './render-pool.ts';
+
+/** The window's own parser and the extensions that it was built with. */
+let built: { readonly extensions: readonly ParserExtension[]; readonly parser: MarkdownIt } | undefined;
+
+/** The markup of a whole document, not sanitised yet. Only plugins' parser extensions bring the work into the window. */
+export async function renderMarkdown(
+  source: string,
+  signal: AbortSignal,
+  pool: Pick<MarkdownRenderPool, 'render'> = markdownRenderPool,
+): Promise<string> {
+  while (pluginFns.length > 0) {
+    const parser = await markdownRenderer();
+    await prepareCodeFences(source);
+    signal.throwIfAborted();
+    if (built?.parser === parser && built.extensions === pluginFns) return parser.render(source);
+  }
+  const [markup] = await pool.render({ source, plain: false, claimed: [...fences.keys()] }, signal);
+  return markup!;
+}
+
+/** The parser of the window with the rules that plugins added; made anew when they change. */
+async function markdownRenderer(): Promise<MarkdownIt> {
+  const Engine = await loadMarkdownEngine();
+  if (built?.extensions !== pluginFns) built = { extensions: pluginFns, parser: buildMarkdownParser(Engine) };
+  return built.parser;
+}
+
+export function buildMarkdownParser(Engine: MarkdownEngine): MarkdownIt {
+  const parser = createMarkdownParser(Engine, (code, language) => highlightCodeReady(code, language) ?? '');
+  for (const { pluginId, fn } of pluginFns) {
+    try {
+      fn(parser);
+    } catch (error) {
+      console.error(`[markdown] extension of ${pluginId} failed to install`, error);
+    }
+  }
+  // Last, so that no extension draws what is deferred.
+  deferMarkdownFences(parser, fences);
+  deferRemoteImages(parser);
+  return parser;
+}
+
+/** Loads what the window's parser needs to draw the code and the formulas of a document. */
+export async function prepareCodeFences(source: string): Promise<void> {
+  const env = {};
+  const tokens = (await markdownRenderer()).parse(source, env);
+  const languages = new Set(tokens.filter(({ type }) => type === 'fence').map(({ info }) => fenceLanguage(info)));
+  languages.delete('');
+  const load = (language: string): Promise<void> =>
+    loadCodeLanguage(language).catch((error: unknown) => console.error('[markdown] grammar unavailable', error));
+  await Promise.all([prepareMath(env), ...[...languages].map(load)]);
+}
