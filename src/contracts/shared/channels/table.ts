@@ -8,6 +8,7 @@ import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
 import { terminalChannels } from './terminal.ts';
 import { themeChannels } from './themes.ts';
+import { webChannels } from './web.ts';
 import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
@@ -23,5 +24,6 @@ export const channelFamilies = {
   session: sessionChannels,
   terminal: terminalChannels,
   themes: themeChannels,
+  web: webChannels,
   workspace: workspaceChannels,
 };

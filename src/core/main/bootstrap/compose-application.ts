@@ -7,6 +7,7 @@ import { menuActionFromCommandId } from '#core/shared/settings/commands.ts';
 import { registerApplicationChannels, registerAutomationChannels } from '../ipc/application/application-channels.ts';
 import { registerDiagnosticsChannels } from '../ipc/application/diagnostics-channels.ts';
 import { registerThemeChannels } from '../ipc/application/theme-channels.ts';
+import { registerWebChannels } from '../ipc/application/web-channels.ts';
 import type { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
 import type { SettingsStore } from '../settings/settings-store.ts';
 import { UserThemes } from '../themes/user-themes.ts';
@@ -43,6 +44,7 @@ export function composeApplication(ports: ApplicationCompositionPorts): Applicat
     if (window) sendEvent(window.page, applicationChannels.onMenuAction, action);
   };
   registerApplicationChannels(channels, shell);
+  registerWebChannels(channels);
   registerDiagnosticsChannels(channels, {
     diagnostics: ports.diagnostics,
     shell,

@@ -12,11 +12,12 @@ import { createSettingsScreen, type SettingsScreen, type SettingsScreenPorts } f
 export interface SettingsCompositionPorts
   extends SettingsScreenPorts, Pick<AppRuntime, 'docks' | 'titleBar' | 'welcome'> {
   readonly terminals: Pick<TerminalTabs, 'applySettings' | 'refreshLabels'>;
+  readonly previews: SettingsFollower;
 }
 
 /** Lets every part of the workbench follow the settings and the language. Answers the screen that changes them. */
 export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen {
-  const { settings, tabs, terminals, docks, status, titleBar, welcome, commands } = ports;
+  const { settings, tabs, terminals, previews, docks, status, titleBar, welcome, commands } = ports;
   const screen = createSettingsScreen(ports);
   const loaded = settings.current;
   /** In the order in which they follow: what gives others their room comes first. */
@@ -25,6 +26,7 @@ export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen
     { applySettings: () => docks.applySettings(), refreshLabels: () => docks.refreshLabels() },
     { applySettings: () => tabs.applySettings(), refreshLabels: () => tabs.refreshLabels() },
     terminals,
+    previews,
     { refreshLabels: () => titleBar.refresh() },
     whenChanged(
       loaded,

@@ -24,6 +24,7 @@ import { composeCommands } from './compose-commands.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composePalette } from './compose-palette.ts';
 import { composePanels } from './compose-panels.ts';
+import { composePreview } from './compose-preview.ts';
 import { composeSettings } from './compose-settings.ts';
 import { composeStatus } from './compose-status.ts';
 import { composeTerminals } from './compose-terminals.ts';
@@ -97,6 +98,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
   const refreshTree = (): void => void explorer.sidebar.refresh();
   lifecycle.own(noticeUnwatchedFolders({ hostApi, journal: docks.journal, notify, refreshTree }));
 
+  const previews = composePreview({ hostApi, settings, tabs: () => tabs });
   const tabs: Tabs = composeTabs({
     host: hostApi,
     container: page.groups,
@@ -105,6 +107,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     theme: () => settings.theme,
     createEditor: (options) => createEditor(options, { declaredLanguage: () => undefined }),
     computeDiff: new DiffJobs(() => new Worker('workers/diff.js', { type: 'module' })).compute,
+    createPreview: previews.createPreview,
     lifecycle,
     choose: chooseDialog,
     chooseSavePath: hostApi.chooseSavePath,
@@ -200,6 +203,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     settings,
     tabs,
     terminals,
+    previews,
     docks,
     status,
     titleBar,
@@ -225,6 +229,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     finalize: [
       () => edits.dispose(),
       () => tabs.dispose(),
+      () => previews.dispose(),
       () => docks.dispose(),
       () => explorer.dispose(),
       () => welcome.setShown(false),

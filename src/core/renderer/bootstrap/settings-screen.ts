@@ -42,7 +42,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'colorDecorators',
   'linkedEditing',
   'emmetTriggerExpansionOnTab',
-  'markdown.preview.scrollSync',
   // Terminal
   'defaultTerminalProfile',
   'terminalFontFamily',

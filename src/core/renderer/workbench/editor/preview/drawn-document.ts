@@ -58,7 +58,9 @@ export class DrawnDocument {
     const { before, after } = sameEnds(last, next);
     if (before === last.length && before === next.length) return;
     const region = this.#partsBetween(before, last.length - after);
-    const children = new Map(region.parts.flatMap((part) => [...part.element.children]).map((child, at) => [region.from + at, child]));
+    const children = new Map(
+      region.parts.flatMap((part) => [...part.element.children]).map((child, at) => [region.from + at, child]),
+    );
     const offset = next.length - last.length;
     const keptChild = (index: number): Element | undefined =>
       index < before ? children.get(index) : index >= next.length - after ? children.get(index - offset) : undefined;

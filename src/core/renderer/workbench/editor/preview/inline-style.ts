@@ -17,7 +17,9 @@ export function safeInlineStyle(style: string): string {
     .split(';')
     .filter((declaration) => {
       const colon = declaration.indexOf(':');
-      return PROPERTIES.has(declaration.slice(0, colon).trim().toLowerCase()) && VALUE.test(declaration.slice(colon + 1));
+      return (
+        PROPERTIES.has(declaration.slice(0, colon).trim().toLowerCase()) && VALUE.test(declaration.slice(colon + 1))
+      );
     })
     .join(';');
 }

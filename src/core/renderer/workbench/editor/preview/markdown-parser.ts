@@ -1,8 +1,8 @@
-import type { MarkdownIt } from 'markdown-it';
+import type { default as Engine, MarkdownIt } from 'markdown-it';
 import { installMath } from './math.ts';
 import { installTaskLists } from './task-lists.ts';
 
-export type MarkdownEngine = typeof import('markdown-it').default;
+export type MarkdownEngine = typeof Engine;
 
 /** Answers markup for a fence's code, or an empty text to draw it plain. */
 export type HighlightHook = (code: string, language: string) => string;
@@ -22,10 +22,13 @@ export function loadMarkdownEngine(): Promise<MarkdownEngine> {
 }
 
 /** A parser for documents that nobody vouches for: HTML in them is shown as text. */
-export function createMarkdownParser(Engine: MarkdownEngine, highlight: HighlightHook): MarkdownIt {
-  const parser = new Engine({ html: false, linkify: true, highlight });
+export function createMarkdownParser(MarkdownParser: MarkdownEngine, highlight: HighlightHook): MarkdownIt {
+  const parser = new MarkdownParser({ html: false, linkify: true, highlight });
   installTaskLists(parser);
   installMath(parser);
+  // A wide table scrolls in its own box.
+  parser.renderer.rules['table_open'] = () => '<div class="markdown-table"><table>\n';
+  parser.renderer.rules['table_close'] = () => '</table></div>\n';
   return parser;
 }
 

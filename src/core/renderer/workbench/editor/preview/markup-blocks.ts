@@ -1,4 +1,6 @@
-const VOID_ELEMENTS: ReadonlySet<string> = new Set('area base br col embed hr img input link meta source track wbr'.split(' '));
+const VOID_ELEMENTS: ReadonlySet<string> = new Set(
+  'area base br col embed hr img input link meta source track wbr'.split(' '),
+);
 
 /** Tags between two steps: some hundredths of a millisecond. */
 const TAGS_PER_STEP = 256;

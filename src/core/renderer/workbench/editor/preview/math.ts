@@ -1,7 +1,8 @@
+import type katex from 'katex';
 import type { Env, MarkdownIt, StateBlock, StateInline } from 'markdown-it';
 import { BLOCK_FORMULA_LINES, FORMULA_EXPANSIONS, FORMULA_SIZE_EMS, INLINE_FORMULA_UNITS } from './limits.ts';
 
-type Typesetter = typeof import('katex').default;
+type Typesetter = typeof katex;
 
 /** Marks the environment of a document that holds formulas. */
 const HAS_MATH = Symbol('formulas');

@@ -17,7 +17,7 @@ export async function renderPluginDocument(
   stillCurrent: () => boolean,
 ): Promise<boolean> {
   requestDocumentOwner();
-  for (const renderer of [...documentRenderers]) {
+  for (const renderer of documentRenderers) {
     let markup: unknown;
     try {
       markup = await renderer.render(path, source);
@@ -78,6 +78,9 @@ export function bindPluginActions(root: HTMLElement, owner: DocumentRenderer): v
     const data = [...marked.attributes].filter(({ name }) => name.startsWith('data-'));
     actionOwners
       .get(root)
-      ?.action(marked.dataset['pluginAction']!, Object.fromEntries(data.map(({ name, value }) => [name.slice(5), value])));
+      ?.action(
+        marked.dataset['pluginAction']!,
+        Object.fromEntries(data.map(({ name, value }) => [name.slice(5), value])),
+      );
   });
 }

@@ -33,7 +33,12 @@ export class MarkdownPreviewPane {
   readonly #content = element('article', { class: 'markdown-content' });
   readonly #noticeText = element('span');
   readonly #retry = element('button', { class: 'v-btn v-mini', type: 'button', onclick: () => this.#start() });
-  readonly #notice = element('div', { class: 'preview-notice', role: 'status', hidden: true }, this.#noticeText, this.#retry);
+  readonly #notice = element(
+    'div',
+    { class: 'preview-notice', role: 'status', hidden: true },
+    this.#noticeText,
+    this.#retry,
+  );
   readonly #drawn = new DrawnDocument(this.#content, hydratePreview);
   readonly #listeners = new AbortController();
   /** Running renders by revision, the oldest first. */
@@ -109,7 +114,8 @@ export class MarkdownPreviewPane {
         this.#show(null);
         return;
       }
-      if (this.#drawn.isEmpty && source.length > WHOLE_AT_ONCE_UNITS) void this.#showBeginning(revision, source, run.signal);
+      if (this.#drawn.isEmpty && source.length > WHOLE_AT_ONCE_UNITS)
+        void this.#showBeginning(revision, source, run.signal);
       const markup = await this.#options.render(source, run.signal);
       if (!isCurrent()) return;
       this.#shownRevision = revision;

@@ -85,7 +85,5 @@ function isInside(path: string, folder: string, platform: string): boolean {
 }
 
 function isSameBinding(left: MarkdownBinding, right: MarkdownBinding): boolean {
-  return (
-    left.provider.id === right.provider.id && left.ruleId === right.ruleId && left['owner'] === right['owner']
-  );
+  return left.provider.id === right.provider.id && left.ruleId === right.ruleId && left['owner'] === right['owner'];
 }

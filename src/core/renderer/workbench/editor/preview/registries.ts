@@ -3,7 +3,7 @@ import type { DocumentRenderer, FenceOwner, MarkdownWorkspacePort, ParserExtensi
 /** Who draws which fences, by language in lower case. */
 export const fences = new Map<string, FenceOwner>();
 /** In the order in which they are asked. */
-export const documentRenderers: DocumentRenderer[] = [];
+export let documentRenderers: readonly DocumentRenderer[] = [];
 /** Replaced with every change, so that a parser knows whether it is still current. */
 export let pluginFns: readonly ParserExtension[] = [];
 
@@ -41,12 +41,10 @@ export function registerMarkdownDocument(
   action: DocumentRenderer['action'],
 ): () => void {
   const renderer: DocumentRenderer = { pluginId, render, action };
-  documentRenderers.push(renderer);
+  documentRenderers = [...documentRenderers, renderer];
   requestedDocumentOwner = false;
   return () => {
-    const index = documentRenderers.indexOf(renderer);
-    if (index < 0) return;
-    documentRenderers.splice(index, 1);
+    documentRenderers = documentRenderers.filter((each) => each !== renderer);
     requestedDocumentOwner = false;
   };
 }

@@ -1,12 +1,7 @@
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { CreateWorker } from '../jobs/worker-job.ts';
 import { BrowserComputePool } from './compute-pool.ts';
-import {
-  MARKDOWN_RENDER_BUDGET,
-  MARKDOWN_RENDER_JOBS,
-  MARKDOWN_RENDER_TIMEOUT_MS,
-  MAX_ERROR_UNITS,
-} from './limits.ts';
+import { MARKDOWN_RENDER_BUDGET, MARKDOWN_RENDER_JOBS, MARKDOWN_RENDER_TIMEOUT_MS, MAX_ERROR_UNITS } from './limits.ts';
 import { isTextList, markdownRenderCost, type MarkdownRenderInput } from './render-request.ts';
 
 const INVALID_REPLY = 'Invalid Markdown preview reply';
@@ -54,7 +49,7 @@ export class MarkdownRenderPool {
 export const markdownRenderPool = new MarkdownRenderPool();
 
 function createRenderWorker(): Worker {
-  return new Worker(new URL('workers/markdown-render.js', document.baseURI), { type: 'module' });
+  return new Worker('workers/markdown-render.js', { type: 'module' });
 }
 
 function readReply(reply: unknown): readonly string[] {

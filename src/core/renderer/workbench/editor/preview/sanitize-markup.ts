@@ -17,7 +17,17 @@ const CONFIG: Config = {
   ADD_ATTR: SHAPE_ATTRIBUTES,
   // Names would shadow the page's own, and the rest loads or sends something, or leaves its place.
   FORBID_TAGS: ['style', 'form', 'dialog', 'audio', 'video', 'source', 'track', 'picture', 'map', 'area'],
-  FORBID_ATTR: ['id', 'name', 'srcset', 'poster', 'background', 'popover', 'popovertarget', 'autofocus', 'contenteditable'],
+  FORBID_ATTR: [
+    'id',
+    'name',
+    'srcset',
+    'poster',
+    'background',
+    'popover',
+    'popovertarget',
+    'autofocus',
+    'contenteditable',
+  ],
 };
 
 const FRAGMENT_CONFIG = { ...CONFIG, RETURN_DOM_FRAGMENT: true } as const;

@@ -57,7 +57,7 @@ export function sanitizeSvgTree<Root extends Element>(root: Root, policy = SVG_P
     if (count > policy.maxElements) throw new Error('SVG exceeds the element policy');
     pending.push(...element.children);
     if (element.localName.toLowerCase() === 'style') element.textContent = sanitizeCss(element.textContent);
-    for (const attribute of [...element.attributes]) cleanAttribute(element, attribute);
+    for (const attribute of Array.from(element.attributes)) cleanAttribute(element, attribute);
   }
   return root;
 }
