@@ -25,9 +25,9 @@ export class TerminalFindBar {
     oninput: () => this.#find('findPrevious', true),
   });
   readonly #options = {
-    caseSensitive: toggleButton('', 'Aa', () => this.#find('findPrevious', true)),
-    wholeWord: toggleButton('', 'W', () => this.#find('findPrevious', true)),
-    regex: toggleButton('', '.*', () => this.#find('findPrevious', true)),
+    caseSensitive: toggleButton('', 'Aa', () => this.#findAnew()),
+    wholeWord: toggleButton('', 'W', () => this.#findAnew()),
+    regex: toggleButton('', '.*', () => this.#findAnew()),
   };
   readonly #wrap = element('div', { class: 'search-wrap' }, this.#input, ...Object.values(this.#options));
   readonly #count = element('span', { class: 'search-count', role: 'status' });
@@ -73,6 +73,12 @@ export class TerminalFindBar {
     labelButton(this.#previous, t('terminal.findPrevious'));
     labelButton(this.#next, t('terminal.findNext'));
     labelButton(this.#close, t('search.closeHint'));
+  }
+
+  /** With other options: the add-on would keep the matches that it marked for the same text. */
+  #findAnew(): void {
+    this.#ports.search.clearDecorations();
+    this.#find('findPrevious', true);
   }
 
   /** While somebody types, the match stays where it is for as long as it fits. */

@@ -50,7 +50,11 @@ export function bindGestures({ term, box, window, find, restart }: TerminalGestu
       event.preventDefault();
       (key === 'copy' ? copy : find)();
     }
-    return key === undefined && !(event.key === 'Enter' && restart());
+    if (key !== undefined) return false;
+    if (event.key !== 'Enter' || !restart()) return true;
+    // The key press that follows would be the program's first input.
+    event.preventDefault();
+    return false;
   });
   box.addEventListener(
     'paste',

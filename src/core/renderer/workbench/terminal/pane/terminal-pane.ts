@@ -160,6 +160,7 @@ export class TerminalPane {
   }
 
   #ended(text: string): void {
+    if (this.#disposal) return;
     this.el.classList.remove('running');
     this.#write(leaveProgramModes(this.#emulator.term) + text);
     if (this.#isRestartable) this.#write(notice('muted', t('terminal.restartHint')));

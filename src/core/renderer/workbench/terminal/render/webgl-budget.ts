@@ -31,8 +31,14 @@ export function hasGraphicsCard(): boolean {
   return isAccelerated;
 }
 
+/** Emulations that don't own up to being slow are known by their names. */
+const EMULATED = /swiftshader|llvmpipe|softpipe|software|basic render/i;
+
 function probe(): boolean {
   const context = document.createElement('canvas').getContext('webgl2', { failIfMajorPerformanceCaveat: true });
-  context?.getExtension('WEBGL_lose_context')?.loseContext();
-  return context !== null;
+  if (!context) return false;
+  const names = context.getExtension('WEBGL_debug_renderer_info');
+  const card = String(context.getParameter(names ? names.UNMASKED_RENDERER_WEBGL : context.RENDERER));
+  context.getExtension('WEBGL_lose_context')?.loseContext();
+  return !EMULATED.test(card);
 }
