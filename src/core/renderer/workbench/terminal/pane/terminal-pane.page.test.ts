@@ -18,7 +18,6 @@ beforeEach(() => setLanguage('en'));
 async function openTerminal(lifecycle?: TerminalLifecycle) {
   const pty = new FakePtyHost();
   const confirmPaste = vi.fn(async (_text: string) => true);
-  const openLink = vi.fn();
   let settings: SettingsSnapshot = { ...DEFAULT_SETTINGS, terminalCursorBlink: false };
   let theme = BUILTIN_THEMES[0]!;
   let menu: readonly (TerminalMenuItem | 'sep')[] = [];
@@ -31,7 +30,7 @@ async function openTerminal(lifecycle?: TerminalLifecycle) {
       theme: () => theme,
       showMenu: (_x, _y, items) => (menu = items),
       confirmPaste,
-      openLink,
+      openLink: vi.fn(),
       reportClipboard: (error) => console.error(error),
     },
   });
@@ -56,7 +55,12 @@ async function openTerminal(lifecycle?: TerminalLifecycle) {
     box.querySelector('textarea')!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
   };
   return {
-    ...{ pty, pane, box, confirmPaste, openLink, screen, paste },
+    pty,
+    pane,
+    box,
+    confirmPaste,
+    screen,
+    paste,
     /** Waits until the terminal shows a text. */
     shows: (text: string) => vi.waitFor(() => expect(screen()).toContain(text)),
     change(next: Partial<SettingsSnapshot>, themeId = theme.id) {
