@@ -35,19 +35,17 @@ export class OutputLine {
 
   /** Writes characters of one UTF-16 unit and one column each. */
   writeNarrow(text: string): void {
-    if (!this.#cells && !this.#joinNext && this.#column >= this.#text.length) {
-      const fitting = text.slice(0, Math.max(0, this.#maxCells - this.#column));
-      if (fitting !== '') this.#text = this.#text.padEnd(this.#column) + fitting;
-      this.#column += fitting.length;
-      this.#dropped += text.length - fitting.length;
-      return;
-    }
-    for (const glyph of text) this.writeGlyph(glyph);
+    if (this.#staysText()) this.#append(text);
+    else for (const glyph of text) this.writeGlyph(glyph);
   }
 
   writeGlyph(glyph: string): void {
-    const cells = this.#asCells();
     const width = cellWidth(glyph);
+    if (width === 1 && glyph.length === 1 && this.#staysText()) {
+      this.#append(glyph);
+      return;
+    }
+    const cells = this.#asCells();
     if (width === 0 || this.#joinNext) {
       this.#joinNext = glyph === ZERO_WIDTH_JOINER;
       let cell = Math.min(this.#column, cells.length) - 1;
@@ -84,6 +82,17 @@ export class OutputLine {
     this.#cells = null;
     this.#column = 0;
     this.#joinNext = false;
+  }
+
+  #staysText(): boolean {
+    return !this.#cells && !this.#joinNext && this.#column >= this.#text.length;
+  }
+
+  #append(text: string): void {
+    const fitting = text.slice(0, Math.max(0, this.#maxCells - this.#column));
+    if (fitting !== '') this.#text = this.#text.padEnd(this.#column) + fitting;
+    this.#column += fitting.length;
+    this.#dropped += text.length - fitting.length;
   }
 
   #asCells(): (string | typeof RIGHT_HALF)[] {

@@ -24,6 +24,8 @@ const INVALID = '\uFFFD';
 const TAB_CELLS = 8;
 /** Latin and Cyrillic letters, digits and signs: one unit and one column each, and no controls. */
 const NARROW_TEXT = /[\u0020-\u007E\u00A0-\u02FF\u0400-\u0482\u048A-\u052F]+/y;
+/** A whole control sequence without anything unusual in it: nearly all of them. */
+const WHOLE_CONTROL = /\u001B\[([\u0020-\u003F]*)([@-~])/y;
 const ALTERNATE_SCREEN = new Set(['?1049', '?1047', '?47']);
 
 const isHighSurrogate = (text: string): boolean => /^[\uD800-\uDBFF]$/.test(text);
@@ -61,18 +63,7 @@ export class TerminalOutputNormalizer {
     this.#pendingHighSurrogate = isHighSurrogate(text.slice(-1)) ? text.slice(-1) : '';
     if (this.#pendingHighSurrogate !== '') text = text.slice(0, -1);
 
-    for (let at = 0; at < text.length;) {
-      NARROW_TEXT.lastIndex = at;
-      const narrow = this.#state === 'ground' ? NARROW_TEXT.exec(text)?.[0] : undefined;
-      if (narrow !== undefined) {
-        if (!this.#alternateActive) this.#line.writeNarrow(narrow);
-        at += narrow.length;
-        continue;
-      }
-      const character = String.fromCodePoint(text.codePointAt(at)!);
-      this.#feed(character);
-      at += character.length;
-    }
+    for (let at = 0; at < text.length;) at += this.#takeMany(text, at) || this.#takeOne(text, at);
   }
 
   /** What is known so far; asking changes nothing. */
@@ -89,13 +80,27 @@ export class TerminalOutputNormalizer {
     };
   }
 
-  #feed(character: string): void {
+  /** Takes what needs no look at each character, and answers how much that was. */
+  #takeMany(text: string, at: number): number {
+    if (this.#state !== 'ground') return 0;
+    const pattern = text.startsWith(ESCAPE, at) ? WHOLE_CONTROL : NARROW_TEXT;
+    pattern.lastIndex = at;
+    const [taken = '', parameters = '', final] = pattern.exec(text) ?? [];
+    if (parameters.length > this.#limits.escapeSequenceUnits) return 0;
+    if (final !== undefined) this.#control(parameters, final);
+    else if (taken !== '' && !this.#alternateActive) this.#line.writeNarrow(taken);
+    return taken.length;
+  }
+
+  #takeOne(text: string, at: number): number {
+    const character = String.fromCodePoint(text.codePointAt(at)!);
     if (character === INVALID) this.#invalidUtf8 += 1;
     if (this.#state === 'osc' || this.#state === 'string') this.#skipString(character);
     else if (this.#state === 'escape') this.#escape(character);
     else if (this.#state === 'csi') this.#collectControl(character);
     else if (character === ESCAPE) this.#enter('escape');
     else if (!this.#alternateActive) this.#write(character);
+    return character.length;
   }
 
   #enter(state: State): void {

@@ -46,7 +46,11 @@ export class PtyManager {
     const owner = this.#ownerFor(page);
     return await owner.scope.run(async (signal) => {
       const id = randomUUID();
-      processJoin?.beforeSpawn?.(() => this.kill(page, id));
+      let isWanted = true;
+      processJoin?.beforeSpawn?.(() => {
+        isWanted = false;
+        this.kill(page, id);
+      });
       const backend = await this.#ports.start(launch, signal);
       const session = new PtySession({
         id,
@@ -58,11 +62,13 @@ export class PtyManager {
       });
       owner.sessions.set(id, session);
       backend.pty.onExit((exitCode) => void this.#programEnded(owner, session, exitCode));
-      if (signal.aborted) {
+      try {
+        if (signal.aborted || !isWanted) throw new Error(ADMISSION_RETIRED);
+        processJoin?.backendStarted?.();
+      } catch (error) {
         await this.#disposeSession(owner, session, true);
-        throw new Error(ADMISSION_RETIRED);
+        throw error;
       }
-      processJoin?.backendStarted?.();
       return session;
     });
   }
