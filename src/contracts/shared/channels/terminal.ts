@@ -53,8 +53,6 @@ export interface CreatedPty {
   readonly shell: string;
   readonly shellIntegration: boolean;
   readonly windowsPty?: WindowsPty;
-  /** Names this terminal's control channel; absent when it has none. */
-  readonly controlGeneration?: string;
   readonly historyMode: TerminalHistoryMode;
 }
 
@@ -67,15 +65,6 @@ export interface PtyExit {
   readonly id: string;
   /** -1 when the program could not be brought to an end, or its code is not known. */
   readonly exitCode: number;
-}
-
-/** The state of a terminal's control channel, through which its shell reports commands and prompts. */
-export interface PtyControlStatus {
-  readonly id: string;
-  readonly type: 'status';
-  readonly generation: string;
-  readonly state: 'connecting' | 'ready' | 'failed' | 'closed';
-  readonly reason?: string;
 }
 
 const sessionId = text({ min: 1, max: 64 });
@@ -135,5 +124,4 @@ export const terminalChannels = {
   onPtyExit: event<PtyExit>('pty:exit'),
   /** Input could not be written whole. The terminal takes no more, so that nothing joins the broken line. */
   onPtyInputFailed: event<{ readonly id: string }>('pty:input-failed'),
-  onPtyControl: event<PtyControlStatus>('pty:control'),
 };

@@ -3,7 +3,7 @@ import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import { admitPtyLaunch } from '../../terminal/pty/launch-admission.ts';
 import type { PtyManager } from '../../terminal/pty/pty-manager.ts';
-import { effectiveHistoryMode, type LaunchPorts, readyLaunch } from './terminal-launch.ts';
+import { assertFolderExists, effectiveHistoryMode, type LaunchPorts, readyLaunch } from './terminal-launch.ts';
 
 export interface TerminalChannelPorts extends LaunchPorts {
   readonly manager: PtyManager;
@@ -16,14 +16,18 @@ export function registerTerminalChannels(channels: ChannelRegistrar, ports: Term
 
   channels.handle(terminalChannels.ptyCreate, async (call, options) => {
     const { page } = call;
-    const { launch, prepared } = await readyLaunch(page, options, ports);
+    const { launch, prepared } = readyLaunch(page, options, ports);
     const created = await admitPtyLaunch({
       ...prepared,
       assertCurrent() {
         call.assertCurrent();
         if (options.cwd !== undefined) ports.authorizeFolder(options.cwd);
       },
-      create: (join) => manager.create(page, launch, join),
+      async create(join) {
+        await assertFolderExists(launch.cwd);
+        call.assertCurrent();
+        return await manager.create(page, launch, join);
+      },
       stop: (id) => manager.kill(page, id),
       reportCleanupFailure: (error) =>
         ports.reportFailure({

@@ -38,12 +38,12 @@ export interface ReadyLaunch {
 }
 
 /** Makes a page's wish into a launch: its folder, and the program of its token or profile. */
-export async function readyLaunch(page: Page, options: PtyCreateOptions, ports: LaunchPorts): Promise<ReadyLaunch> {
+export function readyLaunch(page: Page, options: PtyCreateOptions, ports: LaunchPorts): ReadyLaunch {
   const { cols, rows, launch } = options;
   const requested = options.cwd === undefined ? undefined : ports.authorizeFolder(options.cwd);
   const prepared = launch ? ports.redeemLaunch(page, launch.runToken) : null;
   if (launch && !prepared) throw new Error(t('terminal.launchExpired'));
-  const cwd = await existingFolder(prepared?.cwd ?? requested ?? ports.defaultFolder());
+  const cwd = prepared?.cwd ?? requested ?? ports.defaultFolder();
   const program = prepared ?? profileProgram(options.profileId, ports.settings());
   return { launch: { ...program, cwd, cols, rows }, prepared };
 }
@@ -64,10 +64,10 @@ function profileProgram(
   };
 }
 
-async function existingFolder(folder: string): Promise<string> {
+/** Fails in the person's language where the system would end the program without a word. */
+export async function assertFolderExists(folder: string): Promise<void> {
   const status = await stat(folder).catch(() => null);
   if (!status?.isDirectory()) throw fileError('ENOENT', t('ipcErrors.notAFolder', { path: folder }));
-  return folder;
 }
 
 /** How much of a terminal's commands is remembered: what the window wants, and the settings allow. */

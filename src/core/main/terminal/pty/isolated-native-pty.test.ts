@@ -23,7 +23,7 @@ const launch = (file: string, ...args: string[]): PtyHelperLaunch => ({
 });
 
 /** A helper that the test plays; processes 1 and 2 are the helper's and the program's. */
-function setUp() {
+function setUp({ listening = true } = {}) {
   const clock = createTestClock();
   const alive = new Set([1, 2]);
   const sent: string[] = [];
@@ -42,7 +42,7 @@ function setUp() {
   const exits: number[] = [];
   const shown: string[] = [];
   pty.onExit((code) => void exits.push(code));
-  pty.onData((text) => void shown.push(text));
+  if (listening) pty.onData((text) => void shown.push(text));
   const say = (type: string, fields: object = {}): void =>
     void helper.emit('message', { protocol: PTY_HELPER_PROTOCOL, type, ...fields });
   const die = (pid: number): void => {
@@ -76,6 +76,15 @@ describe('a terminal in its helper process', () => {
     expect(exits).toEqual([5]);
     expect(shown).toEqual(['a', 'b']);
     expect(clock.pendingTimers).toBe(0);
+  });
+
+  it('keeps output that came before anyone listened', () => {
+    const { pty, shown, say } = setUp({ listening: false });
+    say('hello');
+    say('ready', { pid: 2 });
+    say('data', { data: 'prompt', sequence: 1 });
+    pty.onData((text) => void shown.push(text));
+    expect(shown).toEqual(['prompt']);
   });
 
   it.each([

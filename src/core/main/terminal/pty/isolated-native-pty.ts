@@ -56,6 +56,7 @@ export class IsolatedNativePty implements PtyBackend {
   #helperExited = false;
   #paused = false;
   #owed: number[] = [];
+  readonly #early: string[] = [];
 
   constructor(launch: PtyHelperLaunch, ports: IsolatedPtyPorts) {
     this.#launch = launch;
@@ -111,6 +112,7 @@ export class IsolatedNativePty implements PtyBackend {
 
   onData(listener: (text: string) => void): void {
     this.#dataListeners.push(listener);
+    for (const text of this.#early.splice(0)) listener(text);
   }
 
   onExit(listener: (exitCode: number) => void): void {
@@ -140,7 +142,9 @@ export class IsolatedNativePty implements PtyBackend {
 
   #show({ data, sequence }: Extract<PtyHelperReply, { type: 'data' }>): void {
     this.#lastSequence = sequence;
-    if (!this.#stopping) for (const listener of this.#dataListeners) listener(data);
+    // The first output can come in the same turn as the news that the program runs.
+    if (this.#dataListeners.length === 0) this.#early.push(data);
+    else if (!this.#stopping) for (const listener of this.#dataListeners) listener(data);
     if (this.#paused && !this.#stopping) this.#owed.push(sequence);
     else this.#send({ type: 'ack', sequence });
   }
