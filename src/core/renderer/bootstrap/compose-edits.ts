@@ -1,26 +1,28 @@
 import { EditorView } from '@codemirror/view';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { SearchHit } from '#contracts/shared/channels/search.ts';
-import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
-import { onLanguageChanged } from '#contracts/shared/i18n/translation.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
-import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
+import { showSavedText } from '../application/documents/show-saved-text.ts';
+import type { CloseGuards } from '../application/lifecycle/close-guards.ts';
 import type { Tabs } from '../application/tabs/compose-tabs.ts';
 import { pathComparison } from '../application/workspace/paths.ts';
-import { registerWorkbenchSideView, type WorkbenchSideView } from '../plugin-host/views/workbench-side-view.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
-import type { WorkbenchDocks } from '../ui/docks/workbench-docks.ts';
-import type { IconName } from '../ui/kit/icon.ts';
+import type { Docks } from '../ui/docks/compose-docks.ts';
+import type { Sidebar } from '../ui/explorer/sidebar.ts';
 import { relativeTo } from '../ui/palette/paths.ts';
 import { offsetOf, type EditorHandle } from '../workbench/editor/contract.ts';
 import { FindInFilesPanel } from '../workbench/editor/find/find-panel.ts';
+import { withUnsavedTexts, type UnsavedText } from '../workbench/editor/find/unsaved-search.ts';
 import { composeWorkspaceEdits, type WorkspaceEdits } from '../workbench/editor/refactoring/compose-workspace-edits.ts';
 
 export interface EditsCompositionPorts {
   readonly hostApi: HostApi;
   readonly settings: SettingsService;
   readonly tabs: Tabs;
-  readonly docks: WorkbenchDocks;
+  readonly docks: Pick<Docks, 'sidePanels' | 'panels'>;
+  readonly sidebar: Sidebar;
+  readonly closeGuards: CloseGuards;
   readonly notify: (message: string, isError?: boolean) => void;
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
 }
@@ -28,34 +30,20 @@ export interface EditsCompositionPorts {
 export interface Edits extends Pick<WorkspaceEdits, 'review'> {
   /** The commands that find, replace and take back, by their ids. */
   readonly routes: Readonly<Record<'find-in-files' | 'replace-in-files' | 'undo-refactoring', () => void>>;
+  /** Shows the search in the place of the files, or the files again. */
+  toggleFind(): void;
   dispose(): void;
 }
 
-/** Joins find in files and the review of edits with the window, each in a view beside the editors. */
+/** Joins find in files and the review of edits with the window, each in a place beside the editors. */
 export function composeEdits(ports: EditsCompositionPorts): Edits {
-  const { hostApi, settings, tabs, docks, notify, runBackground } = ports;
+  const { hostApi, settings, tabs, docks, sidebar, closeGuards, notify, runBackground } = ports;
   const { comparable } = pathComparison(hostApi.platform);
   const displayPath = (path: string): string => relativeTo(path, tabs.workspace.folders);
 
   const activeEditor = (): EditorHandle | undefined => {
     const { activeTab } = tabs.groups;
     return activeTab && tabs.sessions.getEditor(activeTab.id);
-  };
-
-  const sideView = (id: string, titleKey: MessageKey, icon: IconName, body: HTMLElement): WorkbenchSideView => {
-    const view = registerWorkbenchSideView({
-      dock: docks.sidePanels,
-      id,
-      titleKey,
-      icon,
-      defaultSide: 'left',
-      width: settings.current.sidebarWidth,
-      defaultWidth: DEFAULT_SETTINGS.sidebarWidth,
-      persistWidth: (sidebarWidth) => runBackground('store layout', () => settings.persistOnly({ sidebarWidth })),
-      anchors: docks.anchors,
-    });
-    view.view.content.append(body);
-    return view;
   };
 
   /** What stood in the place of the review before it came. */
@@ -73,6 +61,7 @@ export function composeEdits(ports: EditsCompositionPorts): Edits {
         if (kind === 'rename' && newPath !== undefined) tabs.workspace.retargetTabsForRename(path, newPath);
         if (kind === 'delete' && !tabs.workspace.getFileTabState(path).dirty) tabs.workspace.closeTabsForPath(path);
       },
+      savedTextShown: (path, disk) => showSavedText(tabs, path, disk),
       comparablePath: comparable,
       defaultEol: () => settings.current.defaultEol,
       notify,
@@ -87,7 +76,7 @@ export function composeEdits(ports: EditsCompositionPorts): Edits {
         if (!previewView.visible()) return;
         if (displaced === undefined) docks.sidePanels.hide(previewView.side());
         else docks.sidePanels.show(displaced, true);
-        if (displaced === findView.key) find.focus();
+        if (find.el.checkVisibility()) find.focus();
         else activeEditor()?.focus();
       },
     },
@@ -101,10 +90,19 @@ export function composeEdits(ports: EditsCompositionPorts): Edits {
     const head = Math.min(anchor + matchLength, view.state.doc.length);
     view.dispatch({ selection: { anchor, head }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
   };
+  const createSearchWorker = (): Worker => new Worker('workers/unsaved-search.js', { type: 'module' });
+  const unsavedTexts = (): UnsavedText[] =>
+    tabs.dirtyTabs().flatMap(({ id, filePath }) => {
+      const editor = tabs.sessions.getEditor(id);
+      return editor && filePath !== undefined ? [{ path: filePath, text: editor.getDoc() }] : [];
+    });
   const find = new FindInFilesPanel({
     workspaceFolders: () => tabs.workspace.folders,
     workspaceRevision: () => tabs.workspace.current.revision,
-    search: (folder, query, options) => hostApi.searchText(folder, query, options),
+    async search(folder, query, options) {
+      const answer = await hostApi.searchText(folder, query, options);
+      return withUnsavedTexts(createSearchWorker, folder, unsavedTexts(), answer, query, options);
+    },
     cancel: (folder) => runBackground('cancel search', () => hostApi.cancelSearchText(folder)),
     displayPath,
     open: (hit) => runBackground('open search result', () => openHit(hit)),
@@ -114,21 +112,24 @@ export function composeEdits(ports: EditsCompositionPorts): Edits {
     createReplacementWorker: () => new Worker('workers/replacement.js', { type: 'module' }),
   });
 
-  const findView = sideView('find', 'findInFiles.title', 'text-search', find.el);
-  const previewView = sideView('refactor-preview', 'refactorPreview.title', 'diff', edits.preview.el);
-  const views = [findView, previewView];
+  sidebar.attachSearchPanel(find.el);
+
+  const previewView = docks.panels.sideView('refactor-preview', 'refactorPreview.title', 'diff', edits.preview);
   const stopFollowing = [
-    settings.onApplied(({ sidebarWidth }) => views.forEach(({ view }) => view.applyWidth(sidebarWidth))),
-    onLanguageChanged(() => {
-      for (const view of views) view.refreshLabels();
-      edits.preview.refreshLabels();
+    closeGuards.register({
+      name: 'edits',
+      busyReason: () => (edits.review.isWriting ? t('refactorPreview.stillWriting') : null),
+      prepare: () => edits.review.stopWriting(),
+    }),
+    edits.review.onChange((topic) => {
+      if (topic === 'history' && find.el.checkVisibility()) find.schedule();
     }),
   ];
 
   const showFind = (withReplace: boolean): void => {
     const state = activeEditor()?.view.state;
     const selected = state?.sliceDoc(state.selection.main.from, state.selection.main.to) ?? '';
-    findView.reveal();
+    sidebar.showSearchPanel();
     find.focus(selected.includes('\n') ? '' : selected, withReplace);
   };
   return {
@@ -138,11 +139,14 @@ export function composeEdits(ports: EditsCompositionPorts): Edits {
       'replace-in-files': () => showFind(true),
       'undo-refactoring': () => runBackground('undo refactoring', () => edits.review.undoLatest()),
     },
+    toggleFind() {
+      if (find.el.checkVisibility()) sidebar.hideSearchPanel();
+      else showFind(false);
+    },
     dispose() {
       for (const stop of stopFollowing) stop();
       find.dispose();
       edits.dispose();
-      for (const view of views) view.dispose();
     },
   };
 }

@@ -81,7 +81,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     writeClipboardText: (text) => hostApi.writeClipboard(text),
     openFolder: () => runBackground('open folder', () => tabs.workspace.openFolderViaDialog()),
     closeFolder: (folder) => runBackground('close folder', () => tabs.workspace.closeFolder(folder)),
-    onFindInFiles: () => edits.routes['find-in-files'](),
+    onFindInFiles: () => edits.toggleFind(),
   });
   const docks = composePanels({
     page,
@@ -122,13 +122,24 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     startupFolder: () => hostApi.openFolder,
     tabsChanged: () => refresh(),
     projectChanged() {
+      edits.review.discard();
       titleBar.refresh();
       palette.invalidateFiles();
     },
     folderChanged: () => palette.invalidateFiles(),
   });
 
-  const edits = composeEdits({ hostApi, settings, tabs, docks, notify, runBackground });
+  const closeGuards = new CloseGuards();
+  const edits = composeEdits({
+    hostApi,
+    settings,
+    tabs,
+    docks,
+    sidebar: explorer.sidebar,
+    closeGuards,
+    notify,
+    runBackground,
+  });
   docks.panels.timeline.connectRefactoring(edits.review);
   const terminals = composeTerminals({ hostApi, settings, tabs, status });
 
@@ -222,7 +233,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
   const windowLifecycle = composeWindowClose({
     hostApi,
     lifecycle,
-    closeGuards: new CloseGuards(),
+    closeGuards,
     settings: current,
     tabs,
     app: page.app,

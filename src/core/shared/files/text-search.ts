@@ -1,4 +1,5 @@
-import type { SearchOptions } from '#contracts/shared/channels/search.ts';
+import type { SearchHit, SearchOptions } from '#contracts/shared/channels/search.ts';
+import { MAX_HIT_LINE_LENGTH } from './limits.ts';
 import { requiredLiteral } from './required-literal.ts';
 
 /** A match in a text, in UTF-16 units. */
@@ -26,6 +27,27 @@ export function buildSearchPlan(query: string, options: SearchOptions): SearchPl
     matchesText: (text) => (!hint || occursIn(hint, text)) && occursIn(matcher, text),
     matchesIn: (line, limit) => collectMatches(matcher, line, limit),
   };
+}
+
+/** The hits of a plan in a file's text, at most so many. */
+export function findHits(
+  { path, text }: { readonly path: string; readonly text: string },
+  plan: SearchPlan,
+  limit: number,
+): SearchHit[] {
+  const hits: SearchHit[] = [];
+  if (!plan.matchesText(text)) return hits;
+  let start = 0;
+  for (let line = 0; start <= text.length && hits.length < limit; line += 1) {
+    const feed = text.indexOf('\n', start);
+    const end = feed < 0 ? text.length : feed;
+    const content = text.slice(start, end);
+    for (const { offset, length } of plan.matchesIn(content, limit - hits.length)) {
+      hits.push({ path, line, column: offset, matchLength: length, text: content.slice(0, MAX_HIT_LINE_LENGTH) });
+    }
+    start = end + 1;
+  }
+  return hits;
 }
 
 /**

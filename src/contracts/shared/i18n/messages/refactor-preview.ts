@@ -16,8 +16,9 @@ export const refactorPreview = {
   recompute: { en: 'Compute again', ru: 'Вычислить заново' },
   moveOnly: { en: 'Only move the file', ru: 'Только переместить файл' },
   stop: { en: 'Stop', ru: 'Остановить' },
-  stopped: { en: 'The person stopped the changes', ru: 'Изменения остановлены' },
+  stopped: { en: 'stopped before this file', ru: 'остановлено до этого файла' },
   writing: { en: 'Writing changes: {{percent}} %', ru: 'Запись изменений: {{percent}} %' },
+  stillWriting: { en: 'Changes are being written to files', ru: 'Изменения записываются в файлы' },
   resourceOperations: {
     en: '{count, plural, one {# file} other {# files}} will be created, renamed or deleted',
     ru: 'Будет создано, переименовано или удалено файлов: {{count}}',

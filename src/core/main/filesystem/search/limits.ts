@@ -7,9 +7,6 @@ export const MAX_FILE_BYTES = 10 * 1024 * 1024;
 /** Beginning of a file in which a NUL marks it as binary. */
 export const BINARY_PROBE_BYTES = 8192;
 
-/** Characters of a hit's line that travel to the window and fit its widest row. */
-export const MAX_LINE_LENGTH = 1000;
-
 /** Hits of a search that asks for no other number. */
 export const DEFAULT_MAX_HITS = 500;
 

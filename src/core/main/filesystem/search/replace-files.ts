@@ -10,7 +10,7 @@ import { readAuthorizedFileBounded } from '../reads/authorized-read.ts';
 import type { Authorize } from '../reads/read-control.ts';
 import { MAX_FILE_BYTES } from './limits.ts';
 import type { TaskOf } from './messages.ts';
-import { compilePathFilter } from './path-filter.ts';
+import { compilePathFilter } from '#core/shared/files/path-filter.ts';
 import { messageOf } from './search-files.ts';
 import { TaskControl } from './task-control.ts';
 import { type TextFile, TextFileReader } from './text-files.ts';

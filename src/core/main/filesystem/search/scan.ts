@@ -1,8 +1,7 @@
 import type { SearchHit } from '#contracts/shared/channels/search.ts';
-import type { SearchPlan } from '#core/shared/files/text-search.ts';
-import { MAX_LINE_LENGTH } from './limits.ts';
+import { findHits, type SearchPlan } from '#core/shared/files/text-search.ts';
 import type { TaskControl } from './task-control.ts';
-import { type TextFile, TextFileReader } from './text-files.ts';
+import { TextFileReader } from './text-files.ts';
 import type { DirectoryFiles } from './walk.ts';
 
 /** What a part of the files held. */
@@ -30,28 +29,9 @@ export class FileScanner {
     const tooLargeBefore = this.#reader.tooLarge;
     for (const file of batch.values().flatMap((directory) => this.#reader.read(directory))) {
       if (this.#control.isStopped) break;
-      if (this.#plan.matchesText(file.text)) this.#addHits(hits, file);
+      hits.push(...findHits(file, this.#plan, this.#maxHits - hits.length));
       if (hits.length >= this.#maxHits) break;
     }
     return { hits, tooLarge: this.#reader.tooLarge - tooLargeBefore };
-  }
-
-  #addHits(hits: SearchHit[], { path, text }: TextFile): void {
-    let start = 0;
-    for (let line = 0; start <= text.length && hits.length < this.#maxHits; line += 1) {
-      const feed = text.indexOf('\n', start);
-      const end = feed < 0 ? text.length : feed;
-      const content = text.slice(start, end);
-      for (const match of this.#plan.matchesIn(content, this.#maxHits - hits.length)) {
-        hits.push({
-          path,
-          line,
-          column: match.offset,
-          matchLength: match.length,
-          text: content.slice(0, MAX_LINE_LENGTH),
-        });
-      }
-      start = end + 1;
-    }
   }
 }

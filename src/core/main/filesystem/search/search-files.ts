@@ -3,7 +3,7 @@ import { buildSearchPlan, type SearchPlan } from '#core/shared/files/text-search
 import { PREFERENCE_LIMITS } from '#core/shared/settings/limits.ts';
 import { BATCHES_AHEAD, BATCHES_BEFORE_THREADS, DEFAULT_MAX_HITS, FILES_PER_BATCH } from './limits.ts';
 import type { TaskOf } from './messages.ts';
-import { compilePathFilter } from './path-filter.ts';
+import { compilePathFilter } from '#core/shared/files/path-filter.ts';
 import { FileScanner, type ScanResult } from './scan.ts';
 import { ScanThreads } from './scan-threads.ts';
 import { TaskControl } from './task-control.ts';

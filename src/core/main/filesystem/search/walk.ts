@@ -4,7 +4,7 @@ import { type IgnoreScope, isGitIgnored } from '#core/shared/files/ignore-rules.
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import { loadGitIgnoreScope } from './ignore-files.ts';
 import { MAX_WALKED_FILES } from './limits.ts';
-import type { PathFilter } from './path-filter.ts';
+import type { PathFilter } from '#core/shared/files/path-filter.ts';
 import type { WalkExclusions } from './walk-exclusions.ts';
 
 export interface WalkOptions {

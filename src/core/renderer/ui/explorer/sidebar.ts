@@ -52,6 +52,7 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
   const state = new TreeState(directoryCacheLimit);
   const marks = new TreeMarks();
   const selection = new TreeSelection();
+  let searchPanel: HTMLElement | undefined;
   let cancelReconcile: CancelTimer | undefined;
   let isProjected = false;
 
@@ -194,7 +195,8 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
   }
 
   function refreshLabels(): void {
-    title.textContent = t('sidebar.title');
+    const isSearchShown = searchPanel?.classList.contains('hidden') === false;
+    title.textContent = t(isSearchShown ? 'findInFiles.title' : 'sidebar.title');
     title.title = state.roots.length > 0 ? [...state.roots, t('sidebar.rootHint')].join('\n') : '';
     tree.ariaLabel = t('sidebar.title');
     search.refreshLabels();
@@ -228,6 +230,7 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
       tree.scrollTop = 0;
       sidebar.showPanel();
     }
+    if (state.roots.length === 0) hideSearchPanel();
     refreshLabels();
     await refreshAll();
   }
@@ -241,6 +244,32 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
     });
   }
 
+  /** Gives the search over all folders its place, in which it takes turns with the tree. */
+  function attachSearchPanel(attached: HTMLElement): void {
+    if (searchPanel) return;
+    searchPanel = attached;
+    attached.classList.add('sidebar-search-panel', 'hidden');
+    attached.addEventListener('keydown', ({ key }) => key === 'Escape' && hideSearchPanel(), { signal });
+    tree.before(attached);
+  }
+
+  function showSearchPanel(): void {
+    if (!searchPanel) return;
+    sidebar.showPanel();
+    searchPanel.classList.remove('hidden');
+    tree.classList.add('hidden');
+    refreshLabels();
+  }
+
+  function hideSearchPanel(): void {
+    if (!searchPanel || searchPanel.classList.contains('hidden')) return;
+    const hadFocus = searchPanel.contains(document.activeElement);
+    searchPanel.classList.add('hidden');
+    tree.classList.remove('hidden');
+    refreshLabels();
+    if (hadFocus) tree.focus({ preventScroll: true });
+  }
+
   return {
     updateRoots,
     applyFsChanges,
@@ -252,8 +281,12 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
     async revealRoot(folder: string): Promise<void> {
       sidebar.showPanel();
       search.closeSearch();
+      hideSearchPanel();
       await navigation.revealPath(folder);
     },
+    attachSearchPanel,
+    showSearchPanel,
+    hideSearchPanel,
     openSearch: (folder?: string) => search.openSearch(folder),
     /** Marks what version control ignores; a folder stands for everything in it. */
     setIgnoredPaths(paths: readonly string[]): void {

@@ -6,6 +6,7 @@ import type { OddBreaks } from './base/line-breaks.ts';
 export type { LineEnding } from '#core/shared/text/line-endings.ts';
 export { diagnosticRanges, type DiagnosticRanges, type DiagnosticSeverity } from './base/diagnostic-ranges.ts';
 export {
+  editorTextOf,
   readFileContent,
   readFilePreview,
   type FileContent,

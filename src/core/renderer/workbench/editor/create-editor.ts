@@ -2,7 +2,7 @@ import './highlight/code.css';
 import { acceptCompletion, autocompletion, completionKeymap } from '@codemirror/autocomplete';
 import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
 import { indentOnInput, syntaxHighlighting } from '@codemirror/language';
-import { Compartment, EditorState, Prec, type Extension } from '@codemirror/state';
+import { Compartment, EditorState, Prec, Transaction, type Extension } from '@codemirror/state';
 import {
   crosshairCursor,
   dropCursor,
@@ -130,7 +130,8 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
     getDoc: () => document.read(),
     getFileText: (eol) => document.readForFile(eol),
     setDoc: (text, replacement) => document.replace(text, replacement),
-    unifyLineBreaks: () => view.dispatch({ effects: setOddBreaks.of(noOddBreaks) }),
+    unifyLineBreaks: () =>
+      view.dispatch({ effects: setOddBreaks.of(noOddBreaks), annotations: Transaction.addToHistory.of(false) }),
     focus: () => view.focus(),
     applySettings(nextSettings: EditorSettings, nextTheme: EditorTheme) {
       settings = nextSettings;

@@ -58,7 +58,9 @@ export class EditorDocument {
     const after = typeof text === 'string' ? view.state.toText(text) : text;
     const effects = oddBreaks ? [setOddBreaks.of(oddBreaks)] : [];
     if (before.eq(after)) {
-      if (oddBreaks && oddBreaks !== oddBreaksOf(view.state)) view.dispatch({ effects });
+      if (oddBreaks && oddBreaks !== oddBreaksOf(view.state)) {
+        view.dispatch({ effects, annotations: Transaction.addToHistory.of(false) });
+      }
       return;
     }
     const keepsBreaks = !oddBreaks && oddBreaksOf(view.state).size > 0;

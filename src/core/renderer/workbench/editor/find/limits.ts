@@ -20,7 +20,7 @@ export const PREVIEW_OVERSCAN_ROWS = 8;
 export const REPLACEMENT_BATCH_UNITS = 4_194_304;
 
 /** Past this an expression is too expensive, and its worker is ended. */
-export const REPLACEMENT_TIMEOUT_MS = 20_000;
+export const EXPRESSION_TIMEOUT_MS = 20_000;
 
 /** Enough reads at once to hide the way to the disk, few enough to leave the host to others. */
 export const READS_AT_ONCE = 16;

@@ -1,6 +1,6 @@
 import type { FileTextEdits, TextEdit } from '#core/shared/text/text-edits.ts';
 import { runWorkerJob, type CreateWorker } from '../jobs/worker-job.ts';
-import { READS_AT_ONCE, REPLACEMENT_BATCH_UNITS, REPLACEMENT_TIMEOUT_MS } from './limits.ts';
+import { READS_AT_ONCE, REPLACEMENT_BATCH_UNITS, EXPRESSION_TIMEOUT_MS } from './limits.ts';
 import type { ReplacementRules } from './replacement-edits.ts';
 
 /** Texts of several files as one, which a worker cuts again by their lengths. */
@@ -60,7 +60,7 @@ async function replaceBatch(
   signal: AbortSignal,
 ): Promise<FileTextEdits[]> {
   const job: ReplacementJob = { texts: texts.join(''), lengths: texts.map((text) => text.length), rules };
-  const stop = AbortSignal.any([signal, AbortSignal.timeout(REPLACEMENT_TIMEOUT_MS)]);
+  const stop = AbortSignal.any([signal, AbortSignal.timeout(EXPRESSION_TIMEOUT_MS)]);
   const reply = (await runWorkerJob(createWorker, { ...job }, stop)) as
     | { readonly ok: true; readonly edits: readonly TextEdit[][] }
     | { readonly ok: false; readonly error: string };

@@ -109,6 +109,8 @@ export interface WorkspaceReviewWriter {
   mutateFileResource(request: FileMutation): Promise<void>;
   /** A file was created, renamed or deleted: tabs follow. */
   fileResourceApplied(request: FileMutation): void;
+  /** The editors of a file show its saved text again: nothing is left to save. */
+  savedTextShown(path: string, disk: DiskFile): void;
   /** The same text for every spelling of one path. */
   comparablePath(path: string): string;
   /** The line ending of new files. */

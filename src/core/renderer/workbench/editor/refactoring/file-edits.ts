@@ -132,6 +132,7 @@ export async function restoreSnapshot(
       userEvent: 'input.undoRefactoring',
     });
   }
+  if (before === present.disk.content) writer.savedTextShown(filePath, present.disk);
 }
 
 /** One step of the editor's undo, apart from what the person typed before and after. */

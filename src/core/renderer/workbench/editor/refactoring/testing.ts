@@ -1,3 +1,4 @@
+import { showSavedText } from '../../../application/documents/show-saved-text.ts';
 import type { FileMutation } from './contract.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { TestDisk, TestWindow } from '../../../application/tabs/testing.ts';
@@ -45,6 +46,7 @@ export function openTestEdits(disk: TestDisk, window: TestWindow): WorkspaceEdit
       fileResourceApplied({ kind, path, newPath }) {
         if (kind === 'rename') window.workspace.retargetTabsForRename(path, newPath!);
       },
+      savedTextShown: (path, disk) => showSavedText(window, path, disk),
       comparablePath: pathComparison('linux').comparable,
       defaultEol: () => 'lf',
       notify: (message) => void window.notices.push(message),

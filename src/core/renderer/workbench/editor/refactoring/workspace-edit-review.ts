@@ -143,6 +143,17 @@ export class WorkspaceEditReview {
     );
   }
 
+  /** Whether files are being changed right now. */
+  get isWriting(): boolean {
+    return this.#writing !== null;
+  }
+
+  /** Ends a write after the file that is being written, and waits for that. */
+  async stopWriting(): Promise<void> {
+    this.stop();
+    await this.#writing;
+  }
+
   /** Ends a write after the file that is being written. What is changed already can be taken back. */
   stop(): void {
     if (this.#pending) this.#pending.isStopped = true;
@@ -348,7 +359,7 @@ export class WorkspaceEditReview {
       changes.some(({ id }) => checked.has(id)) ? [index] : [],
     );
     const refused = await this.#changedFiles(review, wanted);
-    if (!this.#isCurrent(review)) return;
+    if (!this.#isCurrent(review) || review.isStopped) return;
     if (refused.length > 0) {
       const paths = refused.map((index) => plan.files[index]!.filePath);
       const answer = await this.#ask(partialApplyQuestion(paths, wanted.length, options.recompute !== undefined));
@@ -380,7 +391,7 @@ export class WorkspaceEditReview {
     const { plan, baselines } = review;
     const writer = this.#writer;
     const changed = await mapWithConcurrency(wanted, READS_AT_ONCE, async (index) => {
-      if (!this.#isCurrent(review)) return [];
+      if (!this.#isCurrent(review) || review.isStopped) return [];
       const path = initialPathOf(plan.files[index]!);
       const seen = baselines.get(writer.comparablePath(path)) ?? null;
       const present = await currentFileBaseline(writer, path).catch(() => undefined);

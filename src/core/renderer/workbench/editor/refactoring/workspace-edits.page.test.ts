@@ -148,7 +148,7 @@ test('files are created, renamed over others and deleted, and everything comes b
   await edits.review.undoLatest();
   expect(window.notices.at(-1)).toBe('Taken back: Rename');
   expect(files()).toEqual(before);
-  expect(window.texts()).toEqual({ 'old.ts*': 'old' });
+  expect(window.texts()).toEqual({ 'old.ts': 'old' });
 });
 
 test('a failure after the write takes the edit back', async () => {

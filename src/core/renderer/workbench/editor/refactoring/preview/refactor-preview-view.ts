@@ -182,7 +182,7 @@ export class RefactorPreviewView {
     show('applyUnverified', isUnverified, busy || nothingChecked);
     show('stop', isWriting, false);
     show('discard', !isWriting);
-    show('recompute', canRecompute);
+    show('recompute', canRecompute && !isWriting);
     show('moveOnly', canMoveOnly && verification === null);
     const notices = [
       verification?.summary,

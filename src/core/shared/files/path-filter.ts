@@ -1,5 +1,5 @@
-import { type GlobMatcher, globToRegExp } from '#core/shared/files/glob.ts';
-import { withinIncludedDirectory } from '#core/shared/files/path-relation.ts';
+import { type GlobMatcher, globToRegExp } from './glob.ts';
+import { withinIncludedDirectory } from './path-relation.ts';
 
 /** The include and exclude globs of one request, on paths relative to the walk's root. */
 export interface PathFilter {
