@@ -34,7 +34,7 @@ export function startsWith(bytes: Uint8Array, mark: Uint8Array): boolean {
 }
 
 /** How many bytes at the end begin a UTF-8 character that isn't complete. */
-function cutCharacterLength(bytes: Uint8Array): number {
+export function cutCharacterLength(bytes: Uint8Array): number {
   for (let length = 1; length <= Math.min(3, bytes.length); length += 1) {
     const byte = bytes[bytes.length - length] ?? 0;
     if (byte < 0x80) return 0;

@@ -9,6 +9,7 @@ import { boundedReadChunks } from '../reads/bounded-read.ts';
 import { type ReadControl, checkControl } from '../reads/read-control.ts';
 import { PieceDecoder } from './piece-decoder.ts';
 import { TextSurvey } from './text-survey.ts';
+import { Utf8Pieces } from './utf8-pieces.ts';
 
 /** A text as it was found in a file, still in the file's bytes. */
 export interface FoundText {
@@ -52,38 +53,39 @@ export async function readDecodedFile(
 }
 
 /** The text as one string. One of many megabytes holds the host for a while: prefer {@link foundBulkText}. */
-export async function foundString(found: FoundText, control: ReadControl): Promise<string> {
-  const parts: string[] = [];
-  await eachPiece(found, control, (piece) => parts.push(piece));
-  return parts.join('');
+export async function foundString({ form, chunks }: FoundText, control: ReadControl): Promise<string> {
+  const decoder = new PieceDecoder(form.encoding, 'lenient');
+  const parts = await eachPiece(chunks, control, (chunk) => decoder.decode(chunk));
+  return [...parts, decoder.finish()].join('');
 }
 
 /** The text in the pieces in which it travels to a window. */
-export async function foundBulkText(found: FoundText, control: ReadControl): Promise<BulkText> {
-  const pieces: Uint8Array[] = [];
-  await eachPiece(found, control, (piece) => pieces.push(Buffer.from(piece, 'utf8')));
-  return new BulkText(pieces);
+export async function foundBulkText({ form, chunks }: FoundText, control: ReadControl): Promise<BulkText> {
+  const utf8 = new Utf8Pieces(form);
+  const pieces = await eachPiece(chunks, control, (chunk) => utf8.add(chunk));
+  return new BulkText([...pieces, ...utf8.finish()]);
 }
 
-async function eachPiece(
-  { form, chunks }: FoundText,
+/** Collects what the chunks are turned into, letting other work run in between. */
+async function eachPiece<Piece>(
+  chunks: readonly Uint8Array[],
   control: ReadControl,
-  take: (piece: string) => void,
-): Promise<void> {
-  const decoder = new PieceDecoder(form.encoding, 'lenient');
+  piecesOf: (chunk: Uint8Array) => Iterable<Piece>,
+): Promise<Piece[]> {
+  const pieces: Piece[] = [];
   const task = new CooperativeTask(PIECES_PER_SLICE, MessageChannel);
   try {
     for (const chunk of chunks) {
-      for (const piece of decoder.decode(chunk)) {
-        take(piece);
+      for (const piece of piecesOf(chunk)) {
+        pieces.push(piece);
         const pause = task.checkpoint();
         if (pause === undefined) continue;
         await pause;
         checkControl(control);
       }
     }
-    take(decoder.finish());
   } finally {
     task.close();
   }
+  return pieces;
 }

@@ -4,12 +4,13 @@ import type { FileHandle } from 'node:fs/promises';
 import type { FileChunk, FileTextForm } from '#contracts/shared/files/file-records.ts';
 import { MAX_TEXT_FILE_BYTES } from '#contracts/shared/files/limits.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { BulkText } from '#contracts/shared/shell/index.ts';
 
-import { PieceDecoder } from '../codec/piece-decoder.ts';
+import { Utf8Pieces } from '../codec/utf8-pieces.ts';
 import { fileError } from '../file-errors.ts';
 import { closeQuietly } from '../reads/authorized-open.ts';
 import { boundedReadChunks } from '../reads/bounded-read.ts';
-import { FILE_READ_START_TIMEOUT_MS, PIECES_AHEAD } from './limits.ts';
+import { FILE_READ_START_TIMEOUT_MS } from './limits.ts';
 
 /** An opened file whose text form is known and which waits to be sent. */
 export interface PreparedRead {
@@ -22,20 +23,22 @@ export interface PreparedRead {
   readonly assertCurrent: () => void;
 }
 
+/** A chunk before the window gets it: long texts leave the host in their UTF-8 bytes. */
+export type SentChunk = Omit<FileChunk, 'data'> & { readonly data?: BulkText };
+
 /** One large file on its way to a window, in pieces of text. It ends once: sent, failed, cancelled or never begun. */
 export class FileStream {
   readonly requestId: string;
   readonly pluginId: string | undefined;
   readonly #read: PreparedRead;
-  readonly #send: (chunk: FileChunk) => void;
+  readonly #send: (chunk: SentChunk) => void;
   readonly #ended: () => void;
   readonly #stop = new AbortController();
   readonly #startTimer: NodeJS.Timeout;
   #started = false;
-  #ahead = 0;
   #goOn = (): void => {};
 
-  constructor(requestId: string, read: PreparedRead, send: (chunk: FileChunk) => void, ended: () => void) {
+  constructor(requestId: string, read: PreparedRead, send: (chunk: SentChunk) => void, ended: () => void) {
     this.requestId = requestId;
     this.pluginId = read.pluginId;
     this.#read = read;
@@ -62,9 +65,8 @@ export class FileStream {
     }
   }
 
-  /** The window has taken one more piece. */
+  /** The window has taken the last piece. */
   received(): void {
-    this.#ahead -= 1;
     this.#goOn();
   }
 
@@ -83,29 +85,28 @@ export class FileStream {
   async #sendPieces(): Promise<void> {
     const { handle, form, path, assertCurrent } = this.#read;
     const { signal } = this.#stop;
-    const { requestId } = this;
-    const decoder = new PieceDecoder(form.encoding, 'lenient');
+    const utf8 = new Utf8Pieces(form);
     const hash = createHash('sha256');
     for await (const chunk of boundedReadChunks(handle, MAX_TEXT_FILE_BYTES, { signal, assertCurrent }, true)) {
       signal.throwIfAborted();
       hash.update(chunk);
-      for (const data of decoder.decode(chunk)) {
-        this.#send({ requestId, data });
-        this.#ahead += 1;
-      }
-      while (this.#ahead >= PIECES_AHEAD && !signal.aborted) await this.#rest();
+      await this.#sendPiece([...utf8.add(chunk)]);
     }
     signal.throwIfAborted();
-    const rest = decoder.finish();
-    if (rest !== '') this.#send({ requestId, data: rest });
+    await this.#sendPiece([...utf8.finish()]);
     // The window got the form and revision of the file as it was before: both must still hold.
     if (hash.digest('hex') !== form.revision) throw fileError('ESTALE', t('ipcErrors.fileChanged', { path }));
   }
 
-  /** Waits for the window to take a piece, or for the end of the stream. */
-  async #rest(): Promise<void> {
+  /**
+   * Sends a piece and waits until the window has taken it. So pieces keep their order, and never come faster than the
+   * window can use them.
+   */
+  async #sendPiece(bytes: readonly Uint8Array[]): Promise<void> {
+    if (bytes.length === 0 || this.#stop.signal.aborted) return;
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#goOn = resolve;
-    return promise;
+    this.#send({ requestId: this.requestId, data: new BulkText(bytes) });
+    await promise;
   }
 }

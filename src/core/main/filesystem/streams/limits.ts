@@ -6,9 +6,3 @@ export const MAX_FILE_READS_PER_WINDOW = 32;
 
 /** A window starts a stream as soon as it has the answer. */
 export const FILE_READ_START_TIMEOUT_MS = 30_000;
-
-/**
- * Pieces on their way to the window at once: enough to keep the connection busy, few enough that the window's other
- * messages hardly wait behind them.
- */
-export const PIECES_AHEAD = 16;

@@ -1,12 +1,13 @@
+import type { EventChannel } from '#contracts/shared/channels/channel.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { fileChannels } from '#contracts/shared/channels/files.ts';
-import type { FileChunk, WatchUnavailable } from '#contracts/shared/files/file-records.ts';
+import type { WatchUnavailable } from '#contracts/shared/files/file-records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { type DefaultResourceScope, createResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 
 import type { ExternalFileAccess } from '../../filesystem/access/external-file.ts';
-import { FileStream, type PreparedRead } from '../../filesystem/streams/file-stream.ts';
+import { FileStream, type PreparedRead, type SentChunk } from '../../filesystem/streams/file-stream.ts';
 import { MAX_FILE_READS_PER_WINDOW } from '../../filesystem/streams/limits.ts';
 import { DocumentWatch } from '../../filesystem/watch/document-watch.ts';
 import { FolderWatch } from '../../filesystem/watch/folder-watch.ts';
@@ -17,6 +18,9 @@ export interface FileRoomPorts {
   /** The questions about files outside the project, which the signal dismisses. */
   readonly externalFiles: (signal: AbortSignal) => ExternalFileAccess;
 }
+
+/** The page gets a long text as a string. */
+const sentChunks = fileChannels.onFileChunk as EventChannel<unknown> as EventChannel<SentChunk>;
 
 /** What the host keeps of files for one life of a window's page. All of it ends with the scope. */
 export class FileRoom {
@@ -50,7 +54,7 @@ export class FileRoom {
 
   keepStream(requestId: string, read: PreparedRead): void {
     if (this.#streams.size >= MAX_FILE_READS_PER_WINDOW) throw new Error('Too many file reads are open');
-    const send = (chunk: FileChunk): void => sendEvent(this.#page, fileChannels.onFileChunk, chunk);
+    const send = (chunk: SentChunk): void => sendEvent(this.#page, sentChunks, chunk);
     this.#streams.set(requestId, new FileStream(requestId, read, send, () => this.#streams.delete(requestId)));
   }
 

@@ -4,13 +4,15 @@ import { setTimeout as delay } from 'node:timers/promises';
 
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 
+import { wholeText } from '#contracts/shared/channels/long-text.ts';
 import { fileChannels } from '#contracts/shared/channels/files.ts';
-import type { FileChunk, FileRead, FileSnapshot, WrittenFile } from '#contracts/shared/files/file-records.ts';
+import type { FileRead, FileSnapshot, WrittenFile } from '#contracts/shared/files/file-records.ts';
 import { DEFAULT_LANGUAGE } from '#contracts/shared/i18n/languages.ts';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { BulkText, type MessageEvent, type Page, type ShellWindow } from '#contracts/shared/shell/index.ts';
 
 import { FileAccess } from '../../filesystem/access/file-access.ts';
+import type { SentChunk } from '../../filesystem/streams/file-stream.ts';
 import { INLINE_READ_BYTES } from '../../filesystem/streams/limits.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { WindowWorkspaceContexts } from '../../workspace/contexts.ts';
@@ -40,7 +42,7 @@ beforeEach(() => {
     documentId: 'd1',
     send(channel: string, value: unknown) {
       sent.push([channel, value]);
-      const { requestId, data } = value as Partial<FileChunk>;
+      const { requestId, data } = value as Partial<SentChunk>;
       if (data !== undefined) void call(fileChannels.fileReadReceived, requestId);
     },
   } as unknown as Page;
@@ -82,11 +84,11 @@ function eventsOf(channel: { name: string }): unknown[] {
 async function streamed(requestId: string, meanwhile = (): void => {}): Promise<{ text: string; error?: string }> {
   await call(fileChannels.fileReadStart, requestId);
   meanwhile();
-  const chunks = (): FileChunk[] => eventsOf(fileChannels.onFileChunk) as FileChunk[];
+  const chunks = (): SentChunk[] => eventsOf(fileChannels.onFileChunk) as SentChunk[];
   await vi.waitFor(() => expect(chunks().some(({ done }) => done)).toBe(true), 10_000);
   const { error } = chunks().at(-1) ?? {};
   const text = chunks()
-    .flatMap(({ data }) => data ?? [])
+    .flatMap(({ data }) => (data === undefined ? [] : wholeText(data)))
     .join('');
   return { text, ...(error === undefined ? {} : { error }) };
 }
