@@ -24,7 +24,14 @@ await runScript(async () => {
 
 /** Answers the host's exit status, and ends with it whatever else still holds the terminal's streams. */
 async function runHost(parameters) {
-  const host = spawn(runtime(), [join(root, 'dist/host/main.js'), ...parameters], { stdio: 'inherit' });
+  // The runtime comes with the application: what it calls experimental was tried with this very version.
+  const host = spawn(
+    runtime(),
+    ['--disable-warning=ExperimentalWarning', join(root, 'dist/host/main.js'), ...parameters],
+    {
+      stdio: 'inherit',
+    },
+  );
   for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => host.kill(signal));
   // The terminal sends Ctrl+C to the host as well, which ends in order.
   process.on('SIGINT', () => {});
