@@ -1,8 +1,7 @@
 import { chmodSync, lstatSync, mkdirSync } from 'node:fs';
 
+import { PRIVATE_DIRECTORY_MODE } from './durable/limits.ts';
 import { fileError } from './file-errors.ts';
-
-const PRIVATE_DIRECTORY_MODE = 0o700;
 
 /**
  * Makes sure of a directory that only this user can read, and answers its path. Another user of the machine may have

@@ -10,6 +10,7 @@ import { isSameFsPath } from '../../platform/paths/comparable-path.ts';
 import type { FileAccess } from '../access/file-access.ts';
 import { type FoundText, foundString } from '../codec/read-text.ts';
 import { type TextWriteOptions, writeTextFile } from '../codec/write-text.ts';
+import { PRIVATE_DIRECTORY_MODE } from '../durable/limits.ts';
 import { changedFileError, fileError, isNotFound } from '../file-errors.ts';
 import { readDirectoryEntries } from '../listing/directory-entries.ts';
 import { type DirectoryPage, readDirectoryEntriesPage } from '../listing/directory-page.ts';
@@ -43,7 +44,6 @@ export interface CreateDirectoryOptions {
 
 const NEW_FILE_FLAGS = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | (constants.O_NOFOLLOW ?? 0);
 const PRIVATE_FILE_MODE = 0o600;
-const PRIVATE_DIRECTORY_MODE = 0o700;
 
 /**
  * File effects that name a file by its path, for windows and for plugins. Each asks the access policy before it touches
