@@ -1,5 +1,5 @@
+import { writeDirectoryListing } from '#contracts/shared/files/directory-listing.ts';
 import { composeExplorer, type ExplorerWindow } from '#core/renderer/ui/explorer/compose-explorer.ts';
-import type { TreeEntry } from '#core/renderer/ui/explorer/contract.ts';
 import '#core/renderer/ui/kit/styles.ts';
 import { element } from '#core/renderer/ui/kit/element.ts';
 import { installCustomScrollbars } from '#core/renderer/ui/scrollbars/custom-scrollbars.ts';
@@ -15,18 +15,17 @@ const page = buildSkeleton();
 page.explorer.panel.classList.remove('hidden');
 installCustomScrollbars();
 
-const list = (folder: string, count: number, type: TreeEntry['type'], extension = ''): readonly TreeEntry[] =>
-  Array.from({ length: count }, (_, at) => {
-    const name = `part-${String(at).padStart(4, '0')}${extension}`;
-    return { name, path: `${folder}/${name}`, type, size: 0 };
-  });
+const names = (count: number, extension = ''): readonly string[] =>
+  Array.from({ length: count }, (_, at) => `part-${String(at).padStart(4, '0')}${extension}`);
+const listing = (folders: readonly string[], files: readonly string[]): string =>
+  [...writeDirectoryListing(folders, files, 32_768)].join('');
 const nothing = async (): Promise<void> => undefined;
 const ignore = (): void => undefined;
 const host: ExplorerWindow['host'] = {
   platform: 'linux',
   onWatchUnavailable: () => ignore,
   readDir: async (folder) =>
-    folder === '/project' ? list(folder, FOLDERS, 'directory') : list(folder, FILES_PER_FOLDER, 'file', '.ts'),
+    folder === '/project' ? listing(names(FOLDERS), []) : listing([], names(FILES_PER_FOLDER, '.ts')),
   statFile: nothing,
   rename: nothing,
   copyPath: nothing,
@@ -52,6 +51,7 @@ const { sidebar, workspacePorts } = composeExplorer({
   showPanel: ignore,
   openFolder: ignore,
   closeFolder: ignore,
+  openFoldersChanged: ignore,
 });
 workspacePorts.commitRoots({ folders: ['/project'] });
 await sidebar.expandAll();

@@ -19,6 +19,7 @@ interface Events {
   reloaded: [];
   destroyed: [];
   gone: [reason: string, exitCode: number];
+  given: [path: string];
   console: [level: ConsoleLevel, text: string];
 }
 
@@ -65,7 +66,11 @@ export class FakePage implements Page {
       send: (channel, ...values) => this.#channels.notify(event, channel, copyValues(values)),
       on: (channel, listener) => received.on(channel, listener),
       expose: (name, value) => void this.exposed.set(name, value),
-      pathOf: async (file) => this.paths.get(file) ?? null,
+      pathOf: async (file) => {
+        const path = this.paths.get(file) ?? null;
+        if (path !== null) this.#events.emit('given', path);
+        return path;
+      },
     };
   }
 
@@ -101,6 +106,10 @@ export class FakePage implements Page {
 
   onGone(listener: (reason: string, exitCode: number) => void): Remove {
     return this.#events.on('gone', listener);
+  }
+
+  onFileGiven(listener: (path: string) => void): Remove {
+    return this.#events.on('given', listener);
   }
 
   onConsole(listener: (level: ConsoleLevel, text: string) => void): Remove {

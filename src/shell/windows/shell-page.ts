@@ -44,6 +44,7 @@ interface Events {
   reloaded: [];
   destroyed: [];
   gone: [reason: string, exitCode: number];
+  given: [path: string];
   console: [level: ConsoleLevel, text: string];
   pong: [];
 }
@@ -150,6 +151,10 @@ export class ShellPage implements Page {
 
   onGone(listener: (reason: string, exitCode: number) => void): Remove {
     return this.#events.on('gone', listener);
+  }
+
+  onFileGiven(listener: (path: string) => void): Remove {
+    return this.#events.on('given', listener);
   }
 
   onConsole(listener: (level: ConsoleLevel, text: string) => void): Remove {
@@ -259,7 +264,9 @@ export class ShellPage implements Page {
     if (!result.objectId) return null;
     const { path } = await session.ask('DOM.getFileInfo', { objectId: result.objectId });
     session.tell('Runtime.releaseObject', { objectId: result.objectId });
-    return path || null;
+    if (!path) return null;
+    this.#events.emit('given', path);
+    return path;
   }
 
   #sendStoppedKeys(): void {

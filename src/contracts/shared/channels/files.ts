@@ -1,6 +1,5 @@
 import { FILE_ENCODINGS } from '../files/encodings.ts';
 import type {
-  DirectoryEntry,
   DocumentChange,
   FileChunk,
   FileRead,
@@ -67,8 +66,8 @@ export const fileChannels = {
 
   /** Null where there is nothing. */
   statFile: request<(path: string) => FileStatus | null>('fs:stat', [filePath]),
-  /** Directories first, then files, by name. Fails where the folder can't be read. */
-  readDir: request<(directory: string) => DirectoryEntry[]>('fs:read-dir', [filePath]),
+  /** For `readDirectoryListing`, in no order. Fails where the folder can't be read. */
+  readDir: bulkRequest<(directory: string) => LongText>('fs:read-dir', [filePath]),
   /** Fails where something exists. */
   createFile: request<(path: string) => void>('fs:create-file', [filePath]),
   createDir: request<(path: string) => void>('fs:create-dir', [filePath]),

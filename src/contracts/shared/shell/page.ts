@@ -70,5 +70,7 @@ export interface Page {
   on(event: 'ready-to-show' | 'reloaded' | 'destroyed', listener: () => void): Remove;
   /** The page's process is lost. The reason contains "oom" after an out-of-memory end. */
   onGone(listener: (reason: string, exitCode: number) => void): Remove;
+  /** Told the path of each file that the person gave to the page, by a drop or a file field, before the page knows it. */
+  onFileGiven(listener: (path: string) => void): Remove;
   onConsole(listener: (level: ConsoleLevel, text: string) => void): Remove;
 }

@@ -12,6 +12,15 @@ export interface SessionSnapshot {
   readonly activeGroup: number;
   /** How the editor groups share the space; absent for a single group. */
   readonly layout?: SessionLayout;
+  readonly panels?: SessionPanels;
+}
+
+/** What the panels around the tabs showed. */
+export interface SessionPanels {
+  /** The folders that were open in the explorer, roots included. */
+  readonly openFolders: readonly string[];
+  /** The view of the panel below the tabs; null while it was closed. */
+  readonly bottom: string | null;
 }
 
 /** A group by its index, or groups side by side ("row") or one above the other ("column"). */
@@ -54,6 +63,9 @@ export interface SessionSaveResult {
 
 /** More open tabs than anybody reads; those with unsaved text are kept beyond it. */
 export const MAX_TABS = 200;
+
+/** As many as "expand all" opens in one go. */
+export const MAX_OPEN_FOLDERS = 1000;
 
 /** One piece of a draft on its way to the host: small enough that no turn of either side is long. */
 export const DRAFT_PIECE_UNITS = 65_536;

@@ -26,6 +26,7 @@ export interface WindowCompositionPorts {
   readonly metrics: MainStartupMetrics;
   readonly automation: boolean;
   readonly lockedKey: (window: ShellWindow, input: KeyInput) => void;
+  readonly fileGiven: (path: string) => void;
 }
 
 const themeOf = (settings: SettingsStore): Theme => findTheme(BUILTIN_THEMES, settings.get().theme) ?? VORN_DARK;
@@ -94,6 +95,7 @@ export function composeWindows(ports: WindowCompositionPorts): (folder: string |
           openExternal: (url) => shell.openExternal(url),
         }),
       lockedKey: ports.lockedKey,
+      fileGiven: ports.fileGiven,
       onStage: (stage) => metrics.reach(stage),
       onConsole(level, text) {
         if (level === 'error' || level === 'warning') console.error(`[page] ${text}`);

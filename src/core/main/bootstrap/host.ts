@@ -183,6 +183,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
     metrics,
     automation,
     lockedKey: application.lockedKey,
+    fileGiven: (given) => access.grant(given, undefined, 'read'),
   });
   application.applySettings();
   await shell.ready();

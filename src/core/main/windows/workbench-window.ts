@@ -29,6 +29,8 @@ export interface WorkbenchWindowPorts {
   readonly outsideNavigation: (window: ShellWindow) => (url: string) => void;
   /** Called with every locked key press, so that a menu action on the same keys still works. */
   readonly lockedKey: (window: ShellWindow, input: KeyInput) => void;
+  /** Called with the path of each file that the person gave to the page. */
+  readonly fileGiven: (path: string) => void;
   readonly onStage?: (stage: StartupStage) => void;
   readonly onConsole?: (level: string, text: string) => void;
 }
@@ -85,6 +87,7 @@ export function createWorkbenchWindow(ports: WorkbenchWindowPorts): ShellWindow 
     keyStopped: (input) => ports.lockedKey(window, input),
   });
   page.on('ready-to-show', () => ports.onStage?.('renderer-ready-to-show'));
+  page.onFileGiven(ports.fileGiven);
   if (ports.onConsole) page.onConsole(ports.onConsole);
   page.onGone(() => lifecycle.rendererGone());
   window.onClose((attempt) => {

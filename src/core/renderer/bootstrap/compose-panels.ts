@@ -1,5 +1,6 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { SettingsPatch } from '#contracts/shared/settings/snapshot.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import type { Tabs } from '../application/tabs/compose-tabs.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
@@ -18,6 +19,7 @@ export interface PanelsCompositionPorts extends Pick<DocksPorts, 'sidebar' | 'mo
   /** Asked when a view needs them; they are built later. */
   readonly tabs: () => Tabs;
   readonly persist: (patch: SettingsPatch) => void;
+  readonly bottomChanged: () => void;
   readonly notify: (message: string, isError?: boolean) => void;
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
 }
@@ -38,6 +40,7 @@ export function composePanels(ports: PanelsCompositionPorts): Panels {
     settings: () => settings.current,
     defaults: () => DEFAULT_SETTINGS,
     persist: ports.persist,
+    bottomChanged: ports.bottomChanged,
     sidebar: ports.sidebar,
     mountOutline: ports.mountOutline,
     activatePanel: () => {},
@@ -65,7 +68,7 @@ function timelinePorts({ hostApi, tabs, notify }: PanelsCompositionPorts): Timel
     list: hostApi.historyList,
     read: hostApi.historyRead,
     compare(path, label, text) {
-      const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
+      const name = baseName(path);
       const current = activeEditor();
       tabs().comparisons?.open(
         `${name} (${label})`,

@@ -81,6 +81,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     writeClipboardText: (text) => hostApi.writeClipboard(text),
     openFolder: () => runBackground('open folder', () => tabs.workspace.openFolderViaDialog()),
     closeFolder: (folder) => runBackground('close folder', () => tabs.workspace.closeFolder(folder)),
+    openFoldersChanged: () => tabs.session.schedule(),
     onFindInFiles: () => edits.toggleFind(),
   });
   const docks = composePanels({
@@ -92,6 +93,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     notify,
     runBackground,
     sidebar: explorer.sidebar,
+    bottomChanged: () => tabs.session.schedule(),
   });
   const { problems, bottom } = docks.panels;
   lifecycle.own(docks.journal.onChange(updateStatus));
@@ -118,6 +120,17 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     runBackground,
     updateStatus,
     explorer: explorer.workspacePorts,
+    panels: {
+      capture: () => ({
+        openFolders: explorer.sidebar.openFolders(),
+        bottom: bottom.isShown ? (bottom.activeTab ?? null) : null,
+      }),
+      restore({ bottom: view, openFolders }) {
+        void explorer.sidebar.restoreOpenFolders(openFolders);
+        if (view === null) bottom.hide();
+        else bottom.show(view);
+      },
+    },
     reloadConfiguration: () => settings.reload(),
     startupFolder: () => hostApi.openFolder,
     tabsChanged: () => refresh(),

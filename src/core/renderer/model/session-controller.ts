@@ -1,6 +1,12 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { SessionDraft, SessionLayout, SessionSnapshot, SessionTab } from '#contracts/shared/workspace/session.ts';
+import type {
+  SessionDraft,
+  SessionLayout,
+  SessionPanels,
+  SessionSnapshot,
+  SessionTab,
+} from '#contracts/shared/workspace/session.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import { FLUSH_ROUNDS, SESSION_SAVE_DELAY_MS } from './limits.ts';
 import type { SessionDrafts, UnsavedText } from './session-drafts.ts';
@@ -11,6 +17,12 @@ export interface OpenTab extends Omit<SessionTab, 'draft'> {
   readonly unsaved?: UnsavedText | undefined;
   /** The stored text of a restored tab that nobody looked at yet. */
   readonly unread?: (SessionDraft & { readonly folder: string | null }) | undefined;
+}
+
+/** The panels around the tabs. */
+export interface PanelsPort {
+  readonly capture: () => SessionPanels;
+  readonly restore: (panels: SessionPanels) => void;
 }
 
 export interface SessionPorts {
@@ -26,6 +38,8 @@ export interface SessionPorts {
   readonly openTabs: () => readonly OpenTab[];
   readonly activeGroupIndex: () => number;
   readonly layout: () => SessionLayout | undefined;
+  /** Absent in a window that has nothing but tabs. */
+  readonly panels?: PanelsPort | undefined;
   /** Puts a restored document into an editor, so that its text can be stored with another project. */
   readonly readTab: (tabId: string) => Promise<unknown>;
 
@@ -47,8 +61,8 @@ export class SessionController {
   #saving: Promise<unknown> = Promise.resolve();
   #savesInFlight = 0;
   #restoration: Promise<void> | undefined;
-  /** The folders that the window is moving away from. */
-  #leaving: readonly string[] | undefined;
+  /** The folders that the window is moving away from, with its panels as they were there. */
+  #leaving: { readonly folders: readonly string[]; readonly panels: SessionPanels | undefined } | undefined;
   #coldStartDone = false;
   /** Documents whose unsaved text could not be stored, as the person knows. */
   readonly #failing = new Set<string>();
@@ -89,6 +103,7 @@ export class SessionController {
   snapshot(folders: readonly string[] = this.#folders()): SessionSnapshot {
     const { activeGroupIndex, clock, layout, openTabs } = this.#ports;
     const division = layout();
+    const panels = this.#leaving ? this.#leaving.panels : this.#ports.panels?.capture();
     return {
       version: 1,
       savedAt: clock.now(),
@@ -96,6 +111,7 @@ export class SessionController {
       tabs: openTabs().flatMap((tab) => this.#entryOf(tab, folders[0] ?? null)),
       activeGroup: activeGroupIndex(),
       ...(division === undefined ? {} : { layout: division }),
+      ...(panels === undefined ? {} : { panels }),
     };
   }
 
@@ -112,7 +128,7 @@ export class SessionController {
    * window leaves, and are stored with it.
    */
   async whileLeaving(outgoing: readonly string[], move: () => Promise<void>): Promise<void> {
-    this.#leaving = outgoing;
+    this.#leaving = { folders: outgoing, panels: this.#ports.panels?.capture() };
     try {
       await move();
     } finally {
@@ -154,7 +170,7 @@ export class SessionController {
 
   /** The folders of the project that the open tabs belong to. */
   #folders(): readonly string[] {
-    return this.#leaving ?? this.#ports.folders();
+    return this.#leaving?.folders ?? this.#ports.folders();
   }
 
   async #coldStart(beforeTabs: () => Promise<void>): Promise<void> {
@@ -177,6 +193,7 @@ export class SessionController {
     const [primary] = folders();
     await beforeTabs();
     if (!snapshot || folders()[0] !== primary) return;
+    if (snapshot.panels) this.#ports.panels?.restore(snapshot.panels);
     const count = restoreTabs(snapshot, folder);
     if (count > 0) notify(t('session.restored', { count }));
   }

@@ -154,7 +154,11 @@ test('an error stays until it is dismissed, other notices pass', async () => {
 });
 
 test('the bottom panel shows one view at a time and gives the focus back', () => {
-  const panel = new BottomPanel(page.bottomPanel, { defaultHeight: () => 220, persistHeight: vi.fn() });
+  const panel = new BottomPanel(page.bottomPanel, {
+    defaultHeight: () => 220,
+    persistHeight: vi.fn(),
+    changed: vi.fn(),
+  });
   const view = (name: string) => ({
     el: element('div', {}, element('button', { type: 'button' }, name)),
     refresh: vi.fn(),

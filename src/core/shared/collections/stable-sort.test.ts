@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { stableSortSteps } from './stable-sort.ts';
+import { SORT_STEP_ITEMS, stableSortSteps } from './stable-sort.ts';
 
 function run<T>(steps: Generator<void, T, void>): { readonly value: T; readonly count: number } {
   for (let count = 0; ; count += 1) {
@@ -9,7 +9,7 @@ function run<T>(steps: Generator<void, T, void>): { readonly value: T; readonly 
 }
 
 it('sorts like the platform, in the promised number of steps, and leaves the input alone', () => {
-  for (const length of [0, 1, 2, 3, 7, 8, 9, 100]) {
+  for (const length of [0, 1, 2, 3, 7, 8, 9, 100, 1000]) {
     const items = Array.from({ length }, (_, index) => ({ key: (index * 7919) % 5, index }));
     const before = [...items];
     const compare = (left: { key: number }, right: { key: number }) => left.key - right.key;
@@ -17,6 +17,7 @@ it('sorts like the platform, in the promised number of steps, and leaves the inp
     expect(value, `${length} items`).toEqual(items.toSorted(compare));
     expect(value).not.toBe(items);
     expect(items).toEqual(before);
-    expect(count).toBe(length + length * Math.ceil(Math.log2(Math.max(1, length))));
+    const steps = Math.ceil(length / SORT_STEP_ITEMS);
+    expect(count).toBe(steps + steps * Math.ceil(Math.log2(Math.max(1, steps))));
   }
 });

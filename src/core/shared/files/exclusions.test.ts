@@ -9,11 +9,7 @@ test('an exclusion covers what lies below a match, and a malformed pattern exclu
   expect(exclusions.matches('a.tmp/inside')).toBe(true);
   expect(exclusions.matches('src/main.ts')).toBe(false);
   expect(exclusions.matches('')).toBe(false);
-  const steps = exclusions.matchSteps('a.TMP');
-  expect([steps.next(), steps.next()]).toEqual([
-    { done: false, value: undefined },
-    { done: true, value: true },
-  ]);
+  expect(exclusions.matches('a.TMP')).toBe(true);
 });
 
 test('a toggle map is a plain record of patterns and switches', () => {

@@ -8,8 +8,6 @@ export type GlobToggleMap = Readonly<Record<string, boolean>>;
 /** Answers whether any of a list of globs covers a path, or a directory above it. */
 export interface ExclusionMatcher {
   matches(path: string): boolean;
-  /** The same, a step for each glob tried, for long lists in a page. */
-  matchSteps(path: string): Generator<void, boolean, void>;
 }
 
 export function isGlobToggleMap(value: unknown): value is GlobToggleMap {
@@ -46,15 +44,6 @@ export function* compileExclusionSteps(patterns: readonly string[]): Generator<v
     matches(path) {
       const subject = path.replaceAll('\\', '/');
       return subject !== '' && matchers.some((matcher) => matcher.test(subject));
-    },
-    *matchSteps(path) {
-      const subject = path.replaceAll('\\', '/');
-      if (subject === '') return false;
-      for (const matcher of matchers) {
-        if (matcher.test(subject)) return true;
-        yield;
-      }
-      return false;
     },
   };
 }

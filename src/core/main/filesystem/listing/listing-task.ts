@@ -17,13 +17,10 @@ export class DirectoryReadTask {
     checkControl(this.#control);
   }
 
-  /** Call after every step. */
-  async checkpoint(): Promise<void> {
+  /** Call after every step, and wait for the promise that it may answer. */
+  checkpoint(): Promise<void> | undefined {
     this.check();
-    const pause = this.#slices.checkpoint();
-    if (pause === undefined) return;
-    await pause;
-    this.check();
+    return this.#slices.checkpoint()?.then(() => this.check());
   }
 
   /** Runs the steps of a generator to its value. */

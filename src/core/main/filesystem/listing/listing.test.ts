@@ -3,10 +3,14 @@ import path from 'node:path';
 
 import { expect, it } from 'vitest';
 
+import { wholeText } from '#contracts/shared/channels/long-text.ts';
+import { readDirectoryListing } from '#contracts/shared/files/directory-listing.ts';
+
 import { temporaryFolder } from '../testing/temporary-folder.ts';
-import { readDirectoryEntries, readVisibleEntries } from './directory-entries.ts';
+import { readDirectoryEntries } from './directory-entries.ts';
 import { readDirectoryEntriesPage } from './directory-page.ts';
 import { DIRECTORY_PAGE_MAX_ENTRIES } from './limits.ts';
+import { readVisibleEntries } from './visible-entries.ts';
 
 const control = { assertCurrent: () => {} };
 
@@ -38,13 +42,13 @@ it('shows a person links and failures that plugins never see', async () => {
   }
   symlinkSync('b', path.join(folder, 'to-folder'));
   symlinkSync('gone', path.join(folder, 'to-nothing'));
-  const shown = await readVisibleEntries(folder, control);
-  expect(shown.map(({ name, type, size }) => `${name} ${type} ${size}`)).toEqual([
-    'b directory 0',
-    'to-folder directory 0',
-    'a9 file 2',
-    'a10 file 2',
-    'to-nothing file 0',
+  const shown = [...readDirectoryListing(wholeText(await readVisibleEntries(folder, control)))];
+  expect(shown.map(({ name, type }) => `${name} ${type}`).toSorted()).toEqual([
+    'a10 file',
+    'a9 file',
+    'b directory',
+    'to-folder directory',
+    'to-nothing file',
   ]);
   expect((await readDirectoryEntries(folder, control)).map(({ name }) => name)).not.toContain('to-folder');
   const missing = path.join(folder, 'missing');

@@ -14,7 +14,7 @@ import { createBulkFileEffects } from '../../filesystem/effects/bulk-file-effect
 import { copyPath } from '../../filesystem/effects/copy-path.ts';
 import { PathFileEffects } from '../../filesystem/effects/path-file-effects.ts';
 import { mutateFileResource } from '../../filesystem/effects/resource-mutation.ts';
-import { readVisibleEntries } from '../../filesystem/listing/directory-entries.ts';
+import { readVisibleEntries } from '../../filesystem/listing/visible-entries.ts';
 import { readFileForWindow } from '../../filesystem/streams/read-for-window.ts';
 import type { WindowQuestions } from '../../workspace/questions.ts';
 import { FileRooms } from './file-rooms.ts';

@@ -1,8 +1,10 @@
 import {
   DRAFT_ID,
+  MAX_OPEN_FOLDERS,
   MAX_TABS,
   type SessionDraft,
   type SessionLayout,
+  type SessionPanels,
   type SessionSnapshot,
   type SessionTab,
 } from '#contracts/shared/workspace/session.ts';
@@ -64,6 +66,15 @@ function sanitizeLayout(value: unknown, depth = 0): SessionLayout | null {
   return { direction, parts: sound as SessionLayout[], sizes: sizes as number[] };
 }
 
+function sanitizePanels(value: unknown): SessionPanels | null {
+  if (!isRecord(value) || !Array.isArray(value['openFolders'])) return null;
+  const { bottom, openFolders } = value;
+  return {
+    openFolders: openFolders.filter((folder) => typeof folder === 'string').slice(0, MAX_OPEN_FOLDERS),
+    bottom: typeof bottom === 'string' ? bottom : null,
+  };
+}
+
 /**
  * A session with just its known members, or null when it is none. Every way in and every way out passes
  * here. Tabs are capped, but never one that holds unsaved text.
@@ -73,6 +84,7 @@ export function sanitizeSession(value: unknown): StoredSession | null {
   const { savedAt, folders, tabs, activeGroup } = value;
   const sound = tabs.map(sanitizeTab).filter((tab) => tab !== null);
   const layout = sanitizeLayout(value['layout']);
+  const panels = sanitizePanels(value['panels']);
   return {
     version: 1,
     savedAt: typeof savedAt === 'number' && Number.isFinite(savedAt) ? savedAt : 0,
@@ -80,5 +92,6 @@ export function sanitizeSession(value: unknown): StoredSession | null {
     tabs: sound.filter((tab, index) => index < MAX_TABS || tab.draft),
     activeGroup: groupIndex(activeGroup),
     ...(layout === null ? {} : { layout }),
+    ...(panels === null ? {} : { panels }),
   };
 }

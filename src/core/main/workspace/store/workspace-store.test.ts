@@ -157,14 +157,16 @@ test('what is no session or tab is dropped, the rest stays', () => {
     null,
     { kind: 'untitled', title: 'a', group: -2, cursorLine: -3, junk: 1 },
   ];
+  const panels = { openFolders: ['/p', null, '/p/src'], bottom: 7, junk: 1 };
   expect(
-    sanitizeSession({ version: 1, tabs, folders: ['/p', 1], activeGroup: 1.5, layout: { direction: 'row' } }),
+    sanitizeSession({ version: 1, tabs, folders: ['/p', 1], activeGroup: 1.5, layout: { direction: 'row' }, panels }),
   ).toEqual({
     version: 1,
     savedAt: 0,
     folders: ['/p'],
     tabs: [{ kind: 'untitled', title: 'a', group: 0, active: false, cursorLine: -3 }],
     activeGroup: 0,
+    panels: { openFolders: ['/p', '/p/src'], bottom: null },
   });
   for (const value of [null, [], { version: 2, tabs: [] }, { version: 1, tabs: {} }])
     expect(sanitizeSession(value)).toBeNull();

@@ -43,7 +43,7 @@ export function openCodeViewerTab(
     pane,
     ownerPluginId: pluginId,
     previewable: fileName !== undefined && isMarkdownFile(fileName),
-    onActivate: () => editor.focus(),
+    onActivate: (takesFocus) => takesFocus && editor.focus(),
   });
   updateStatus();
   return id;

@@ -8,7 +8,7 @@ import type { chooseDialog } from '../../ui/dialogs/choose-dialog.ts';
 import type { ComputeDiff } from '../../workbench/editor/diff/diff-jobs.ts';
 import { isMarkdownFile, type EditorFactory, type EditorTheme } from '../../workbench/editor/contract.ts';
 import type { DiskState, GroupManager, Tab } from '../../workbench/tabs/contract.ts';
-import { baseName } from '../tabs/file-tabs.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
 import type { PathComparison } from '../workspace/paths.ts';
 import { Comparisons } from './comparisons.ts';
 import { noCodeFeatures, type CodeFeatures, type PreviewPane } from './contract.ts';

@@ -19,6 +19,8 @@ export interface OpeningRequest {
 interface WaitingDocument {
   readonly tab: Tab;
   readonly request: OpeningRequest;
+  /** Whether the editor gets the keyboard as soon as it is there. */
+  takesFocus: boolean;
   opening?: { readonly controller: AbortController; readonly done: Promise<boolean>; readonly record: FileOpening };
 }
 
@@ -27,7 +29,7 @@ export interface OpeningPorts extends Pick<
   'groups' | 'sync' | 'readFile' | 'readDraft' | 'draftRestored' | 'notify'
 > {
   readonly createEditor: (document: Omit<FileDocument, 'largeFile'>, size: number) => EditorHandle;
-  readonly revealLine: (editor: EditorHandle, line: number) => void;
+  readonly revealLine: (editor: EditorHandle, line: number, takesFocus: boolean) => void;
   readonly opened: (tabId: string) => void;
 }
 
@@ -45,9 +47,12 @@ export class DocumentOpenings {
 
   /** From now on the tab loads its document as soon as it is shown. */
   add(tab: Tab, request: OpeningRequest): void {
-    const show = (): void => void this.load(tab.id);
-    tab.onActivate = show;
-    this.#waiting.set(tab.id, { tab, request });
+    const waiting: WaitingDocument = { tab, request, takesFocus: false };
+    tab.onActivate = (takesFocus) => {
+      waiting.takesFocus = takesFocus;
+      void this.load(tab.id);
+    };
+    this.#waiting.set(tab.id, waiting);
   }
 
   /** What a tab that was never looked at is to show; undefined for any other. */
@@ -95,7 +100,8 @@ export class DocumentOpenings {
     return done;
   }
 
-  async #open({ tab, request }: WaitingDocument, signal: AbortSignal): Promise<void> {
+  async #open(waiting: WaitingDocument, signal: AbortSignal): Promise<void> {
+    const { request, tab } = waiting;
     const { draft, encoding } = request;
     const path = tab.filePath;
     const [read, draftText] = await Promise.all([
@@ -132,9 +138,10 @@ export class DocumentOpenings {
     tabManager.refreshTab(tab.id);
     if (path !== undefined && read) this.#follow(tab, path, restored, read);
 
-    tab.onActivate = () => editor.focus();
-    if (request.cursorLine !== undefined) this.#ports.revealLine(editor, request.cursorLine);
-    else if (this.#ports.groups.activeTab === tab) editor.focus();
+    const { takesFocus } = waiting;
+    tab.onActivate = (mayFocus) => mayFocus && editor.focus();
+    if (request.cursorLine !== undefined) this.#ports.revealLine(editor, request.cursorLine, takesFocus);
+    else if (takesFocus && this.#ports.groups.activeTab === tab) editor.focus();
     this.#ports.opened(tab.id);
   }
 

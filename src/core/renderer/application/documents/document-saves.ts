@@ -3,7 +3,7 @@ import type { FileWriteOptions, WrittenFile } from '#contracts/shared/files/file
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import type { GroupManager, Tab } from '../../workbench/tabs/contract.ts';
-import { baseName } from '../tabs/file-tabs.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
 import { applySaveRulesToEditor } from './apply-save-rules.ts';
 import type { DocumentPersistenceController } from './document-persistence.ts';
 import type { DocumentSessionStore } from './document-sessions.ts';

@@ -37,6 +37,21 @@ test('a file opens once, is edited and saved', async () => {
   expect(window.notices).toEqual([]);
 });
 
+test('a file opens beside the keyboard, until the person turns to it', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', 'a');
+  const window = openTestWindow({ disk });
+  const elsewhere = document.body.appendChild(document.createElement('button'));
+  elsewhere.focus();
+  const id = await window.editorTabs.openFilePath('/p/a', { focus: false });
+  expect(window.groups.activeTab?.id).toBe(id);
+  await window.editorTabs.openFilePath('/p/a', { focus: false, line: 1 });
+  expect(document.activeElement).toBe(elsewhere);
+  elsewhere.remove();
+  window.groups.activateTab(id);
+  expect(window.groups.activeTab?.pane.contains(document.activeElement)).toBe(true);
+});
+
 test('a file with mixed line endings keeps those that nobody touched', async () => {
   const { disk, window, save } = await openFile('one\r\ntwo\nthree\r\n');
   window.type('new\n');

@@ -26,6 +26,8 @@ export interface OpenFileOptions {
   readonly line?: number | undefined;
   readonly encoding?: FileEncoding | undefined;
   readonly activate?: boolean | undefined;
+  /** False leaves the keyboard where it is. */
+  readonly focus?: boolean | undefined;
   readonly group?: EditorGroup | undefined;
 }
 
@@ -44,7 +46,7 @@ export class EditorTabService {
     this.openings = new DocumentOpenings({
       ...ports,
       createEditor: (document, size) => this.createFileEditor(document, size),
-      revealLine: (editor, line) => this.revealEditorLine(editor, line - 1),
+      revealLine: (editor, line, takesFocus) => this.revealEditorLine(editor, line - 1, takesFocus),
       opened: (tabId) => {
         ports.code.documentOpened(tabId);
         ports.updateStatus();
@@ -56,7 +58,7 @@ export class EditorTabService {
   newFile(activate = true): string {
     const tab = this.#untitledTab();
     const editor = this.createFileEditor({ tabId: tab.id, pane: tab.pane, text: '', filePath: undefined }, 0);
-    tab.onActivate = () => editor.focus();
+    tab.onActivate = (takesFocus) => takesFocus && editor.focus();
     this.#ports.groups.active.tabManager.addTab(tab, activate);
     this.#ports.code.documentOpened(tab.id);
     return tab.id;
@@ -64,20 +66,20 @@ export class EditorTabService {
 
   /** Shows a file: in the tab that has it already, else in a new one. Answers the tab's id once the file is read. */
   async openFilePath(path: string, options: OpenFileOptions = {}): Promise<string> {
-    const { line, encoding, activate = true } = options;
+    const { line, encoding, activate = true, focus = true } = options;
     const { groups } = this.#ports;
     const open = groups.findFileTab(path);
     const tab = open?.tab ?? fileTab(path);
     if (!open) {
       this.openings.add(tab, { encoding, cursorLine: line });
-      (options.group ?? groups.active).tabManager.addTab(tab, activate);
-      if (activate && options.group) groups.setActive(options.group);
-    } else if (activate) groups.activateTab(tab.id);
+      (options.group ?? groups.active).tabManager.addTab(tab, false);
+    }
+    if (activate) groups.activateTab(tab.id, focus);
     const loaded = await this.openings.load(tab.id);
     if (!open || !loaded) return tab.id;
     if (encoding !== undefined && encoding !== tab.encoding) await this.reopenWithEncoding(tab.id, encoding);
     const editor = this.#ports.sessions.getEditor(tab.id);
-    if (editor && line !== undefined) this.revealEditorLine(editor, line - 1);
+    if (editor && line !== undefined) this.revealEditorLine(editor, line - 1, focus);
     return tab.id;
   }
 
@@ -220,13 +222,13 @@ export class EditorTabService {
   }
 
   /** Puts the caret on a line, counted from zero, and the line into the middle. */
-  revealEditorLine(editor: EditorHandle, line: number): void {
+  revealEditorLine(editor: EditorHandle, line: number, takesFocus = true): void {
     const { view } = editor;
     const { doc } = view.state;
     const { from } = doc.line(Math.min(Math.max(line + 1, 1), doc.lines));
     view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: 'center' }) });
     const { activeTab } = this.#ports.groups;
-    if (activeTab && this.#ports.sessions.getEditor(activeTab.id) === editor) editor.focus();
+    if (takesFocus && activeTab && this.#ports.sessions.getEditor(activeTab.id) === editor) editor.focus();
   }
 
   /** What the status bar shows of a tab; undefined for one without an editor. */

@@ -50,7 +50,7 @@ export function openProtectedConfigTab(
     dirty: false,
     previewable: false,
     pane,
-    onActivate: () => editor.focus(),
+    onActivate: (takesFocus) => takesFocus && editor.focus(),
   });
   updateStatus();
 }

@@ -1,7 +1,7 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { SessionController } from '../../model/session-controller.ts';
+import { type PanelsPort, SessionController } from '../../model/session-controller.ts';
 import { SessionDrafts } from '../../model/session-drafts.ts';
 import { openTabsOf, restoreSessionTabs } from '../../model/session-tabs.ts';
 import type { confirmUnsavedDialog } from '../../ui/dialogs/choose-dialog.ts';
@@ -67,6 +67,8 @@ export interface TabsWindow extends DocumentsWindow {
   readonly showMenu: ShowMenu;
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
   readonly explorer: ExplorerPorts;
+  /** Kept with the session. Tell `session.schedule` when they show something else. */
+  readonly panels?: PanelsPort | undefined;
   /** Absent in a window without plugins. */
   readonly plugins?: PluginPorts | undefined;
   /** Reads the settings of the project that the window shows now. */

@@ -1,12 +1,8 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
 import { element } from '../../ui/kit/element.ts';
 import { isMarkdownFile } from '../../workbench/editor/contract.ts';
 import { nextTabId, type Tab } from '../../workbench/tabs/contract.ts';
-
-/** The last part of a path, however its system separates them. */
-export function baseName(path: string): string {
-  return /[^\\/]+(?=[\\/]*$)/.exec(path)?.[0] ?? path;
-}
 
 /** A new tab for a file, with nothing in it yet. */
 export function fileTab(path: string): Tab {

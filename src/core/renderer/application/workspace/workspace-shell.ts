@@ -1,7 +1,7 @@
 import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { GroupManager, Tab } from '../../workbench/tabs/contract.ts';
-import { baseName } from '../tabs/file-tabs.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
 import { retargetPath, type PathComparison } from './paths.ts';
 import { ProjectSwitch, type ProjectSwitchPorts } from './project-switch.ts';
 import type { RootsSnapshot } from './roots.ts';

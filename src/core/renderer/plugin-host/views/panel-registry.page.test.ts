@@ -43,6 +43,7 @@ beforeEach(() => {
       hide: () => page.explorer.panel.classList.add('hidden'),
     },
     activatePanel: vi.fn(),
+    bottomChanged: vi.fn(),
     problemStore: problems,
     problems: { displayPath: (path) => path, open: vi.fn() },
     output: new OutputStore(() => 1000),

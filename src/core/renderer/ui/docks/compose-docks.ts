@@ -16,6 +16,8 @@ export interface DocksPorts
   defaults(): Settings;
   /** Stores sizes and the order of icons with the project; the page shows them already. */
   persist(patch: SettingsPatch): void;
+  /** The bottom panel opened, closed, or shows another view. */
+  bottomChanged(): void;
 }
 
 /** `applySettings` takes over the sizes of all panels too. */
@@ -32,6 +34,7 @@ export function composeDocks(page: Skeleton, ports: DocksPorts): Docks {
   const bottom = new BottomPanel(page.bottomPanel, {
     defaultHeight: () => defaults().bottomPanelHeight,
     persistHeight: (px) => persist({ bottomPanelHeight: px }),
+    changed: () => ports.bottomChanged(),
   });
   const panels = new WorkbenchPanelRegistry({
     ...ports,

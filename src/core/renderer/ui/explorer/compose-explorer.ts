@@ -3,7 +3,7 @@ import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
 import { systemClock, type Clock } from '#core/shared/lifecycle/clock.ts';
 import type { SettingsService } from '../../settings/settings-service.ts';
 import type { SidebarPorts } from './contract.ts';
-import { hostTreeDirectorySource, preferenceDirectorySource } from './directory-source.ts';
+import { hostTreeDirectorySource } from './directory-source.ts';
 import { createSidebar, type Sidebar, type SidebarElements, type SidebarOptions } from './sidebar.ts';
 
 export interface ExplorerWindow extends Omit<SidebarPorts, 'host' | 'confirmDelete'> {
@@ -39,7 +39,8 @@ export function composeExplorer(window: ExplorerWindow): Explorer {
       platform: host.platform,
       clock,
       renderHitText,
-      directorySource: preferenceDirectorySource(hostTreeDirectorySource(host), {
+      directorySource: hostTreeDirectorySource({
+        readDir: (directory) => host.readDir(directory),
         roots: () => roots,
         preferences: () => settings.current,
       }),

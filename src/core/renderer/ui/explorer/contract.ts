@@ -1,8 +1,10 @@
 import type { SearchAnswer } from '#contracts/shared/channels/search.ts';
-import type { DirectoryEntry } from '#contracts/shared/files/file-records.ts';
+import type { ListedEntry } from '#contracts/shared/files/directory-listing.ts';
 
 /** An item of a folder's listing. */
-export type TreeEntry = DirectoryEntry;
+export interface TreeEntry extends ListedEntry {
+  readonly path: string;
+}
 
 /** Lets long work stop when nobody wants its result any more, and pause for input and drawing. */
 export interface WorkControl {
@@ -11,13 +13,21 @@ export interface WorkControl {
 }
 
 export interface TreeDirectorySource {
-  /** The entries of a folder in the order to show; null when it can't be listed or the work isn't wanted any more. */
-  read(directory: string, control?: WorkControl): Promise<readonly TreeEntry[] | null>;
+  /**
+   * The entries of a folder in the order to show; null when it can't be listed or the work isn't wanted any more. Of a
+   * large folder `showFirst` gets the first ones while the others are sorted.
+   */
+  read(
+    directory: string,
+    control?: WorkControl,
+    showFirst?: (entries: readonly TreeEntry[]) => Promise<void>,
+  ): Promise<readonly TreeEntry[] | null>;
 }
 
 /** What the explorer asks of the host. Every function fails with an error that a person can read. */
 export interface ExplorerHost {
-  readDir(directory: string): Promise<readonly TreeEntry[]>;
+  /** The text that `readDirectoryListing` reads. */
+  readDir(directory: string): Promise<string>;
   statFile(path: string): Promise<unknown>;
   /** Never replaces anything. */
   rename(from: string, to: string): Promise<void>;
@@ -42,6 +52,8 @@ export interface PathMove {
 interface OpenFileRequest {
   /** Counted from one. */
   readonly line?: number | undefined;
+  /** False leaves the keyboard in the explorer. */
+  readonly focus?: boolean | undefined;
 }
 
 /** What the explorer needs of the rest of the window. */
@@ -66,4 +78,6 @@ export interface SidebarPorts {
   showPanel(): void;
   openFolder(): void;
   closeFolder(folder: string): void;
+  /** Other folders of the tree are open now. */
+  openFoldersChanged(): void;
 }

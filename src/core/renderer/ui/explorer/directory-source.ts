@@ -1,59 +1,60 @@
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { readDirectoryListing } from '#contracts/shared/files/directory-listing.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import { compileExclusionSteps, enabledPatterns, type ExclusionMatcher } from '#core/shared/files/exclusions.ts';
 import { relativeWithin } from '#core/shared/files/path-relation.ts';
 import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
-import type { ExplorerHost, TreeDirectorySource, TreeEntry, WorkControl } from './contract.ts';
-import { LISTING_SLICE_STEPS } from './limits.ts';
-import { sortTreeEntrySteps } from './sort-entries.ts';
+import type { TreeDirectorySource, TreeEntry, WorkControl } from './contract.ts';
+import { FIRST_ENTRIES, LISTING_SLICE_STEPS } from './limits.ts';
+import { joinPath } from './paths.ts';
+import { firstTreeEntrySteps, sortTreeEntrySteps } from './sort-entries.ts';
 import { drain } from './steps.ts';
-
-/** Folders as the host lists them. */
-export function hostTreeDirectorySource(host: Pick<ExplorerHost, 'readDir'>): TreeDirectorySource {
-  return {
-    // A folder that can't be read, or is gone by now, is marked in the tree; its reason says nothing more.
-    read: (directory) => host.readDir(directory).catch(() => null),
-  };
-}
 
 export type ListingPreferences = Pick<SettingsSnapshot, 'files.exclude' | 'explorer.sortOrder'>;
 
-interface PreferencePorts {
+interface DirectorySourcePorts {
+  readonly readDir: HostApi['readDir'];
   readonly roots: () => readonly string[];
   readonly preferences: () => ListingPreferences;
 }
 
-/** Folders without what the person excluded, in the person's order. */
-export function preferenceDirectorySource(inner: TreeDirectorySource, ports: PreferencePorts): TreeDirectorySource {
+/** Folders as the host lists them, without what the person excluded, in the person's order. */
+export function hostTreeDirectorySource(ports: DirectorySourcePorts): TreeDirectorySource {
   let compiled: { readonly from: ListingPreferences['files.exclude']; readonly matcher: ExclusionMatcher } | undefined;
 
-  function* arrangeSteps(
-    directory: string,
-    entries: readonly TreeEntry[],
-  ): Generator<unknown, readonly TreeEntry[], void> {
-    const { 'files.exclude': exclude, 'explorer.sortOrder': order } = ports.preferences();
+  function* entriesSteps(directory: string, listing: string): Generator<unknown, readonly TreeEntry[], void> {
+    const { 'files.exclude': exclude } = ports.preferences();
     if (compiled?.from !== exclude) {
       compiled = { from: exclude, matcher: yield* compileExclusionSteps(enabledPatterns(exclude)) };
     }
     const { matcher } = compiled;
     const root = ports.roots().find((each) => relativeWithin(each, directory) !== null);
-    const kept: TreeEntry[] = [];
-    for (const entry of entries) {
-      const path = root === undefined ? null : relativeWithin(root, entry.path);
-      if (path === null || !(yield* matcher.matchSteps(path))) kept.push(entry);
+    const within = root === undefined ? null : relativeWithin(root, directory);
+    const prefix = within ? `${within}/` : '';
+    const start = joinPath(directory, '');
+    const entries: TreeEntry[] = [];
+    for (const { name, type } of readDirectoryListing(listing)) {
+      if (within === null || !matcher.matches(prefix + name)) entries.push({ name, path: start + name, type });
       yield;
     }
-    return yield* sortTreeEntrySteps(kept, order);
+    return entries;
   }
 
   return {
-    async read(directory, control) {
-      const entries = await inner.read(directory, control);
-      if (entries === null || control?.current() === false) return null;
-      if (control) return (await drain(arrangeSteps(directory, entries), control)) ?? null;
+    async read(directory, control, showFirst) {
+      // A folder that can't be read, or is gone by now, is marked in the tree; its reason says nothing more.
+      const listing = await ports.readDir(directory).catch(() => null);
+      if (listing === null || control?.current() === false) return null;
       const task = new CooperativeTask(LISTING_SLICE_STEPS, MessageChannel);
-      const own: WorkControl = { current: () => true, checkpoint: () => task.checkpoint() };
+      const own: WorkControl = control ?? { current: () => true, checkpoint: () => task.checkpoint() };
       try {
-        return (await drain(arrangeSteps(directory, entries), own)) ?? null;
+        const entries = await drain(entriesSteps(directory, listing), own);
+        const { 'explorer.sortOrder': order } = ports.preferences();
+        if (entries && showFirst && entries.length > FIRST_ENTRIES) {
+          const first = await drain(firstTreeEntrySteps(entries, order, FIRST_ENTRIES), own);
+          if (first) await showFirst(first);
+        }
+        return (entries && (await drain(sortTreeEntrySteps(entries, order), own))) ?? null;
       } finally {
         task.close();
       }

@@ -5,6 +5,9 @@ export const TREE_OVERSCAN_ROWS = 10;
 /** Rows drawn while the tree has no height yet. */
 export const TREE_FALLBACK_VIEWPORT_ROWS = 40;
 
+/** Entries of a large folder shown before the others are sorted: more than any screen has rows. */
+export const FIRST_ENTRIES = 250;
+
 /** Folder listings kept, also of closed folders. */
 export const TREE_DIRECTORY_CACHE_LIMIT = 4096;
 /** Enough to hide the way to the disk, few enough to leave the host to others. */

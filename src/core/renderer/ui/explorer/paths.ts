@@ -1,10 +1,5 @@
 import { relativeWithin } from '#core/shared/files/path-relation.ts';
 
-/** The last part of a path; the root of a drive is its own name. */
-export function baseName(path: string): string {
-  return /[^\\/]+(?=[\\/]*$)/.exec(path)?.[0] ?? path;
-}
-
 export function joinPath(directory: string, name: string): string {
   const separator = separatorOf(directory);
   return directory.endsWith(separator) ? directory + name : directory + separator + name;

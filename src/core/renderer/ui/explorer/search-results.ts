@@ -4,7 +4,7 @@ import { relativeWithin } from '#core/shared/files/path-relation.ts';
 import { element, setAttribute } from '../kit/element.ts';
 import { workspaceEntryIcon } from '../kit/file-icon.ts';
 import { TREE_ROW_HEIGHT_PX } from './limits.ts';
-import { baseName } from './paths.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
 import { ACTIVE_ROW_ID } from './tree-render.ts';
 import { TreeVirtual } from './tree-virtual.ts';
 

@@ -54,8 +54,7 @@ describe('the tree', () => {
     await click('/p/src/deep');
     await click('/p/src/deep/x.ts');
     expect(explorer.rows()).toEqual(['p', '  docs', '  src', '    deep', '      x.ts *', '  a.ts', '  b.ts']);
-    expect(explorer.onFileOpen).toHaveBeenCalledWith('/p/src/deep/x.ts');
-    expect(document.activeElement).toBe(explorer.tree);
+    expect(explorer.onFileOpen).toHaveBeenCalledWith('/p/src/deep/x.ts', { focus: false });
     await click('/p/src');
     await click('/p/src');
     expect(explorer.rows()).toHaveLength(7);
@@ -75,7 +74,19 @@ describe('the tree', () => {
     const active = explorer.tree.getAttribute('aria-activedescendant')!;
     expect(document.getElementById(active)?.dataset['path']).toBe('/p/a.ts');
     await press('{End}', '{Enter}');
-    expect(explorer.onFileOpen).toHaveBeenLastCalledWith('/p/b.ts');
+    expect(explorer.onFileOpen).toHaveBeenLastCalledWith('/p/b.ts', { focus: true });
+  });
+
+  test('opens the folders that were open before', async () => {
+    await click('/p/src');
+    await click('/p/src/deep');
+    expect(explorer.openFoldersChanged).toHaveBeenCalled();
+    const { sidebar } = explorer.explorer;
+    const open = sidebar.openFolders();
+    await sidebar.restoreOpenFolders(['/p', '/elsewhere']);
+    expect(explorer.rows()).toEqual(['p', '  docs', '  src *', '  a.ts', '  b.ts']);
+    await sidebar.restoreOpenFolders(open);
+    expect(explorer.rows()[4]).toBe('      x.ts');
   });
 
   test('reads again only what changed on disk', async () => {
@@ -146,7 +157,6 @@ describe('a hundred thousand rows', () => {
       name: `f${at}`,
       path: `/p/f${at}`,
       type: 'file' as const,
-      size: 0,
     }));
     vi.spyOn(explorer.disk, 'list').mockResolvedValue(files);
     await explorer.explorer.sidebar.refresh();

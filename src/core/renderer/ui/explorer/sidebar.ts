@@ -5,6 +5,7 @@ import type { SidebarPorts, TreeDirectorySource } from './contract.ts';
 import { renderExplorerEmptyState } from './empty-state.ts';
 import './explorer.css';
 import { RECONCILE_DELAY_MS, TREE_DIRECTORY_CACHE_LIMIT } from './limits.ts';
+import { isInside } from './paths.ts';
 import { SearchResults, type SearchResultPorts } from './search-results.ts';
 import { TreeActions } from './tree-actions.ts';
 import { TreeDrag } from './tree-drag.ts';
@@ -55,6 +56,7 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
   let searchPanel: HTMLElement | undefined;
   let cancelReconcile: CancelTimer | undefined;
   let isProjected = false;
+  let openFolders: ReadonlySet<string> = new Set();
 
   const isDisposed = (): boolean => signal.aborted;
   const shared = {
@@ -79,7 +81,12 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
   const refresh = new TreeRefresh({
     ...shared,
     source: directorySource,
-    commitRows: (rows) => navigation.commitRows(rows),
+    commitRows(rows) {
+      navigation.commitRows(rows);
+      if (state.expanded.symmetricDifference(openFolders).size === 0) return;
+      openFolders = new Set(state.expanded);
+      sidebar.openFoldersChanged();
+    },
   });
   const navigation = new TreeNavigation({ ...shared, view, refresh });
   const transfers = new TreeTransfers({
@@ -275,6 +282,13 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
     applyFsChanges,
     refresh: refreshAll,
     expandAll: () => navigation.expandAllDirs(),
+    openFolders: (): readonly string[] => [...state.expanded],
+    /** Shows the tree with these folders open, and no others. */
+    restoreOpenFolders(folders: readonly string[]): Promise<void> {
+      state.expanded.clear();
+      for (const folder of folders) if (state.roots.some((root) => isInside(folder, root))) state.expanded.add(folder);
+      return refresh.requestRefresh();
+    },
     /** Opens the folders above a path and shows its row. */
     revealPath: (path: string) => navigation.revealPath(path),
     /** Shows a folder that the person opened. */

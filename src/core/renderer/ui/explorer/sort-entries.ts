@@ -1,5 +1,5 @@
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
-import { stableSortSteps } from '#core/shared/collections/stable-sort.ts';
+import { SORT_STEP_ITEMS, stableSortSteps } from '#core/shared/collections/stable-sort.ts';
 import type { TreeEntry } from './contract.ts';
 import { splitName } from './paths.ts';
 
@@ -19,13 +19,28 @@ export function* sortTreeEntrySteps(
   entries: readonly TreeEntry[],
   order: TreeSortOrder,
 ): Generator<void, readonly TreeEntry[], void> {
+  return yield* stableSortSteps(entries, yield* comparisonSteps(entries, order));
+}
+
+/** The first entries of a sorted listing, in a fraction of the time that sorting takes. */
+export function* firstTreeEntrySteps(
+  entries: readonly TreeEntry[],
+  order: TreeSortOrder,
+  count: number,
+): Generator<void, readonly TreeEntry[], void> {
   const compare = yield* comparisonSteps(entries, order);
-  // The host lists by name already, and a folder may hold a hundred thousand files.
-  for (let at = 1; at < entries.length; at += 1) {
-    if (compare(entries[at - 1]!, entries[at]!) > 0) return yield* stableSortSteps(entries, compare);
-    yield;
+  let first: TreeEntry[] = [];
+  let candidates: TreeEntry[] = [];
+  for (const [index, entry] of entries.entries()) {
+    const last = first[count - 1];
+    if (!last || compare(entry, last) < 0) candidates.push(entry);
+    if (candidates.length === count || index === entries.length - 1) {
+      first = [...first, ...candidates].sort(compare).slice(0, count);
+      candidates = [];
+    }
+    if (index % SORT_STEP_ITEMS === 0) yield;
   }
-  return entries;
+  return first;
 }
 
 function* comparisonSteps(entries: readonly TreeEntry[], order: TreeSortOrder): Generator<void, Compare, void> {

@@ -1,6 +1,5 @@
 import type { SidebarPorts } from './contract.ts';
 import { failureText } from './failure-text.ts';
-import { openBeside } from './open-beside.ts';
 import { outermostPaths } from './paths.ts';
 import type { TreeInlineEdit } from './tree-inline-edit.ts';
 import type { TreeNavigation } from './tree-navigation.ts';
@@ -25,7 +24,6 @@ export function treeAccelerators(platform: string) {
 export type TreeCommand = keyof ReturnType<typeof treeAccelerators>;
 
 interface TreeActionPorts {
-  readonly tree: HTMLElement;
   readonly sidebar: SidebarPorts;
   readonly edit: TreeInlineEdit;
   readonly navigation: TreeNavigation;
@@ -45,13 +43,12 @@ export class TreeActions {
 
   /** Opens a file, or opens and closes a folder. `stay` leaves the keyboard in the tree. */
   open(row: TreeRow, stay: boolean): void {
-    const { navigation, sidebar, tree } = this.#ports;
+    const { navigation, sidebar } = this.#ports;
     if (row.entry.type === 'directory') {
       void navigation.setExpanded(row, !row.expanded);
       return;
     }
-    const open = (): Promise<unknown> => sidebar.onFileOpen(row.entry.path);
-    this.#report(stay ? openBeside(tree, open) : open());
+    this.#report(sidebar.onFileOpen(row.entry.path, { focus: !stay }));
   }
 
   create(row: TreeRow, kind: 'file' | 'folder'): void {

@@ -1,6 +1,7 @@
 import { element } from '../kit/element.ts';
 import { DRAG_PREVIEW_OFFSET_PX, DRAG_THRESHOLD_PX } from './limits.ts';
-import { baseName, isBelow, isInside, isSameList, outermostPaths } from './paths.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
+import { isBelow, isInside, isSameList, outermostPaths } from './paths.ts';
 
 interface TreeDragPorts {
   readonly tree: HTMLElement;

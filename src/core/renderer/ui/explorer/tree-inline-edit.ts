@@ -1,10 +1,12 @@
+import { readDirectoryListing } from '#contracts/shared/files/directory-listing.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { confirmDialog } from '../dialogs/confirm-dialog.ts';
 import type { SidebarPorts, TreeEntry } from './contract.ts';
 import { validateName } from './entry-names.ts';
 import { failureText } from './failure-text.ts';
 import { InlineInput, type InlineEditRequest, type SubmitOutcome } from './inline-input.ts';
-import { baseName, isBelow, isInside, joinPath } from './paths.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
+import { isBelow, isInside, joinPath } from './paths.ts';
 import type { TreeNavigation } from './tree-navigation.ts';
 import type { TreeRow } from './tree-rows.ts';
 import type { TreeState } from './tree-state.ts';
@@ -145,7 +147,7 @@ export class TreeInlineEdit {
     const newPath = joinPath(folder, name);
     let isMoved = true;
     const outcome = await attempt(async () => {
-      const siblings = await host.readDir(folder);
+      const siblings = readDirectoryListing(await host.readDir(folder));
       if (signal.aborted) {
         isMoved = false;
         return;

@@ -1,9 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import type { TreeEntry } from './contract.ts';
 import { TreeDirectoryCache } from './directory-cache.ts';
-import { preferenceDirectorySource, type ListingPreferences } from './directory-source.ts';
+import { hostTreeDirectorySource, type ListingPreferences } from './directory-source.ts';
 import { validateName } from './entry-names.ts';
-import { baseName, comparablePath, joinPath, parentInsideRoot, splitName } from './paths.ts';
+import { FIRST_ENTRIES } from './limits.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
+import { comparablePath, joinPath, parentInsideRoot, splitName } from './paths.ts';
+import { listingOf } from './testing/fake-disk.ts';
 import { TreeMarks } from './tree-marks.ts';
 import { projectTreeRows, type TreeProjection } from './tree-rows.ts';
 import { TreeState } from './tree-state.ts';
@@ -116,13 +119,11 @@ describe('changes on disk', () => {
 describe('a listing as the person wants it', () => {
   const entries = listing('/a', 'b.md', 'a.txt', 'sub/', '.git/', 'a10.md', 'a9.md');
   const read = async (preferences: Partial<ListingPreferences>) => {
-    const source = preferenceDirectorySource(
-      { read: async () => entries },
-      {
-        roots: () => ['/a'],
-        preferences: () => ({ 'files.exclude': { '.git': true }, 'explorer.sortOrder': 'default', ...preferences }),
-      },
-    );
+    const source = hostTreeDirectorySource({
+      readDir: async () => listingOf(entries),
+      roots: () => ['/a'],
+      preferences: () => ({ 'files.exclude': { '.git': true }, 'explorer.sortOrder': 'default', ...preferences }),
+    });
     return (await source.read('/a'))?.map(({ name }) => name).join(' ');
   };
 
@@ -138,6 +139,20 @@ describe('a listing as the person wants it', () => {
   test('hides only what a switched-on pattern covers', async () => {
     expect(await read({ 'files.exclude': { '**/*.md': true, 'sub/**': false, '.git': false } })).toBe('.git sub a.txt');
   });
+});
+
+test('a large listing shows its first entries before the others are sorted', async () => {
+  const names = Array.from({ length: 3000 }, (_, at) => `f${(at * 7919) % 3000}`);
+  const source = hostTreeDirectorySource({
+    readDir: async () => listingOf(listing('/a', 'z/', ...names)),
+    roots: () => ['/a'],
+    preferences: () => ({ 'files.exclude': {}, 'explorer.sortOrder': 'default' }),
+  });
+  let first: readonly TreeEntry[] = [];
+  const all = await source.read('/a', undefined, async (entries) => void (first = entries));
+  expect(first.length).toBe(FIRST_ENTRIES);
+  expect(first).toEqual(all?.slice(0, FIRST_ENTRIES));
+  expect(all?.slice(0, 4).map(({ name }) => name)).toEqual(['z', 'f0', 'f1', 'f2']);
 });
 
 test('an ignored folder covers what lies in it, not its neighbours', () => {

@@ -84,7 +84,7 @@ test.each([1, 2, 3, 4, 5, 6])('whatever happens at once, the tree ends as the di
 describe('opening all folders', () => {
   /** Ten folders in each folder. */
   const endless = async (folder: string): Promise<readonly TreeEntry[]> =>
-    Array.from({ length: 10 }, (_, at) => ({ name: `${at}`, path: `${folder}/${at}`, type: 'directory', size: 0 }));
+    Array.from({ length: 10 }, (_, at) => ({ name: `${at}`, path: `${folder}/${at}`, type: 'directory' }));
 
   test('ends at the limit, level by level, and draws once', async () => {
     const { refresh, shown, state } = refreshOf(endless);

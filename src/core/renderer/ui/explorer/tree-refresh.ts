@@ -2,7 +2,7 @@ import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
 import { mapWithConcurrency } from '#core/shared/lifecycle/map-with-concurrency.ts';
 import type { TreeDirectorySource, TreeEntry, WorkControl } from './contract.ts';
 import { EXPAND_ALL_MAX_DIRS, REFRESH_SLICE_STEPS, TREE_READ_CONCURRENCY } from './limits.ts';
-import { baseName } from './paths.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
 import { drain } from './steps.ts';
 import { projectTreeRows, type TreeProjection, type TreeRow } from './tree-rows.ts';
 import type { TreeState } from './tree-state.ts';
@@ -104,23 +104,38 @@ export class TreeRefresh {
 
   async #pass(): Promise<void> {
     if (this.#expanding || !this.#isUsable()) return;
-    const { state, commitRows } = this.#ports;
     const task = createTask();
     this.#task = task;
     const control = this.#controlOf(task, () => this.#task === task);
     try {
       const listings = await this.#readExpanded(control);
       if (!listings) return;
-      const roots = state.roots.map((path) => ({ path, name: baseName(path) }));
-      const steps = projectTreeRows(roots, state.expanded, listings, this.#latest?.blocks);
-      const projection = await drain(steps, control);
-      if (!projection || !control.current()) return;
-      this.#latest = projection;
-      commitRows(projection.rows);
+      await this.#draw(listings, control);
     } finally {
       task.close();
       if (this.#task === task) this.#task = undefined;
     }
+  }
+
+  async #draw(listings: Listings, control: WorkControl): Promise<void> {
+    const { commitRows, state } = this.#ports;
+    const roots = state.roots.map((path) => ({ path, name: baseName(path) }));
+    const steps = projectTreeRows(roots, state.expanded, listings, this.#latest?.blocks);
+    const projection = await drain(steps, control);
+    if (!projection || !control.current()) return;
+    this.#latest = projection;
+    commitRows(projection.rows);
+  }
+
+  /** Shows the first entries of a folder that was never shown, among what is known of the others. */
+  async #drawFirst(directory: string, entries: readonly TreeEntry[], control: WorkControl): Promise<void> {
+    const { directoryCache, expanded } = this.#ports.state;
+    const listings: Listings = new Map([[directory, entries]]);
+    for (const each of expanded) {
+      const known = directoryCache.get(each);
+      if (known) listings.set(each, known);
+    }
+    await this.#draw(listings, control);
   }
 
   #controlOf(task: CooperativeTask, isOwn: () => boolean): WorkControl {
@@ -161,7 +176,9 @@ export class TreeRefresh {
       directoryCache.touch(directory);
       return cached;
     }
-    const entries = await this.#ports.source.read(directory, control);
+    const showFirst = (first: readonly TreeEntry[]): Promise<void> => this.#drawFirst(directory, first, control);
+    const isFirstLook = !cached && !this.#expanding;
+    const entries = await this.#ports.source.read(directory, control, isFirstLook ? showFirst : undefined);
     if (!control.current()) return [];
     if (dirtyDirectories.get(directory) === mark) dirtyDirectories.delete(directory);
     if (entries) {

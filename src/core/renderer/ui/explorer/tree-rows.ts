@@ -66,8 +66,8 @@ export function* projectTreeRows(
   for (const [root, { path, name }] of roots.entries()) {
     const isOpen = expanded.has(path);
     rows.push({
-      key: JSON.stringify(['root', root, path]),
-      entry: { name, path, type: 'directory', size: 0 },
+      key: `${root}`,
+      entry: { name, path, type: 'directory' },
       parentPath: undefined,
       rootPath: path,
       depth: 0,
@@ -107,7 +107,7 @@ function rowAt(block: RowBlock, at: number, expanded: boolean): TreeRow {
   const row = known
     ? { ...known, expanded }
     : {
-        key: JSON.stringify(['entry', root, directory, entry.path]),
+        key: `${root}:${entry.path}`,
         entry,
         parentPath: directory,
         rootPath,

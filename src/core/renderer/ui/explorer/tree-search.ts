@@ -6,7 +6,7 @@ import { icon } from '../kit/icon.ts';
 import type { ExplorerHost } from './contract.ts';
 import { failureText } from './failure-text.ts';
 import { SEARCH_DELAY_MS } from './limits.ts';
-import { baseName } from './paths.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
 import type { SearchResults } from './search-results.ts';
 
 interface TreeSearchPorts {

@@ -3,7 +3,8 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { PathMove, SidebarPorts } from './contract.ts';
 import { failureText } from './failure-text.ts';
 import { MAX_NUMBERED_NAMES } from './limits.ts';
-import { baseName, isBelow, isInside, isSameList, joinPath, splitName } from './paths.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
+import { isBelow, isInside, isSameList, joinPath, splitName } from './paths.ts';
 
 interface TreeTransferPorts {
   readonly sidebar: SidebarPorts;

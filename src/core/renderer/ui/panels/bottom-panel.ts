@@ -9,6 +9,8 @@ import './panels.css';
 export interface BottomPanelPorts {
   defaultHeight(): number;
   persistHeight(px: number): void;
+  /** The panel opened, closed, or shows another tab. */
+  changed(): void;
 }
 
 interface Entry {
@@ -24,6 +26,7 @@ const FOCUSABLE = 'button:not(:disabled), input, select, [tabindex="0"]';
 export class BottomPanel {
   readonly #elements: Skeleton['bottomPanel'];
   readonly #resizer: PanelResizer;
+  readonly #changed: () => void;
   readonly #listeners = new AbortController();
   #entries: readonly Entry[] = [];
   #active: Entry | undefined;
@@ -33,6 +36,7 @@ export class BottomPanel {
     const { panel, resizer, tabs, close } = elements;
     const { signal } = this.#listeners;
     this.#elements = elements;
+    this.#changed = () => ports.changed();
     this.#resizer = installPanelResizer({
       panel,
       resizer,
@@ -97,6 +101,7 @@ export class BottomPanel {
     this.#elements.panel.classList.remove('hidden');
     entry.button.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     entry.tab.view.refresh();
+    this.#changed();
   }
 
   /**
@@ -123,6 +128,7 @@ export class BottomPanel {
     panel.classList.add('hidden');
     if (hadFocus && this.#focusBefore instanceof HTMLElement) this.#focusBefore.focus();
     this.#focusBefore = null;
+    this.#changed();
   }
 
   /** Shows the height that the settings hold. */

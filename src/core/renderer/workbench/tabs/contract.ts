@@ -47,8 +47,8 @@ export interface Tab {
   eol?: LineEnding | undefined;
   fileSize?: number | undefined;
 
-  /** Runs on every activation, also of the tab that is active already: editors take the focus here. */
-  onActivate?: (() => void) | undefined;
+  /** Runs on every activation, also of the tab that is active already: editors take the focus here, if they may. */
+  onActivate?: ((takesFocus: boolean) => void) | undefined;
   onVisibilityChanged?: ((visible: boolean) => void) | undefined;
   onBackgrounded?: (() => void) | undefined;
   onRestored?: (() => void) | undefined;

@@ -157,11 +157,11 @@ export class GroupManager {
     return this.#find((tab) => tab.kind === 'preview' && tab.sourceTabId === sourceTabId);
   }
 
-  activateTab(id: string): boolean {
+  activateTab(id: string, takesFocus = true): boolean {
     const found = this.findTab(id);
     if (!found) return false;
     this.setActive(found.group);
-    found.group.tabManager.activate(id);
+    found.group.tabManager.activate(id, takesFocus);
     return true;
   }
 

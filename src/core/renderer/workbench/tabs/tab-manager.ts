@@ -77,7 +77,7 @@ export class TabManager {
     this.#remove(id, true);
   }
 
-  activate(id: string): void {
+  activate(id: string, takesFocus = true): void {
     const tab = this.#tabs.get(id);
     if (!tab) return;
     const previous = this.active;
@@ -93,7 +93,7 @@ export class TabManager {
       previous?.onVisibilityChanged?.(false);
       tab.onVisibilityChanged?.(true);
     }
-    tab.onActivate?.();
+    tab.onActivate?.(takesFocus);
     this.#scrollToActive();
     this.#callbacks.onActiveChanged(tab);
   }

@@ -1,5 +1,7 @@
+import { type ListedEntry, writeDirectoryListing } from '#contracts/shared/files/directory-listing.ts';
 import type { TreeEntry } from '../contract.ts';
-import { baseName, isInside } from '../paths.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
+import { isInside } from '../paths.ts';
 
 /** A disk in memory. Folders end with "/". */
 export class FakeDisk {
@@ -41,11 +43,17 @@ export class FakeDisk {
       name: baseName(each),
       path: withoutEnd(each),
       type: each.endsWith('/') ? 'directory' : 'file',
-      size: 0,
     }));
   }
 }
 
 function withoutEnd(path: string): string {
   return path.replace(/\/$/, '');
+}
+
+/** The text in which the host answers some entries. */
+export function listingOf(entries: readonly ListedEntry[]): string {
+  const names = (type: ListedEntry['type']): string[] =>
+    entries.filter((entry) => entry.type === type).map(({ name }) => name);
+  return [...writeDirectoryListing(names('directory'), names('file'), 10)].join('');
 }

@@ -4,7 +4,7 @@ import { VORN_DARK } from '#core/shared/themes/builtin.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import { buildSkeleton } from '../../skeleton.ts';
 import { composeExplorer, type ExplorerWindow } from '../compose-explorer.ts';
-import { FakeDisk } from './fake-disk.ts';
+import { FakeDisk, listingOf } from './fake-disk.ts';
 
 /** The explorer in a page of its own, over a disk in memory. */
 export function openTestExplorer(paths: readonly string[], more: Partial<ExplorerWindow> = {}) {
@@ -35,6 +35,7 @@ export function openTestExplorer(paths: readonly string[], more: Partial<Explore
     showPanel: vi.fn(() => page.explorer.panel.classList.remove('hidden')),
     openFolder: vi.fn(),
     closeFolder: vi.fn(),
+    openFoldersChanged: vi.fn(),
     cancelSearchText: vi.fn(async () => undefined),
   };
   const explorer = composeExplorer({
@@ -46,7 +47,7 @@ export function openTestExplorer(paths: readonly string[], more: Partial<Explore
     host: {
       platform: 'linux',
       onWatchUnavailable: () => () => undefined,
-      readDir: (folder) => disk.list(folder),
+      readDir: async (folder) => listingOf(await disk.list(folder)),
       statFile: async (path) => (disk.has(path) ? {} : null),
       async rename(from, to) {
         disk.copy(from, to);

@@ -1,4 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
 import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
 import type { HistoryEntry, ImagePreview, TimelinePorts } from './contract.ts';
 
@@ -40,15 +41,11 @@ export async function restoreImage(
   } catch (error) {
     // Told wherever the person is by now: the file is not what they asked for.
     console.error('[timeline] a checkpoint could not be restored:', error);
-    ports.notify(t('timeline.restoreFailed', { name: fileName(filePath) }), true);
+    ports.notify(t('timeline.restoreFailed', { name: baseName(filePath) }), true);
     return false;
   }
 }
 
 function isUsable(preview: ImagePreview | null, { id }: HistoryEntry): preview is ImagePreview {
   return preview?.historyId === id && preview.token !== '' && ['absence', 'bytes'].includes(preview.restores);
-}
-
-export function fileName(path: string): string {
-  return path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
 }

@@ -1,5 +1,6 @@
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
 import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton, setKitButtonContent } from '../../kit/kit-button.ts';
@@ -7,7 +8,7 @@ import type { WorkbenchView } from '../../panels/contract.ts';
 import { formatTime } from '../format.ts';
 import '../views.css';
 import type { HistoryEntry, RefactoringReview, TimelinePorts } from './contract.ts';
-import { fileName, restoreImage } from './restore-image.ts';
+import { restoreImage } from './restore-image.ts';
 import { refactoringSection, versionRow } from './timeline-rows.ts';
 
 /** The versions that the local history keeps of the active file, to compare with and to go back to. */
@@ -51,7 +52,7 @@ export class TimelineView implements WorkbenchView {
     const generation = ++this.#generation;
     const filePath = this.#ports.activeFilePath();
     this.#currentPath = filePath;
-    this.#title.textContent = filePath === undefined ? '' : fileName(filePath);
+    this.#title.textContent = filePath === undefined ? '' : baseName(filePath);
     const refactorings = this.#review && refactoringSection(this.#review);
     this.#list.replaceChildren(...(refactorings ? [refactorings] : []));
     if (filePath === undefined) {

@@ -1,4 +1,5 @@
 import { LanguageDescription } from '@codemirror/language';
+import { baseName } from '#core/shared/files/base-name.ts';
 
 /** The languages that editors and previews know, each with a loader of its grammar. */
 export interface LanguageCatalogue {
@@ -21,10 +22,10 @@ export function matchEditorLanguageFile(
   languages: readonly LanguageDescription[],
   fileName: string,
 ): LanguageDescription | undefined {
-  const baseName = fileName.slice(Math.max(fileName.lastIndexOf('/'), fileName.lastIndexOf('\\')) + 1);
-  const declared = LanguageDescription.matchFilename(languages, baseName);
+  const written = baseName(fileName);
+  const declared = LanguageDescription.matchFilename(languages, written);
   if (declared) return declared;
-  const name = baseName.toLowerCase();
+  const name = written.toLowerCase();
   const extension = /\.([^.]+)$/.exec(name)?.[1] ?? '';
   const alias = fileNameAliases.get(name) ?? extensionAliases.get(extension);
   return alias === undefined
