@@ -13,7 +13,7 @@ export const refactorPreview = {
   apply: { en: 'Apply', ru: 'Применить' },
   applyUnverified: { en: 'Apply without verification', ru: 'Применить без проверки' },
   discard: { en: 'Discard', ru: 'Отклонить' },
-  recompute: { en: 'Compute again', ru: 'Вычислить заново' },
+  recompute: { en: 'Refresh', ru: 'Обновить' },
   moveOnly: { en: 'Only move the file', ru: 'Только переместить файл' },
   stop: { en: 'Stop', ru: 'Остановить' },
   stopped: { en: 'stopped before this file', ru: 'остановлено до этого файла' },
