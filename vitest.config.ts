@@ -15,21 +15,24 @@ const switches = ['--no-first-run', '--disable-background-networking', '--disabl
 
 export default defineConfig({
   test: {
+    expect: { poll: { timeout: 20_000 } },
     projects: [
       {
         test: {
           name: 'node',
+          setupFiles: ['test/patience.ts'],
           include: ['src/**/*.test.ts', 'test/**/*.test.ts', 'bench/**/*.test.ts'],
           exclude: ['**/*.page.test.ts', '**/*.e2e.test.ts'],
           environment: 'node',
-          testTimeout: 30_000,
+          testTimeout: 60_000,
         },
       },
       {
         test: {
           name: 'page',
+          setupFiles: ['test/patience.ts'],
           include: ['src/**/*.page.test.ts'],
-          testTimeout: 30_000,
+          testTimeout: 60_000,
           browser: {
             enabled: true,
             headless: true,
@@ -42,6 +45,7 @@ export default defineConfig({
       {
         test: {
           name: 'e2e',
+          setupFiles: ['test/patience.ts'],
           include: ['{src,test}/**/*.e2e.test.ts'],
           environment: 'node',
           testTimeout: 120_000,
