@@ -46,6 +46,22 @@ test('a window comes back as it was: groups, tabs, lines and unsaved text', asyn
   await vi.waitFor(() => expect(next.texts()['c*']).toBe('unsaved c\n\nlast'));
 });
 
+test('unsaved text of a file with mixed line endings comes back with them', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', 'one\r\ntwo\nthree\r\nfour');
+  const window = openTestWindow({ disk });
+  await window.workspace.openFolder('/p');
+  await window.editorTabs.openFilePath('/p/a');
+  window.type('1 ');
+  await window.editorTabs.openFilePath('/p/a', { line: 4 });
+  window.type('4 ');
+  await window.session.flush();
+
+  const next = await restart(disk, '/p');
+  await next.saveTab(next.groups.activeTab!);
+  expect(disk.files.get('/p/a')).toBe('1 one\r\ntwo\nthree\r\n4 four');
+});
+
 test('is stored at the latest a second after the first change, however long the typing goes on', async () => {
   const disk = new TestDisk();
   const clock = createTestClock();

@@ -68,6 +68,8 @@ export async function writeFileEdits(
       return { filePath, before, after, diskBefore: identity, diskAfter: identity };
     }
   }
+  // The edits were made for unsaved text that somebody discarded meanwhile.
+  if (baseline.content !== normalizeEol(disk.content, 'lf')) throw new ChangedFileError();
   const { text, oddBreaks } = editorTextOf(disk.content, disk.eol);
   const changes = textEditsToChanges(text, edits);
   const after = fileTextOf(changes.apply(text), oddBreaks.map(changes), disk.eol);

@@ -34,7 +34,7 @@ export async function undoWorkspaceEffects(
   await mapWithConcurrency([...expected], READS_AT_ONCE, async ([key, { path, isAsLeft }]) => {
     const present = await currentFileBaseline(writer, path).catch(() => null);
     if (!isAsLeft(present)) conflicts.add(key);
-    else if (present) seen.set(key, present.disk.revision);
+    else if (present && writer.editorsForPath(path).length === 0) seen.set(key, present.disk.revision);
   });
   const changed = [...conflicts].map((key) => expected.get(key)!.path);
   spreadConflicts(writer, effects, conflicts);
