@@ -3,9 +3,9 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { SearchHit } from '#contracts/shared/channels/search.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
-import { showSavedText } from '../application/documents/show-saved-text.ts';
 import type { CloseGuards } from '../application/lifecycle/close-guards.ts';
 import type { Tabs } from '../application/tabs/compose-tabs.ts';
+import { editTargetsOf } from '../application/tabs/edit-targets.ts';
 import { pathComparison } from '../application/workspace/paths.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import type { Docks } from '../ui/docks/compose-docks.ts';
@@ -52,16 +52,7 @@ export function composeEdits(ports: EditsCompositionPorts): Edits {
     {
       host: hostApi,
       clock: systemClock,
-      editorsForPath: (path) => tabs.sessions.editorFiles.forFile(path),
-      async loadUnsaved(path) {
-        const tab = tabs.groups.findFileTab(path)?.tab;
-        if (tab?.dirty) await tabs.editorTabs.openings.load(tab.id);
-      },
-      fileResourceApplied({ kind, path, newPath }) {
-        if (kind === 'rename' && newPath !== undefined) tabs.workspace.retargetTabsForRename(path, newPath);
-        if (kind === 'delete' && !tabs.workspace.getFileTabState(path).dirty) tabs.workspace.closeTabsForPath(path);
-      },
-      savedTextShown: (path, disk) => showSavedText(tabs, path, disk),
+      ...editTargetsOf(tabs),
       comparablePath: comparable,
       defaultEol: () => settings.current.defaultEol,
       notify,

@@ -1,6 +1,6 @@
-import { showSavedText } from '../../../application/documents/show-saved-text.ts';
 import type { FileMutation } from './contract.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
+import { editTargetsOf } from '../../../application/tabs/edit-targets.ts';
 import type { TestDisk, TestWindow } from '../../../application/tabs/testing.ts';
 import { pathComparison } from '../../../application/workspace/paths.ts';
 import { composeWorkspaceEdits, type WorkspaceEdits } from './compose-workspace-edits.ts';
@@ -41,12 +41,7 @@ export function openTestEdits(disk: TestDisk, window: TestWindow): WorkspaceEdit
           if (newPath !== undefined) disk.change(newPath, text);
         },
       },
-      editorsForPath: (path) => window.sessions.editorFiles.forFile(path),
-      loadUnsaved: async () => undefined,
-      fileResourceApplied({ kind, path, newPath }) {
-        if (kind === 'rename') window.workspace.retargetTabsForRename(path, newPath!);
-      },
-      savedTextShown: (path, disk) => showSavedText(window, path, disk),
+      ...editTargetsOf(window),
       comparablePath: pathComparison('linux').comparable,
       defaultEol: () => 'lf',
       notify: (message) => void window.notices.push(message),

@@ -128,6 +128,26 @@ test('unsaved text that the edit was not made for refuses the file', async () =>
   expect(await outcome).toBe('cancelled');
 });
 
+test('unsaved text in a tab that nobody looked at yet takes the edit', async () => {
+  put({ '/p/a.ts': 'a' });
+  await window.workspace.openFolder('/p');
+  await window.editorTabs.openFilePath('/p/a.ts');
+  window.type('mine ');
+  await window.session.flush();
+  edits.dispose();
+  await closeTestWindows();
+  window = openTestWindow({ disk, ports: { startupFolder: () => '/p' } });
+  edits = openTestEdits(disk, window);
+  await window.session.restore(async () => undefined);
+  expect(window.texts()).toEqual({ 'a.ts*': '(unread)' });
+
+  const replacement = edits.startReplacement();
+  expect(await replacement.readText('/p/a.ts')).toBe('mine a');
+  const edit = { changes: { '/p/a.ts': [replace(0, 5, 6, 'A')] } };
+  expect(await edits.review.review(edit, { label: 'x' })).toBe('applied');
+  expect([files(), window.texts()]).toEqual([{ '/p/a.ts': 'a' }, { 'a.ts*': 'mine A' }]);
+});
+
 test('files are created, renamed over others and deleted, and everything comes back', async () => {
   const before = { '/p/old.ts': 'old', '/p/taken.ts': 'taken', '/p/gone.ts': 'gone' };
   put(before);
