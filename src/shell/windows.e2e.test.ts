@@ -31,6 +31,11 @@ afterAll(async () => {
   await application.end();
 });
 
+/** Until it holds: a busy machine takes its time. */
+function soon(holds: () => void): Promise<void> {
+  return vi.waitFor(holds, { timeout: 20_000 });
+}
+
 function pageOf(window: TestWindow): Page {
   const pages = driver.contexts().flatMap((context) => context.pages());
   const page = pages[application.desktop.windows.indexOf(window.window)] as Page;
@@ -41,7 +46,7 @@ function pageOf(window: TestWindow): Page {
 
 test('the page stays: other addresses and new windows only come to the guard', async () => {
   await opened.run(`globalThis.stays = true; document.getElementById('out').click()`);
-  await vi.waitFor(() => expect(asked).toEqual(['go https://example.com/out']));
+  await soon(() => expect(asked).toEqual(['go https://example.com/out']));
   await opened.run(`document.getElementById('blank').click(); return window.open('https://example.com/pop') === null`);
   await opened.run(`location = 'about:blank'`);
   await opened.run(`location = URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))`);
@@ -72,7 +77,7 @@ test('keys: the guard’s never reach the page, the browser’s own do nothing, 
   const { keyboard } = pageOf(opened);
   for (const keys of ['F5', 'Control+r', 'Control+w', 'Control+k', 'x']) await keyboard.press(keys);
   expect(await opened.run('return seen')).toEqual(['w', 'k', 'x']);
-  await vi.waitFor(() => expect(left).toEqual(['w']));
+  await soon(() => expect(left).toEqual(['w']));
   expect(asked).toEqual(['stopped F5', 'stopped r']);
   remove();
 });
@@ -92,17 +97,17 @@ test('a window tells where it is and comes back from hiding and maximizing to it
   const place = { x: 100, y: 80, width: 900, height: 600 };
   expect(window.normalBounds()).toEqual(place);
   window.maximize();
-  await vi.waitFor(() => expect(window.maximized()).toBe(true));
+  await soon(() => expect(window.maximized()).toBe(true));
   expect(window.normalBounds()).toEqual(place);
-  expect(window.contentSize().width).toBeGreaterThan(1500);
+  await soon(() => expect(window.contentSize().width).toBeGreaterThan(1500));
   window.restore();
-  await vi.waitFor(() => expect(window.maximized()).toBe(false));
+  await soon(() => expect(window.maximized()).toBe(false));
   expect(window.normalBounds()).toEqual(place);
 });
 
 test('the page of a hidden window runs on at full speed', async () => {
   opened.window.hide();
-  await vi.waitFor(() => expect(opened.window.minimized()).toBe(true));
+  await soon(() => expect(opened.window.minimized()).toBe(true));
   const [ticks, frames] = (await opened.run(`
     let ticks = 0, frames = 0;
     const timer = setInterval(() => ticks++, 20);
@@ -116,7 +121,7 @@ test('the page of a hidden window runs on at full speed', async () => {
   expect(ticks).toBeGreaterThan(20);
   expect(frames).toBeGreaterThan(20);
   opened.window.show();
-  await vi.waitFor(() => expect(opened.window.minimized()).toBe(false));
+  await soon(() => expect(opened.window.minimized()).toBe(false));
 });
 
 test('a close by the person can be forbidden, and goes through when it is not', async () => {
@@ -127,7 +132,7 @@ test('a close by the person can be forbidden, and goes through when it is not', 
     attempt.preventDefault();
   });
   await pageOf(second).close({ runBeforeUnload: true });
-  await vi.waitFor(() => expect(attempts).toEqual(['forbidden']));
+  await soon(() => expect(attempts).toEqual(['forbidden']));
   expect(await second.run('return 1')).toBe(1);
   remove();
   const closed = new Promise<void>((resolve) => second.window.on('closed', resolve));

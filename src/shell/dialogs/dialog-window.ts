@@ -3,6 +3,7 @@ import type { Browser, BrowserWindow } from '../browser/browser.ts';
 import type { ProtocolSession } from '../browser/protocol.ts';
 import type { ApplicationWindow } from '../windows/application-window.ts';
 import { backgroundOf } from '../windows/background.ts';
+import { takeKeyboard } from '../windows/keyboard.ts';
 import type { Displays } from '../windows/displays.ts';
 import type { OpenShellDialog, ShellDialog, ShellDialogOptions } from './shell-dialog.ts';
 
@@ -61,7 +62,10 @@ class DialogWindow implements ShellDialog {
     session.tell('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
     session.on('Fetch.requestPaused', ({ requestId, request }) => this.#answer(session, requestId, request.url));
     session.on('Runtime.bindingCalled', ({ payload }) => this.#options.onMessage(JSON.parse(payload), this));
-    session.on('Page.loadEventFired', () => this.#loaded.resolve(session));
+    session.on('Page.loadEventFired', () => {
+      this.#loaded.resolve(session);
+      void takeKeyboard(session);
+    });
     const color = backgroundOf(this.#options.background);
     session.tell('Emulation.setDefaultBackgroundColorOverride', { color });
     session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] });

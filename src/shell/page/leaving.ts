@@ -46,11 +46,16 @@ export function guardLeaving(connection: HostConnection): void {
   window.addEventListener('dragover', keepDrop);
   window.addEventListener('drop', keepDrop);
 
-  window.addEventListener('focus', () => connection.send(FOCUS, [true]));
-  window.addEventListener('blur', () => connection.send(FOCUS, [false]));
+  const tellFocus = (): void => connection.send(FOCUS, [document.hasFocus()]);
+  window.addEventListener('focus', tellFocus);
+  window.addEventListener('blur', tellFocus);
   const tellSize = (): void => connection.send(RESIZED, [window.innerWidth, window.innerHeight]);
   window.addEventListener('resize', tellSize);
-  window.addEventListener('load', tellSize, { once: true });
+  // A window that opens in front gets no event of either kind.
+  window.addEventListener('load', () => {
+    tellSize();
+    tellFocus();
+  });
   connection.on(PING, () => connection.send(PONG, []));
 }
 

@@ -14,6 +14,7 @@ import { Emitter } from '../emitter.ts';
 import { FOCUS, RESIZED } from '../wire/notes.ts';
 import { askVeto } from '../veto.ts';
 import { backgroundOf } from './background.ts';
+import { takeKeyboard } from './keyboard.ts';
 import { isSameRect, type Placement, type PlacementState, WindowPlacement } from './placement.ts';
 import { type PagePorts, ShellPage } from './shell-page.ts';
 
@@ -59,6 +60,9 @@ export class ApplicationWindow implements ShellWindow {
     this.#ports = ports;
     this.#content = options.bounds;
     this.page = new ShellPage(options.page, { ...ports.page, note: (channel, values) => this.#note(channel, values) });
+    this.page.on('ready-to-show', () => {
+      if (this.#opened && this.#wanted.visible) void takeKeyboard(this.#opened.session);
+    });
     // Whoever creates a window also shows and maximizes it in this turn: it then opens that way.
     queueMicrotask(() => {
       this.#open().catch((error: unknown) => {
@@ -251,6 +255,7 @@ export class ApplicationWindow implements ShellWindow {
     if (channel === FOCUS) {
       const hadFocus = this.#isFocused;
       this.#isFocused = values[0] === true;
+      this.#placement?.follow(this.#isFocused);
       if (!this.#isFocused || hadFocus) return;
       this.#ports.focused(this);
       this.#dialogs.at(-1)?.focus();

@@ -13,7 +13,7 @@ export interface Placement {
   readonly state: PlacementState;
 }
 
-/** A move of a window raises no event, so its place is asked for. */
+/** A move of a window raises no event, so its place is asked for as long as somebody may be moving it. */
 const POLL_MS = 400;
 
 /** While a window changes, the system names places that it only passes: two equal readings count. */
@@ -25,7 +25,7 @@ export class WindowPlacement {
   readonly #session: ProtocolSession;
   readonly #target: string;
   readonly #changed: (before: Placement, after: Placement) => void;
-  readonly #timer: NodeJS.Timeout;
+  #timer: NodeJS.Timeout | null = null;
   readonly #window: Promise<number>;
   #current: Placement;
   #reading: Promise<void> | null = null;
@@ -44,11 +44,17 @@ export class WindowPlacement {
     this.#changed = changed;
     this.#window = this.#ask().then(({ windowId }) => windowId as number);
     this.#window.catch(() => null);
-    this.#timer = setInterval(() => void this.read(), POLL_MS).unref();
   }
 
   get current(): Placement {
     return this.#current;
+  }
+
+  /** Follows the window while it has the focus. */
+  follow(hasFocus: boolean): void {
+    this.dispose();
+    if (hasFocus) this.#timer = setInterval(() => void this.read(), POLL_MS).unref();
+    else void this.read();
   }
 
   /** Answers when the mirror is up to date. */
@@ -72,7 +78,8 @@ export class WindowPlacement {
   }
 
   dispose(): void {
-    clearInterval(this.#timer);
+    if (this.#timer) clearInterval(this.#timer);
+    this.#timer = null;
   }
 
   #do(command: () => Promise<void>): Promise<void> {

@@ -1,0 +1,26 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startTestDesktop, type TestDesktop } from '../testing/test-desktop.ts';
+
+let application: TestDesktop;
+
+// Without an outside driver, which makes every page believe to have the focus.
+beforeAll(async () => {
+  application = await startTestDesktop();
+});
+afterAll(() => application.end());
+
+/** Until it holds: a busy machine takes its time. */
+function soon(holds: () => void): Promise<void> {
+  return vi.waitFor(holds, { timeout: 20_000 });
+}
+
+test('a new window has the keyboard, and the one before gets it back', async () => {
+  const { desktop } = application;
+  const first = await application.open();
+  await soon(() => expect(desktop.focusedWindow).toBe(first.window));
+  const second = await application.open();
+  await soon(() => expect(desktop.focusedWindow).toBe(second.window));
+  expect(await first.run('return document.hasFocus()')).toBe(false);
+  second.window.close();
+  await soon(() => expect(desktop.focusedWindow).toBe(first.window));
+});
