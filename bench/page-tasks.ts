@@ -25,17 +25,22 @@ export interface BenchPage {
 export async function openBenchPage(name: string): Promise<BenchPage> {
   const executablePath = findBrowser({ environment: process.env, platform: process.platform });
   if (!executablePath) throw new Error('There is no browser.');
-  const { script, style } = await bundle(name);
   const browser = await chromium.launch({ executablePath });
   const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
-  await page.setContent('<!doctype html><html data-theme="dark" data-islands="on"><body></body></html>');
-  await page.addStyleTag({ content: style });
-  await page.addScriptTag({ content: script, type: 'module' });
-  await page.waitForFunction(() => 'actions' in window);
+  await fillBenchPage(page, name);
   return {
     longestTask: (action) => longestTask(browser, page, action),
     close: () => browser.close(),
   };
+}
+
+/** Puts a page of `bench/pages` into an empty one. */
+export async function fillBenchPage(page: Page, name: string): Promise<void> {
+  const { script, style } = await bundle(name);
+  await page.setContent('<!doctype html><html data-theme="dark" data-islands="on"><body></body></html>');
+  await page.addStyleTag({ content: style });
+  await page.addScriptTag({ content: script, type: 'module' });
+  await page.waitForFunction(() => 'actions' in window);
 }
 
 async function bundle(name: string): Promise<{ readonly script: string; readonly style: string }> {
