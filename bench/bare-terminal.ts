@@ -2,11 +2,14 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { chromium } from 'playwright-core';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { PTY_HIGH_WATER_CHARS, PTY_LOW_WATER_CHARS } from '#contracts/shared/channels/terminal.ts';
 import { NativePty } from '#core/main/terminal/pty/native-pty.ts';
 import { ptyService } from '#core/main/terminal/pty/pty-service.ts';
 import { findBrowser } from '#shell/browser/find-browser.ts';
 import { fillBenchPage } from './page-tasks.ts';
+
+/** Output ahead of what was parsed: enough for the emulator never to wait. */
+const MOST_AHEAD = 524_288;
+const LEAST_AHEAD = 131_072;
 
 export interface BareTerminal {
   /** Runs a program in the terminal until it ends. */
@@ -41,7 +44,7 @@ export async function startBareTerminal(display: string): Promise<BareTerminal> 
       let ahead = 0;
       pty.onData((text) => {
         ahead += text.length;
-        if (ahead >= PTY_HIGH_WATER_CHARS) pty.pause();
+        if (ahead >= MOST_AHEAD) pty.pause();
         socket.send(text);
       });
       socket.on('message', (data: Buffer) => {
@@ -51,7 +54,7 @@ export async function startBareTerminal(display: string): Promise<BareTerminal> 
           return;
         }
         ahead -= Number(text.slice(1));
-        if (ahead <= PTY_LOW_WATER_CHARS) pty.resume();
+        if (ahead <= LEAST_AHEAD) pty.resume();
       });
       await pty.whenRetired();
       await page.close();

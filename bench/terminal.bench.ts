@@ -6,7 +6,7 @@ import { makeFolder } from '#test/driver/fixture.ts';
 import { startBareTerminal } from './bare-terminal.ts';
 import { type Bench, percentile } from './harness.ts';
 
-const BYTES = 20_000_000;
+const BYTES = 25_000_000;
 
 /** What `programs/flood.mjs` measured in its terminal. */
 interface Flood {

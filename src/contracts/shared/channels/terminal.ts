@@ -6,13 +6,16 @@ import { filePath } from './file-arguments.ts';
 export const MAX_PTY_WRITE_CHARS = 65_536;
 
 /** UTF-16 units of one data event: what an emulator parses well within a frame. */
-export const PTY_FLUSH_MAX_CHARS = 65_536;
+export const PTY_FLUSH_MAX_CHARS = 32_768;
 
-/** Output that is sent to a window ahead of its acknowledgements: enough to keep the way to it full. */
-export const PTY_HIGH_WATER_CHARS = 524_288;
+/**
+ * Output that is sent to a window ahead of its acknowledgements: enough to keep the way to it full, and so little that
+ * the echo of a key press soon gets through.
+ */
+export const PTY_HIGH_WATER_CHARS = 131_072;
 
 /** With so much output waiting to be sent, the program is held back. */
-export const PTY_LOW_WATER_CHARS = 131_072;
+export const PTY_LOW_WATER_CHARS = 32_768;
 
 /** A window that acknowledged nothing for so long has lost count; its terminal must not hang for that. */
 export const PTY_ACK_TIMEOUT_MS = 10_000;

@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { PTY_HIGH_WATER_CHARS } from '#contracts/shared/channels/terminal.ts';
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import { PtyBackendLifetime } from './backend-lifetime.ts';
@@ -85,7 +86,7 @@ describe('output', () => {
     expect(sent).toEqual([]);
     expect(source.pause).toHaveBeenCalledOnce();
     pacer.attach();
-    expect(sent.join('').length).toBeLessThan(600_000);
+    expect(sent.join('').length).toBeLessThan(2 * PTY_HIGH_WATER_CHARS);
     expect(source.resume).not.toHaveBeenCalled();
     for (let next = 0; next < sent.length; next += 1) {
       expect(sent[next]!.length).toBeLessThanOrEqual(65_536);
@@ -110,13 +111,13 @@ describe('output', () => {
   it('does not hang for a window that lost count', async () => {
     const { clock, sent, source, onSilentWindow, pacer } = setUp();
     pacer.attach();
-    pacer.queueVisible('x'.repeat(1_800_000));
+    pacer.queueVisible('x'.repeat(3.5 * PTY_HIGH_WATER_CHARS));
     await clock.advance(9000);
     expect(source.resume).not.toHaveBeenCalled();
     await clock.advance(30_000);
     expect(source.resume).toHaveBeenCalledOnce();
     expect(onSilentWindow).toHaveBeenCalledOnce();
-    expect(sent.join('').length).toBe(1_800_000);
+    expect(sent.join('').length).toBe(3.5 * PTY_HIGH_WATER_CHARS);
     expect(clock.pendingTimers).toBe(0);
   });
 
