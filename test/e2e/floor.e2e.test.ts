@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
+import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startDisplay } from '#shell/testing/display.ts';
@@ -62,12 +63,18 @@ test('a page whose process is killed comes back; the second loss in a minute end
   await using application = await startApplication();
   await application.page.evaluate('globalThis.stays = true');
   await losePage(application);
-  await vi.waitFor(async () => {
-    await application.join();
-    expect(await application.page.evaluate('globalThis.stays === undefined && !!document.querySelector("#app")')).toBe(
-      true,
-    );
-  }, patience);
+  // A driver that joined the page between its end and its return waits for ever.
+  const joined = () => Promise.race([application.join(), pause(10_000).then(() => expect.fail('no answer'))]);
+  await vi.waitFor(
+    async () => {
+      await joined();
+      const isNew = await application.page.evaluate(
+        'globalThis.stays === undefined && !!document.querySelector("#app")',
+      );
+      expect(isNew).toBe(true);
+    },
+    { timeout: 50_000, interval: 100 },
+  );
 
   await losePage(application);
   const [button] = await (await application.dialog()).getByRole('button').allTextContents();
