@@ -134,7 +134,7 @@ export class Application implements AsyncDisposable {
   async choose(path: string): Promise<void> {
     const dialog = await this.dialog();
     const closed = dialog.waitForEvent('close');
-    await dialog.getByRole('textbox').first().fill(path);
+    await dialog.getByRole('textbox').last().fill(path);
     await dialog.locator('.v-primary').click({ noWaitAfter: true });
     await closed;
   }

@@ -123,6 +123,7 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
     windowFor: (page) => registry.windowFor(page),
     access,
     questions,
+    currentFolder: () => contexts.current()?.folder ?? null,
     activation,
   });
   registerSessionChannels(channels, { store: workspaces, ownerOf: ports.ownerOf });

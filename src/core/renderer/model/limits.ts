@@ -1,5 +1,8 @@
-/** The longest that a change waits for the session to be stored, however long the typing goes on. */
-export const SESSION_SAVE_DELAY_MS = 1_000;
+/**
+ * The longest that a change waits for the session to be stored, however long the typing goes on. With the writing itself
+ * a lost host costs less than a second of typing.
+ */
+export const SESSION_SAVE_DELAY_MS = 500;
 
 /** A flush follows a person who still types this many times, and then tells what is not stored. */
 export const FLUSH_ROUNDS = 3;

@@ -46,6 +46,8 @@ function tell(text: string, isFault = false): void {
 
 function accept(): void {
   const typed = path.value === listing.folder ? '' : path.value;
+  // Nothing is saved into a folder that the dialog does not show.
+  if (mode === 'save' && typed) return visit(typed);
   const text = mode === 'save' ? name.value : typed || (entries.selected?.name ?? '');
   const { folder } = listing;
   // Without a choice there is nothing to open, but a folder dialog may mean the folder it shows.

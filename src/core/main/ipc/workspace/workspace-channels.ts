@@ -12,6 +12,8 @@ export interface WorkspaceChannelPorts {
   readonly windowFor: (page: Page) => ShellWindow | null;
   readonly access: Pick<FileAccess, 'allowFolder' | 'grant'>;
   readonly questions: WindowQuestions;
+  /** The project of the window that asks. */
+  readonly currentFolder: () => string | null;
   /** What an activation of this window's project works on. */
   readonly activation: (page: Page) => ActivationPorts;
 }
@@ -19,6 +21,7 @@ export interface WorkspaceChannelPorts {
 /** Serves the windows' folders: choosing, activating, and the answers to the host's questions. */
 export function registerWorkspaceChannels(channels: ChannelRegistrar, ports: WorkspaceChannelPorts): void {
   const { shell, access, questions, activation } = ports;
+  const startIn = (folder = ports.currentFolder()) => (folder === null ? {} : { startIn: folder });
   const windowOf = (page: Page): ShellWindow | undefined => ports.windowFor(page) ?? undefined;
 
   channels.handle(workspaceChannels.activateWorkspace, ({ page }, folder) =>
@@ -32,15 +35,16 @@ export function registerWorkspaceChannels(channels: ChannelRegistrar, ports: Wor
     return chosen[0];
   });
   channels.handle(workspaceChannels.chooseFile, async ({ page }) => {
-    const chosen = await shell.openDialog({ title: t('workspaceDialogs.openFile') }, windowOf(page));
+    const options = { title: t('workspaceDialogs.openFile'), ...startIn() };
+    const chosen = await shell.openDialog(options, windowOf(page));
     if (!chosen?.[0]) return null;
     access.grant(chosen[0]);
     return chosen[0];
   });
   channels.handle(workspaceChannels.chooseSavePath, async ({ page }, { name, near }) => {
-    const options = { title: t('workspaceDialogs.saveAs'), defaultName: name };
-    const startIn = near === undefined ? {} : { startIn: path.dirname(near) };
-    const chosen = await shell.saveDialog({ ...options, ...startIn }, windowOf(page));
+    const place = startIn(near === undefined ? undefined : path.dirname(near));
+    const options = { title: t('workspaceDialogs.saveAs'), defaultName: name, ...place };
+    const chosen = await shell.saveDialog(options, windowOf(page));
     if (chosen !== null) access.grant(chosen);
     return chosen;
   });

@@ -47,7 +47,10 @@ export class FindInFilesPanel {
   readonly #searches: FolderSearches;
   readonly #results: FindResultsViewport;
   readonly #query = this.#field(() => this.schedule());
-  readonly #replacement = this.#field(() => undefined);
+  readonly #replacement = this.#field(
+    () => undefined,
+    () => void this.replaceAllMatches(),
+  );
   readonly #include = this.#field(() => this.schedule());
   readonly #exclude = this.#field(() => this.schedule());
   readonly #caseToggle = toggleButton('', 'Aa', () => void this.runSearch());
@@ -298,13 +301,15 @@ export class FindInFilesPanel {
     this.#expand.setAttribute('aria-expanded', String(this.#replaceOpen));
   }
 
-  #field(edited: () => void): HTMLInputElement {
+  /** A text field; Enter in one that belongs to the search searches without waiting for a pause. */
+  #field(edited: () => void, entered = () => void this.runSearch()): HTMLInputElement {
     return element('input', {
       type: 'text',
       class: 'v-input',
       spellcheck: false,
       autocomplete: 'off',
       oninput: edited,
+      onkeydown: ({ key, isComposing }) => key === 'Enter' && !isComposing && entered(),
     });
   }
 }
