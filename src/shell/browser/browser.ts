@@ -32,8 +32,9 @@ export interface BrowserEvents {
 }
 
 interface Opening {
-  opened(window: BrowserWindow): void;
+  readonly place: WindowPlace;
   readonly events: BrowserWindowEvents;
+  readonly window: PromiseWithResolvers<BrowserWindow>;
 }
 
 /**
@@ -48,6 +49,8 @@ export class Browser {
   readonly #targets = new Map<string, string>();
   #process: BrowserProcess | null = null;
   #opening: Opening | null = null;
+  /** Whether the running browser has shown that it works. */
+  #hadWindow = false;
   #last: Promise<unknown> = Promise.resolve();
 
   constructor(options: BrowserOptions, events: BrowserEvents) {
@@ -84,22 +87,26 @@ export class Browser {
     clearTimeout(timer);
   }
 
-  #open(place: WindowPlace, events: BrowserWindowEvents): Promise<BrowserWindow> {
-    return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => {
-        // A browser without any window has failed as a whole, and its end is reported as such.
-        if (this.#windows.size === 0) this.#process?.kill();
-        else this.#opening = null;
-        reject(new Error('The browser opened no window'));
-      }, OPEN_TIMEOUT_MS);
-      const opened = (window: BrowserWindow): void => {
-        clearTimeout(timer);
-        resolve(window);
-      };
-      this.#opening = { opened, events };
-      if (this.#process) void handOver(this.#options, [`--app=${firstDocument(place)}`]);
-      else this.#start(place);
-    });
+  async #open(place: WindowPlace, events: BrowserWindowEvents): Promise<BrowserWindow> {
+    const opening: Opening = { place, events, window: Promise.withResolvers() };
+    const timer = setTimeout(() => this.#giveUp(opening), OPEN_TIMEOUT_MS);
+    this.#opening = opening;
+    if (this.#process) void handOver(this.#options, [`--app=${firstDocument(place)}`]);
+    else this.#start(place);
+    try {
+      return await opening.window.promise;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  #giveUp(opening: Opening): void {
+    // A browser without any window has failed as a whole, and its end is reported as such.
+    if (this.#windows.size === 0) this.#process?.kill();
+    else {
+      this.#opening = null;
+      opening.window.reject(new Error('The browser opened no window'));
+    }
   }
 
   #start(place: WindowPlace): void {
@@ -110,6 +117,7 @@ export class Browser {
       `--window-size=${width},${height}`,
     ]);
     this.#process = started;
+    this.#hadWindow = false;
     const { browser } = started.protocol;
     browser.on('Target.attachedToTarget', (event) => this.#attached(started, event));
     browser.on('Target.detachedFromTarget', ({ sessionId }) => this.#detached(started, sessionId));
@@ -142,7 +150,8 @@ export class Browser {
     this.#opening = null;
     this.#windows.set(targetInfo.targetId, opening.events);
     this.#targets.set(sessionId, targetInfo.targetId);
-    opening.opened({ session, target: targetInfo.targetId });
+    this.#hadWindow = true;
+    opening.window.resolve({ session, target: targetInfo.targetId });
   }
 
   #detached(browser: BrowserProcess, sessionId: string): void {
@@ -156,13 +165,20 @@ export class Browser {
   }
 
   #ended(end: BrowserEnd): void {
+    const opening = this.#opening;
+    const windows = [...this.#windows.values(), ...(opening ? [opening.events] : [])];
     this.#process = null;
-    const windows = [...this.#windows.values(), ...(this.#opening ? [this.#opening.events] : [])];
-    this.#windows.clear();
     this.#targets.clear();
+    // A browser ends with its last window, also when the next one is just being asked for.
+    if (opening && this.#windows.size === 0 && this.#hadWindow && end.status === 0) {
+      this.#start(opening.place);
+      return;
+    }
+    this.#windows.clear();
     this.#opening = null;
     if (windows.length > 0) this.#events.died(end);
     for (const events of windows) events.gone();
+    opening?.window.reject(new Error('The browser ended'));
   }
 }
 

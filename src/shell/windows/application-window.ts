@@ -66,6 +66,7 @@ export class ApplicationWindow implements ShellWindow {
     // Whoever creates a window also shows and maximizes it in this turn: it then opens that way.
     queueMicrotask(() => {
       this.#open().catch((error: unknown) => {
+        if (this.destroyed) return;
         console.error('[shell] a window could not be opened:', error);
         this.#gone();
       });

@@ -18,7 +18,10 @@ export interface HostMessages {
   on(channel: string, listener: (event: MessageEvent, ...values: Clone[]) => void): Remove;
 }
 
-/** The page's end, for the bridge script alone. */
+/**
+ * The page's end, for the bridge script alone. A long text that the page gives or gets never lies in the
+ * bridge's own world: there it is a value that can only be passed on.
+ */
 export interface BridgeSide {
   /** The texts of the window's `bridgeArguments`. */
   readonly arguments: readonly string[];
