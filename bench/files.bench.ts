@@ -1,23 +1,17 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { globSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { open, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import { setTimeout as delay } from 'node:timers/promises';
-import { fileURLToPath } from 'node:url';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { FileAccess } from '#core/main/filesystem/access/file-access.ts';
 import type { PathFileActor } from '#core/main/filesystem/effects/actor.ts';
 import { PathFileEffects } from '#core/main/filesystem/effects/path-file-effects.ts';
 import { FileStream, type PreparedRead } from '#core/main/filesystem/streams/file-stream.ts';
 import { readFileForWindow } from '#core/main/filesystem/streams/read-for-window.ts';
-import { startDisplay } from '#shell/testing/display.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
-import { endProcesses, processesWith } from '#test/driver/processes.ts';
 import { type Bench, percentile } from './harness.ts';
+import { startWindow } from './window.ts';
 
-const hostScript = fileURLToPath(new URL('../dist/host/main.js', import.meta.url));
 const SAVES_A_ROUND = 150;
 const LARGE_FILE_BYTES = 126 * 1024 * 1024;
 
@@ -42,7 +36,7 @@ const bench: Bench = async (compare) => {
       run: () => longestHold(() => sendFile(access, large)),
       atMost: { value: 20 },
     });
-    await using window = await startWindow(folder);
+    await using window = await startWindow({ folder });
     await compare({
       name: 'open 126 MB in a window',
       run: () => window.run(openInPage, large),
@@ -133,54 +127,4 @@ async function openInPage(file: string): Promise<number> {
     vorn.fileReadStart(requestId).catch(reject);
   });
   return performance.now() - start;
-}
-
-interface BenchWindow extends AsyncDisposable {
-  run(work: (file: string) => Promise<number>, file: string): Promise<number>;
-}
-
-/** The application without the driver of the tests, which would listen to every message between host and page. */
-async function startWindow(folder: string): Promise<BenchWindow> {
-  const home = makeFolder();
-  const display = await startDisplay();
-  const environment = { HOME: home, XDG_CONFIG_HOME: join(home, '.config'), DISPLAY: display.name, VORN_E2E: '1' };
-  const parameters = [hostScript, '--vorn-automation', `--vorn-open-folder=${folder}`];
-  const host = spawn(process.execPath, parameters, { env: { ...process.env, ...environment }, stdio: 'ignore' });
-  const socket = new WebSocket(await addressOfPage(home));
-  await once(socket, 'open');
-  return {
-    async run(work, file) {
-      const expression = `(${work.toString()})(${JSON.stringify(file)})`;
-      const params = { expression, awaitPromise: true, returnByValue: true };
-      socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }));
-      const [{ data }] = (await once(socket, 'message')) as [MessageEvent<string>];
-      const { result } = JSON.parse(data) as { result: { result: { value?: number; description?: string } } };
-      if (result.result.value === undefined) throw new Error(result.result.description);
-      return result.result.value;
-    },
-    async [Symbol.asyncDispose]() {
-      socket.close();
-      if (host.kill()) await once(host, 'exit');
-      endProcesses(processesWith(home));
-      await display.end();
-      await rm(home, { recursive: true, maxRetries: 20, retryDelay: 50 });
-    },
-  };
-}
-
-async function addressOfPage(home: string): Promise<string> {
-  for (;;) {
-    await delay(100);
-    const [file] = globSync(join(home, '.config/Vorn/browser/*/DevToolsActivePort'));
-    if (file === undefined) continue;
-    const [port] = readFileSync(file, 'utf8').split('\n');
-    const targets = (await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()) as Target[];
-    const page = targets.find(({ url }) => url.startsWith('https:'));
-    if (page !== undefined) return page.webSocketDebuggerUrl;
-  }
-}
-
-interface Target {
-  readonly url: string;
-  readonly webSocketDebuggerUrl: string;
 }

@@ -4,16 +4,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { findBrowser } from '#shell/browser/find-browser.ts';
-
-interface TraceEvent {
-  readonly name: string;
-  readonly ph: string;
-  readonly pid: number;
-  readonly tid: number;
-  readonly ts: number;
-  /** Processor time in microseconds, which other programs on the machine hardly lengthen. */
-  readonly tdur?: number;
-}
+import { TRACE_CATEGORIES, tasksOf, type TraceEvent } from './trace.ts';
 
 /** A page of `bench/pages` in a browser, with the actions that it offers. */
 export interface BenchPage {
@@ -64,7 +55,7 @@ async function bundle(name: string): Promise<{ readonly script: string; readonly
 }
 
 async function longestTask(browser: Browser, page: Page, action: string): Promise<number> {
-  await browser.startTracing(page, { categories: ['toplevel', 'blink.user_timing'] });
+  await browser.startTracing(page, { categories: TRACE_CATEGORIES });
   await page.evaluate(async (wanted) => {
     const { actions } = window as unknown as { actions: Record<string, () => Promise<void>> };
     performance.mark('action-begin');
@@ -72,13 +63,5 @@ async function longestTask(browser: Browser, page: Page, action: string): Promis
     performance.mark('action-end');
   }, action);
   const trace = JSON.parse((await browser.stopTracing()).toString()) as { traceEvents: readonly TraceEvent[] };
-  const events = trace.traceEvents;
-  const begin = events.find((event) => event.name === 'action-begin');
-  const end = events.find((event) => event.name === 'action-end');
-  if (!begin || !end) throw new Error(`The trace does not show the action ${action}.`);
-  const tasks = events.filter(
-    ({ name, ph, pid, tid, ts }) =>
-      name.endsWith('RunTask') && ph === 'X' && pid === begin.pid && tid === begin.tid && ts > begin.ts && ts < end.ts,
-  );
-  return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000;
+  return Math.max(...tasksOf(trace.traceEvents));
 }

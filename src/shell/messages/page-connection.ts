@@ -31,7 +31,7 @@ export class PageConnection {
   }
 
   send(channel: string, values: readonly Clone[]): void {
-    if (this.#isOpen()) this.#link.send(['event', channel], values, 'in pieces');
+    if (this.#isOpen()) this.#link.send(['event', channel], values, 'in turn');
   }
 
   close(): void {

@@ -50,8 +50,15 @@ export function connect(port: number, texts: LongTexts): HostConnection {
       else socket.send(frame);
     },
     // Page code that runs inside a socket's event could take the socket from `window.event`.
-    receive: ([kind, about], value) =>
-      void scheduler.postTask(() => receive(kind as string, about, value), { priority: 'user-blocking' }),
+    receive: ([kind, about], value, long) =>
+      void scheduler.postTask(
+        () => {
+          receive(kind as string, about, value);
+          // An answer goes on to the page later; an event was all there is.
+          if (kind === 'event') texts.release(long);
+        },
+        { priority: 'user-blocking' },
+      ),
   });
 
   function receive(kind: string, about: string | number | undefined, value: unknown): void {

@@ -1,7 +1,7 @@
 import { HEAD_BYTES, PIECE, writeHead } from '../wire/frames.ts';
-import type { Piece, TextCollector, TextStore } from '../wire/link.ts';
+import type { Batch, TextCollector, TextStore } from '../wire/link.ts';
 import { PIECE_BYTES } from '../wire/limits.ts';
-import type { PageTexts } from './page-texts.ts';
+import { APPEND, type PageTexts, SHOW_NEXT } from './page-texts.ts';
 
 /** Stands, in the bridge's world, for a long text that lies in the page's own. */
 export class PageText {
@@ -17,6 +17,10 @@ export class LongTexts implements TextStore {
   readonly #page: PageTexts;
   readonly #node: CharacterData;
   readonly #dropped: FinalizationRegistry<number>;
+  readonly #append = new Event(APPEND);
+  readonly #showNext = new Event(SHOW_NEXT);
+  /** The one reader or collector that the node's events serve at the moment. */
+  #served: object | null = null;
 
   /** The node holds one slice at a time on its way between the worlds. */
   constructor(page: PageTexts, node: CharacterData) {
@@ -27,8 +31,16 @@ export class LongTexts implements TextStore {
 
   known(number: number): PageText {
     const text = new PageText(number);
-    this.#dropped.register(text, number);
+    this.#dropped.register(text, number, text);
     return text;
+  }
+
+  /** Drops texts of which nothing is wanted any more, rather than when the browser next collects garbage. */
+  release(texts: readonly unknown[]): void {
+    for (const text of texts as readonly PageText[]) {
+      this.#dropped.unregister(text);
+      this.#page.drop(text.number);
+    }
   }
 
   isText(value: unknown): boolean {
@@ -37,7 +49,7 @@ export class LongTexts implements TextStore {
 
   whole = (text: unknown): string => [...this.#slices(text as PageText)].join('');
 
-  *pieces(text: unknown, number: number): Generator<Piece, void> {
+  *pieces(text: unknown, number: number): Generator<Batch, void> {
     const encoder = new TextEncoder();
     const frame = new Uint8Array(HEAD_BYTES + PIECE_BYTES);
     const room = frame.subarray(HEAD_BYTES);
@@ -45,7 +57,7 @@ export class LongTexts implements TextStore {
     for (const slice of this.#slices(text as PageText)) {
       for (let at = 0; at < slice.length;) {
         const { read, written } = encoder.encodeInto(at === 0 ? slice : slice.slice(at), room);
-        yield { bytes: frame.subarray(0, HEAD_BYTES + written), announcement: null };
+        yield { pieces: [frame.subarray(0, HEAD_BYTES + written)], announcement: null };
         at += read;
       }
     }
@@ -53,22 +65,32 @@ export class LongTexts implements TextStore {
 
   collect(): TextCollector {
     const text = this.known(this.#page.begin());
-    return {
+    const collector: TextCollector = {
       add: (piece) => {
         this.#node.data = piece as string;
-        this.#page.add(text.number);
+        this.#serve(collector, text, 0);
+        this.#node.dispatchEvent(this.#append);
       },
       finish: () => text,
     };
+    return collector;
   }
 
   *#slices(text: PageText): Generator<string, void> {
+    const reader = {};
     for (let from = 0; ;) {
-      this.#page.show(text.number, from);
+      this.#serve(reader, text, from);
+      this.#node.dispatchEvent(this.#showNext);
       const slice = this.#node.data;
       if (slice === '') return;
       yield slice;
       from += slice.length;
     }
+  }
+
+  #serve(who: object, text: PageText, from: number): void {
+    if (this.#served === who) return;
+    this.#page.turnTo(text.number, from);
+    this.#served = who;
   }
 }

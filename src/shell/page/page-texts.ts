@@ -4,17 +4,21 @@ import type { CustomValues } from './crossing.ts';
 /**
  * The long texts of the page's own world. Copying one of them into the bridge's world would hold the
  * page for seconds, so that world only knows their numbers and takes and gives them slice by slice.
- * Slices pass as the data of a text node, which both worlds read without a copy.
+ * Slices pass as the data of a text node, which both worlds read without a copy. Two events on the node,
+ * far cheaper than a call, pass them on.
  */
 export interface PageTexts {
   /** A text that arrives from the host, empty at first. */
   begin(): number;
-  /** Appends what the node holds. */
-  add(text: number): void;
-  /** Puts a slice into the node that does not end inside a character, and an empty one at the end. */
-  show(text: number, from: number): void;
+  /** From now on the node's events are about this text, and its next slice begins there. */
+  turnTo(text: number, from: number): void;
   drop(text: number): void;
 }
+
+/** Appends what the node holds. */
+export const APPEND = 'to-page-text';
+/** Puts the next slice into the node, which does not end inside a character, and an empty one at the end. */
+export const SHOW_NEXT = 'to-page-slice';
 
 export function createPageTexts(node: CharacterData): { readonly texts: PageTexts; readonly values: CustomValues } {
   const known = { __proto__: null } as unknown as Record<number, string>;
@@ -28,26 +32,33 @@ export function createPageTexts(node: CharacterData): { readonly texts: PageText
   const readNode = (get as () => string).bind(node);
   const writeNode = (set as (data: string) => void).bind(node);
   let last = 0;
+  let current = 0;
+  let at = 0;
 
   function keep(text: string): number {
     known[++last] = text;
     return last;
   }
 
-  function show(text: number, from: number): void {
-    const whole = known[text] ?? '';
-    const to = from + PIECE_BYTES;
+  node.addEventListener(APPEND, () => {
+    known[current] += readNode();
+  });
+  node.addEventListener(SHOW_NEXT, () => {
+    const whole = known[current] ?? '';
+    const to = at + PIECE_BYTES;
     const splits = to < whole.length && (unitAt(whole, to - 1) & 0xfc00) === 0xd800;
-    writeNode(sliceOf(whole, from, splits ? to - 1 : to));
-  }
+    const slice = sliceOf(whole, at, splits ? to - 1 : to);
+    at += slice.length;
+    writeNode(slice);
+  });
 
   return {
     texts: {
       begin: () => keep(''),
-      add: (text) => {
-        known[text] += readNode();
+      turnTo(text, from) {
+        current = text;
+        at = from;
       },
-      show,
       drop: (text) => {
         delete known[text];
       },

@@ -1,8 +1,8 @@
 /**
  * What travels over the connection. Messages are JSON, with their byte arrays behind it in a binary frame
  * when they have any. Pieces of long texts go as bytes to the host, which keeps them so. To the page they
- * go as text, each behind a frame that announces it: the browser then hands them on without a copy. It is
- * fresh memory that makes large texts slow.
+ * go as text, some of them behind one frame that announces them: the browser then hands them on without a
+ * copy. It is fresh memory that makes large texts slow.
  */
 export type Frame = string | Uint8Array<ArrayBuffer>;
 
@@ -38,13 +38,20 @@ export function binaryFrame(kind: number, number: number, parts: readonly Uint8A
   return frame;
 }
 
-/** Says that the next frame is nothing but a piece of this text. */
-export function announcePiece(number: number): string {
-  return `${ANNOUNCEMENT}${number}`;
+/** Says that the next frames, `count` of them, are nothing but pieces of this text. */
+export interface Announcement {
+  readonly text: number;
+  readonly count: number;
 }
 
-export function readAnnouncement(frame: string): number | null {
-  return frame.startsWith(ANNOUNCEMENT) ? Number(frame.slice(1)) : null;
+export function announcePieces({ text, count }: Announcement): string {
+  return `${ANNOUNCEMENT}${text} ${count}`;
+}
+
+export function readAnnouncement(frame: string): Announcement | null {
+  if (!frame.startsWith(ANNOUNCEMENT)) return null;
+  const [text, count] = frame.slice(1).split(' ').map(Number) as [number, number];
+  return { text, count };
 }
 
 /** Copies, so that no value keeps the whole frame alive. */

@@ -1,8 +1,14 @@
-/** The pieces in which long texts travel: small enough that a request behind some of them hardly waits. */
-export const PIECE_BYTES = 32 * 1024;
+/**
+ * The pieces in which long texts travel: small enough that a request behind some of them hardly waits. Each costs the
+ * page a task, so smaller ones make long texts slow.
+ */
+export const PIECE_BYTES = 64 * 1024;
 
 /** Pieces of one text that are on their way at once: enough to keep the socket busy, few enough to let others pass. */
 export const PIECES_AHEAD = 4;
+
+/** Pieces confirmed at once, since a receipt costs a page as much as a piece. Divides `PIECES_AHEAD`. */
+export const PIECES_A_RECEIPT = 2;
 
 /** Texts of a `bulk` channel longer than this many characters travel in pieces. */
 export const LONG_TEXT_LENGTH = 64 * 1024;

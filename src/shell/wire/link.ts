@@ -1,4 +1,5 @@
 import {
+  type Announcement,
   binaryFrame,
   type Frame,
   HEAD_BYTES,
@@ -9,7 +10,7 @@ import {
   RECEIPT,
   splitBytes,
 } from './frames.ts';
-import { PIECES_AHEAD } from './limits.ts';
+import { PIECES_A_RECEIPT, PIECES_AHEAD } from './limits.ts';
 import { packValue, unpackValue } from './values.ts';
 
 /** What a message is about, before its value. */
@@ -21,15 +22,16 @@ export interface TextStore {
   isText(value: unknown): boolean;
   /** Such a value as one string. */
   whole(text: unknown): string;
-  /** Its pieces, made when they are asked for. Each may be overwritten by the next. */
-  pieces(text: unknown, number: number): Iterable<Piece>;
+  /** Its pieces, made when they are asked for. Those of one batch may be overwritten by the next. */
+  pieces(text: unknown, number: number): Iterable<Batch>;
   /** Collects a text that arrives. */
   collect(): TextCollector;
 }
 
-export interface Piece {
-  /** A whole binary frame, or UTF-8 to be sent as text behind its announcement. */
-  readonly bytes: Uint8Array<ArrayBuffer>;
+/** Pieces that leave together, at most `PIECES_A_RECEIPT` of them. */
+export interface Batch {
+  /** Whole binary frames, or UTF-8 to be sent as text behind the announcement. */
+  readonly pieces: readonly Uint8Array<ArrayBuffer>[];
   readonly announcement: string | null;
 }
 
@@ -43,12 +45,18 @@ export interface TextCollector {
 export interface LinkPorts {
   readonly texts: TextStore;
   transmit(frame: Frame, as: 'text' | 'bytes'): void;
-  receive(envelope: Envelope, value: unknown): void;
+  /** `texts` are the long ones in the value. */
+  receive(envelope: Envelope, value: unknown, texts: readonly unknown[]): void;
 }
 
 interface Outgoing {
   ahead: number;
   goOn: (() => void) | null;
+}
+
+interface Incoming {
+  readonly text: TextCollector;
+  unconfirmed: number;
 }
 
 type Message = readonly [
@@ -66,10 +74,12 @@ type Message = readonly [
 export class Link {
   readonly #ports: LinkPorts;
   readonly #outgoing = new Map<number, Outgoing>();
-  readonly #incoming = new Map<number, TextCollector>();
+  readonly #incoming = new Map<number, Incoming>();
   #lastText = 0;
-  /** The text of which the next frame is a piece. */
-  #announced: number | null = null;
+  /** Settles when the last long text sent "in turn" has left. */
+  #turn: Promise<void> = Promise.resolve();
+  /** The pieces that come next. */
+  #announced: Announcement = { text: 0, count: 0 };
   #closed = false;
 
   constructor(ports: LinkPorts) {
@@ -78,27 +88,35 @@ export class Link {
 
   /**
    * Sends long texts in pieces ahead of the message, or inside it when its place in the order matters.
-   * Throws at once for a value that can't be sent.
+   * Messages sent "in turn" keep their order among themselves. Throws at once for a value that can't be sent.
    */
-  send(envelope: Envelope, value: unknown, long: 'in pieces' | 'inside'): void {
+  send(envelope: Envelope, value: unknown, long: 'in pieces' | 'in turn' | 'inside'): void {
     const { isText, whole } = this.#ports.texts;
     const { json, marked, bytes, texts } = packValue(value, { isText, inline: long === 'inside' ? whole : null });
     const flag = marked ? 1 : 0;
     const lengths = bytes.map((one) => one.byteLength);
     if (texts.length > 0) {
       const numbers = texts.map(() => ++this.#lastText);
-      void this.#sendPieces(numbers, texts).then((complete) => {
-        if (complete) this.#transmit([envelope, json, flag, lengths, numbers], bytes);
-      });
+      const go = async (): Promise<void> => {
+        const isComplete = await this.#sendPieces(numbers, texts);
+        if (isComplete) this.#transmit([envelope, json, flag, lengths, numbers], bytes);
+      };
+      if (long === 'in turn') this.#turn = this.#turn.then(go);
+      else void go();
     } else this.#transmit([envelope, json, flag, lengths, []], bytes);
   }
 
   accept(frame: string | Uint8Array): void {
     if (typeof frame === 'string') {
-      const text = this.#announced;
-      this.#announced = text === null ? readAnnouncement(frame) : null;
-      if (text !== null) this.#acceptPiece(text, frame);
-      else if (this.#announced === null) this.#deliver(JSON.parse(frame) as Message, []);
+      const { text, count } = this.#announced;
+      if (count > 0) {
+        this.#announced = { text, count: count - 1 };
+        this.#acceptPiece(text, frame);
+        return;
+      }
+      const announcement = readAnnouncement(frame);
+      if (announcement) this.#announced = announcement;
+      else this.#deliver(JSON.parse(frame) as Message, []);
       return;
     }
     const { kind, number } = readHead(frame);
@@ -134,11 +152,12 @@ export class Link {
       const number = numbers[index] as number;
       const outgoing: Outgoing = { ahead: 0, goOn: null };
       this.#outgoing.set(number, outgoing);
-      for (const { announcement, bytes } of this.#ports.texts.pieces(text, number)) {
+      for (const { announcement, pieces } of this.#ports.texts.pieces(text, number)) {
         if (this.#closed) return false;
         if (announcement !== null) this.#ports.transmit(announcement, 'text');
-        this.#ports.transmit(bytes, announcement === null ? 'bytes' : 'text');
-        if (++outgoing.ahead < PIECES_AHEAD) continue;
+        for (const piece of pieces) this.#ports.transmit(piece, announcement === null ? 'bytes' : 'text');
+        outgoing.ahead += pieces.length;
+        if (outgoing.ahead < PIECES_AHEAD) continue;
         await new Promise<void>((resolve) => {
           outgoing.goOn = resolve;
         });
@@ -150,26 +169,28 @@ export class Link {
   }
 
   #acceptPiece(number: number, piece: string | Uint8Array): void {
-    const text = this.#incoming.get(number) ?? this.#ports.texts.collect();
-    this.#incoming.set(number, text);
-    text.add(piece);
+    const incoming = this.#incoming.get(number) ?? { text: this.#ports.texts.collect(), unconfirmed: 0 };
+    this.#incoming.set(number, incoming);
+    incoming.text.add(piece);
+    if (++incoming.unconfirmed < PIECES_A_RECEIPT) return;
+    incoming.unconfirmed = 0;
     this.#ports.transmit(binaryFrame(RECEIPT, number, []), 'bytes');
   }
 
   #confirm(number: number): void {
     const outgoing = this.#outgoing.get(number);
     if (!outgoing) return;
-    outgoing.ahead--;
+    outgoing.ahead -= PIECES_A_RECEIPT;
     outgoing.goOn?.();
   }
 
   #deliver([envelope, json, marked, , numbers]: Message, bytes: readonly Uint8Array[]): void {
     const texts = numbers.map((number) => {
       // An empty text has no piece.
-      const text = this.#incoming.get(number) ?? this.#ports.texts.collect();
+      const text = this.#incoming.get(number)?.text ?? this.#ports.texts.collect();
       this.#incoming.delete(number);
       return text.finish();
     });
-    this.#ports.receive(envelope, marked ? unpackValue(json, bytes, texts) : json);
+    this.#ports.receive(envelope, marked ? unpackValue(json, bytes, texts) : json, texts);
   }
 }

@@ -32,7 +32,7 @@ export const fileChannels = {
   ]),
   /** Lets the pieces of a streamed read come. Subscribe to `onFileChunk` before. */
   fileReadStart: request<(requestId: string) => void>('file:read-start', [requestId]),
-  /** Call it for every piece taken: only then comes the next one. */
+  /** Call it for every piece taken: only a few come ahead. */
   fileReadReceived: oneWay<(requestId: string) => void>('file:read-received', [requestId]),
   fileReadCancel: oneWay<(requestId: string) => void>('file:read-cancel', [requestId]),
   onFileChunk: event<FileChunk>('file:chunk'),

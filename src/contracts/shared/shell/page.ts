@@ -59,7 +59,10 @@ export interface Page {
    */
   load(url: string): Promise<void>;
   reload(): void;
-  /** An event to the page's bridge. Events arrive in the order sent, but for those that carry a `BulkText`. */
+  /**
+   * An event to the page's bridge. Events arrive in the order sent. Only those that carry a `BulkText` may be overtaken
+   * by others that carry none.
+   */
   send(channel: string, ...values: Clone[]): void;
   guard(guard: PageGuard): void;
   /**

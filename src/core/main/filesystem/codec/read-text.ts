@@ -28,7 +28,7 @@ export async function surveyFile(
   encoding?: FileEncoding,
 ): Promise<FileTextForm> {
   const survey = new TextSurvey(encoding);
-  for await (const chunk of boundedReadChunks(handle, maxBytes, control, true)) {
+  for await (const chunk of boundedReadChunks(handle, maxBytes, control, 1)) {
     control.signal?.throwIfAborted();
     survey.add(chunk);
   }

@@ -38,17 +38,18 @@ export async function readFileHandleChunksBounded(
 }
 
 /**
- * The file's bytes from its start, one read at a time. With `reuse` every piece lies in the same buffer: be done with
- * one before asking for the next.
+ * The file's bytes from its start, one read at a time. Only the last `lasting` pieces stay as they are: their memory
+ * serves again, since fresh memory is what makes long files slow.
  */
 export async function* boundedReadChunks(
   handle: FileHandle,
   maxBytes: number,
   control?: ReadControl,
-  reuse = false,
+  lasting = Infinity,
 ): AsyncGenerator<Buffer, void, void> {
   assertByteLimit(maxBytes);
   let buffer = Buffer.allocUnsafe(Math.min(FIRST_READ_BYTES, maxBytes + 1));
+  const used: (typeof buffer)[] = [];
   let total = 0;
   while (total <= maxBytes) {
     const wanted = Math.min(buffer.length, maxBytes - total + 1);
@@ -59,11 +60,10 @@ export async function* boundedReadChunks(
     total += bytesRead;
     if (total > maxBytes) throw tooLargeError(maxBytes);
     yield buffer.subarray(0, bytesRead);
-    if (!reuse || buffer.length < READ_CHUNK_BYTES) {
-      // A short read was the last one but for the empty one that proves it.
-      const next = bytesRead < wanted ? 1 : Math.min(buffer.length * 2, READ_CHUNK_BYTES);
-      buffer = Buffer.allocUnsafe(next);
-    }
+    if (buffer.length === READ_CHUNK_BYTES && lasting < Infinity) used.push(buffer);
+    // A short read was the last one but for the empty one that proves it.
+    const next = bytesRead < wanted ? 1 : Math.min(buffer.length * 2, READ_CHUNK_BYTES);
+    buffer = (used.length >= lasting ? used.shift() : undefined) ?? Buffer.allocUnsafe(next);
   }
 }
 
@@ -78,7 +78,7 @@ export async function hashFileHandleBounded(
   const size = Number(statusOfOpen(handle).size);
   if (size > maxBytes) throw tooLargeError(maxBytes);
   const hash = createHash('sha256');
-  for await (const chunk of boundedReadChunks(handle, maxBytes, control, true)) hash.update(chunk);
+  for await (const chunk of boundedReadChunks(handle, maxBytes, control, 1)) hash.update(chunk);
   control?.assertCurrent();
   return hash.digest('hex');
 }

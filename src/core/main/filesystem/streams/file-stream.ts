@@ -10,7 +10,7 @@ import { Utf8Pieces } from '../codec/utf8-pieces.ts';
 import { fileError } from '../file-errors.ts';
 import { closeQuietly } from '../reads/authorized-open.ts';
 import { boundedReadChunks } from '../reads/bounded-read.ts';
-import { FILE_READ_START_TIMEOUT_MS } from './limits.ts';
+import { FILE_PIECES_AHEAD, FILE_READ_START_TIMEOUT_MS } from './limits.ts';
 
 /** An opened file whose text form is known and which waits to be sent. */
 export interface PreparedRead {
@@ -36,6 +36,7 @@ export class FileStream {
   readonly #stop = new AbortController();
   readonly #startTimer: NodeJS.Timeout;
   #started = false;
+  #ahead = 0;
   #goOn = (): void => {};
 
   constructor(requestId: string, read: PreparedRead, send: (chunk: SentChunk) => void, ended: () => void) {
@@ -65,8 +66,9 @@ export class FileStream {
     }
   }
 
-  /** The window has taken the last piece. */
+  /** The window has taken one more piece. */
   received(): void {
+    this.#ahead -= 1;
     this.#goOn();
   }
 
@@ -85,28 +87,34 @@ export class FileStream {
   async #sendPieces(): Promise<void> {
     const { handle, form, path, assertCurrent } = this.#read;
     const { signal } = this.#stop;
+    const control = { signal, assertCurrent };
     const utf8 = new Utf8Pieces(form);
     const hash = createHash('sha256');
-    for await (const chunk of boundedReadChunks(handle, MAX_TEXT_FILE_BYTES, { signal, assertCurrent }, true)) {
+    for await (const chunk of boundedReadChunks(handle, MAX_TEXT_FILE_BYTES, control, FILE_PIECES_AHEAD)) {
       signal.throwIfAborted();
       hash.update(chunk);
       await this.#sendPiece([...utf8.add(chunk)]);
     }
     signal.throwIfAborted();
     await this.#sendPiece([...utf8.finish()]);
+    await this.#untilAhead(0);
     // The window got the form and revision of the file as it was before: both must still hold.
     if (hash.digest('hex') !== form.revision) throw fileError('ESTALE', t('ipcErrors.fileChanged', { path }));
   }
 
-  /**
-   * Sends a piece and waits until the window has taken it. So pieces keep their order, and never come faster than the
-   * window can use them.
-   */
+  /** Sends a piece, and waits while the window has not taken those before it. */
   async #sendPiece(bytes: readonly Uint8Array[]): Promise<void> {
     if (bytes.length === 0 || this.#stop.signal.aborted) return;
-    const { promise, resolve } = Promise.withResolvers<void>();
-    this.#goOn = resolve;
+    this.#ahead += 1;
     this.#send({ requestId: this.requestId, data: new BulkText(bytes) });
-    await promise;
+    await this.#untilAhead(FILE_PIECES_AHEAD - 1);
+  }
+
+  async #untilAhead(most: number): Promise<void> {
+    while (this.#ahead > most && !this.#stop.signal.aborted) {
+      const { promise, resolve } = Promise.withResolvers<void>();
+      this.#goOn = resolve;
+      await promise;
+    }
   }
 }
