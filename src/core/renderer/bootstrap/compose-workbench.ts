@@ -101,6 +101,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
   lifecycle.own(noticeUnwatchedFolders({ hostApi, journal: docks.journal, notify, refreshTree }));
 
   const previews = composePreview({ hostApi, settings, tabs: () => tabs });
+  const newTerminal = (): void => runBackground('open terminal', () => terminals.open());
   const tabs: Tabs = composeTabs({
     host: hostApi,
     container: page.groups,
@@ -115,6 +116,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     chooseSavePath: hostApi.chooseSavePath,
     confirmUnsaved: confirmUnsavedDialog,
     showMenu: (x, y, entries) => showContextMenu(x, y, entries),
+    newTerminal,
     notify,
     reportBackgroundError,
     runBackground,
@@ -171,7 +173,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     togglePreview: () => tabs.editorTabs.previews.toggle(),
     splitRight: () => tabs.groups.openSplit('right'),
     splitDown: () => tabs.groups.openSplit('down'),
-    newTerminal: () => runBackground('open terminal', () => terminals.open()),
+    newTerminal,
     openSettings: () => settingsScreen.open(),
     toggleTheme: () =>
       runBackground('switch theme', () =>

@@ -18,6 +18,7 @@ export const tabs = {
   bar: { en: 'Open tabs', ru: 'Открытые вкладки' },
   more: { en: 'More', ru: 'Ещё' },
   preview: { en: 'Preview', ru: 'Предпросмотр' },
+  newTerminal: { en: 'New terminal', ru: 'Новый терминал' },
   splitRight: { en: 'Split right', ru: 'Разделить вправо' },
   splitDown: { en: 'Split down', ru: 'Разделить вниз' },
   closeGroup: { en: 'Close this group', ru: 'Закрыть эту группу' },

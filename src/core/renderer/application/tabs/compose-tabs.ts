@@ -65,6 +65,7 @@ export interface TabsWindow extends DocumentsWindow {
   };
   readonly confirmUnsaved: typeof confirmUnsavedDialog;
   readonly showMenu: ShowMenu;
+  readonly newTerminal: () => void;
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
   readonly explorer: ExplorerPorts;
   /** Kept with the session. Tell `session.schedule` when they show something else. */
@@ -126,6 +127,7 @@ export function composeTabs(window: TabsWindow): Tabs {
     showGroupMenu: (group, at) =>
       showGroupMenu({ showMenu, split: (each) => groups.openSplit('down', each), requestClose }, group, at),
     togglePreview: (group) => documents.editorTabs.previews.toggle(group),
+    newTerminal: window.newTerminal,
     activeChanged() {
       const left = shown;
       shown = groups.activeTab;

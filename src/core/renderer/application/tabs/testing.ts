@@ -175,6 +175,7 @@ export function openTestWindow(options: TestWindowOptions = {}): TestWindow {
     },
     chooseSavePath: async () => answers!.shift() ?? null,
     showMenu: vi.fn(),
+    newTerminal: () => {},
     notify: (message) => void notices!.push(message),
     reportBackgroundError: report,
     runBackground: (label, operation) => void operation().catch((error: unknown) => report(label, error)),

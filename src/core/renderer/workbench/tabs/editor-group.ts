@@ -10,6 +10,7 @@ export interface EditorGroupHooks extends TabManagerCallbacks {
   /** The pointer or the focus came into the group. */
   focused(): void;
   togglePreview(): void;
+  newTerminal(): void;
   split(): void;
   showMenu(at: MenuPoint): void;
   close(): void;
@@ -28,13 +29,14 @@ export class EditorGroup {
 
   constructor(hooks: EditorGroupHooks) {
     const preview = groupButton('tabs.preview', 'eye', hooks.togglePreview);
+    const terminal = groupButton('tabs.newTerminal', 'add', hooks.newTerminal);
     const split = groupButton('tabs.splitRight', 'split', hooks.split);
     const more = groupButton('tabs.more', 'more', (event) => {
       const { right, bottom } = (event.currentTarget as HTMLElement).getBoundingClientRect();
       hooks.showMenu({ x: right, y: bottom });
     });
     const close = groupButton('tabs.closeGroup', 'close', hooks.close);
-    this.#buttons = [preview, split, more, close];
+    this.#buttons = [preview, terminal, split, more, close];
     this.#preview = preview.button;
     this.#close = close.button;
     this.content.append(this.#empty);
@@ -51,6 +53,10 @@ export class EditorGroup {
     );
     this.tabManager = new TabManager(this.bar, this.content, {
       ...hooks,
+      onActiveChanged: (tab) => {
+        terminal.button.classList.toggle('hidden', tab?.kind !== 'terminal');
+        hooks.onActiveChanged(tab);
+      },
       onEmpty: () => {
         this.#setEmpty(true);
         hooks.onEmpty();
@@ -60,6 +66,7 @@ export class EditorGroup {
         hooks.onNotEmpty();
       },
     });
+    terminal.button.classList.add('hidden');
     this.#setEmpty(true);
     this.setPreviewState(false, false);
     this.refreshLabels();

@@ -25,6 +25,7 @@ export interface GroupHooks {
   showTabMenu(group: EditorGroup, tab: Tab, at: MenuPoint): void;
   showGroupMenu(group: EditorGroup, at: MenuPoint): void;
   togglePreview(group: EditorGroup): void;
+  newTerminal(): void;
   /** Another tab is shown somewhere, or another group is active. */
   activeChanged(): void;
   /** Tabs or groups came, went or moved. */
@@ -247,6 +248,7 @@ export class GroupManager {
       onTabContextMenu: (tab, at) => hooks.showTabMenu(group, tab, at),
       focused: () => this.setActive(group),
       togglePreview: () => hooks.togglePreview(group),
+      newTerminal: () => hooks.newTerminal(),
       split: () => this.openSplit('right', group),
       showMenu: (at) => hooks.showGroupMenu(group, at),
       close: () => this.closeGroup(group),

@@ -47,8 +47,8 @@ export class TabView {
           if (tab.renamable && event.target !== this.#close) this.startRename();
         },
         onmousedown: (event) => {
-          // The middle button would start the browser's own scrolling.
-          if (event.button === 1) event.preventDefault();
+          // The middle button would start the browser's own scrolling, and a press on the sign take the focus away.
+          if (event.button === 1 || event.target === this.#close) event.preventDefault();
         },
         onpointerdown: (event) => {
           if (event.button === 0 && event.target !== this.#close) gestures.press(event);

@@ -15,6 +15,7 @@ export function openTestGroups(hooks: Partial<GroupHooks> = {}): GroupManager {
     showTabMenu: vi.fn(),
     showGroupMenu: vi.fn(),
     togglePreview: vi.fn(),
+    newTerminal: vi.fn(),
     activeChanged: vi.fn(),
     layoutChanged: vi.fn(),
     samePath: (left, right) => left === right,

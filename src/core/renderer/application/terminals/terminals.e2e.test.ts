@@ -1,0 +1,55 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { startApplication } from '#test/driver/application.ts';
+import { makeFolder } from '#test/driver/fixture.ts';
+
+const patience = { timeout: 20_000 };
+
+it('a person runs programs in terminals, starts them again, and is asked before they are lost', async () => {
+  const folder = makeFolder({ 'a.txt': 'one\ntwo\n' });
+  await using application = await startApplication({ folder, environment: { SHELL: '/bin/bash' } });
+  const { page } = application;
+  const rows = page.locator('.terminal-tab:not(.hidden) .xterm-rows');
+  const tabs = page.locator('.tab');
+  const shows = (text: string) => expect.poll(() => rows.textContent(), patience).toContain(text);
+  const prompts = async () => (await rows.textContent())?.match(/[#$] /g)?.length;
+
+  await page.keyboard.press('Control+Backquote');
+  await expect.poll(() => tabs.allTextContents(), patience).toEqual([expect.stringContaining('bash')]);
+  await expect.poll(prompts, patience).toBe(1);
+  await page.keyboard.type('echo "from the shell" > made.txt; echo fi""nished\n');
+  await shows('finished');
+  expect(readFileSync(join(folder, 'made.txt'), 'utf8')).toBe('from the shell\n');
+
+  // A full-screen program gets the keys that the workbench has commands for.
+  await page.keyboard.type('vi a.txt\n');
+  await shows('All');
+  await page.keyboard.press('Control+g');
+  await shows('2 lines');
+  await page.keyboard.type('ddZZ');
+  await expect.poll(() => readFileSync(join(folder, 'a.txt'), 'utf8'), patience).toBe('two\n');
+
+  await page.getByRole('button', { name: 'New terminal' }).click();
+  await expect.poll(() => tabs.count(), patience).toBe(2);
+  await expect.poll(prompts, patience).toBe(1);
+  await page.keyboard.type('exit 3\n');
+  await shows('code 3');
+  await page.keyboard.press('Enter');
+  await expect.poll(prompts, patience).toBe(2);
+  // A shell that waits is closed without a question.
+  await tabs.last().locator('.tab-close').click();
+  await expect.poll(() => tabs.count(), patience).toBe(1);
+  await shows('finished');
+
+  await page.keyboard.type('sleep 1000; touch woke.txt\n');
+  await tabs.locator('.tab-close').click();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await page.keyboard.press('Control+c');
+  await shows('^C');
+  await page.keyboard.type('sleep 1000\n');
+  await tabs.locator('.tab-close').click();
+  await page.getByRole('button', { name: 'Close terminal' }).click();
+  await expect.poll(() => tabs.count(), patience).toBe(0);
+  expect(existsSync(join(folder, 'woke.txt'))).toBe(false);
+});
