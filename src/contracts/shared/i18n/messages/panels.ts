@@ -5,6 +5,7 @@ export const panels = {
   leftBar: { en: 'Left panels', ru: 'Панели слева' },
   rightBar: { en: 'Right panels', ru: 'Панели справа' },
   bottom: { en: 'Bottom panel', ru: 'Нижняя панель' },
+  resize: { en: 'Size of the panel', ru: 'Размер панели' },
   hide: { en: 'Hide panel', ru: 'Скрыть панель' },
   moveUp: { en: 'Move up', ru: 'Переместить вверх' },
   moveDown: { en: 'Move down', ru: 'Переместить вниз' },

@@ -1,3 +1,7 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { setAttribute } from '../kit/element.ts';
+import { RESIZE_KEY_STEP_PX } from './limits.ts';
+
 export interface PanelResizerOptions {
   readonly panel: HTMLElement;
   /** The handle at the panel's edge. */
@@ -18,19 +22,36 @@ export interface PanelResizer {
   dispose(): void;
 }
 
-/** Lets a person drag the edge of a panel. No panel takes more than half of the window. */
+/** Lets a person move the edge of a panel with pointer or arrow keys. No panel takes more than half of the window. */
 export function installPanelResizer(options: PanelResizerOptions): PanelResizer {
   const { panel, resizer, minPx, vertical = false } = options;
   const listeners = new AbortController();
   const { signal } = listeners;
   let endDrag: (() => void) | undefined;
+  for (const [name, value] of Object.entries({
+    role: 'separator',
+    tabindex: 0,
+    'aria-orientation': vertical ? 'horizontal' : 'vertical',
+    'data-i18n-aria': 'panels.resize',
+    'aria-label': t('panels.resize'),
+    'aria-valuenow': minPx,
+  })) {
+    setAttribute(resizer, name, value);
+  }
 
   function resize(px: number): number {
     const half = (vertical ? window.innerHeight : window.innerWidth) / 2;
     const size = Math.round(Math.min(Math.max(px, minPx), half));
     panel.style[vertical ? 'height' : 'width'] = `${size}px`;
+    resizer.ariaValueNow = String(size);
     return size;
   }
+
+  const growsBackwards = (): boolean => vertical || isFromRight(options);
+  const currentSize = (): number => {
+    const { width, height } = panel.getBoundingClientRect();
+    return vertical ? height : width;
+  };
 
   resizer.addEventListener(
     'pointerdown',
@@ -39,17 +60,24 @@ export function installPanelResizer(options: PanelResizerOptions): PanelResizer 
       endDrag?.();
       press.preventDefault();
       const position = (event: PointerEvent): number => (vertical ? event.clientY : event.clientX);
-      const { width, height } = panel.getBoundingClientRect();
-      const startSize = vertical ? height : width;
-      const growsBackwards = vertical || isFromRight(options);
-      const sizeAt = (event: PointerEvent): number => {
-        const moved = position(event) - position(press);
-        return startSize + (growsBackwards ? -moved : moved);
-      };
+      const startSize = currentSize();
+      const sign = growsBackwards() ? -1 : 1;
+      const sizeAt = (event: PointerEvent): number => startSize + sign * (position(event) - position(press));
       endDrag = trackPointer(resizer, press, vertical, {
         move: (event) => void resize(sizeAt(event)),
         end: (event) => options.persist(resize(sizeAt(event))),
       });
+    },
+    { signal },
+  );
+  resizer.addEventListener(
+    'keydown',
+    (event) => {
+      const [back, forward] = vertical ? ['ArrowUp', 'ArrowDown'] : ['ArrowLeft', 'ArrowRight'];
+      if (event.key !== back && event.key !== forward) return;
+      event.preventDefault();
+      const step = (event.key === forward) === growsBackwards() ? -RESIZE_KEY_STEP_PX : RESIZE_KEY_STEP_PX;
+      options.persist(resize(currentSize() + step));
     },
     { signal },
   );

@@ -54,7 +54,7 @@ export class InlineInput {
     });
     this.#row = element(
       'div',
-      { class: 'tree-row tree-edit', '--depth': depth },
+      { class: 'tree-row tree-edit', role: 'treeitem', 'aria-level': depth + 1, '--depth': depth },
       element('span', { class: 'tree-arrow' }),
       slot,
       this.#input,

@@ -15,7 +15,7 @@ import { TreeMarks } from './tree-marks.ts';
 import { showTreeMenu } from './tree-menus.ts';
 import { TreeNavigation } from './tree-navigation.ts';
 import { TreeRefresh } from './tree-refresh.ts';
-import { ACTIVE_ROW_ID, TreeRender } from './tree-render.ts';
+import { TreeRender } from './tree-render.ts';
 import type { TreeRow } from './tree-rows.ts';
 import { TreeSearch } from './tree-search.ts';
 import { TreeSelection } from './tree-selection.ts';
@@ -72,6 +72,7 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
     requestRefresh: () => refresh.requestRefresh(),
   };
   const render = new TreeRender({
+    tree,
     marks,
     selection,
     unreadable: state.unreadable,
@@ -186,15 +187,18 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
 
   function showHeader(): void {
     const isEmpty = state.roots.length === 0;
+    const isSearchShown = searchPanel?.classList.contains('hidden') === false;
+    elements.search.ariaPressed = String(isSearchShown);
     for (const button of [elements.search, elements.expandAll, elements.collapseAll, elements.refresh]) {
-      button.disabled = isEmpty;
-      button.classList.toggle('hidden', isEmpty);
+      const isOff = isEmpty || (isSearchShown && button !== elements.search);
+      button.disabled = isOff;
+      button.classList.toggle('hidden', isOff);
     }
+    if (isEmpty) tree.removeAttribute('aria-activedescendant');
     for (const [name, value] of Object.entries({
       role: 'tree',
       tabindex: '0',
       'aria-multiselectable': 'true',
-      'aria-activedescendant': ACTIVE_ROW_ID,
     })) {
       if (isEmpty) tree.removeAttribute(name);
       else tree.setAttribute(name, value);
@@ -265,6 +269,7 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
     sidebar.showPanel();
     searchPanel.classList.remove('hidden');
     tree.classList.add('hidden');
+    showHeader();
     refreshLabels();
   }
 
@@ -273,6 +278,7 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
     const hadFocus = searchPanel.contains(document.activeElement);
     searchPanel.classList.add('hidden');
     tree.classList.remove('hidden');
+    showHeader();
     refreshLabels();
     if (hadFocus) tree.focus({ preventScroll: true });
   }

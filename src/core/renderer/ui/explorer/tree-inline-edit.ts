@@ -53,7 +53,11 @@ export class TreeInlineEdit {
       initial: name,
       placeholder: name,
       selectStem: !isFolder,
-      place: (input) => row.replaceWith(input),
+      place(input) {
+        // The tree names its active row by this id.
+        input.id = row.id;
+        row.replaceWith(input);
+      },
       remove: (input) => input.replaceWith(row),
       submit: (wanted, signal) => {
         target = joinPath(parentPath, wanted);

@@ -8,6 +8,7 @@ import type { TreeSelection } from './tree-selection.ts';
 import type { VirtualRowPainter } from './tree-virtual.ts';
 
 interface TreeRenderPorts {
+  readonly tree: HTMLElement;
   readonly marks: TreeMarks;
   readonly selection: TreeSelection;
   readonly unreadable: ReadonlySet<string>;
@@ -79,6 +80,12 @@ export class TreeRender implements VirtualRowPainter<TreeRow> {
       drawn.arrow.replaceChildren(...(isFolder ? [icon('chevron-right')] : []));
     }
     if (!isFolder) paintFileIcon(drawn.icon, name, this.#iconTheme);
+  }
+
+  /** Names the active row to screen readers while it is in the page. */
+  drawn(): void {
+    const { tree } = this.#ports;
+    setAttribute(tree, 'aria-activedescendant', tree.querySelector(`#${ACTIVE_ROW_ID}`) ? ACTIVE_ROW_ID : undefined);
   }
 
   /** Draws the file icons for a dark or a light ground from now on. */

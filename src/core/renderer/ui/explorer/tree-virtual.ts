@@ -11,6 +11,8 @@ export interface VirtualRowPainter<Row> {
   create(row: Row): HTMLElement;
   /** Called for a row that comes into reach, and for all in reach when anything but the scroll position changed. */
   update(element: HTMLElement, row: Row): void;
+  /** Called when the rows in reach are in the page. */
+  drawn?(): void;
   /** Whether `update` can turn the element of any row into that of another: that is cheaper than a new one. */
   readonly canReuse: boolean;
 }
@@ -71,6 +73,7 @@ export class TreeVirtual<Row extends VirtualRow> {
     this.#rendered = rendered;
     this.#start = start;
     this.#end = end;
+    this.#painter.drawn?.();
     if (scrollTop !== viewport.scrollTop) this.#container.scrollTop = viewport.scrollTop;
   }
 
@@ -111,6 +114,7 @@ export class TreeVirtual<Row extends VirtualRow> {
       const drawn = this.#rendered.get(row.key);
       if (drawn) this.#painter.update(drawn, row);
     }
+    this.#painter.drawn?.();
   }
 
   /** Empties the container for something else. */

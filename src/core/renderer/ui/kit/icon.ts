@@ -40,7 +40,6 @@ export const VIEW_ICONS = {
   error: lucide.CircleX,
   'expand-all': lucide.ChevronsUpDown,
   external: lucide.ExternalLink,
-  eye: lucide.Eye,
   file: lucide.File,
   'file-add': lucide.FilePlus,
   files: lucide.Files,

@@ -12,5 +12,7 @@ export const FRAME_SLACK_MS = 8;
 export const PRUNE_INTERVAL_MS = 500;
 /** A narrower or lower element has no room for thumbs. */
 export const MIN_ELEMENT = 8;
+/** In a lower element, such as a tab bar, a thumb of the usual size would lie on the text. */
+export const LOW_ELEMENT = 48;
 /** Rounding makes content that fits look one pixel too long. */
 export const MIN_OVERFLOW = 1;

@@ -1,5 +1,5 @@
 import { element } from '../kit/element.ts';
-import { CORNER, EDGE, FRAME_SLACK_MS, HIDE_DELAY, MIN_ELEMENT, MIN_THUMB } from './limits.ts';
+import { CORNER, EDGE, FRAME_SLACK_MS, HIDE_DELAY, LOW_ELEMENT, MIN_ELEMENT, MIN_THUMB } from './limits.ts';
 import { isFoldedAway, NO_AXES, scrollAxes } from './scroll-axes.ts';
 
 export interface PointerPosition {
@@ -94,7 +94,8 @@ export class ScrollbarOverlay {
     const corner = axes.vertical && axes.horizontal ? CORNER : 0;
     const showVertical = this.#visible && axes.vertical;
     const showHorizontal = this.#visible && axes.horizontal;
-    // All reading before any writing, so that the layout is computed once.
+    this.#horizontal.classList.toggle('thin', box.height < LOW_ELEMENT);
+    // All other reading before any writing, so that the layout is computed once.
     const width = showVertical ? this.#vertical.offsetWidth : 0;
     const height = showHorizontal ? this.#horizontal.offsetHeight : 0;
     const { clientHeight, clientWidth, scrollHeight, scrollWidth, scrollTop, scrollLeft } = scroller;

@@ -28,7 +28,7 @@ export class EditorGroup {
   readonly #close: HTMLButtonElement;
 
   constructor(hooks: EditorGroupHooks) {
-    const preview = groupButton('tabs.preview', 'eye', hooks.togglePreview);
+    const preview = groupButton('tabs.preview', 'book', hooks.togglePreview);
     const terminal = groupButton('tabs.newTerminal', 'add', hooks.newTerminal);
     const split = groupButton('tabs.splitRight', 'split', hooks.split);
     const more = groupButton('tabs.more', 'more', (event) => {

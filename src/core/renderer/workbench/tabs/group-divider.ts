@@ -6,14 +6,19 @@ export interface DividerPorts {
   readonly direction: 'column' | 'row';
   /** Called once at the start of a drag; answers how to move the divider by so many pixels from there. */
   begin(): (deltaPx: number) => void;
+  /** The part of both groups' room that lies before the divider, from 0 to 1. */
+  share(): number;
 }
 
 /** The strip between two groups, moved with the pointer or the arrow keys. */
-export function groupDivider({ direction, begin }: DividerPorts): HTMLElement {
+export function groupDivider({ direction, begin, share }: DividerPorts): HTMLElement {
   const isColumn = direction === 'column';
   const position = (event: PointerEvent): number => (isColumn ? event.clientX : event.clientY);
   const [back, forward] = isColumn ? ['ArrowLeft', 'ArrowRight'] : ['ArrowUp', 'ArrowDown'];
 
+  const tellShare = (): void => {
+    divider.ariaValueNow = String(Math.round(share() * 100));
+  };
   const divider = element('div', {
     class: `group-divider ${isColumn ? 'group-divider-column' : 'group-divider-row'}`,
     role: 'separator',
@@ -24,6 +29,7 @@ export function groupDivider({ direction, begin }: DividerPorts): HTMLElement {
       if (event.key !== back && event.key !== forward) return;
       event.preventDefault();
       begin()(event.key === back ? -DIVIDER_KEY_STEP_PX : DIVIDER_KEY_STEP_PX);
+      tellShare();
     },
     onpointerdown: (event) => {
       if (event.button !== 0) return;
@@ -31,6 +37,8 @@ export function groupDivider({ direction, begin }: DividerPorts): HTMLElement {
       drag(event);
     },
   });
+
+  tellShare();
 
   function drag(press: PointerEvent): void {
     const start = position(press);
@@ -42,6 +50,7 @@ export function groupDivider({ direction, begin }: DividerPorts): HTMLElement {
       ended.abort();
       divider.classList.remove('drag');
       document.body.classList.remove(...classes);
+      tellShare();
     };
     try {
       divider.setPointerCapture(press.pointerId);

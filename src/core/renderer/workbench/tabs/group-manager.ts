@@ -262,6 +262,7 @@ export class GroupManager {
     if (row === 0) return [entry.group.el];
     const divider = groupDivider({
       direction: 'row',
+      share: () => column.entries[row - 1]!.height / (column.entries[row - 1]!.height + entry.height),
       begin: () => {
         const above = column.entries[row - 1]!;
         const start = [above.height, entry.height] as const;
@@ -282,6 +283,7 @@ export class GroupManager {
   #columnDivider(at: number): HTMLElement {
     const divider = groupDivider({
       direction: 'column',
+      share: () => this.#columns[at - 1]!.width / (this.#columns[at - 1]!.width + this.#columns[at]!.width),
       begin: () => {
         const [left, right] = [this.#columns[at - 1]!, this.#columns[at]!];
         const start = [left.width, right.width] as const;

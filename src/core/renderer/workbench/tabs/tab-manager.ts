@@ -22,6 +22,7 @@ export class TabManager {
     bar.addEventListener('wheel', (event) => {
       if (event.deltaX === 0) bar.scrollLeft += event.deltaY;
     });
+    new ResizeObserver(() => this.#scrollToActive()).observe(bar);
   }
 
   /** The tabs in bar order. */

@@ -52,7 +52,9 @@ const editorTheme = EditorView.theme({
     borderRadius: '2px',
     backgroundColor: 'color-mix(in srgb, var(--status-warning) 28%, transparent)',
   },
-  '.cm-searchMatch-selected': { backgroundColor: 'color-mix(in srgb, var(--status-warning) 55%, transparent)' },
+  '.cm-searchMatch-selected': { backgroundColor: 'color-mix(in srgb, var(--status-warning) 44%, transparent)' },
+  // Code colours are made for the editor's own ground.
+  '.cm-searchMatch, .cm-searchMatch span': { color: 'var(--fg)' },
   '&.cm-focused .cm-matchingBracket': { backgroundColor: 'var(--bg-inactive)' },
   '&.cm-focused .cm-nonmatchingBracket': { backgroundColor: 'transparent', color: 'var(--hl-invalid)' },
   '.cm-specialChar': { color: 'var(--status-error)' },

@@ -5,7 +5,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 /** The texts of the editor component itself, mostly for screen readers, in the person's language. */
 export function phrases(): Extension {
   return [
-    EditorView.contentAttributes.of({ 'aria-label': t('editor.content') }),
+    EditorView.contentAttributes.of({ 'aria-label': t('editor.content'), tabindex: '0' }),
     EditorState.phrases.of({
       Completions: t('editor.phrases.completions'),
       'Control character': t('editor.phrases.controlCharacter'),

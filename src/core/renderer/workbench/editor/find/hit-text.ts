@@ -15,4 +15,5 @@ export function renderHitText(target: HTMLElement, { text, column, matchLength }
   );
 }
 
-const MAX_LEADING_UNITS = 24;
+/** Leaves room for the match in a panel at its least width. */
+const MAX_LEADING_UNITS = 12;

@@ -1,0 +1,41 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import type { AxeResults } from 'axe-core';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startApplication } from '../driver/application.ts';
+import { dismissPopups, makeTideProject, startWith, WORKBENCH_VIEWS } from './workbench-views.ts';
+
+const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
+
+/** What a person who sees, hears or moves little would stumble over: one line for each element. */
+async function seriousFindings(page: Page): Promise<readonly string[]> {
+  const results = (await page.evaluate(
+    'axe.run({ exclude: [[".markdown-preview"]] }, { resultTypes: ["violations"] })',
+  )) as AxeResults;
+  return results.violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .flatMap(({ id, nodes }) =>
+      nodes.map(({ target, failureSummary }) => `${id}: ${target.join(' ')} ${failureSummary}`),
+    );
+}
+
+test.each(['vorn-dark', 'light-modern'])(
+  'no view has a serious fault for assistive technology, with %s',
+  async (theme) => {
+    const project = makeTideProject();
+    await using application = await startApplication({ folder: project });
+    const page = await startWith(application, { theme });
+    // Colours on their way to others are no fault.
+    await page.emulateMedia({ reducedMotion: 'reduce' });
+    await page.evaluate(axe);
+    const found: Record<string, readonly string[]> = {};
+    for (const view of WORKBENCH_VIEWS) {
+      await dismissPopups(page);
+      await view.open(page, project);
+      const findings = await seriousFindings(page);
+      if (findings.length > 0) found[view.name] = findings;
+    }
+    expect(found).toEqual({});
+  },
+);

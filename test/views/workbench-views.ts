@@ -1,0 +1,211 @@
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import type { Application } from '../driver/application.ts';
+import { makeFolder } from '../driver/fixture.ts';
+
+/** A state of the workbench that a person may look at. Whoever opens one finds the state of the one before. */
+export interface WorkbenchView {
+  readonly name: string;
+  open(page: Page, folder: string): Promise<void>;
+}
+
+const harmonics = `import { cached } from "../cache";
+import { readStation } from "./station";
+
+/** One tidal constituent of a station's record. */
+export interface Constituent {
+  name: string;
+  speed: number; // degrees per hour
+  amplitude: number; // metres
+  phase: number; // degrees
+}
+
+const HOUR = 3_600_000;
+
+function toRadians(degrees: number): number {
+  return (degrees * Math.PI) / 180;
+}
+
+/**
+ * Height of the tide above mean sea level, in metres.
+ */
+export async function tideHeight(id: string, at: Date) {
+  const station = await cached(id, () => readStation(id));
+  const hours = (at.getTime() - station.epoch) / HOUR;
+
+  return station.constituents.reduce((height, c) => {
+    const angle = toRadians(c.speed * hours - c.phase);
+    return height + c.amplitude * Math.cos(angle);
+  }, station.meanLevel);
+}
+`;
+
+const forecast = `# How a forecast is made
+
+A forecast is a sum of waves. Each station has a
+record of **constituents**: how fast they turn, how
+high they rise and how late they arrive.
+
+## Sources
+
+Records are read once a day and kept in the cache.
+See [stations](stations.md) for the full list.
+
+| Station     | Constituents | Mean level |
+| ----------- | -----------: | ---------: |
+| Cuxhaven    |           39 |     1.52 m |
+| Brest       |           35 |     4.13 m |
+
+## Use
+
+\`\`\`ts
+const height = await tideHeight("brest", new Date());
+\`\`\`
+
+> Heights are metres above mean sea level.
+
+- [x] Heights for any time
+- [ ] Currents in narrow straits
+`;
+
+/** The project that the views show. */
+export function makeTideProject(): string {
+  const parent = makeFolder({
+    'tideline/.gitignore': 'dist\n',
+    'tideline/LICENSE': 'All rights reserved\n',
+    'tideline/README.md': '# Tideline\n\nTide heights for any station.\n',
+    'tideline/package.json': '{\n  "name": "tideline"\n}\n',
+    'tideline/docs/forecast.md': forecast,
+    'tideline/src/cache.ts': 'export const cached = <T>(id: string, make: () => Promise<T>): Promise<T> => make();\n',
+    'tideline/src/forecast/harmonics.ts': harmonics,
+    'tideline/src/forecast/a-station-with-a-name-that-is-longer-than-any-panel-or-tab-is-wide.ts': 'export {};\n',
+    'tideline/src/forecast/station.ts': 'export const readStation = async (id: string) => ({ id, epoch: 0 });\n',
+  });
+  return join(parent, 'tideline');
+}
+
+/** Starts the application anew with other settings. */
+export async function startWith(application: Application, settings: object): Promise<Page> {
+  await application.page.evaluate(`vorn.patchSettings(${JSON.stringify(settings)})`);
+  await application.kill();
+  await application.start();
+  const { page } = application;
+  page.setDefaultTimeout(10_000);
+  await page.locator('#file-tree .tree-row').first().waitFor();
+  return page;
+}
+
+const row = (page: Page, folder: string, path: string) =>
+  page.locator(`#file-tree [data-path=${JSON.stringify(join(folder, path))}]`);
+
+async function openFolderRows(page: Page, folder: string, ...paths: string[]): Promise<void> {
+  for (const path of paths) {
+    const found = row(page, folder, path);
+    await found.waitFor();
+    if ((await found.getAttribute('aria-expanded')) === 'false') await found.click();
+  }
+}
+
+async function openFile(page: Page, folder: string, path: string): Promise<void> {
+  const parents = path.split('/').slice(0, -1);
+  await openFolderRows(page, folder, ...parents.map((_, at) => parents.slice(0, at + 1).join('/')));
+  await row(page, folder, path).dblclick();
+  await page.locator('.pane:not(.hidden) .cm-content').first().waitFor();
+}
+
+/** Ends every popup, dialog and field that the view before left open. */
+export async function dismissPopups(page: Page): Promise<void> {
+  for (let press = 0; press < 3; press++) await page.keyboard.press('Escape');
+}
+
+const pressing = (name: string, keys: string, type = ''): WorkbenchView => ({
+  name,
+  async open(page) {
+    await page.keyboard.press(keys);
+    if (type) await page.keyboard.type(type);
+  },
+});
+
+const clicking = (name: string, selector: string, button: 'left' | 'right' = 'left'): WorkbenchView => ({
+  name,
+  open: (page) => page.locator(selector).click({ button }),
+});
+
+const bottomPanel = (id: string): WorkbenchView => ({
+  name: `panel-${id}`,
+  async open(page) {
+    if (await page.locator('#bottompanel').isHidden()) await page.keyboard.press('Control+Shift+M');
+    await page.locator(`#bottompanel-tab-${id}`).click();
+  },
+});
+
+const SETTINGS_SECTIONS = 'interface editor files search session notifications keybindings'.split(' ');
+
+const settingsSection = (id: string, at: number): WorkbenchView => ({
+  name: `settings-${id}`,
+  async open(page) {
+    if (await page.locator('.settings-pane').isHidden()) await page.locator('#titlebar-settings').click();
+    await page.locator('.settings-navigation [role=tab]').nth(at).click();
+  },
+});
+
+/** The states that a window with a project can show, in an order in which each can follow the one before. */
+export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
+  {
+    name: 'editor',
+    async open(page, folder) {
+      await openFile(page, folder, 'src/cache.ts');
+      await openFile(page, folder, 'src/forecast/harmonics.ts');
+      await page.keyboard.press('Control+End');
+    },
+  },
+  pressing('editor-find', 'Control+F', 'station'),
+  pressing('editor-replace', 'Control+H'),
+  pressing('palette-commands', 'Control+Shift+P', 'tog'),
+  pressing('palette-files', 'Control+P', 'sta'),
+  pressing('palette-line', 'Control+G', '12'),
+  clicking('pick-language-or-encoding', '#status-right button >> nth=1'),
+  clicking('menu-main', '#titlebar-menu'),
+  clicking('menu-project', '#titlebar-project'),
+  clicking('menu-row', '#file-tree .tree-row >> nth=2', 'right'),
+  clicking('menu-tab', '.tab-bar [role=tab] >> nth=0', 'right'),
+  clicking('menu-group', '.group-actions button:visible >> nth=-1'),
+  {
+    name: 'rename',
+    async open(page, folder) {
+      await row(page, folder, 'README.md').click({ modifiers: ['Control'] });
+      await page.keyboard.press('F2');
+      await page.keyboard.type('a/b');
+      await page.keyboard.press('Enter');
+    },
+  },
+  {
+    name: 'dialog-trash',
+    async open(page, folder) {
+      await row(page, folder, 'LICENSE').click();
+      await page.locator('#file-tree').focus();
+      await page.keyboard.press('Delete');
+    },
+  },
+  {
+    name: 'dialog-unsaved',
+    async open(page, folder) {
+      await openFile(page, folder, 'LICENSE');
+      await page.keyboard.type('unsaved');
+      await page.keyboard.press('Control+W');
+    },
+  },
+  pressing('find-in-files', 'Control+Shift+F', 'station'),
+  pressing('replace-in-files', 'Control+Shift+H'),
+  ...['problems', 'output', 'timeline', 'environment'].map(bottomPanel),
+  {
+    name: 'preview',
+    async open(page, folder) {
+      await page.locator('#bottompanel-close').click();
+      await openFile(page, folder, 'docs/forecast.md');
+      await page.keyboard.press('Control+Shift+V');
+    },
+  },
+  pressing('terminal', 'Control+Backquote', 'ls -la\n'),
+  ...SETTINGS_SECTIONS.map(settingsSection),
+];
