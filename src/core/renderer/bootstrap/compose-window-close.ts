@@ -18,6 +18,8 @@ export interface WindowClosePorts {
   readonly closeGuards: CloseGuards;
   readonly settings: () => SettingsSnapshot;
   readonly tabs: Tabs;
+  /** What runs in terminals and would end with the window, as sentences. */
+  readonly runningPrograms: () => Promise<readonly string[]>;
   /** The whole workbench below the title bar. */
   readonly app: HTMLElement;
   /** Releases the workbench's parts, in this order. */
@@ -36,8 +38,12 @@ export function composeWindowClose(ports: WindowClosePorts): WindowClose {
   const close = new WindowClose({
     closeGuards,
     report: reportFailure,
-    confirmBusy: async (reasons) =>
-      reasons.length === 0 || confirmDialog(() => t('close.busyTitle'), { ...accept, details: reasons.join('\n') }),
+    async confirmBusy(guarded) {
+      const reasons = [...guarded, ...(await ports.runningPrograms())];
+      return (
+        reasons.length === 0 || confirmDialog(() => t('close.busyTitle'), { ...accept, details: reasons.join('\n') })
+      );
+    },
     dirtyFileCount: () => tabs.dirtyTabs().length,
     restoreSession: () => settings().restoreSession,
     confirmUnsaved: (count) =>

@@ -249,6 +249,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     hostApi,
     lifecycle,
     closeGuards,
+    runningPrograms: () => terminals.runningPrograms(),
     settings: current,
     tabs,
     app: page.app,

@@ -7,6 +7,10 @@ export const terminal = {
     en: 'The program ended with code {{code}}.',
     ru: 'Программа завершилась с кодом {{code}}.',
   },
+  running: {
+    en: 'Something still runs in the terminal “{{title}}”.',
+    ru: 'В терминале «{{title}}» ещё что-то работает.',
+  },
   restartHint: { en: 'Press Enter to start it again.', ru: 'Нажмите Enter, чтобы запустить её снова.' },
   startFailed: { en: 'The terminal could not start: {{error}}', ru: 'Не удалось запустить терминал: {{error}}' },
   inputFailed: {

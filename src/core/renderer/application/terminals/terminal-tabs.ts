@@ -70,6 +70,16 @@ export class TerminalTabs {
     if (activeTab) this.#panes.get(activeTab.id)?.find();
   }
 
+  /** A sentence for each terminal whose program would be lost with the window, as far as the person wants to know. */
+  async runningPrograms(): Promise<readonly string[]> {
+    if (!this.#ports.confirmsClose()) return [];
+    const titles = [...this.#panes].map(async ([tabId, pane]) => {
+      const title = this.#ports.groups.findTab(tabId)?.tab.title ?? '';
+      return (await pane.isBusy()) ? [t('terminal.running', { title })] : [];
+    });
+    return (await Promise.all(titles)).flat();
+  }
+
   applySettings(): void {
     for (const pane of this.#panes.values()) pane.applySettings();
   }
