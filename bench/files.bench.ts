@@ -116,7 +116,7 @@ async function openInPage(file: string): Promise<number> {
     const unsubscribe = vorn.onFileChunk((chunk) => {
       if (chunk.requestId !== requestId) return;
       if (chunk.data !== undefined) {
-        pieces.push(chunk.data);
+        pieces.push(...chunk.data);
         vorn.fileReadReceived(requestId);
       }
       if (!chunk.done) return;

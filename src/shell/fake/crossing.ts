@@ -17,10 +17,17 @@ export function copyBulk(values: readonly Clone[]): Clone[] {
 }
 
 /** The page knows ordinary strings only. */
-export function copyForPage(values: readonly Clone[]): Clone[] {
-  const plain = (text: string | BulkText): string =>
-    typeof text === 'string' ? text : Buffer.concat(text.pieces).toString();
-  return values.map((value) => mapTexts(value, plain));
+export function copyAnswer(values: readonly Clone[]): Clone[] {
+  return values.map((value) => mapTexts(value, (text) => (typeof text === 'string' ? text : wholeOf(text))));
+}
+
+/** An event's long texts arrive in pieces. */
+export function copyEvent(values: readonly Clone[]): Clone[] {
+  return values.map((value) => mapTexts(value, (text) => (typeof text === 'string' ? text : [wholeOf(text)])));
+}
+
+function wholeOf({ pieces }: BulkText): string {
+  return Buffer.concat(pieces).toString();
 }
 
 function mapTexts(value: Clone, map: (text: string | BulkText) => Clone): Clone {

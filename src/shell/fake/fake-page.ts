@@ -12,7 +12,7 @@ import type {
 import { Emitter } from '../emitter.ts';
 import type { ChannelTable } from '../messages/host-messages.ts';
 import { isStoppedKey } from '../wire/key-patterns.ts';
-import { copyBulk, copyForPage, copyValues } from './crossing.ts';
+import { copyAnswer, copyBulk, copyEvent, copyValues } from './crossing.ts';
 
 interface Events {
   'ready-to-show': [];
@@ -56,7 +56,7 @@ export class FakePage implements Page {
     const event: MessageEvent = { sender: this, documentId: this.documentId };
     const received = this.#toBridge;
     const invoke = async (channel: string, values: readonly Clone[]): Promise<Clone> => {
-      const [answer] = copyForPage([(await this.#channels.request(event, channel, values)) as Clone]);
+      const [answer] = copyAnswer([(await this.#channels.request(event, channel, values)) as Clone]);
       return answer;
     };
     return {
@@ -93,7 +93,7 @@ export class FakePage implements Page {
   }
 
   send(channel: string, ...values: Clone[]): void {
-    this.#toBridge.emit(channel, ...copyForPage(values));
+    this.#toBridge.emit(channel, ...copyEvent(values));
   }
 
   guard(guard: PageGuard): void {

@@ -1,23 +1,28 @@
 import { isUtf8 } from 'node:buffer';
 import { BulkText } from '#contracts/shared/shell/index.ts';
 import { announcePieces } from '../wire/frames.ts';
-import type { TextStore } from '../wire/link.ts';
-import { PIECE_BYTES, PIECES_A_RECEIPT } from '../wire/limits.ts';
+import type { Batch, TextStore } from '../wire/link.ts';
+import { PIECE_BYTES, PIECES_A_RECEIPT, PIECES_AHEAD } from '../wire/limits.ts';
+
+/** What the cuts between characters may leave of a text: too little for a piece of its own. */
+const CRUMB_BYTES = 64;
 
 /** Long texts in the host: never one string, always their UTF-8 pieces. */
 export const bulkTexts: TextStore = {
   isText: (value) => value instanceof BulkText,
   whole: (text) => Buffer.concat((text as BulkText).pieces).toString(),
   *pieces(text, number) {
-    let pieces: Uint8Array<ArrayBuffer>[] = [];
-    const batch = () => ({ pieces, announcement: announcePieces({ text: number, count: pieces.length }) });
+    const next: Uint8Array<ArrayBuffer>[] = [];
+    const batch = (isConfirmed: boolean): Batch => {
+      const pieces = next.splice(0, PIECES_A_RECEIPT);
+      return { pieces, announcement: announcePieces({ text: number, count: pieces.length, isConfirmed }) };
+    };
     for (const piece of cut(text as BulkText)) {
-      pieces.push(piece);
-      if (pieces.length < PIECES_A_RECEIPT) continue;
-      yield batch();
-      pieces = [];
+      next.push(piece);
+      if (next.length > PIECES_AHEAD) yield batch(true);
     }
-    if (pieces.length > 0) yield batch();
+    // Nothing waits for the last ones to arrive.
+    while (next.length > 0) yield batch(false);
   },
   collect() {
     const pieces: Uint8Array[] = [];
@@ -33,7 +38,10 @@ function* cut(text: BulkText): Generator<Uint8Array<ArrayBuffer>, void> {
     // A page closes its connection over bytes that are no text, so those become replacement characters here.
     const piece = isUtf8(given) ? given : Buffer.from(Buffer.from(given).toString());
     for (let from = 0, to = 0; from < piece.byteLength; from = to) {
-      to = endOfCharacter(piece, from + PIECE_BYTES);
+      to =
+        piece.byteLength - from < PIECE_BYTES + CRUMB_BYTES
+          ? piece.byteLength
+          : endOfCharacter(piece, from + PIECE_BYTES);
       yield piece.subarray(from, to) as Uint8Array<ArrayBuffer>;
     }
   }

@@ -53,8 +53,9 @@ export function connect(port: number, texts: LongTexts): HostConnection {
     receive: ([kind, about], value, long) =>
       void scheduler.postTask(
         () => {
+          // An answer goes on to the page later; with an event's listeners all is done.
+          if (kind === 'event') texts.leaveInPieces(long);
           receive(kind as string, about, value);
-          // An answer goes on to the page later; an event was all there is.
           if (kind === 'event') texts.release(long);
         },
         { priority: 'user-blocking' },

@@ -6,6 +6,8 @@ import { APPEND, type PageTexts, SHOW_NEXT } from './page-texts.ts';
 /** Stands, in the bridge's world, for a long text that lies in the page's own. */
 export class PageText {
   readonly number: number;
+  /** The page gets the pieces in which the text came, not a string. */
+  isInPieces = false;
 
   constructor(number: number) {
     this.number = number;
@@ -33,6 +35,16 @@ export class LongTexts implements TextStore {
     const text = new PageText(number);
     this.#dropped.register(text, number, text);
     return text;
+  }
+
+  /** The number by which the page's own world gives the text, or its pieces, to the page. */
+  numberOf(value: unknown): number | null {
+    if (!(value instanceof PageText)) return null;
+    return value.isInPieces ? -value.number : value.number;
+  }
+
+  leaveInPieces(texts: readonly unknown[]): void {
+    for (const text of texts as readonly PageText[]) text.isInPieces = true;
   }
 
   /** Drops texts of which nothing is wanted any more, rather than when the browser next collects garbage. */

@@ -4,7 +4,7 @@ import { createBridgeSide } from './bridge-side.ts';
 import { createCrossing } from './crossing.ts';
 import { guardKeys } from './keys.ts';
 import { guardLeaving } from './leaving.ts';
-import { LongTexts, PageText } from './long-texts.ts';
+import { LongTexts } from './long-texts.ts';
 import type { MainWorld } from './main-world.page.ts';
 import { connect } from './host-connection.ts';
 import { POPUP } from '../wire/notes.ts';
@@ -19,7 +19,7 @@ if (isOwnDocument()) {
   window.dispatchEvent(new MouseEvent(setup.meeting, { relatedTarget: host }));
   let texts: LongTexts | null = null;
   const crossing = createCrossing(node, 'to-bridge', 'to-page', {
-    numberOf: (value) => (value instanceof PageText ? value.number : null),
+    numberOf: (value) => texts?.numberOf(value) ?? null,
     valueOf: (number) => texts?.known(number),
   });
   const mainWorld = crossing.callRoot() as MainWorld;

@@ -8,7 +8,7 @@ import type { CustomValues } from './crossing.ts';
  * far cheaper than a call, pass them on.
  */
 export interface PageTexts {
-  /** A text that arrives from the host, empty at first. */
+  /** A text that arrives from the host, without a piece at first. */
   begin(): number;
   /** From now on the node's events are about this text, and its next slice begins there. */
   turnTo(text: number, from: number): void;
@@ -21,7 +21,8 @@ export const APPEND = 'to-page-text';
 export const SHOW_NEXT = 'to-page-slice';
 
 export function createPageTexts(node: CharacterData): { readonly texts: PageTexts; readonly values: CustomValues } {
-  const known = { __proto__: null } as unknown as Record<number, string>;
+  /** A text from the host as its pieces, until somebody wants it whole. */
+  const known = { __proto__: null } as unknown as Record<number, string | string[]>;
   const sliceOf = Function.prototype.call.bind(String.prototype.slice) as (
     text: string,
     from: number,
@@ -35,16 +36,26 @@ export function createPageTexts(node: CharacterData): { readonly texts: PageText
   let current = 0;
   let at = 0;
 
-  function keep(text: string): number {
+  function keep(text: string | string[]): number {
     known[++last] = text;
     return last;
   }
 
+  function wholeOf(number: number): string {
+    const text = known[number] ?? '';
+    if (typeof text === 'string') return text;
+    let whole = '';
+    for (let index = 0; index < text.length; index++) whole += text[index];
+    known[number] = whole;
+    return whole;
+  }
+
   node.addEventListener(APPEND, () => {
-    known[current] += readNode();
+    const pieces = known[current] as string[];
+    pieces[pieces.length] = readNode();
   });
   node.addEventListener(SHOW_NEXT, () => {
-    const whole = known[current] ?? '';
+    const whole = wholeOf(current);
     const to = at + PIECE_BYTES;
     const splits = to < whole.length && (unitAt(whole, to - 1) & 0xfc00) === 0xd800;
     const slice = sliceOf(whole, at, splits ? to - 1 : to);
@@ -54,7 +65,7 @@ export function createPageTexts(node: CharacterData): { readonly texts: PageText
 
   return {
     texts: {
-      begin: () => keep(''),
+      begin: () => keep([]),
       turnTo(text, from) {
         current = text;
         at = from;
@@ -65,7 +76,7 @@ export function createPageTexts(node: CharacterData): { readonly texts: PageText
     },
     values: {
       numberOf: (value) => (typeof value === 'string' && value.length > LONG_TEXT_LENGTH ? keep(value) : null),
-      valueOf: (text) => known[text] ?? '',
+      valueOf: (text) => (text < 0 ? known[-text] : wholeOf(text)),
     },
   };
 }

@@ -42,16 +42,18 @@ export function binaryFrame(kind: number, number: number, parts: readonly Uint8A
 export interface Announcement {
   readonly text: number;
   readonly count: number;
+  /** Whether the sender waits for a receipt of them. */
+  readonly isConfirmed: boolean;
 }
 
-export function announcePieces({ text, count }: Announcement): string {
-  return `${ANNOUNCEMENT}${text} ${count}`;
+export function announcePieces({ text, count, isConfirmed }: Announcement): string {
+  return `${ANNOUNCEMENT}${text} ${count} ${isConfirmed ? 1 : 0}`;
 }
 
 export function readAnnouncement(frame: string): Announcement | null {
   if (!frame.startsWith(ANNOUNCEMENT)) return null;
-  const [text, count] = frame.slice(1).split(' ').map(Number) as [number, number];
-  return { text, count };
+  const [text, count, confirmed] = frame.slice(1).split(' ').map(Number) as [number, number, number];
+  return { text, count, isConfirmed: confirmed === 1 };
 }
 
 /** Copies, so that no value keeps the whole frame alive. */

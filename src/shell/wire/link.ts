@@ -79,7 +79,7 @@ export class Link {
   /** Settles when the last long text sent "in turn" has left. */
   #turn: Promise<void> = Promise.resolve();
   /** The pieces that come next. */
-  #announced: Announcement = { text: 0, count: 0 };
+  #announced: Announcement = { text: 0, count: 0, isConfirmed: false };
   #closed = false;
 
   constructor(ports: LinkPorts) {
@@ -108,10 +108,10 @@ export class Link {
 
   accept(frame: string | Uint8Array): void {
     if (typeof frame === 'string') {
-      const { text, count } = this.#announced;
+      const { text, count, isConfirmed } = this.#announced;
       if (count > 0) {
-        this.#announced = { text, count: count - 1 };
-        this.#acceptPiece(text, frame);
+        this.#announced = { text, count: count - 1, isConfirmed };
+        this.#acceptPiece(text, frame, isConfirmed);
         return;
       }
       const announcement = readAnnouncement(frame);
@@ -124,7 +124,7 @@ export class Link {
       const start = HEAD_BYTES + number;
       const message = JSON.parse(new TextDecoder().decode(frame.subarray(HEAD_BYTES, start))) as Message;
       this.#deliver(message, splitBytes(frame, start, message[3]));
-    } else if (kind === PIECE) this.#acceptPiece(number, frame.subarray(HEAD_BYTES));
+    } else if (kind === PIECE) this.#acceptPiece(number, frame.subarray(HEAD_BYTES), true);
     else if (kind === RECEIPT) this.#confirm(number);
     else throw new TypeError('Malformed message');
   }
@@ -153,26 +153,26 @@ export class Link {
       const outgoing: Outgoing = { ahead: 0, goOn: null };
       this.#outgoing.set(number, outgoing);
       for (const { announcement, pieces } of this.#ports.texts.pieces(text, number)) {
+        while (outgoing.ahead + pieces.length > PIECES_AHEAD && !this.#closed) {
+          await new Promise<void>((resolve) => {
+            outgoing.goOn = resolve;
+          });
+        }
         if (this.#closed) return false;
         if (announcement !== null) this.#ports.transmit(announcement, 'text');
         for (const piece of pieces) this.#ports.transmit(piece, announcement === null ? 'bytes' : 'text');
         outgoing.ahead += pieces.length;
-        if (outgoing.ahead < PIECES_AHEAD) continue;
-        await new Promise<void>((resolve) => {
-          outgoing.goOn = resolve;
-        });
-        outgoing.goOn = null;
       }
       this.#outgoing.delete(number);
     }
     return !this.#closed;
   }
 
-  #acceptPiece(number: number, piece: string | Uint8Array): void {
+  #acceptPiece(number: number, piece: string | Uint8Array, isConfirmed: boolean): void {
     const incoming = this.#incoming.get(number) ?? { text: this.#ports.texts.collect(), unconfirmed: 0 };
     this.#incoming.set(number, incoming);
     incoming.text.add(piece);
-    if (++incoming.unconfirmed < PIECES_A_RECEIPT) return;
+    if (!isConfirmed || ++incoming.unconfirmed < PIECES_A_RECEIPT) return;
     incoming.unconfirmed = 0;
     this.#ports.transmit(binaryFrame(RECEIPT, number, []), 'bytes');
   }

@@ -32,7 +32,8 @@ export type FileRead = FileTextForm & {
 /** The next piece of a streamed read, its end, or its failure. */
 export interface FileChunk {
   readonly requestId: string;
-  readonly data?: string;
+  /** Consecutive pieces of the text. Take them one by one: joined they are copied. */
+  readonly data?: readonly string[];
   readonly done?: boolean;
   readonly error?: string;
 }

@@ -32,7 +32,7 @@ export interface BridgeSide {
    */
   invokeBulk(channel: string, ...values: Clone[]): Promise<Clone>;
   send(channel: string, ...values: Clone[]): void;
-  /** Long texts that the host sent as `BulkText` can be read until the listener returns. */
+  /** What the host sent as `BulkText` can be handed to the page until the listener returns. */
   on(channel: string, listener: (...values: Clone[]) => void): Remove;
   /**
    * Sets a global of the page's own world. Functions, also inside records and in what functions answer,

@@ -61,7 +61,8 @@ export interface Page {
   reload(): void;
   /**
    * An event to the page's bridge. Events arrive in the order sent. Only those that carry a `BulkText` may be overtaken
-   * by others that carry none.
+   * by others that carry none. The page gets a `BulkText` of an event as the list of strings in which it travelled:
+   * joining them would copy them.
    */
   send(channel: string, ...values: Clone[]): void;
   guard(guard: PageGuard): void;

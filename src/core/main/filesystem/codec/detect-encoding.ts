@@ -39,8 +39,12 @@ export function cutCharacterLength(bytes: Uint8Array): number {
     const byte = bytes[bytes.length - length] ?? 0;
     if (byte < 0x80) return 0;
     if (byte < 0xc0) continue;
-    const whole = byte >= 0xf0 ? 4 : byte >= 0xe0 ? 3 : 2;
-    return whole > length ? length : 0;
+    return characterLength(byte) > length ? length : 0;
   }
   return 0;
+}
+
+/** The length of a UTF-8 character of several bytes, by its first one. */
+export function characterLength(first: number): number {
+  return first >= 0xf0 ? 4 : first >= 0xe0 ? 3 : 2;
 }

@@ -1,3 +1,4 @@
+import { isAscii } from 'node:buffer';
 import { createHash } from 'node:crypto';
 
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
@@ -6,6 +7,7 @@ import { detectEol } from '#core/shared/text/line-endings.ts';
 
 import { detectEncoding } from './detect-encoding.ts';
 import { PieceDecoder } from './piece-decoder.ts';
+import { Utf8Check } from './utf8-check.ts';
 
 /**
  * Looks at a whole file once, chunk by chunk, and settles how its text is read: a guess from the first bytes alone
@@ -15,7 +17,7 @@ export class TextSurvey {
   readonly #hash = createHash('sha256');
   readonly #wanted: FileEncoding | undefined;
   #encoding: FileEncoding = 'utf8';
-  #strict: PieceDecoder | undefined;
+  #strict: PieceDecoder | Utf8Check | undefined;
   #eol: FileEol = 'lf';
   #onlyAscii = true;
   #lossy = false;
@@ -28,22 +30,15 @@ export class TextSurvey {
     this.#hash.update(chunk);
     if (this.#strict === undefined) this.#begin(chunk);
     if (this.#lossy) return;
-    try {
-      for (const piece of this.#strict?.decode(chunk) ?? []) {
-        if (this.#onlyAscii) this.#onlyAscii = isAsciiText(piece);
-      }
-    } catch {
+    if (this.#accepts(chunk)) this.#onlyAscii &&= isAscii(chunk);
+    else {
       this.#lossy = true;
-      if (this.#onlyAscii) this.#onlyAscii = isAsciiText(textBeforeFault(this.#encoding, chunk));
+      this.#onlyAscii &&= isAsciiText(textBeforeFault(this.#encoding, chunk));
     }
   }
 
   finish(): FileTextForm {
-    try {
-      this.#strict?.finish();
-    } catch {
-      this.#lossy = true;
-    }
+    if (!this.#endsWhole()) this.#lossy = true;
     const revision = this.#hash.digest('hex');
     // Nothing but ASCII before the first byte that is no UTF-8: the text never was UTF-8.
     if (this.#lossy && this.#wanted === undefined && this.#encoding === 'utf8' && this.#onlyAscii) {
@@ -52,9 +47,30 @@ export class TextSurvey {
     return { encoding: this.#encoding, eol: this.#eol, lossy: this.#lossy, revision };
   }
 
+  #accepts(chunk: Uint8Array): boolean {
+    if (this.#strict instanceof Utf8Check) return this.#strict.accepts(chunk);
+    try {
+      for (const _piece of this.#strict?.decode(chunk) ?? []);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  #endsWhole(): boolean {
+    if (this.#strict instanceof Utf8Check) return this.#strict.finish();
+    try {
+      this.#strict?.finish();
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
   #begin(chunk: Uint8Array): void {
     this.#encoding = this.#wanted ?? detectEncoding(chunk);
-    this.#strict = new PieceDecoder(this.#encoding, 'strict');
+    const isUtf8 = this.#encoding === 'utf8' || this.#encoding === 'utf8bom';
+    this.#strict = isUtf8 ? new Utf8Check() : new PieceDecoder(this.#encoding, 'strict');
     this.#eol = detectEol([...new PieceDecoder(this.#encoding, 'lenient').decode(chunk)].join(''));
   }
 }

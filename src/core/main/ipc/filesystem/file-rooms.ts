@@ -19,7 +19,7 @@ export interface FileRoomPorts {
   readonly externalFiles: (signal: AbortSignal) => ExternalFileAccess;
 }
 
-/** The page gets a long text as a string. */
+/** The page gets a long text as strings. */
 const sentChunks = fileChannels.onFileChunk as EventChannel<unknown> as EventChannel<SentChunk>;
 
 /** What the host keeps of files for one life of a window's page. All of it ends with the scope. */

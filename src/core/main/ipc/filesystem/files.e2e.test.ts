@@ -26,7 +26,7 @@ async function openAndSave(file: string): Promise<string> {
           resolve();
         }
         if (chunk.data === undefined) return;
-        pieces.push(chunk.data);
+        pieces.push(...chunk.data);
         vorn.fileReadReceived(requestId);
       });
       vorn.fileReadStart(requestId).catch(reject);

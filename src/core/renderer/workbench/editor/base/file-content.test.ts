@@ -29,10 +29,10 @@ const stream = { streamed: true, requestId: 'r1', encoding: 'utf16le', eol: 'crl
 describe('reading a file', () => {
   it('joins a stream, also where a line break is cut in two, and keeps the real encoding', async () => {
     const host = fakeHost(stream, [
-      { data: 'a\r' },
-      { requestId: 'other', data: 'x' },
-      { data: '\nb\r' },
-      { data: 'c\r' },
+      { data: ['a', '\r'] },
+      { requestId: 'other', data: ['x'] },
+      { data: ['\nb\r'] },
+      { data: ['c\r'] },
       { done: true },
     ]);
     const { text, oddBreaks, ...record } = await readFileContent(host, '/f');

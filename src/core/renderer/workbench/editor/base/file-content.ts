@@ -98,7 +98,7 @@ async function collectText(
         if (chunk.error !== undefined) reject(new Error(chunk.error));
         else if (chunk.done) resolve();
         else {
-          take(chunk.data ?? '');
+          chunk.data?.forEach(take);
           host.fileReadReceived(requestId);
         }
       });

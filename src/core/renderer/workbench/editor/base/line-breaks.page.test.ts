@@ -12,12 +12,12 @@ failOnLeaks();
 
 /** Opens a file that arrives in pieces of the given length. */
 async function open(file: string, eol: 'lf' | 'crlf', pieceLength = 3): Promise<EditorHandle> {
-  let take: (chunk: { requestId: string; data?: string; done?: boolean }) => void = () => undefined;
+  let take: (chunk: { requestId: string; data?: string[]; done?: boolean }) => void = () => undefined;
   const host = {
     readFile: async () => ({ ...form, eol, streamed: true as const, requestId: 'r' }),
     fileReadStart: async () => {
       for (let at = 0; at < file.length; at += pieceLength) {
-        take({ requestId: 'r', data: file.slice(at, at + pieceLength) });
+        take({ requestId: 'r', data: [file.slice(at, at + pieceLength)] });
       }
       take({ requestId: 'r', done: true });
     },
