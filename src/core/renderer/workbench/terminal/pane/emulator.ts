@@ -34,7 +34,7 @@ export function createEmulator(
     allowProposedApi: true,
     cursorInactiveStyle: 'outline',
     minimumContrastRatio: MINIMUM_CONTRAST,
-    linkHandler: links.handler,
+    linkHandler: links,
   });
   const fit = new FitAddon();
   const search = new SearchAddon({ highlightLimit: SEARCH_MATCHES });
@@ -42,7 +42,7 @@ export function createEmulator(
   term.loadAddon(search);
   term.loadAddon(new Unicode11Addon());
   term.unicode.activeVersion = '11';
-  term.loadAddon(new WebLinksAddon(links.handler.activate, { hover: links.handler.hover, leave: links.handler.leave }));
+  term.loadAddon(new WebLinksAddon(links.activate, links));
   term.loadAddon(
     new ClipboardAddon(undefined, {
       // A program, perhaps on another machine, may offer text, but never see what the person copied elsewhere.

@@ -15,8 +15,9 @@ failOnLeaks();
 beforeEach(() => setLanguage('en'));
 
 /** A terminal in the page, whose program the test plays. */
-async function openTerminal(lifecycle?: TerminalLifecycle) {
+async function openTerminal(lifecycle?: TerminalLifecycle, automation = false) {
   const pty = new FakePtyHost();
+  const openLink = vi.fn();
   const confirmPaste = vi.fn(async (_text: string) => true);
   let settings: SettingsSnapshot = { ...DEFAULT_SETTINGS, terminalCursorBlink: false };
   let theme = BUILTIN_THEMES[0]!;
@@ -25,12 +26,12 @@ async function openTerminal(lifecycle?: TerminalLifecycle) {
     launch: {},
     lifecycle,
     window: {
-      host: pty.host,
+      host: { ...pty.host, automation },
       settings: () => settings,
       theme: () => theme,
       showMenu: (_x, _y, items) => (menu = items),
       confirmPaste,
-      openLink: vi.fn(),
+      openLink,
       reportClipboard: (error) => console.error(error),
     },
   });
@@ -59,6 +60,7 @@ async function openTerminal(lifecycle?: TerminalLifecycle) {
     pane,
     box,
     confirmPaste,
+    openLink,
     screen,
     paste,
     /** Waits until the terminal shows a text. */
@@ -231,4 +233,31 @@ it('takes titles from the program and from what was typed in sight, never from a
     ['fix the login page', 'submitted-prompt'],
     ['Login work', 'user-rename'],
   ]);
+});
+
+it('opens a web address when it is clicked with the command key', async () => {
+  const { pty, shows, box, openLink } = await openTerminal();
+  pty.data('https://example.org/a, \u001B]8;;https://example.org/b\u001B\\there\u001B]8;;\u001B\\');
+  await shows('there');
+  const screen = box.querySelector('.xterm-screen')!;
+  const widthOf = (letters: number): number => (letters * screen.clientWidth) / pty.created[0]!.cols;
+  for (const x of [widthOf(5), widthOf(27)]) {
+    await userEvent.hover(screen, { position: { x, y: 5 } });
+    await vi.waitFor(() => expect(box.querySelector('.terminal-box')!.getAttribute('title')).toContain('Ctrl+click'));
+    await userEvent.click(screen, { position: { x, y: 5 } });
+    await userEvent.click(screen, { position: { x, y: 5 }, modifiers: ['Control'] });
+  }
+  expect(openLink.mock.calls).toEqual([['https://example.org/a'], ['https://example.org/b']]);
+});
+
+it('takes commands by an event in automated runs only', async () => {
+  const send = (detail: unknown) => window.dispatchEvent(new CustomEvent('vorn:terminal-benchmark-input', { detail }));
+  const person = await openTerminal();
+  send({ id: 'pty-1', command: 'make' });
+  expect(person.pty.typed).toBe('');
+  const driver = await openTerminal({}, true);
+  for (const detail of [null, { id: 'pty-2', command: 'a' }, { id: 'pty-1', command: 'a\nb' }, { id: 'pty-1' }])
+    send(detail);
+  send({ id: 'pty-1', command: 'make' });
+  expect(driver.pty.typed).toBe('make\r');
 });
