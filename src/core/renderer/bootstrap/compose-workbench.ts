@@ -6,6 +6,7 @@ import { composeTabs, type Tabs } from '../application/tabs/compose-tabs.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import { chooseDialog, confirmUnsavedDialog } from '../ui/dialogs/choose-dialog.ts';
 import { hostViewKey } from '../ui/docks/contract.ts';
+import { installContextMenuKey } from '../ui/menus/context-menu-key.ts';
 import { showContextMenu } from '../ui/menus/context-menu.ts';
 import { composeExplorer } from '../ui/explorer/compose-explorer.ts';
 import { installCustomScrollbars } from '../ui/scrollbars/custom-scrollbars.ts';
@@ -96,6 +97,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     bottomChanged: () => tabs.session.schedule(),
   });
   const { problems, bottom } = docks.panels;
+  docks.sidePanels.show(hostViewKey('explorer'));
   lifecycle.own(docks.journal.onChange(updateStatus));
   const refreshTree = (): void => void explorer.sidebar.refresh();
   lifecycle.own(noticeUnwatchedFolders({ hostApi, journal: docks.journal, notify, refreshTree }));
@@ -224,6 +226,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
   const titleBar = new TitleBar(page.titlebar, { commands: commands.menu, folders });
   const welcome = new WelcomeScreen(page.welcome, page.groups, { commands: commands.menu, folders });
   const scrollbars = installCustomScrollbars();
+  lifecycle.own(installContextMenuKey());
   const settingsScreen = composeSettings({
     hostApi,
     settings,
@@ -239,7 +242,12 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
 
   function refresh(): void {
     if (!runtime.current) return;
+    const { activeElement } = document;
+    const wasFree =
+      page.welcome.checkVisibility() && (activeElement === document.body || page.welcome.contains(activeElement));
     welcome.setShown(tabs.groups.allTabs().length === 0);
+    // The first tab could not take the keyboard as long as the welcome screen stood in its place.
+    if (wasFree) tabs.groups.activeTab?.onActivate?.(true);
     commands.router.refreshCommandContext();
     docks.panels.activeFileChanged();
     updateStatus();

@@ -1,0 +1,67 @@
+import type { Page } from 'playwright-core';
+import { expect, test, vi } from 'vitest';
+import { startApplication } from '../driver/application.ts';
+import { makeTideProject } from './workbench-views.ts';
+
+const MOST_STOPS = 60;
+
+/** Names the element that has the keyboard, and tells whether a person sees that it has. */
+const describeFocus = `(() => {
+  const focused = document.activeElement;
+  const { outlineStyle } = getComputedStyle(focused);
+  // Fields show it in their border, the editor by its caret, a tree in its active row.
+  const isSeen =
+    outlineStyle !== 'none' ||
+    focused.matches('input, textarea, .cm-content, .panel-resizer') ||
+    focused.querySelector('#' + focused.getAttribute('aria-activedescendant')) !== null;
+  const name = focused.id || focused.ariaLabel || focused.title || focused.textContent || focused.tagName;
+  return { name: focused.className + ' ' + name, isSeen };
+})()`;
+
+/** Walks through the window with Tab until it comes back to where it began. */
+async function walk(page: Page): Promise<readonly { readonly name: string; readonly isSeen: boolean }[]> {
+  const stops: { name: string; isSeen: boolean }[] = [];
+  while (stops.length < MOST_STOPS) {
+    // In the editor Tab indents, unless Escape was pressed before.
+    if (stops.at(-1)?.name.startsWith('cm-content')) await page.keyboard.press('Escape');
+    await page.keyboard.press('Tab');
+    const stop = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
+    if (stop.name === stops[0]?.name) return stops;
+    stops.push(stop);
+  }
+  throw new Error(`The way through the window has no end: ${stops.map(({ name }) => name).join(', ')}`);
+}
+
+test('the keyboard reaches every part of the window, is seen wherever it is, and is never trapped', async () => {
+  await using application = await startApplication({ folder: makeTideProject() });
+  const { page } = application;
+  await page.locator('#file-tree .tree-row').first().waitFor();
+  // The first document gets the keyboard at once, though the welcome screen stood in its place.
+  await page.keyboard.press('Control+N');
+  await vi.waitFor(async () => expect(await page.evaluate('document.activeElement.className')).toBe('cm-content'));
+  await page.keyboard.type('typed');
+  expect(await page.locator('.cm-content').textContent()).toBe('typed');
+  await page.keyboard.press('Control+Shift+M');
+
+  const stops = await walk(page);
+  expect(stops.filter(({ isSeen }) => !isSeen)).toEqual([]);
+  const names = stops.map(({ name }) => name).join('\n');
+  for (const part of [
+    'titlebar-menu',
+    'activity-btn',
+    'file-tree',
+    'tab active',
+    'cm-content',
+    'v-tab',
+    'status-item',
+  ]) {
+    expect(names).toContain(part);
+  }
+
+  // Shift+F10 opens the menu of what has the keyboard, and Escape gives it back.
+  await page.locator('.tab').focus();
+  await page.keyboard.press('Shift+F10');
+  await page.getByRole('menu').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await page.evaluate('document.activeElement.className')).toContain('tab active');
+});
