@@ -46,6 +46,7 @@ const { sidebar, workspacePorts } = composeExplorer({
   onFileOpen: nothing,
   onFileRenamed: ignore,
   onFileTrashed: ignore,
+  onCompare: nothing,
   getFileTabState: () => ({ open: false, dirty: false }),
   writeClipboardText: nothing,
   showPanel: ignore,

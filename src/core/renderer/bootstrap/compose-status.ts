@@ -3,7 +3,6 @@ import { FILE_ENCODINGS, type FileEncoding } from '#contracts/shared/files/encod
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { Tabs } from '../application/tabs/compose-tabs.ts';
-import { confirmDialog } from '../ui/dialogs/confirm-dialog.ts';
 import { showQuickPick } from '../ui/quick-pick/quick-pick.ts';
 import {
   editorStatusItems,
@@ -80,13 +79,9 @@ export function composeStatus(ports: StatusPorts): Status {
     const picked = await showQuickPick({ placeholder: action.label, items });
     if (!picked) return;
     if (action.id === 'save') {
-      tab.encoding = picked.id;
+      tabs.editorTabs.setForm(tabId, { encoding: picked.id });
       await tabs.saveTab(tab);
-    } else {
-      const question = { hint: () => t('statusbar.reopenLoses'), ok: () => t('statusbar.reopen'), danger: true };
-      if (tab.dirty && !(await confirmDialog(() => t('statusbar.reopenTitle', { name: tab.title }), question))) return;
-      await tabs.editorTabs.reopenWithEncoding(tabId, picked.id);
-    }
+    } else await tabs.editorTabs.reopenWithEncoding(tabId, picked.id);
     update();
   };
 
@@ -97,13 +92,7 @@ export function composeStatus(ports: StatusPorts): Status {
       { id: 'crlf', label: 'CRLF', description: 'Windows' },
     ] as const;
     const picked = await showQuickPick({ placeholder: t('statusbar.eol'), items });
-    const found = tabs?.groups.findTab(tabId);
-    if (!picked || !tabs || !found || found.tab.eol === picked.id) return;
-    found.tab.eol = picked.id;
-    tabs.persistence.markEdited(tabId);
-    found.group.tabManager.setDirty(tabId, true);
-    tabs.session.schedule();
-    update();
+    if (picked) tabs?.editorTabs.setForm(tabId, { eol: picked.id });
   };
 
   const draw = (): void => {

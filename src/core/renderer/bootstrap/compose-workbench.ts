@@ -15,12 +15,14 @@ import type { FolderPorts } from '../ui/titlebar/contract.ts';
 import { TitleBar } from '../ui/titlebar/title-bar.ts';
 import { WelcomeScreen } from '../ui/welcome/welcome-screen.ts';
 import { renderHitText } from '../workbench/editor/find/hit-text.ts';
+import type { Tab } from '../workbench/tabs/contract.ts';
 import { editorCommandRoutes } from '../workbench/editor/commands.ts';
 import { createEditor } from '../workbench/editor/create-editor.ts';
 import { DiffJobs } from '../workbench/editor/diff/diff-jobs.ts';
 import { foldingCommandRoutes } from '../workbench/editor/folding/fold-commands.ts';
 import { saveSupportBundle, showAbout } from './about.ts';
 import type { AppRuntime, AppRuntimeSlot } from './app-runtime.ts';
+import { compareWith } from './compare-command.ts';
 import { composeCommands } from './compose-commands.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composePalette } from './compose-palette.ts';
@@ -77,6 +79,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     showPanel: () => docks.sidePanels.show(hostViewKey('explorer')),
     onFileOpen: (path, request) => tabs.editorTabs.openFilePath(path, request),
     onFileRenamed: (from, to) => tabs.workspace.retargetTabsForRename(from, to),
+    onCompare: async (left, right) => tabs.documentComparisons?.compare(left, right),
     onFileTrashed: (path) => tabs.workspace.closeTabsForPath(path),
     getFileTabState: (path) => tabs.workspace.getFileTabState(path),
     writeClipboardText: (text) => hostApi.writeClipboard(text),
@@ -111,6 +114,9 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     settings: current,
     theme: () => settings.theme,
     createEditor: (options) => createEditor(options, { declaredLanguage: () => undefined }),
+    setSideBySide: (sideBySide) =>
+      runBackground('switch comparisons', () => settings.update({ 'diff.renderSideBySide': sideBySide })),
+    compareWith: compareDocument,
     computeDiff: new DiffJobs(() => new Worker('workers/diff.js', { type: 'module' })).compute,
     createPreview: previews.createPreview,
     lifecycle,
@@ -145,6 +151,10 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     },
     folderChanged: () => palette.invalidateFiles(),
   });
+
+  function compareDocument(document: Tab | undefined): void {
+    runBackground('compare', () => compareWith({ tabs, chooseFile: hostApi.chooseFile }, document));
+  }
 
   const closeGuards = new CloseGuards();
   const edits = composeEdits({
@@ -210,6 +220,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
       'prev-problem': () => problems.step(-1),
       'save-all': () => runBackground('save all', () => tabs.saves.saveAll()),
       'reload-from-disk': () => tabs.reloadFromDisk(),
+      'compare-with': () => compareDocument(tabs.groups.activeTab),
       'close-all-tabs': () => runBackground('close all tabs', () => tabs.closeAllTabs()),
     },
   });

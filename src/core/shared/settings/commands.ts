@@ -13,6 +13,7 @@ const COMMANDS = {
   'save-as': ['file', 'CmdOrCtrl+Shift+S'],
   'save-all': ['file', 'CmdOrCtrl+Alt+S'],
   'reload-from-disk': ['file', ''],
+  'compare-with': ['file', ''],
   'close-tab': ['file', 'CmdOrCtrl+W'],
   'close-all-tabs': ['file', ''],
   settings: ['file', 'CmdOrCtrl+,'],

@@ -21,6 +21,7 @@ export const commands = {
   'save-as': { en: 'Save as…', ru: 'Сохранить как…' },
   'save-all': { en: 'Save all', ru: 'Сохранить все' },
   'reload-from-disk': { en: 'Reload from disk', ru: 'Перечитать с диска' },
+  'compare-with': { en: 'Compare with…', ru: 'Сравнить с…' },
   'close-tab': { en: 'Close tab', ru: 'Закрыть вкладку' },
   'close-all-tabs': { en: 'Close all tabs', ru: 'Закрыть все вкладки' },
   settings: { en: 'Settings', ru: 'Настройки' },

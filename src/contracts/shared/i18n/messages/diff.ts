@@ -17,5 +17,12 @@ export const diff = {
   previousResult: { en: 'This is the previous result.', ru: 'Показан предыдущий результат.' },
   previousChange: { en: 'Previous difference', ru: 'Предыдущее различие' },
   nextChange: { en: 'Next difference', ru: 'Следующее различие' },
+  showSideBySide: { en: 'Side by side', ru: 'Рядом' },
+  showInline: { en: 'Inline', ru: 'В одной колонке' },
+  title: { en: '{{left}} ↔ {{right}}', ru: '{{left}} ↔ {{right}}' },
+  chooseFirst: { en: 'Compare which text?', ru: 'Какой текст сравнить?' },
+  chooseSecond: { en: 'Compare “{{name}}” with…', ru: 'Сравнить «{{name}}» с…' },
+  chooseFile: { en: 'Choose a file…', ru: 'Выбрать файл…' },
+  savedFile: { en: 'Its file on disk', ru: 'Его файл на диске' },
   retry: { en: 'Try again', ru: 'Повторить' },
 } satisfies Messages;

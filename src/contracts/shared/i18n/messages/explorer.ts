@@ -9,6 +9,8 @@ export const explorer = {
   rename: { en: 'Rename…', ru: 'Переименовать…' },
   copyPath: { en: 'Copy path', ru: 'Копировать путь' },
   copyRelativePath: { en: 'Copy relative path', ru: 'Копировать относительный путь' },
+  chooseForComparison: { en: 'Choose for comparison', ru: 'Выбрать для сравнения' },
+  compareWith: { en: 'Compare with “{{name}}”', ru: 'Сравнить с «{{name}}»' },
   findInFolder: { en: 'Find in folder…', ru: 'Найти в папке…' },
   showInFileManager: { en: 'Show in file manager', ru: 'Показать в файловом менеджере' },
   closeFolder: { en: 'Close folder', ru: 'Закрыть папку' },

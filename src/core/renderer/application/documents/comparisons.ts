@@ -9,12 +9,14 @@ export interface ComparisonPorts {
   readonly groups: GroupManager;
   readonly settings: () => SettingsSnapshot;
   readonly compute: ComputeDiff;
+  /** Shows all comparisons in two columns, or in one. */
+  readonly setSideBySide?: ((sideBySide: boolean) => void) | undefined;
 }
 
 export interface ComparedText {
   readonly title: string;
-  /** Read when the comparison opens and whenever its tab is shown again. */
-  readonly text: () => string | Text;
+  /** Read when the comparison opens and whenever its tab is shown again. Undefined once there is no newer text. */
+  readonly text: () => string | Text | undefined;
 }
 
 /** The tabs in which two texts stand side by side. */
@@ -27,10 +29,14 @@ export class Comparisons {
   }
 
   open(title: string, left: ComparedText, right: ComparedText): void {
-    const { compute, groups, settings } = this.#ports;
+    const { compute, groups, setSideBySide, settings } = this.#ports;
     const { fontFamily, fontSize } = settings();
-    const texts = (): readonly [string, string] => [left.text().toString(), right.text().toString()];
-    const [leftText, rightText] = texts();
+    let [leftText, rightText] = ['', ''];
+    const readTexts = (): void => {
+      leftText = left.text()?.toString() ?? leftText;
+      rightText = right.text()?.toString() ?? rightText;
+    };
+    readTexts();
     const pane = new DiffPane(
       {
         leftText,
@@ -40,6 +46,7 @@ export class Comparisons {
         fontFamily,
         fontSize,
         ...layoutOf(settings()),
+        switchLayout: setSideBySide && (() => setSideBySide(!settings()['diff.renderSideBySide'])),
       },
       compute,
     );
@@ -53,7 +60,8 @@ export class Comparisons {
       pane: pane.el,
       onVisibilityChanged(visible) {
         if (!visible) return;
-        pane.update(...texts());
+        readTexts();
+        pane.update(leftText, rightText);
         pane.onShow();
       },
     });

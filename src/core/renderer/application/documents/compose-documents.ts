@@ -10,8 +10,9 @@ import { isMarkdownFile, type EditorFactory, type EditorTheme } from '../../work
 import type { DiskState, GroupManager, Tab } from '../../workbench/tabs/contract.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import type { PathComparison } from '../workspace/paths.ts';
-import { Comparisons } from './comparisons.ts';
+import { Comparisons, type ComparisonPorts } from './comparisons.ts';
 import { noCodeFeatures, type CodeFeatures, type PreviewPane } from './contract.ts';
+import { DocumentComparisons } from './document-comparisons.ts';
 import { DocumentPersistenceController } from './document-persistence.ts';
 import { DocumentSaves } from './document-saves.ts';
 import { DocumentSessionStore } from './document-sessions.ts';
@@ -35,6 +36,7 @@ export interface DocumentsWindow {
   readonly createPreview?: ((filePath: string | undefined, sourceTabId: string) => PreviewPane) | undefined;
   /** Absent as long as nothing can compare texts. */
   readonly computeDiff?: ComputeDiff | undefined;
+  readonly setSideBySide?: ComparisonPorts['setSideBySide'];
   readonly lifecycle: { readonly isRunning: boolean; readonly signal: AbortSignal };
   readonly choose: typeof chooseDialog;
   /** A path for a document that is saved under a new name. The dialog asks before a file is replaced. */
@@ -61,6 +63,7 @@ export interface Documents {
   readonly editorTabs: EditorTabService;
   readonly saves: DocumentSaves;
   readonly comparisons: Comparisons | undefined;
+  readonly documentComparisons: DocumentComparisons | undefined;
   /** A document's file has another path now: it was renamed, or saved under a new name. */
   readonly retarget: (tab: Tab, path: string) => void;
   readonly dispose: () => void;
@@ -115,6 +118,16 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
   });
 
   const comparisons = ports.computeDiff && new Comparisons({ ...ports, compute: ports.computeDiff });
+  const documentComparisons =
+    comparisons &&
+    new DocumentComparisons({
+      comparisons,
+      groups,
+      sessions,
+      notify,
+      load: (tabId) => editorTabs.openings.load(tabId),
+      read: (path, options) => readDocument(host, path, { ...options, signal: lifecycle.signal }),
+    });
   const saves: DocumentSaves = new DocumentSaves({
     ...ports,
     persistence,
@@ -122,23 +135,10 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     sync,
     writeFile: host.writeFile,
     load: (tabId) => editorTabs.openings.load(tabId),
-    compareWithDisk: comparisons && compareWithDisk,
+    compareWithDisk: documentComparisons && ((tab) => documentComparisons.compareWithDisk(tab)),
     retarget,
     saved: becameClean,
   });
-
-  async function compareWithDisk(tab: Tab): Promise<void> {
-    const read = await readDocument(host, tab.filePath!, { signal: lifecycle.signal, encoding: tab.encoding });
-    if (read.status !== 'read') {
-      notify(t('editor.reloadFailed', { name: tab.title }), true);
-      return;
-    }
-    comparisons?.open(
-      t('saving.comparisonTitle', { name: tab.title }),
-      { title: t('saving.onDisk'), text: () => read.content.text },
-      { title: t('saving.inEditor'), text: () => sessions.getEditor(tab.id)?.getDoc() ?? '' },
-    );
-  }
 
   function becameClean(tabId: string): void {
     groups.findTab(tabId)?.group.tabManager.setDirty(tabId, false);
@@ -203,6 +203,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     editorTabs,
     saves,
     comparisons,
+    documentComparisons,
     retarget,
     dispose() {
       comparisons?.dispose();

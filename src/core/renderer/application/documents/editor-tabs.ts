@@ -206,12 +206,20 @@ export class EditorTabService {
     this.previews.sourceChanged(tabId);
   }
 
-  /** Shows what a file holds now. An undoable adoption replaces unsaved text and leaves the document clean. */
+  /**
+   * Shows what a file holds now. An undoable adoption replaces unsaved text and leaves the document clean. A file that
+   * became text or ceased to be any gets a new editor: whether one can be typed in is fixed at its opening.
+   */
   adoptExternalContent(tabId: string, incoming: DocumentContent, undoable: boolean): boolean {
     const found = this.#ports.groups.findTab(tabId);
     const editor = this.#ports.sessions.getEditor(tabId);
     if (!found || !editor) return false;
     const { tab, group } = found;
+    if (incoming.lossy !== editor.view.state.readOnly && !this.#handledDocuments.has(tabId)) {
+      group.tabManager.setDirty(tabId, false);
+      void this.reopenWithEncoding(tabId, incoming.encoding);
+      return true;
+    }
     tab.fileSize = incoming.size;
     tab.encoding = incoming.encoding;
     tab.eol = incoming.eol;

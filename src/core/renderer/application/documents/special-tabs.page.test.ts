@@ -152,3 +152,44 @@ test('text in conflict with its file can be compared with it', async () => {
     expect.anything(),
   );
 });
+
+test('any two files can be compared, and a closed one keeps its last text', async () => {
+  const disk = diskWith({ '/p/a': 'one', '/q/a': 'two' });
+  const compared: string[] = [];
+  const computeDiff = vi.fn(async ({ leftText, rightText }: { leftText: string; rightText: string }) => {
+    compared.push(`${leftText} | ${rightText}`);
+    throw new Error('no worker here');
+  });
+  const window = openTestWindow({ disk, ports: { computeDiff } });
+  const id = await window.editorTabs.openFilePath('/p/a');
+  window.type('unsaved ');
+  await window.documentComparisons!.compare('/p/a', '/q/a');
+  const comparison = window.groups.activeTab!;
+  expect([...comparison.pane.querySelectorAll('.diff-title')].map((title) => title.textContent)).toEqual([
+    '/p/a',
+    '/q/a',
+  ]);
+  window.closeTab(id);
+  comparison.onVisibilityChanged!(true);
+  expect(new Set(compared)).toEqual(new Set(['unsaved one | two']));
+  await window.documentComparisons!.compare('/p/a', '/p/gone');
+  expect(window.notices).toEqual(['“gone” could not be read from disk.']);
+});
+
+test('a file that ceases to be text on disk can no longer be changed', async () => {
+  const disk = diskWith({ '/p/a': 'one' });
+  const host = disk.host();
+  let lossy = false;
+  const readFile: typeof host.readFile = async (path) => ({ ...(await host.readFile(path)), lossy });
+  const window = openTestWindow({ disk, ports: { host: { ...host, readFile } } });
+  const id = await window.editorTabs.openFilePath('/p/a');
+  for (const [text, readOnly] of [
+    ['�', true],
+    ['two', false],
+  ] as const) {
+    lossy = readOnly;
+    disk.change('/p/a', text);
+    await expect.poll(() => window.texts()).toEqual({ a: text });
+    await expect.poll(() => window.sessions.getEditor(id)?.view.state.readOnly).toBe(readOnly);
+  }
+});

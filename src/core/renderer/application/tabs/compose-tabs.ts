@@ -66,6 +66,8 @@ export interface TabsWindow extends DocumentsWindow {
   readonly confirmUnsaved: typeof confirmUnsavedDialog;
   readonly showMenu: ShowMenu;
   readonly newTerminal: () => void;
+  /** Compares a document with what the person chooses next. */
+  readonly compareWith?: ((tab: Tab) => void) | undefined;
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
   readonly explorer: ExplorerPorts;
   /** Kept with the session. Tell `session.schedule` when they show something else. */
@@ -123,7 +125,8 @@ export function composeTabs(window: TabsWindow): Tabs {
   let isRefreshQueued = false;
   const groups: GroupManager = new GroupManager(window.container, {
     requestClose: (tab) => void requestClose(tab),
-    showTabMenu: (group, tab, at) => showTabCloseContextMenu(showMenu, group.tabManager.all(), tab, at, requestClose),
+    showTabMenu: (group, tab, at) =>
+      showTabCloseContextMenu(showMenu, group.tabManager.all(), tab, at, requestClose, window.compareWith),
     showGroupMenu: (group, at) =>
       showGroupMenu({ showMenu, split: (each) => groups.openSplit('down', each), requestClose }, group, at),
     togglePreview: (group) => documents.editorTabs.previews.toggle(group),

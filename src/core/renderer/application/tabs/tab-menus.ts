@@ -11,6 +11,7 @@ export function showTabCloseContextMenu(
   tab: Tab,
   at: MenuPoint,
   requestClose: (tab: Tab) => Promise<void>,
+  compareWith?: (tab: Tab) => void,
 ): void {
   const position = tabs.indexOf(tab);
   const [left, right] = [tabs.slice(0, position), tabs.slice(position + 1)];
@@ -21,6 +22,9 @@ export function showTabCloseContextMenu(
     { label: t('tabs.closeAll'), action: close(tabs) },
     { label: t('tabs.closeRight'), action: close(right), disabled: right.length === 0 },
     { label: t('tabs.closeLeft'), action: close(left), disabled: left.length === 0 },
+    ...(compareWith && tab.kind === 'file'
+      ? (['sep', { label: t('commands.compare-with'), action: () => compareWith(tab) }] as const)
+      : []),
   ]);
 }
 

@@ -63,6 +63,8 @@ export interface SidebarPorts {
   onFileOpen(path: string, request?: OpenFileRequest): Promise<unknown>;
   /** The explorer moved a file or folder: open tabs follow. */
   onFileRenamed(oldPath: string, newPath: string): void;
+  /** Shows how two files differ. */
+  onCompare(left: string, right: string): Promise<unknown>;
   /** A file or folder is in the trash: its tabs close. */
   onFileTrashed(path: string): void;
   /** The tabs whose file is the path or lies below it. */

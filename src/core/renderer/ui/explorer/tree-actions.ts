@@ -36,6 +36,8 @@ interface TreeActionPorts {
 /** What keyboard, pointer and menus do with a row. What suits several entries takes all chosen ones. */
 export class TreeActions {
   readonly #ports: TreeActionPorts;
+  /** The file that the next one is compared with. */
+  #compared: string | undefined;
 
   constructor(ports: TreeActionPorts) {
     this.#ports = ports;
@@ -80,6 +82,18 @@ export class TreeActions {
 
   copyPath({ entry }: TreeRow, isRelative: boolean): void {
     void this.#ports.transfers.copyPathToClipboard(entry.path, isRelative);
+  }
+
+  get compared(): string | undefined {
+    return this.#compared;
+  }
+
+  chooseForComparison({ entry }: TreeRow): void {
+    this.#compared = entry.path;
+  }
+
+  compare({ entry }: TreeRow): void {
+    if (this.#compared) this.#report(this.#ports.sidebar.onCompare(this.#compared, entry.path));
   }
 
   findInFolder(row: TreeRow): void {

@@ -1,5 +1,6 @@
 import { formatAccelerator } from '#contracts/shared/settings/accelerators.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
 import { showContextMenu, type MenuEntry } from '../menus/context-menu.ts';
 import { treeAccelerators, type TreeActions, type TreeCommand } from './tree-actions.ts';
 import type { TreeRow } from './tree-rows.ts';
@@ -24,11 +25,28 @@ export function showTreeMenu(actions: TreeActions, row: TreeRow, platform: strin
         { label: t('explorer.rename'), keybinding: keys('rename'), action: () => actions.rename(row) },
         { label: t('dialogs.moveToTrash'), keybinding: keys('trash'), action: () => actions.trash(row) },
       ];
+  const { compared } = actions;
+  const comparison: readonly MenuEntry[] =
+    row.entry.type === 'directory'
+      ? []
+      : [
+          'sep',
+          { label: t('explorer.chooseForComparison'), action: () => actions.chooseForComparison(row) },
+          ...(compared === undefined || compared === row.entry.path
+            ? []
+            : [
+                {
+                  label: t('explorer.compareWith', { name: baseName(compared) }),
+                  action: () => actions.compare(row),
+                },
+              ]),
+        ];
   showContextMenu(x, y, [
     { label: t('explorer.newFile'), action: () => actions.create(row, 'file') },
     { label: t('explorer.newFolder'), action: () => actions.create(row, 'folder') },
     'sep',
     ...ofEntry,
+    ...comparison,
     'sep',
     { label: t('explorer.copyPath'), action: () => actions.copyPath(row, false) },
     { label: t('explorer.copyRelativePath'), action: () => actions.copyPath(row, true) },

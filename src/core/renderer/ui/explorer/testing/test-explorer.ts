@@ -30,6 +30,7 @@ export function openTestExplorer(paths: readonly string[], more: Partial<Explore
     onFileOpen: vi.fn(async () => undefined),
     onFileRenamed: vi.fn(),
     onFileTrashed: vi.fn(),
+    onCompare: vi.fn(async () => undefined),
     getFileTabState: vi.fn(() => ({ open: false, dirty: false })),
     writeClipboardText: vi.fn(async () => undefined),
     showPanel: vi.fn(() => page.explorer.panel.classList.remove('hidden')),

@@ -23,6 +23,8 @@ export interface DiffPaneOptions extends DiffLayout {
   readonly rightTitle: string;
   readonly fontFamily: string;
   readonly fontSize: number;
+  /** Changes between two columns and one, through `applyLayout`. Without it the header offers no such button. */
+  readonly switchLayout?: (() => void) | undefined;
 }
 
 const FAILURE_MESSAGES: Readonly<Record<DiffFailure, MessageKey>> = {
@@ -43,6 +45,8 @@ export class DiffPane {
   readonly #previous = this.#button('↑', () => this.stepBlock(-1));
   readonly #next = this.#button('↓', () => this.stepBlock(1));
   readonly #retry = this.#button('', () => this.#compare());
+  readonly #layout = this.#button('', () => this.#switchLayout?.());
+  readonly #switchLayout: (() => void) | undefined;
 
   #leftText = '';
   #rightText = '';
@@ -61,6 +65,8 @@ export class DiffPane {
 
   constructor(options: DiffPaneOptions, compute: ComputeDiff) {
     this.#compute = compute;
+    this.#switchLayout = options.switchLayout;
+    this.#layout.hidden = !options.switchLayout;
     this.#inline = options.sideBySide === false;
     this.#ignoreTrimWhitespace = options.ignoreTrimWhitespace === true;
     this.#rows = new RowWindow(
@@ -72,7 +78,7 @@ export class DiffPane {
     this.el = element(
       'div',
       { class: 'pane diff-pane' },
-      element('div', { class: 'diff-header' }, this.#summary, this.#previous, this.#next, this.#retry),
+      element('div', { class: 'diff-header' }, this.#summary, this.#previous, this.#next, this.#retry, this.#layout),
       element(
         'div',
         { class: 'diff-titles' },
@@ -113,6 +119,7 @@ export class DiffPane {
       this.#inline = inline;
       this.el.classList.toggle('diff-inline', inline);
       this.#showRows();
+      this.refreshLabels();
     }
     if (ignoring !== this.#ignoreTrimWhitespace) {
       this.#ignoreTrimWhitespace = ignoring;
@@ -148,6 +155,7 @@ export class DiffPane {
     }
     this.#retry.textContent = t('diff.retry');
     this.#retry.hidden = this.#failure === null;
+    this.#layout.textContent = t(this.#inline ? 'diff.showSideBySide' : 'diff.showInline');
   }
 
   /** The pane's tab came to the front. */

@@ -1,0 +1,69 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
+import type { GroupManager, Tab } from '../../workbench/tabs/contract.ts';
+import type { ComparedText, Comparisons } from './comparisons.ts';
+import type { DocumentSessionStore } from './document-sessions.ts';
+import type { DocumentRead, DocumentReadOptions } from './read-document.ts';
+
+export interface DocumentComparisonPorts {
+  readonly comparisons: Comparisons;
+  readonly groups: GroupManager;
+  readonly sessions: DocumentSessionStore;
+  /** Answers whether the tab's document is in an editor. */
+  readonly load: (tabId: string) => Promise<boolean>;
+  readonly read: (path: string, options: DocumentReadOptions) => Promise<DocumentRead>;
+  readonly notify: (message: string, isError?: boolean) => void;
+}
+
+/** Compares documents and files with one another. Of a file that is open, the text in its editor counts. */
+export class DocumentComparisons {
+  readonly #ports: DocumentComparisonPorts;
+
+  constructor(ports: DocumentComparisonPorts) {
+    this.#ports = ports;
+  }
+
+  /** Each side is a document's tab or the path of a file. */
+  async compare(left: Tab | string, right: Tab | string): Promise<void> {
+    const [leftName, rightName] = [left, right].map((side) => (typeof side === 'string' ? baseName(side) : side.title));
+    const hasOneName = leftName === rightName;
+    const sides = await Promise.all([this.#side(left, hasOneName), this.#side(right, hasOneName)]);
+    const [leftText, rightText] = sides;
+    if (leftText && rightText) {
+      this.#ports.comparisons.open(t('diff.title', { left: leftName!, right: rightName! }), leftText, rightText);
+    }
+  }
+
+  /** Shows how a document's text differs from its file. */
+  async compareWithDisk(tab: Tab): Promise<void> {
+    const text = await this.#readFile(tab.filePath!, tab.title, { encoding: tab.encoding });
+    if (!text) return;
+    this.#ports.comparisons.open(
+      t('saving.comparisonTitle', { name: tab.title }),
+      { title: t('saving.onDisk'), text },
+      { title: t('saving.inEditor'), text: this.#textOf(tab) },
+    );
+  }
+
+  async #side(side: Tab | string, namesPath: boolean): Promise<ComparedText | undefined> {
+    const { groups, load } = this.#ports;
+    const tab = typeof side === 'string' ? groups.findFileTab(side)?.tab : side;
+    const path = typeof side === 'string' ? side : side.filePath;
+    const name = tab?.title ?? baseName(path!);
+    const title = namesPath ? (path ?? name) : name;
+    if (tab && (await load(tab.id))) return { title, text: this.#textOf(tab) };
+    const text = path === undefined ? undefined : await this.#readFile(path, name, {});
+    return text && { title, text };
+  }
+
+  #textOf(tab: Tab): ComparedText['text'] {
+    return () => this.#ports.sessions.getEditor(tab.id)?.getDoc();
+  }
+
+  async #readFile(path: string, name: string, options: DocumentReadOptions): Promise<ComparedText['text'] | undefined> {
+    const read = await this.#ports.read(path, options);
+    if (read.status === 'read') return () => read.content.text;
+    this.#ports.notify(t('editor.reloadFailed', { name }), true);
+    return undefined;
+  }
+}
