@@ -4,6 +4,9 @@
  */
 export const SESSION_SAVE_DELAY_MS = 500;
 
+/** What could not be stored is tried again after this time, also when nothing changes. */
+export const SESSION_RETRY_DELAY_MS = 5_000;
+
 /** A flush follows a person who still types this many times, and then tells what is not stored. */
 export const FLUSH_ROUNDS = 3;
 

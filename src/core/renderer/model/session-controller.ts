@@ -8,7 +8,7 @@ import type {
   SessionTab,
 } from '#contracts/shared/workspace/session.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
-import { FLUSH_ROUNDS, SESSION_SAVE_DELAY_MS } from './limits.ts';
+import { FLUSH_ROUNDS, SESSION_RETRY_DELAY_MS, SESSION_SAVE_DELAY_MS } from './limits.ts';
 import type { SessionDrafts, UnsavedText } from './session-drafts.ts';
 
 /** An open tab that a session keeps. */
@@ -58,6 +58,7 @@ export interface SessionPorts {
 export class SessionController {
   readonly #ports: SessionPorts;
   #timer: CancelTimer | undefined;
+  #retry: CancelTimer | undefined;
   #saving: Promise<unknown> = Promise.resolve();
   #savesInFlight = 0;
   #restoration: Promise<void> | undefined;
@@ -66,6 +67,8 @@ export class SessionController {
   #coldStartDone = false;
   /** Documents whose unsaved text could not be stored, as the person knows. */
   readonly #failing = new Set<string>();
+  /** The same of the list of what is open. */
+  #isListFailing = false;
   /** Something changed while nothing could be saved. */
   #changed = false;
 
@@ -90,6 +93,8 @@ export class SessionController {
   cancel(): void {
     this.#timer?.();
     this.#timer = undefined;
+    this.#retry?.();
+    this.#retry = undefined;
   }
 
   /** Stores the session now, with the project of the first folder. Answers whose unsaved text could not be kept. */
@@ -212,7 +217,6 @@ export class SessionController {
   }
 
   async #store(folders: readonly string[], rounds: number): Promise<readonly string[]> {
-    const { host } = this.#ports;
     const folder = folders[0] ?? null;
     let notStored: readonly string[] = [];
     for (let round = 0; round < rounds; round++) {
@@ -220,12 +224,37 @@ export class SessionController {
       if (notStored.length === 0) break;
     }
     const snapshot = this.snapshot(folders);
-    if (folder === null && snapshot.tabs.length === 0) {
-      await host.clearSession(null);
-      return notStored;
+    const lost = await this.#storeList(snapshot);
+    if (this.#failing.size > 0 || this.#isListFailing) this.#tryAgainLater();
+    return [...new Set([...notStored, ...lost])];
+  }
+
+  /** Stores what is open, and answers the titles of documents that the next start would not find. */
+  async #storeList(snapshot: SessionSnapshot): Promise<readonly string[]> {
+    const { host, notify, openTabs } = this.#ports;
+    try {
+      const isNothing = snapshot.folders.length === 0 && snapshot.tabs.length === 0;
+      const lost = isNothing
+        ? await host.clearSession(null).then(() => [])
+        : (await host.saveSession(snapshot)).lostDrafts;
+      this.#isListFailing = false;
+      return lost;
+    } catch (error) {
+      // A text that is not stored either was told of already.
+      if (!this.#isListFailing && this.#failing.size === 0)
+        notify(t('session.notSaved', { error: reasonOf(error) }), true);
+      this.#isListFailing = true;
+      return openTabs().flatMap(({ title, unsaved, unread }) => (unsaved || unread ? [title] : []));
     }
-    const { lostDrafts } = await host.saveSession(snapshot);
-    return [...new Set([...notStored, ...lostDrafts])];
+  }
+
+  /** The disk may have room again although nobody types. */
+  #tryAgainLater(): void {
+    this.#retry?.();
+    this.#retry = this.#ports.clock.after(SESSION_RETRY_DELAY_MS, () => {
+      this.#retry = undefined;
+      this.schedule();
+    });
   }
 
   /** Sends every unsaved text that changed, and answers the titles of those that are still ahead of the host. */
@@ -252,8 +281,7 @@ export class SessionController {
   #reportFailure(tabId: string, name: string, error: unknown): void {
     if (this.#failing.has(tabId)) return;
     this.#failing.add(tabId);
-    const reason = error instanceof Error ? error.message : String(error);
-    this.#ports.notify(t('session.notStored', { name, error: reason }), true);
+    this.#ports.notify(t('session.notStored', { name, error: reasonOf(error) }), true);
   }
 
   /** The titles of documents whose latest text the host does not have. */
@@ -277,6 +305,10 @@ export class SessionController {
     this.#changed = false;
     this.schedule();
   }
+}
+
+function reasonOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
 }
 
 function withoutFolder({ id, baseRevision, encoding, eol }: SessionDraft): SessionDraft {

@@ -62,7 +62,7 @@ test('unsaved text of a file with mixed line endings comes back with them', asyn
   expect(disk.files.get('/p/a')).toBe('1 one\r\ntwo\nthree\r\n4 four');
 });
 
-test('is stored at the latest a second after the first change, however long the typing goes on', async () => {
+test('is stored at the latest half a second after the first change, however long the typing goes on', async () => {
   const disk = new TestDisk();
   const clock = createTestClock();
   const window = openTestWindow({ disk, clock });
@@ -72,8 +72,8 @@ test('is stored at the latest a second after the first change, however long the 
     window.type('x');
     await clock.advance(100);
   }
-  expect([...disk.drafts.values()].map(({ length }) => length)).toEqual([20]);
-  expect(disk.draftPieces).toHaveLength(2);
+  expect([...disk.drafts.values()].map(({ length }) => length)).toEqual([25]);
+  expect(disk.draftPieces).toHaveLength(5);
 });
 
 test('sends a long text in pieces, and only when it changed', async () => {
@@ -92,14 +92,22 @@ test('sends a long text in pieces, and only when it changed', async () => {
   expect(disk.draftPieces).toHaveLength(sent);
 });
 
-test('tells whose unsaved text could not be kept', async () => {
+test.each([
+  ['draftsFull', 'The unsaved text of “Untitled 1” can not be kept safe: ENOSPC'],
+  ['sessionsFull', 'What is open can not be kept for the next start: ENOSPC'],
+] as const)('%s: tells once what could not be kept, and keeps it as soon as there is room', async (full, notice) => {
   const disk = new TestDisk();
-  disk.draftsFull = true;
-  const window = openTestWindow({ disk });
+  const clock = createTestClock();
+  disk[full] = true;
+  const window = openTestWindow({ disk, clock });
   window.editorTabs.newFile();
   window.type('x');
-  expect(await window.session.flush()).toEqual(['Untitled 1']);
-  expect(window.notices).toEqual(['The unsaved text of “Untitled 1” can not be kept safe: ENOSPC']);
+  for (let attempt = 0; attempt < 2; attempt++) expect(await window.session.flush()).toEqual(['Untitled 1']);
+  expect(window.notices).toEqual([notice]);
+  disk[full] = false;
+  await clock.advance(6_000);
+  expect([...disk.drafts.values()]).toEqual(['x']);
+  expect(disk.sessions.get(null)?.tabs).toHaveLength(1);
 });
 
 test.each([

@@ -6,13 +6,17 @@ import { runProgram } from './run-program.ts';
 /** A large folder takes its time, and the system may ask the person about it. */
 const PATIENCE_MS = 10 * 60_000;
 
-/** Moves a file or folder to where the person can get it back from. Rejects with a text to show. */
+/**
+ * Moves a file or folder to where the person can get it back from. Rejects with a text to show, or with a failure of the
+ * file system, whose code tells.
+ */
 export async function trashItem(path: string): Promise<void> {
   try {
     if (process.platform === 'darwin') await finish(moveByFinder(path));
     else if (process.platform === 'win32') await finish(moveToRecycleBin(path));
     else await moveToFreedesktopTrash(path);
   } catch (error) {
+    if (error instanceof Error && 'syscall' in error) throw error;
     throw new Error(t('desktop.trashFailed', { name: basename(path) }), { cause: error });
   }
 }

@@ -3,8 +3,8 @@ import type { Messages } from '../catalogue.ts';
 /** What the desktop shell itself says. */
 export const desktop = {
   trashFailed: {
-    en: '“{{name}}” could not be moved to the trash.',
-    ru: 'Не удалось переместить «{{name}}» в корзину.',
+    en: 'The system’s trash refuses “{{name}}”.',
+    ru: 'Системная корзина не принимает «{{name}}».',
   },
   openFailed: { en: 'No program could open {{name}}.', ru: 'Не удалось открыть {{name}}: нет подходящей программы.' },
   revealFailed: {

@@ -9,6 +9,10 @@ export const session = {
     en: 'Unsaved changes of “{{name}}” are back',
     ru: 'Несохранённые изменения «{{name}}» восстановлены',
   },
+  notSaved: {
+    en: 'What is open can not be kept for the next start: {{error}}',
+    ru: 'Открытое не удаётся сохранить до следующего запуска: {{error}}',
+  },
   notStored: {
     en: 'The unsaved text of “{{name}}” can not be kept safe: {{error}}',
     ru: 'Несохранённый текст «{{name}}» не удаётся уберечь: {{error}}',

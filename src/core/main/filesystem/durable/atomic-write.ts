@@ -1,7 +1,7 @@
 import path from 'node:path';
 
 import { isSameFsPath } from '../../platform/paths/comparable-path.ts';
-import { changedFileError, isNotFound } from '../file-errors.ts';
+import { changedFileError, errorCode, isNotFound } from '../file-errors.ts';
 import { isSameObject } from '../reads/file-status.ts';
 import {
   type FileCalls,
@@ -212,6 +212,8 @@ function* abandon(calls: FileCalls, temporary: string, requestedPath: string, fa
   try {
     yield* removeTemporaryFile(calls, temporary);
   } catch (cleanupFailure) {
+    // A read-only disk refuses to remove also what it never let come into being.
+    if (errorCode(cleanupFailure) === 'EROFS') throw failure;
     throw new AggregateError(
       [failure, cleanupFailure],
       `Atomic write and temporary-file cleanup failed: ${requestedPath}`,

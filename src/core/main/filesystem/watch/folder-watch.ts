@@ -5,6 +5,7 @@ import watcher from '@parcel/watcher';
 import type { FolderChanges, WatchUnavailable } from '#contracts/shared/files/file-records.ts';
 
 import { isTemporaryName } from '../durable/temporary-file.ts';
+import { FolderPresence } from './folder-presence.ts';
 import { MAX_LISTED_CHANGES, UNWATCHED_BELOW_FOLDERS } from './limits.ts';
 
 export interface FolderWatchPorts {
@@ -14,10 +15,16 @@ export interface FolderWatchPorts {
   readonly unavailable: (failure: WatchUnavailable) => void;
 }
 
+interface FollowedFolder {
+  readonly presence: FolderPresence;
+  /** Absent while the folder can't be followed. */
+  subscription?: watcher.AsyncSubscription;
+}
+
 /** Follows a window's folders with everything below them. */
 export class FolderWatch {
   readonly #ports: FolderWatchPorts;
-  readonly #subscriptions = new Map<string, watcher.AsyncSubscription>();
+  readonly #folders = new Map<string, FollowedFolder>();
   #tail: Promise<void> = Promise.resolve();
 
   constructor(ports: FolderWatchPorts) {
@@ -35,19 +42,38 @@ export class FolderWatch {
   }
 
   async #replace(folders: ReadonlySet<string>): Promise<void> {
-    for (const [folder, subscription] of this.#subscriptions) {
+    for (const [folder, followed] of this.#folders) {
       if (folders.has(folder)) continue;
-      this.#subscriptions.delete(folder);
-      await subscription.unsubscribe();
+      this.#folders.delete(folder);
+      followed.presence.dispose();
+      await followed.subscription?.unsubscribe();
     }
     for (const folder of folders) {
-      if (this.#subscriptions.has(folder)) continue;
-      try {
-        this.#subscriptions.set(folder, await this.#subscribe(folder));
-      } catch (error) {
-        this.#ports.unavailable({ path: folder, reason: isWatchLimit(error) ? 'too-many-roots' : 'unsupported' });
-      }
+      if (this.#folders.has(folder)) continue;
+      const followed = { presence: new FolderPresence(folder, (isThere) => this.#replaced(folder, isThere)) };
+      this.#folders.set(folder, followed);
+      await this.#begin(folder, followed);
     }
+  }
+
+  async #begin(folder: string, followed: FollowedFolder): Promise<void> {
+    try {
+      followed.subscription = await this.#subscribe(folder);
+    } catch (error) {
+      this.#ports.unavailable({ path: folder, reason: isWatchLimit(error) ? 'too-many-roots' : 'unsupported' });
+    }
+  }
+
+  /** The folder went, came back, or is another one now: what followed the old one sees nothing of it. */
+  #replaced(folder: string, isThere: boolean): void {
+    this.#tail = this.#tail.then(async () => {
+      const followed = this.#folders.get(folder);
+      if (!followed) return;
+      await followed.subscription?.unsubscribe().catch(() => undefined);
+      delete followed.subscription;
+      if (isThere) await this.#begin(folder, followed);
+      this.#ports.changed({ path: folder, paths: [], bulk: true });
+    });
   }
 
   async #subscribe(folder: string): Promise<watcher.AsyncSubscription> {

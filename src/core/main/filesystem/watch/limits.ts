@@ -4,6 +4,9 @@ export const MAX_LISTED_CHANGES = 500;
 /** Programs write a file in several steps; they count as one change. */
 export const DOCUMENT_SETTLE_MS = 50;
 
+/** A folder that is replaced by another one is gone for a moment. */
+export const FOLDER_SETTLE_MS = 100;
+
 /** Other editors save by removing a file and creating it again. */
 export const DOCUMENT_ABSENCE_MS = 200;
 

@@ -1,6 +1,7 @@
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { sessionChannels } from '#contracts/shared/channels/session.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import { tellingPath } from '../../filesystem/displayable-error.ts';
 import type { WorkspaceStore } from '../../workspace/store/workspace-store.ts';
 
 export interface SessionChannelPorts {
@@ -20,7 +21,9 @@ export function registerSessionChannels(channels: ChannelRegistrar, ports: Sessi
   const incoming = new WeakMap<Page, Map<string, IncomingDraft>>();
   const encoder = new TextEncoder();
 
-  channels.handle(sessionChannels.saveSession, (call, snapshot) => store.saveSession(snapshot, ownerOf(call.page)));
+  channels.handle(sessionChannels.saveSession, (call, snapshot) =>
+    tellingPath(store.saveSession(snapshot, ownerOf(call.page)), store.root),
+  );
   channels.handle(sessionChannels.loadSession, (call, folder) => store.readSession(folder, ownerOf(call.page)));
   channels.handle(sessionChannels.clearSession, (call, folder) => store.clearSession(folder, ownerOf(call.page)));
   channels.handle(sessionChannels.readDraft, (_call, folder, id) => store.readDraft(folder, id));
@@ -36,6 +39,6 @@ export function registerSessionChannels(channels: ChannelRegistrar, ports: Sessi
     draft.pieces.push(encoder.encode(text));
     if (!last) return;
     drafts.delete(id);
-    await store.writeDraft(folder, id, draft.pieces, ownerOf(call.page));
+    await tellingPath(store.writeDraft(folder, id, draft.pieces, ownerOf(call.page)), store.root);
   });
 }

@@ -259,7 +259,11 @@ export function composeTabs(window: TabsWindow): Tabs {
     confirmCloseTabs,
     clearProjectState: () => window.clearProjectState?.(),
     retargetDocument: documents.retarget,
-    fireFolderChanges: (changes) => window.folderChanged?.(changes),
+    fireFolderChanges(changes) {
+      // Among so many changes may be the loss of the whole folder, which the watch over single files does not see.
+      if (changes.bulk) documents.sync.checkAll();
+      window.folderChanged?.(changes);
+    },
   });
 
   /** Documents that the session keeps come back with the project; the others are closed with their questions. */

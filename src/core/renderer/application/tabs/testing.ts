@@ -47,6 +47,7 @@ export class TestDisk {
   /** While set, writes wait for it. */
   writeGate: Promise<void> | undefined;
   draftsFull = false;
+  sessionsFull = false;
 
   /** Another program writes or deletes a file. */
   change(path: string, text: string | null): void {
@@ -98,6 +99,7 @@ export class TestDisk {
       onDocumentsChanged: this.changed.on,
       onWatchUnavailable: this.#unwatchable.on,
       saveSession: async (snapshot) => {
+        if (this.sessionsFull) throw failure('ENOSPC');
         const lost = snapshot.tabs.filter(({ draft }) => draft && !this.drafts.has(draft.id));
         this.sessions.set(snapshot.folders[0] ?? null, structuredClone(snapshot));
         return { lostDrafts: lost.map(({ title }) => title), droppedTabs: 0 };

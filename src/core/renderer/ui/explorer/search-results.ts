@@ -5,6 +5,7 @@ import { element, setAttribute } from '../kit/element.ts';
 import { workspaceEntryIcon } from '../kit/file-icon.ts';
 import { TREE_ROW_HEIGHT_PX } from './limits.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
+import { visibleText } from '#core/shared/text/visible-text.ts';
 import { ACTIVE_ROW_ID } from './tree-render.ts';
 import { TreeVirtual } from './tree-virtual.ts';
 
@@ -120,7 +121,7 @@ export class SearchResults {
           'div',
           { ...attributes, class: 'tree-row search-file', title: path, 'aria-level': 1 },
           workspaceEntryIcon(name, false),
-          element('span', { class: 'tree-name' }, name),
+          element('span', { class: 'tree-name' }, visibleText(name)),
           element('span', { class: 'tree-search-folder' }, folder),
           element('span', { class: 'v-count tree-search-count' }, hits.length),
         );

@@ -1,4 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { visibleText } from '#core/shared/text/visible-text.ts';
 import { element, setAttribute } from '../kit/element.ts';
 import { paintFileIcon } from '../kit/file-icon.ts';
 import { icon } from '../kit/icon.ts';
@@ -71,7 +72,7 @@ export class TreeRender implements VirtualRowPainter<TreeRow> {
     set('id', selection.activeRow?.key === key ? ACTIVE_ROW_ID : undefined);
     set('title', unreadable.has(path) ? t('explorer.unreadable', { path }) : path);
     set('data-path', path);
-    if (set('data-tree-key', key)) drawn.name.textContent = name;
+    if (set('data-tree-key', key)) drawn.name.textContent = visibleText(name);
     if (set('data-icon', isFolder ? (expanded ? 'folder-open' : 'folder') : 'file')) {
       drawn.icon.className = `tree-icon ${isFolder ? 'directory' : 'file'}`;
       drawn.icon.replaceChildren();
@@ -94,7 +95,7 @@ export class TreeRender implements VirtualRowPainter<TreeRow> {
   }
 
   #classesOf({ entry, expanded, isRoot, key }: TreeRow): string {
-    const { isCut, marks, selection } = this.#ports;
+    const { isCut, marks, selection, unreadable } = this.#ports;
     const { path, type } = entry;
     const classes = [
       'tree-row',
@@ -104,6 +105,7 @@ export class TreeRender implements VirtualRowPainter<TreeRow> {
       selection.paths.has(path) && 'selected',
       selection.activeRow?.key === key && 'active',
       isCut(path) && 'cut',
+      unreadable.has(path) && 'unreadable',
       ...marks.classesOf(path),
     ];
     return classes.filter(Boolean).join(' ');

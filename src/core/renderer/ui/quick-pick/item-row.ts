@@ -1,3 +1,4 @@
+import { visibleText } from '#core/shared/text/visible-text.ts';
 import { element } from '../kit/element.ts';
 import { fileIconImage } from '../kit/file-icon.ts';
 import { icon } from '../kit/icon.ts';
@@ -6,7 +7,7 @@ import type { QuickPickItem, ScoredRow } from './contract.ts';
 /** The element of an item in a quick pick: its main line and, if it has one, its detail. */
 export function createItemRow({ item, matches }: ScoredRow): HTMLButtonElement {
   const label = element('span', { class: 'quick-pick-label' });
-  renderLabel(label, item.label, matches);
+  renderLabel(label, visibleText(item.label), matches);
   return element(
     'button',
     { type: 'button', class: 'quick-pick-item', disabled: item.disabled, tabindex: -1 },

@@ -1,4 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { visibleText } from '#core/shared/text/visible-text.ts';
 import { element } from '../../ui/kit/element.ts';
 import type { MenuPoint, Tab } from './contract.ts';
 
@@ -70,12 +71,12 @@ export class TabView {
   refresh(): void {
     const tab = this.#tab;
     const { classList } = this.root;
-    this.#title.textContent = tab.title;
+    this.#title.textContent = visibleText(tab.title);
     classList.toggle('dirty', tab.dirty);
     classList.toggle('external', tab.external === true);
     classList.toggle('changed-on-disk', tab.diskState === 'changed-on-disk');
     classList.toggle('removed-on-disk', tab.diskState === 'removed-on-disk');
-    const name = describe(tab, tab.title);
+    const name = describe(tab, visibleText(tab.title));
     this.root.setAttribute('aria-label', tab.dirty ? t('tabs.unsaved', { title: name }) : name);
     this.root.title = describe(tab, tab.filePath ?? tab.title);
     this.#close.title = t('tabs.close');

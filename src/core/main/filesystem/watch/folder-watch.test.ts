@@ -1,0 +1,35 @@
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+
+import { expect, onTestFinished, test, vi } from 'vitest';
+
+import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
+
+import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { FolderWatch } from './folder-watch.ts';
+
+test('a folder that goes, comes back or is replaced is told as a whole, and followed again', async () => {
+  const parent = temporaryFolder();
+  const folder = path.join(parent, 'project');
+  mkdirSync(folder);
+  const changes: FolderChanges[] = [];
+  const watch = new FolderWatch({
+    authorize: (asked) => asked,
+    changed: (change) => changes.push(change),
+    unavailable: () => changes.push({ path: 'unavailable', paths: [], bulk: false }),
+  });
+  onTestFinished(() => watch.dispose());
+  await watch.follow([folder]);
+  const whole = { path: folder, paths: [], bulk: true };
+
+  const toldAfter = async (change: () => void): Promise<void> => {
+    changes.length = 0;
+    change();
+    await vi.waitFor(() => expect(changes).toContainEqual(whole), 20_000);
+  };
+  await toldAfter(() => renameSync(folder, `${folder}-elsewhere`));
+  await toldAfter(() => mkdirSync(folder));
+  writeFileSync(path.join(folder, 'a'), '');
+  await vi.waitFor(() => expect(changes.flatMap(({ paths }) => paths)).toContain(path.join(folder, 'a')), 20_000);
+  expect(changes.map((change) => change.path)).not.toContain('unavailable');
+});
