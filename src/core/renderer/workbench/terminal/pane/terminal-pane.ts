@@ -6,6 +6,7 @@ import { TerminalProcessController } from '../process/process-controller.ts';
 import { TerminalRenderer } from '../render/terminal-renderer.ts';
 import { terminalAppearance, terminalTheme } from './appearance.ts';
 import { followBenchmarkInput } from './benchmark-input.ts';
+import { blinkCursor } from './cursor-blink.ts';
 import { createEmulator, type Emulator } from './emulator.ts';
 import { TerminalFindBar } from './find-bar.ts';
 import { bindGestures } from './gestures.ts';
@@ -34,6 +35,7 @@ export class TerminalPane {
   #process: TerminalProcessController;
   #visible = false;
   #repaintFrame = 0;
+  #stopBlinking = (): void => {};
   #disposal: Promise<void> | undefined;
 
   constructor(options: TerminalPaneOptions) {
@@ -79,9 +81,11 @@ export class TerminalPane {
     this.#visible = visible;
     if (visible) {
       this.#renderer.acquire();
+      this.#stopBlinking = blinkCursor(this.#box, () => this.#options.window.settings().terminalCursorBlink);
       this.#scheduleRepaint();
     } else {
       this.#renderer.release();
+      this.#stopBlinking();
       cancelAnimationFrame(this.#repaintFrame);
     }
   }
