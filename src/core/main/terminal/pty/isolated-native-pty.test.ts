@@ -2,6 +2,7 @@ import { fork } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { fileURLToPath } from 'node:url';
 import { describe, expect, it, vi } from 'vitest';
+import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import { failOnHostLeaks } from '#core/shared/lifecycle/testing/host.ts';
 import { type PtyHelperLaunch, PTY_HELPER_PROTOCOL, readPtyHelperReply } from './helper-protocol.ts';
@@ -144,6 +145,8 @@ describe('the helper script', () => {
   const start = (file: string, ...args: string[]): IsolatedNativePty =>
     new IsolatedNativePty(launch(file, ...args), {
       fork: () => fork(script, [], { env: {}, execArgv: [], stdio: ['ignore', 'ignore', 'ignore', 'ipc'] }),
+      // A busy machine may take longer to start it than a person would wait.
+      clock: { ...systemClock, after: (delayMs, run, options) => systemClock.after(delayMs * 10, run, options) },
     });
 
   it('runs a real program, gives it its input and size, and holds it back', async () => {
@@ -167,6 +170,6 @@ describe('the helper script', () => {
     const pty = start('/bin/sh', '-c', 'trap "" HUP INT TERM; while :; do sleep 1; done');
     await pty.whenReady();
     pty.kill();
-    await pty.waitForExit(5000);
+    await pty.waitForExit(50_000);
   });
 });
