@@ -2,6 +2,7 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { AppLifecycle } from '../application/lifecycle/app-lifecycle.ts';
 import { CloseGuards } from '../application/lifecycle/close-guards.ts';
+import { noCodeFeatures } from '../application/documents/contract.ts';
 import { composeTabs, type Tabs } from '../application/tabs/compose-tabs.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import { chooseDialog, confirmUnsavedDialog } from '../ui/dialogs/choose-dialog.ts';
@@ -32,6 +33,7 @@ import { composeSettings } from './compose-settings.ts';
 import { composeStatus } from './compose-status.ts';
 import { composeTerminals } from './compose-terminals.ts';
 import { composeWindowClose } from './compose-window-close.ts';
+import { textMenuEntries } from './text-menu.ts';
 import { noticeUnwatchedFolders } from './watch-notices.ts';
 
 export interface WorkbenchPorts {
@@ -117,6 +119,13 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     setSideBySide: (sideBySide) =>
       runBackground('switch comparisons', () => settings.update({ 'diff.renderSideBySide': sideBySide })),
     compareWith: compareDocument,
+    code: {
+      ...noCodeFeatures,
+      showNavigationMenu(tabId, offset, x, y) {
+        const editor = tabs.sessions.getEditor(tabId);
+        if (editor) showContextMenu(x, y, textMenuEntries({ host: hostApi, runBackground }, editor.view, offset));
+      },
+    },
     computeDiff: new DiffJobs(() => new Worker('workers/diff.js', { type: 'module' })).compute,
     createPreview: previews.createPreview,
     lifecycle,

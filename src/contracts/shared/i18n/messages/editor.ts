@@ -32,6 +32,10 @@ export const editor = {
   },
   visualMode: { en: 'Back to the view', ru: 'Вернуться к виду' },
   reopen: { en: 'Reopen', ru: 'Открыть заново' },
+  cut: { en: 'Cut', ru: 'Вырезать' },
+  copy: { en: 'Copy', ru: 'Копировать' },
+  paste: { en: 'Paste', ru: 'Вставить' },
+  selectAll: { en: 'Select all', ru: 'Выделить всё' },
   content: { en: 'Text', ru: 'Текст' },
   /** "$" is where the editor component puts a number. */
   phrases: {

@@ -24,8 +24,11 @@ export function jumpsOnClick(event: MouseEvent | KeyboardEvent): boolean {
 function openMenu(open: (offset: number, x: number, y: number) => void): Extension {
   return EditorView.domEventHandlers({
     contextmenu(event, view) {
-      const offset = editorPointerOffset(view, event, event) ?? view.state.selection.main.head;
-      open(offset, event.clientX, event.clientY);
+      const { head } = view.state.selection.main;
+      // The menu key means the cursor, wherever the pointer is.
+      const place = event.button === 2 || event.ctrlKey ? null : view.coordsAtPos(head);
+      if (place) open(head, place.left, place.bottom);
+      else open(editorPointerOffset(view, event, event) ?? head, event.clientX, event.clientY);
       return true;
     },
   });

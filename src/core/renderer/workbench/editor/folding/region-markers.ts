@@ -57,7 +57,8 @@ const regionEnds = new WeakMap<RangeSet<RegionMarker>, ReadonlyMap<number, numbe
 
 /** The region that opens on a line: from the end of that line to the end of its closing line. */
 export function regionRangeAt(state: EditorState, lineStart: number): { from: number; to: number } | null {
-  const markers = state.field(regionMarkers);
+  const markers = state.field(regionMarkers, false);
+  if (!markers) return null;
   let ends = regionEnds.get(markers);
   if (!ends) regionEnds.set(markers, (ends = pairMarkers(markers)));
   const end = ends.get(lineStart);

@@ -1,0 +1,53 @@
+import { selectAll } from '@codemirror/commands';
+import type { EditorView } from '@codemirror/view';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { formatAccelerator } from '#contracts/shared/settings/accelerators.ts';
+import type { MenuEntry } from '../ui/menus/context-menu.ts';
+
+export interface TextMenuPorts {
+  readonly host: Pick<HostApi, 'platform' | 'readClipboard' | 'writeClipboard'>;
+  readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
+}
+
+/** What a right click in an editor offers. Beside the selection it first puts the cursor where the click was. */
+export function textMenuEntries(
+  { host, runBackground }: TextMenuPorts,
+  view: EditorView,
+  offset: number,
+): readonly MenuEntry[] {
+  const { selection, readOnly } = view.state;
+  if (!selection.ranges.some(({ from, to }) => from <= offset && offset <= to)) {
+    view.dispatch({ selection: { anchor: offset } });
+  }
+  const selected = view.state.selection.ranges.filter((range) => !range.empty);
+  const keys = (letter: string): string => formatAccelerator(`CmdOrCtrl+${letter}`, host.platform === 'darwin');
+  const copy = (removes: boolean) => () =>
+    runBackground('copy', async () => {
+      const { state } = view;
+      const ranges = state.selection.ranges.filter((range) => !range.empty);
+      await host.writeClipboard(ranges.map(({ from, to }) => state.sliceDoc(from, to)).join('\n'));
+      if (removes && view.state === state) view.dispatch(state.replaceSelection(''), { userEvent: 'delete.cut' });
+      view.focus();
+    });
+  const paste = (): void =>
+    runBackground('paste', async () => {
+      const text = (await host.readClipboard()).replaceAll(/\r\n?/g, '\n');
+      view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true });
+      view.focus();
+    });
+  return [
+    { label: t('editor.cut'), keybinding: keys('X'), action: copy(true), disabled: readOnly || selected.length === 0 },
+    { label: t('editor.copy'), keybinding: keys('C'), action: copy(false), disabled: selected.length === 0 },
+    { label: t('editor.paste'), keybinding: keys('V'), action: paste, disabled: readOnly },
+    'sep',
+    {
+      label: t('editor.selectAll'),
+      keybinding: keys('A'),
+      action() {
+        selectAll(view);
+        view.focus();
+      },
+    },
+  ];
+}
