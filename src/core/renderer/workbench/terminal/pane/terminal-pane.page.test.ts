@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
@@ -13,6 +13,12 @@ import { TerminalPane } from './terminal-pane.ts';
 
 failOnLeaks();
 beforeEach(() => setLanguage('en'));
+
+let closeTerminals: (() => Promise<void>)[] = [];
+afterEach(async () => {
+  await Promise.all(closeTerminals.map((close) => close()));
+  closeTerminals = [];
+});
 
 /** A terminal in the page, whose program the test plays. */
 async function openTerminal(lifecycle?: TerminalLifecycle, automation = false) {
@@ -39,7 +45,7 @@ async function openTerminal(lifecycle?: TerminalLifecycle, automation = false) {
   box.style.cssText = 'width: 800px; height: 400px';
   box.append(pane.el);
   document.body.append(box);
-  onTestFinished(async () => {
+  closeTerminals.push(async () => {
     const disposal = pane.dispose();
     pty.exit(0);
     await disposal;
