@@ -55,6 +55,12 @@ export function composeWindowClose(ports: WindowClosePorts): WindowClose {
         hint: () => t('close.notKeptHint'),
         details: names.join('\n'),
       }),
+    confirmNotStored: (error) =>
+      confirmDialog(() => t('close.notStoredTitle'), {
+        ...accept,
+        hint: () => t('close.notStoredHint'),
+        details: error instanceof Error ? error.message : String(error),
+      }),
     makeWindowInert: () => (ports.app.inert = true),
     tearDown: () =>
       tearDownWindow({

@@ -16,6 +16,11 @@ export const close = {
     en: 'If you close now, the changes in these documents will be lost. Stay and save them elsewhere.',
     ru: 'Если закрыть сейчас, изменения в этих документах пропадут. Останьтесь и сохраните их в другом месте.',
   },
+  notStoredTitle: { en: 'The session could not be stored', ru: 'Сеанс не удалось сохранить' },
+  notStoredHint: {
+    en: 'If you close now, open tabs and unsaved changes since the last time it was stored will be lost.',
+    ru: 'Если закрыть сейчас, открытые вкладки и несохранённые изменения с последнего сохранения сеанса пропадут.',
+  },
   closeAnyway: { en: 'Close anyway', ru: 'Всё равно закрыть' },
   stay: { en: 'Stay', ru: 'Остаться' },
 } satisfies Messages;

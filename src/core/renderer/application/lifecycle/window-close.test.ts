@@ -32,6 +32,10 @@ function closing(ports: Partial<WindowClosePorts> = {}, timeoutMs = 20) {
         log.push(`not kept ${names.join()}?`);
         return false;
       },
+      confirmNotStored: async (error) => {
+        log.push(`${String(error)}?`);
+        return false;
+      },
       makeWindowInert: says('inert'),
       tearDown: async () => says('tear down')(),
       closeDeferred: says('deferred'),
@@ -56,6 +60,16 @@ test.each<[string, Partial<WindowClosePorts>, string[]]>([
     ['not kept big.txt?', 'cancelled'],
   ],
   [
+    'a session that can not be stored is a question',
+    { flushSession: () => Promise.reject(new Error('disk full')) },
+    ['Error: disk full?', 'cancelled'],
+  ],
+  [
+    'a window can be closed although its session can not be stored',
+    { flushSession: () => Promise.reject(new Error('disk full')), confirmNotStored: async () => true },
+    whole.slice(1),
+  ],
+  [
     'a window that is already taken apart always closes',
     { tearDown: () => Promise.reject(new Error('stuck')) },
     ['flush', 'deferred', 'inert', 'renderer_cleanup_failed', 'confirmed'],
@@ -64,12 +78,6 @@ test.each<[string, Partial<WindowClosePorts>, string[]]>([
   const { close, log } = closing(ports);
   await close.requestClose();
   expect(log).toEqual(expected);
-});
-
-test('a session that can not be stored keeps the window open', async () => {
-  const { close, log } = closing({ flushSession: () => Promise.reject(new Error('disk full')) });
-  await expect(close.requestClose()).rejects.toThrow('disk full');
-  expect(log).toEqual(['cancelled']);
 });
 
 test('a guard that never answers delays the close by the limit only', async () => {

@@ -17,6 +17,8 @@ export interface WindowClosePorts {
   readonly flushSession: () => Promise<readonly string[]>;
   /** Asks whether to close although the unsaved text of these documents is kept nowhere. */
   readonly confirmNotKept: (names: readonly string[]) => Promise<boolean>;
+  /** Asks whether to close although the session could not be stored at all. */
+  readonly confirmNotStored: (error: unknown) => Promise<boolean>;
   readonly makeWindowInert: () => void;
   readonly tearDown: () => Promise<void>;
   readonly closeDeferred: () => void;
@@ -72,8 +74,12 @@ export class WindowClose {
     if (!(await ports.confirmBusy(ports.closeGuards.busyReasons()))) return false;
     const dirty = ports.dirtyFileCount();
     if (dirty > 0 && !ports.restoreSession() && !(await ports.confirmUnsaved(dirty))) return false;
-    const notKept = await ports.flushSession();
-    return !ports.restoreSession() || notKept.length === 0 || ports.confirmNotKept(notKept);
+    try {
+      const notKept = await ports.flushSession();
+      return !ports.restoreSession() || notKept.length === 0 || (await ports.confirmNotKept(notKept));
+    } catch (error) {
+      return ports.confirmNotStored(error);
+    }
   }
 
   async #prepareGuards(): Promise<void> {
