@@ -72,7 +72,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
       settingsFileFor: (folder) => workspaces.settingsFileFor(folder),
       lastFolder: () => workspaces.lastFolderSync(),
     },
-    policy: { panels: { panelOrder: [], leftPanelOrder: [] }, packageFolds: [] },
+    policy: { panels: {}, packageFolds: [] },
     language: systemLanguage(),
   });
   const startupFolder = settings.activeWorkspace;

@@ -52,7 +52,7 @@ export function registerSettingsChannels(channels: ChannelRegistrar, ports: Sett
     return announcer.stateFor(page);
   });
   channels.handle(settingsChannels.settingOrigins, () => store.settingOrigins());
-  channels.handle(settingsChannels.getSettingsPath, () => store.userFile);
+  channels.handle(settingsChannels.getSettingsPath, () => store.ensureUserFile());
   channels.handle(settingsChannels.getProjectSettingsPath, () => store.projectPath);
   channels.handle(settingsChannels.ensureProjectSettingsFile, () => store.ensureProjectFile());
   channels.handle(settingsChannels.setPluginConfig, ({ page }, id, key, value, scope, principal) => {

@@ -90,7 +90,8 @@ describe('settings of a project', () => {
 
   test('get a file of their own once, for a person to edit', () => {
     const settings = store();
-    expect(settings.ensureProjectFile()).toBe(projectFile);
+    expect([settings.ensureUserFile(), settings.ensureProjectFile()]).toEqual([userFile, projectFile]);
+    expect(stored(userFile)).toEqual({});
     expect(readFileSync(projectFile, 'utf8')).toBe('{\n}\n');
     save(projectFile, { tabSize: 3 });
     settings.ensureProjectFile();

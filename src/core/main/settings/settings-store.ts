@@ -178,16 +178,14 @@ export class SettingsStore extends WorkspaceBoundStore {
     return this.get();
   }
 
-  /** The project's settings file, made when there is none, so that a person can open it. */
+  /** The person's own settings file, made when there is none, so that a person can open it. */
+  ensureUserFile(): string {
+    return ensureFile(this.userFile);
+  }
+
+  /** The same for the project's settings file. */
   ensureProjectFile(): string {
-    const file = this.projectPath;
-    mkdirSync(path.dirname(file), { recursive: true });
-    try {
-      writeFileSync(file, '{\n}\n', { flag: 'wx' });
-    } catch (error) {
-      if (errorCode(error) !== 'EEXIST') throw error;
-    }
-    return file;
+    return ensureFile(this.projectPath);
   }
 
   /** Rewrites keybindings that older builds stored in another form. */
@@ -265,4 +263,14 @@ export class SettingsStore extends WorkspaceBoundStore {
     this.#layers.write(file, scope, change, { replace });
     for (const listener of this.#listeners) listener();
   }
+}
+
+function ensureFile(file: string): string {
+  mkdirSync(path.dirname(file), { recursive: true });
+  try {
+    writeFileSync(file, '{\n}\n', { flag: 'wx' });
+  } catch (error) {
+    if (errorCode(error) !== 'EEXIST') throw error;
+  }
+  return file;
 }

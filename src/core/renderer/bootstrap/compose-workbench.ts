@@ -8,6 +8,7 @@ import type { SettingsService } from '../settings/settings-service.ts';
 import { chooseDialog, confirmUnsavedDialog } from '../ui/dialogs/choose-dialog.ts';
 import { hostViewKey } from '../ui/docks/contract.ts';
 import { installContextMenuKey } from '../ui/menus/context-menu-key.ts';
+import { stepTextField } from '../ui/commands/text-field-history.ts';
 import { showContextMenu } from '../ui/menus/context-menu.ts';
 import { composeExplorer } from '../ui/explorer/compose-explorer.ts';
 import { installCustomScrollbars } from '../ui/scrollbars/custom-scrollbars.ts';
@@ -216,6 +217,8 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
       ...editorRoutes,
       ...foldingCommandRoutes(withView),
       ...edits.routes,
+      undo: () => void (stepTextField('undo') || editorRoutes.undo()),
+      redo: () => void (stepTextField('redo') || editorRoutes.redo()),
       find: () => (tabs.groups.activeTab?.kind === 'terminal' ? terminals.find() : editorRoutes.find()),
       'toggle-word-wrap': () =>
         runBackground('switch word wrap', () => settings.update({ wordWrap: !current().wordWrap })),

@@ -1,5 +1,6 @@
 import path from 'node:path';
 import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
+import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import type { PluginPackageFold } from '../../settings/plugin-folds.ts';
 import { SettingsStore } from '../../settings/settings-store.ts';
 
@@ -13,7 +14,8 @@ export interface StartupSettingsPorts {
     lastFolder(): string | null;
   };
   readonly policy: {
-    readonly panels: { readonly panelOrder: readonly string[]; readonly leftPanelOrder: readonly string[] };
+    /** Where the product lays panels out in another order than the general one. */
+    readonly panels: Partial<Pick<SettingsSnapshot, 'panelOrder' | 'leftPanelOrder'>>;
     readonly packageFolds: readonly PluginPackageFold[];
   };
   /** The interface's language until the person chooses one. */
