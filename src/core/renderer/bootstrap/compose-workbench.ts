@@ -217,8 +217,8 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
       ...editorRoutes,
       ...foldingCommandRoutes(withView),
       ...edits.routes,
-      undo: () => void (stepTextField('undo') || editorRoutes.undo()),
-      redo: () => void (stepTextField('redo') || editorRoutes.redo()),
+      undo: () => (stepTextField('undo') ? undefined : editorRoutes.undo()),
+      redo: () => (stepTextField('redo') ? undefined : editorRoutes.redo()),
       find: () => (tabs.groups.activeTab?.kind === 'terminal' ? terminals.find() : editorRoutes.find()),
       'toggle-word-wrap': () =>
         runBackground('switch word wrap', () => settings.update({ wordWrap: !current().wordWrap })),
