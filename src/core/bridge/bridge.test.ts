@@ -18,7 +18,6 @@ const facts: BridgeFacts = {
   platform: 'linux',
   telemetryEnabled: false,
   automation: false,
-  openFolder: null,
 };
 
 const channels = {
@@ -165,12 +164,12 @@ describe('the start of the bridge', () => {
   };
 
   it('gives the page one object, once', async () => {
-    const { side, globals, calls } = setUp({ openFolder: '/a b=c' });
+    const { side, globals, calls } = setUp({ homeDir: '/a b=c' });
     startBridge(side);
     expect(Object.keys(globals)).toEqual(['__vornClaim']);
     const claimHostApi = await openPage(globals);
     const api: HostApi = claimHostApi();
-    expect({ ...api }).toMatchObject({ ...facts, openFolder: '/a b=c' });
+    expect({ ...api }).toMatchObject({ ...facts, homeDir: '/a b=c' });
     expect(Object.keys(api).filter((name) => name.startsWith('automation'))).toEqual(['automation']);
     api.closeHandling();
     expect(calls).toEqual([['send', 'app:close-handling']]);

@@ -8,8 +8,6 @@ export interface BridgeFacts {
   readonly telemetryEnabled: boolean;
   /** True only in automated end-to-end runs. */
   readonly automation: boolean;
-  /** The folder that the window was opened for; null for none. */
-  readonly openFolder: string | null;
 }
 
 const HOME = '--vorn-home=';
@@ -29,7 +27,6 @@ export function bridgeArguments(facts: BridgeFacts): string[] {
     PLATFORM + facts.platform,
     TELEMETRY + String(facts.telemetryEnabled),
     ...(facts.automation ? [AUTOMATION] : []),
-    ...(facts.openFolder === null ? [] : [OPEN_FOLDER + facts.openFolder]),
   ];
 }
 
@@ -39,11 +36,10 @@ export function readBridgeArguments(texts: readonly string[]): BridgeFacts {
     platform: valueOf(texts, PLATFORM) ?? '',
     telemetryEnabled: valueOf(texts, TELEMETRY) === 'true',
     automation: texts.includes(AUTOMATION),
-    openFolder: readOpenFolderArgument(texts),
   };
 }
 
-/** The folder that a command line asks to open; the host's own takes the same argument. */
+/** The folder that the host's command line asks to open. */
 export function readOpenFolderArgument(texts: readonly string[]): string | null {
   return valueOf(texts, OPEN_FOLDER) || null;
 }

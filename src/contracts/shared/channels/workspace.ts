@@ -24,11 +24,19 @@ export interface HostQuestion {
   readonly dismissLabel?: QuestionText;
 }
 
+/** What a window shows when its page starts. */
+export interface StartupFolder {
+  readonly folder: string | null;
+  /** The command line asked for just this folder: those that were open beside it last time stay closed. */
+  readonly isAlone: boolean;
+}
+
 const folderPath = text({ min: 1, max: 32_768 });
 const windowBound = { binding: 'window' } as const;
 
 /** The folders that a window shows, and the host's questions to the person at it. */
 export const workspaceChannels = {
+  startupFolder: request<() => StartupFolder>('workspace:startup-folder', [], windowBound),
   /** Moves the window's project to a folder, or to none. Answers whether it changed. */
   activateWorkspace: request<(folder: string | null) => boolean>(
     'workspace:activate',

@@ -81,7 +81,6 @@ export function composeWindows(ports: WindowCompositionPorts): (folder: string |
           platform: process.platform,
           telemetryEnabled: settings.get().telemetry,
           automation,
-          openFolder: folder,
         }),
       },
       background: firstColour(settings),

@@ -39,6 +39,8 @@ export interface WorkspaceCompositionPorts {
   readonly workspaces: WorkspaceStore;
   readonly questions: WindowQuestions;
   readonly ownerOf: (page: Page) => string;
+  /** The folder that the command line names. */
+  readonly requestedFolder: string | null;
   readonly search: FileSearch;
 }
 
@@ -89,7 +91,8 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
     appPath: shell.getPath('app'),
   });
   access.useWorkspaceContext(contexts, () => access.setPluginPaths([]));
-  for (const folder of [settings.activeWorkspace, ...recentDirectoriesOf(settings)]) access.allowFolder(folder ?? '');
+  access.allowFolder(settings.activeWorkspace ?? '');
+  const allowRecentFolders = (): void => recentDirectoriesOf(settings).forEach((folder) => access.allowFolder(folder));
 
   const roots = new WeakMap<Page, readonly string[]>();
   /** The latest activation of each window, which overtakes the earlier ones. */
@@ -97,6 +100,8 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
   const activation = (page: Page): ActivationPorts => {
     const turn = {};
     latest.set(page, turn);
+    // Another process may have opened some since.
+    allowRecentFolders();
     return {
       access,
       store: settings,
@@ -124,6 +129,7 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
     access,
     questions,
     currentFolder: () => contexts.current()?.folder ?? null,
+    requestedFolder: ports.requestedFolder,
     activation,
   });
   registerSessionChannels(channels, { store: workspaces, ownerOf: ports.ownerOf });

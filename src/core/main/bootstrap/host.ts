@@ -61,13 +61,15 @@ export async function startHost({ shell, built, commandLine, environment, metric
   const worker = (name: string) => pathToFileURL(path.join(built, `host/workers/${name}.js`));
   const processes = createProcessExecution(worker('process-exec'));
   const workspaces = new WorkspaceStore(userDataDirectory, {
+    rights: () => access,
     isOwnerAlive: (owner) => instances.isAlive(owner),
     repositoryOf: repositoryLookup(processes.executeProcess),
     confirmAdoption: confirmAdoption(questions),
   });
+  const requestedFolder = readOpenFolderArgument(commandLine);
   const settings = createStartupSettingsStore({
     userDataDirectory,
-    openFolder: readOpenFolderArgument(commandLine),
+    openFolder: requestedFolder,
     workspaces: {
       settingsFileFor: (folder) => workspaces.settingsFileFor(folder),
       lastFolder: () => workspaces.lastFolderSync(),
@@ -117,6 +119,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
     workspaces,
     questions,
     ownerOf,
+    requestedFolder,
     search: new FileSearch(worker('search')),
   });
   const homeDirectory = shell.getPath('home');
@@ -137,6 +140,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
     async releasePage(page) {
       questions.cancelOwner(contexts.windowIdentity(page));
       contexts.retire(page);
+      if (page.destroyed) workspaces.releaseOwner(ownerOf(page));
       await Promise.all([rooms.clear(page), fileRooms.release(page), terminals.releasePage(page)]);
     },
     onQuitCancelled: () => quit.onQuitCancelled(),

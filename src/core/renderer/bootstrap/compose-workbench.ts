@@ -152,7 +152,6 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
       },
     },
     reloadConfiguration: () => settings.reload(),
-    startupFolder: () => hostApi.openFolder,
     tabsChanged: () => refresh(),
     projectChanged() {
       edits.review.discard();

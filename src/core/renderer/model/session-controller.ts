@@ -1,4 +1,5 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { StartupFolder } from '#contracts/shared/channels/workspace.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type {
   SessionDraft,
@@ -43,8 +44,7 @@ export interface SessionPorts {
   /** Puts a restored document into an editor, so that its text can be stored with another project. */
   readonly readTab: (tabId: string) => Promise<unknown>;
 
-  /** The folder that the window was asked to open. */
-  readonly startupFolder: () => string | null;
+  readonly startupFolder: () => Promise<StartupFolder>;
   readonly replaceFolder: (folder: string) => Promise<void>;
   readonly attachFolder: (folder: string) => Promise<void>;
   /** Closes what the session keeps. A tab whose latest text is not stored stays. */
@@ -180,25 +180,35 @@ export class SessionController {
 
   async #coldStart(beforeTabs: () => Promise<void>): Promise<void> {
     const { enabled, replaceFolder, startupFolder } = this.#ports;
-    const folder = startupFolder();
+    const { folder, isAlone } = await startupFolder();
     if (folder !== null) await replaceFolder(folder);
-    if (enabled()) await this.#restoreFrom(folder, false, beforeTabs);
+    if (enabled()) await this.#restoreFrom(folder, !isAlone, beforeTabs);
     else await beforeTabs();
   }
 
-  async #restoreFrom(folder: string | null, adopting: boolean, beforeTabs: () => Promise<void>): Promise<void> {
-    const { attachFolder, folders, host, notify, replaceFolder, restoreTabs } = this.#ports;
+  async #restoreFrom(folder: string | null, withFurther: boolean, beforeTabs: () => Promise<void>): Promise<void> {
+    const { attachFolder, folders, host, notify, replaceFolder } = this.#ports;
     const snapshot = await host.loadSession(folder);
     if (snapshot) {
       const [first, ...further] = snapshot.folders;
       const isNew = folders().length === 0;
       if (isNew && first !== undefined) await replaceFolder(first);
-      if (isNew || adopting) for (const each of further) await attachFolder(each);
+      // The tabs come back also without one of the folders.
+      const tell = (error: unknown): void => notify(error instanceof Error ? error.message : String(error), true);
+      if (isNew || withFurther) for (const each of further) await attachFolder(each).catch(tell);
     }
     const [primary] = folders();
-    await beforeTabs();
-    if (!snapshot || folders()[0] !== primary) return;
-    if (snapshot.panels) this.#ports.panels?.restore(snapshot.panels);
+    try {
+      await beforeTabs();
+    } finally {
+      // Whatever failed: unsaved text that is in no tab would be given up by the next save.
+      if (snapshot && folders()[0] === primary) this.#showTabs(snapshot, folder);
+    }
+  }
+
+  #showTabs(snapshot: SessionSnapshot, folder: string | null): void {
+    const { notify, panels, restoreTabs } = this.#ports;
+    if (snapshot.panels) panels?.restore(snapshot.panels);
     const count = restoreTabs(snapshot, folder);
     if (count > 0) notify(t('session.restored', { count }));
   }

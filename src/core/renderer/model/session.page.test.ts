@@ -10,9 +10,10 @@ afterEach(closeTestWindows);
 const none = async (): Promise<void> => undefined;
 
 /** Opens a window as a start does, with what the last one left behind. */
-async function restart(disk: TestDisk, startupFolder: string | null = null): Promise<TestWindow> {
+async function restart(disk: TestDisk, folder: string | null = null, isAlone = false): Promise<TestWindow> {
   await closeTestWindows();
-  const window = openTestWindow({ disk, ports: { startupFolder: () => startupFolder } });
+  disk.startup = { folder, isAlone };
+  const window = openTestWindow({ disk });
   await window.session.restore(none);
   for (const { active } of window.groups.groups) if (active) await window.editorTabs.openings.load(active.id);
   return window;
@@ -44,6 +45,38 @@ test('a window comes back as it was: groups, tabs, lines and unsaved text', asyn
   expect(next.notices).toEqual(['4 tabs restored']);
   next.groups.activateTab(next.groups.findFileTab('/p/c')!.tab.id);
   await vi.waitFor(() => expect(next.texts()['c*']).toBe('unsaved c\n\nlast'));
+});
+
+test('the folders that were open beside the project come back with it, unless one folder alone was asked for', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', 'one');
+  const window = openTestWindow({ disk });
+  await window.workspace.openFolder('/p');
+  window.answers.push('attach', 'attach');
+  for (const further of ['/q', '/r']) await window.workspace.openFolder(further);
+  await window.editorTabs.openFilePath('/p/a');
+  window.type('mine ');
+  await window.session.flush();
+
+  expect((await restart(disk, '/p', true)).workspace.folders).toEqual(['/p']);
+  expect((await restart(disk, '/p')).workspace.folders).toEqual(['/p', '/q', '/r']);
+  disk.closedFolders.add('/q');
+  const next = await restart(disk, '/p');
+  expect([next.workspace.folders, next.texts()]).toEqual([['/p', '/r'], { 'a*': 'mine one' }]);
+  expect(next.notices).toContain('The folders could not be changed: EACCES');
+});
+
+test('unsaved text comes back although the project’s settings could not be read', async () => {
+  const disk = new TestDisk();
+  const window = openTestWindow({ disk });
+  window.editorTabs.newFile();
+  window.type('a note');
+  await window.session.flush();
+  await closeTestWindows();
+  const next = openTestWindow({ disk });
+  await expect(next.session.restore(() => Promise.reject(new Error('no settings')))).rejects.toThrow('no settings');
+  await next.session.flush();
+  expect((await restart(disk)).texts()).toEqual({ 'Untitled 1*': 'a note' });
 });
 
 test('unsaved text of a file with mixed line endings comes back with them', async () => {
@@ -202,7 +235,8 @@ test('a window that closes on its way to another project leaves that one’s ses
   await window.session.flush();
   await closeTestWindows();
 
-  window = openTestWindow({ disk, ports: { startupFolder: () => '/p', reloadConfiguration } });
+  disk.startup = { folder: '/p', isAlone: false };
+  window = openTestWindow({ disk, ports: { reloadConfiguration } });
   await window.session.restore(none);
   await window.editorTabs.openFilePath('/p/a');
   window.answers.push('replace');

@@ -30,6 +30,7 @@ export class FileAccess {
   readonly #fixedRoots: readonly string[];
   readonly #readableFixedRoots: readonly string[];
   readonly #grants = new Set<string>();
+  readonly #picked = new Set<string>();
   readonly #readableRoots = new Set<string>();
   readonly #openableFolders = new Set<string>();
   readonly #windows = new FileAccessWorkspaceState();
@@ -60,6 +61,16 @@ export class FileAccess {
     const grants = pluginGrants.get(pluginId) ?? { read: new Set<string>(), write: new Set<string>() };
     grants[mode].add(canonical);
     pluginGrants.set(pluginId, grants);
+  }
+
+  /** Lets the window use a file that a person chose by name, now and whenever its session comes back. */
+  pick(file: string): void {
+    this.grant(file);
+    this.#picked.add(realPathOrParent(file));
+  }
+
+  isPicked(file: string): boolean {
+    return this.#picked.size > 0 && this.#picked.has(realPathOrParent(file));
   }
 
   /** Lets a folder, and any below it, become a workspace root: one that a person chose now or in an earlier session. */

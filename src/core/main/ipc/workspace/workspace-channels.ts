@@ -10,10 +10,12 @@ import type { WindowQuestions } from '../../workspace/questions.ts';
 export interface WorkspaceChannelPorts {
   readonly shell: Pick<Shell, 'openDialog' | 'saveDialog'>;
   readonly windowFor: (page: Page) => ShellWindow | null;
-  readonly access: Pick<FileAccess, 'allowFolder' | 'grant'>;
+  readonly access: Pick<FileAccess, 'allowFolder' | 'pick'>;
   readonly questions: WindowQuestions;
   /** The project of the window that asks. */
   readonly currentFolder: () => string | null;
+  /** The folder that the command line names. */
+  readonly requestedFolder: string | null;
   /** What an activation of this window's project works on. */
   readonly activation: (page: Page) => ActivationPorts;
 }
@@ -24,6 +26,13 @@ export function registerWorkspaceChannels(channels: ChannelRegistrar, ports: Wor
   const startIn = (folder = ports.currentFolder()) => (folder === null ? {} : { startIn: folder });
   const windowOf = (page: Page): ShellWindow | undefined => ports.windowFor(page) ?? undefined;
 
+  /** Pages that started before: one that is loaded anew shows what it showed. */
+  const started = new WeakSet<Page>();
+  channels.handle(workspaceChannels.startupFolder, ({ page }) => {
+    const isAlone = ports.requestedFolder !== null && !started.has(page);
+    started.add(page);
+    return { folder: ports.currentFolder(), isAlone };
+  });
   channels.handle(workspaceChannels.activateWorkspace, ({ page }, folder) =>
     activateWindowWorkspace(activation(page), folder),
   );
@@ -38,14 +47,14 @@ export function registerWorkspaceChannels(channels: ChannelRegistrar, ports: Wor
     const options = { title: t('workspaceDialogs.openFile'), ...startIn() };
     const chosen = await shell.openDialog(options, windowOf(page));
     if (!chosen?.[0]) return null;
-    access.grant(chosen[0]);
+    access.pick(chosen[0]);
     return chosen[0];
   });
   channels.handle(workspaceChannels.chooseSavePath, async ({ page }, { name, near }) => {
     const place = startIn(near === undefined ? undefined : path.dirname(near));
     const options = { title: t('workspaceDialogs.saveAs'), defaultName: name, ...place };
     const chosen = await shell.saveDialog(options, windowOf(page));
-    if (chosen !== null) access.grant(chosen);
+    if (chosen !== null) access.pick(chosen);
     return chosen;
   });
   channels.on(workspaceChannels.answerHostQuestion, (_call, id, choice) => questions.answer(id, choice));

@@ -1,6 +1,9 @@
 /** The session's tabs without their texts: 200 long paths take 100 KB. A larger file is damaged. */
 export const MAX_SESSION_BYTES = 16 * 1024 * 1024;
 
+/** More files than anybody picks one by one. */
+export const MAX_PICKED_FILES = 1000;
+
 /** The small documents beside the session hold a path and a few figures. */
 export const MAX_META_BYTES = 1024 * 1024;
 

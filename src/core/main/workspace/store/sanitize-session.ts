@@ -8,6 +8,7 @@ import {
   type SessionSnapshot,
   type SessionTab,
 } from '#contracts/shared/workspace/session.ts';
+import { MAX_PICKED_FILES } from './limits.ts';
 
 /** A tab as it is stored: with the window whose it is, or was. */
 export interface StoredTab extends SessionTab {
@@ -16,6 +17,8 @@ export interface StoredTab extends SessionTab {
 
 export interface StoredSession extends SessionSnapshot {
   readonly tabs: readonly StoredTab[];
+  /** The tabs' files that a person picked by name, perhaps outside the project: the window may use them again. */
+  readonly pickedFiles?: readonly string[];
 }
 
 /** Deeper splits than anybody makes; a damaged file must not exhaust the stack. */
@@ -81,7 +84,7 @@ function sanitizePanels(value: unknown): SessionPanels | null {
  */
 export function sanitizeSession(value: unknown): StoredSession | null {
   if (!isRecord(value) || value['version'] !== 1 || !Array.isArray(value['tabs'])) return null;
-  const { savedAt, folders, tabs, activeGroup } = value;
+  const { savedAt, folders, tabs, activeGroup, pickedFiles } = value;
   const sound = tabs.map(sanitizeTab).filter((tab) => tab !== null);
   const layout = sanitizeLayout(value['layout']);
   const panels = sanitizePanels(value['panels']);
@@ -93,5 +96,8 @@ export function sanitizeSession(value: unknown): StoredSession | null {
     activeGroup: groupIndex(activeGroup),
     ...(layout === null ? {} : { layout }),
     ...(panels === null ? {} : { panels }),
+    ...(Array.isArray(pickedFiles)
+      ? { pickedFiles: pickedFiles.filter((file) => typeof file === 'string').slice(0, MAX_PICKED_FILES) }
+      : {}),
   };
 }

@@ -14,11 +14,14 @@ let directory = '';
 const alive = new Set<string>();
 let adopts: { folder: string; from: string }[] = [];
 let repository: string | null = null;
+/** What a person let the windows use since the last start. */
+const openable = new Set<string>();
+const picked = new Set<string>();
 
 beforeEach(async () => {
   directory = await mkdtemp(path.join(tmpdir(), 'vorn-store-'));
   useFileLeaseDirectory(path.join(directory, 'leases'));
-  alive.clear();
+  for (const each of [alive, openable, picked]) each.clear();
   adopts = [];
   repository = null;
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -30,6 +33,12 @@ afterEach(async () => {
 
 const newStore = (): WorkspaceStore =>
   new WorkspaceStore(directory, {
+    rights: () => ({
+      mayOpenFolder: (folder) => openable.has(folder),
+      allowFolder: (folder) => openable.add(folder),
+      isPicked: (file) => picked.has(file),
+      pick: (file) => picked.add(file),
+    }),
     isOwnerAlive: (owner) => alive.has(owner),
     repositoryOf: async () => repository,
     confirmAdoption: async (question) => adopts.push(question) > 0,
@@ -67,6 +76,18 @@ test('a session comes back with its unsaved text, and a discarded draft does not
   expect(titles(await newStore().readSession('/p', 'three'))).toEqual(['b']);
   expect(await next.readDraft('/p', id)).toBeNull();
   expect(next.lastFolderSync()).toBe('/p');
+});
+
+test('a session brings back the rights that a person gave its window, and no others', async () => {
+  const file = (name: string): SessionTab => ({ ...tab(name), kind: 'file', path: name });
+  openable.add('/beside');
+  picked.add('/picked.txt');
+  const snapshot = { ...session('/p', file('/picked.txt'), file('/other.txt')), folders: ['/p', '/beside', '/etc'] };
+  await newStore().saveSession({ ...snapshot, pickedFiles: ['/other.txt'] } as SessionSnapshot, 'one');
+  for (const each of [openable, picked]) each.clear();
+  const restored = await newStore().readSession('/p', 'two');
+  expect(restored).toMatchObject({ folders: ['/p', '/beside'], tabs: snapshot.tabs });
+  expect([...openable, ...picked]).toEqual(['/beside', '/picked.txt']);
 });
 
 test('two windows on one project never drop each other’s unsaved text', async () => {
@@ -110,11 +131,16 @@ test('a renamed folder keeps its state; a new folder never takes over another on
   await mkdir(project);
   await new Promise((resolve) => setTimeout(resolve, 20));
   const store = newStore();
-  await store.saveSession(session(project, tab('mine')), 'one');
+  const inside: SessionTab = { ...tab('mine'), kind: 'file', path: path.join(project, 'src/mine') };
+  await store.saveSession({ ...session(project, inside), panels: { openFolders: [project], bottom: null } }, 'one');
   const moved = path.join(directory, 'moved');
   await rename(project, moved);
   await store.activate(moved, () => {});
-  expect(titles(await store.readSession(moved, 'one'))).toEqual(['mine']);
+  expect(await store.readSession(moved, 'one')).toMatchObject({
+    folders: [moved],
+    tabs: [{ path: path.join(moved, 'src/mine') }],
+    panels: { openFolders: [moved] },
+  });
   expect(adopts).toEqual([]);
 
   const meta = path.join(store.directoryFor(moved), 'meta.json');

@@ -9,10 +9,20 @@ import { DraftFiles } from './drafts.ts';
 import { jsonVersion, WorkspaceLastFolder } from './last-folder.ts';
 import { MAX_SESSION_BYTES } from './limits.ts';
 import { describeFolder, workspaceMetaDocument } from './meta.ts';
+import { sessionAt } from './moved-session.ts';
 import { sanitizeSession, type StoredSession, type StoredTab } from './sanitize-session.ts';
 import { stateKey } from './state-directory.ts';
 
+/** What a person let the windows use. A session gives it to its window again at the next start. */
+export interface SessionRights {
+  mayOpenFolder(folder: string): boolean;
+  allowFolder(folder: string): void;
+  isPicked(file: string): boolean;
+  pick(file: string): void;
+}
+
 export interface WorkspaceStorePorts extends AdoptionPorts {
+  readonly rights: () => SessionRights;
   /** Whether the window with this owner id still runs, in this process or another. */
   readonly isOwnerAlive: (owner: string) => boolean;
 }
@@ -78,7 +88,7 @@ export class WorkspaceStore {
         (tab) => tab.draft && tab.owner !== owner && !answersFor.has(tab.draft.id),
       );
       const tabs: StoredTab[] = [...own.tabs.map((tab) => ({ ...tab, owner })), ...others];
-      await this.#publish(document, { ...own, tabs });
+      await this.#publish(document, { ...own, tabs, ...this.#rightsOf(own, others, stored) });
       const kept = new Set(tabs.map((tab) => tab.draft?.id));
       const gone = [...answersFor].filter((id) => !kept.has(id));
       await drafts.remove(gone);
@@ -103,8 +113,12 @@ export class WorkspaceStore {
       );
       const answersFor = this.#draftsFor(owner);
       for (const tab of free) if (tab.draft) answersFor.add(tab.draft.id);
+      const { pickedFiles = [], ...session } = stored;
+      const rights = this.#ports.rights();
+      for (const further of session.folders.slice(1)) rights.allowFolder(further);
+      for (const file of pickedFiles) rights.pick(file);
       await new DraftFiles(this.directoryFor(folder)).sweep(new Set(stored.tabs.map((tab) => tab.draft?.id ?? '')));
-      return { ...stored, tabs: free.map(({ owner: _owner, ...tab }) => tab) };
+      return { ...session, tabs: free.map(({ owner: _owner, ...tab }) => tab) };
     });
   }
 
@@ -128,6 +142,21 @@ export class WorkspaceStore {
   /** Forgets a window that is gone. Its stored texts wait for whoever opens the project next. */
   releaseOwner(owner: string): void {
     this.#draftsOfOwner.delete(owner);
+  }
+
+  /** A page may name any path in its snapshot: only what the person gave it is stored as given. */
+  #rightsOf(
+    own: StoredSession,
+    others: readonly StoredTab[],
+    stored: StoredSession | null,
+  ): Pick<StoredSession, 'folders' | 'pickedFiles'> {
+    const rights = this.#ports.rights();
+    const pathsOf = (tabs: readonly StoredTab[]): string[] => tabs.flatMap((tab) => tab.path ?? []);
+    const pickedByOthers = pathsOf(others).filter((file) => stored?.pickedFiles?.includes(file));
+    return {
+      folders: own.folders.filter((folder, index) => index === 0 || rights.mayOpenFolder(folder)),
+      pickedFiles: [...new Set([...pathsOf(own.tabs).filter((file) => rights.isPicked(file)), ...pickedByOthers])],
+    };
   }
 
   #draftsFor(owner: string): Set<string> {
@@ -170,7 +199,7 @@ export class WorkspaceStore {
       await rename(file, aside);
       console.error(`[workspace] the stored session could not be read and was kept as ${aside}`);
     }
-    return value;
+    return value && sessionAt(folder, value);
   }
 
   async #publish(document: VersionedDocumentStore<StoredSession>, session: StoredSession): Promise<void> {

@@ -32,6 +32,7 @@ export type TabsHost = DocumentsHost &
     | 'loadSession'
     | 'clearSession'
     | 'writeDraft'
+    | 'startupFolder'
     | 'activateWorkspace'
     | 'setWorkspaceRoots'
     | 'chooseFolder'
@@ -76,8 +77,6 @@ export interface TabsWindow extends DocumentsWindow {
   readonly plugins?: PluginPorts | undefined;
   /** Reads the settings of the project that the window shows now. */
   readonly reloadConfiguration: () => Promise<void>;
-  /** The folder that the window opens at its start; null for the state without a project. */
-  readonly startupFolder: () => string | null;
   /** Tabs or groups came, went or moved, or another tab is active: for the welcome screen and the commands' context. */
   readonly tabsChanged: () => void;
   readonly projectChanged: (current: RootsSnapshot, primaryChanged: boolean) => void;
@@ -214,6 +213,7 @@ export function composeTabs(window: TabsWindow): Tabs {
 
   const session: SessionController = new SessionController({
     ...window,
+    startupFolder: host.startupFolder,
     drafts,
     enabled: () => settings().restoreSession,
     isRunning: () => lifecycle.isRunning,

@@ -1,6 +1,7 @@
 import { vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { DocumentChange, FolderChanges, WatchUnavailable } from '#contracts/shared/files/file-records.ts';
+import type { StartupFolder } from '#contracts/shared/channels/workspace.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import type { SessionSnapshot } from '#contracts/shared/workspace/session.ts';
 import { systemClock, type Clock } from '#core/shared/lifecycle/clock.ts';
@@ -48,6 +49,10 @@ export class TestDisk {
   writeGate: Promise<void> | undefined;
   draftsFull = false;
   sessionsFull = false;
+  /** What the next window starts with. */
+  startup: StartupFolder = { folder: null, isAlone: false };
+  /** Folders that the host refuses. */
+  readonly closedFolders = new Set<string>();
 
   /** Another program writes or deletes a file. */
   change(path: string, text: string | null): void {
@@ -113,8 +118,11 @@ export class TestDisk {
         if (last) this.drafts.set(id, incoming.get(id)!);
       },
       readDraft: async (_folder, id) => this.drafts.get(id) ?? null,
+      startupFolder: async () => this.startup,
       activateWorkspace: async () => true,
-      setWorkspaceRoots: async () => undefined,
+      setWorkspaceRoots: async (roots) => {
+        if (roots.some((root) => this.closedFolders.has(root))) throw failure('EACCES');
+      },
       chooseFolder: async () => null,
       watchFolders: async () => undefined,
       onFoldersChanged: this.#folders.on,
@@ -185,7 +193,6 @@ export function openTestWindow(options: TestWindowOptions = {}): TestWindow {
     tabsChanged: vi.fn(),
     projectChanged: vi.fn(),
     reloadConfiguration: async () => undefined,
-    startupFolder: () => null,
     explorer: {
       commitRoots: vi.fn(),
       revealRoot: vi.fn(),

@@ -136,7 +136,8 @@ test('unsaved text in a tab that nobody looked at yet takes the edit', async () 
   await window.session.flush();
   edits.dispose();
   await closeTestWindows();
-  window = openTestWindow({ disk, ports: { startupFolder: () => '/p' } });
+  disk.startup = { folder: '/p', isAlone: false };
+  window = openTestWindow({ disk });
   edits = openTestEdits(disk, window);
   await window.session.restore(async () => undefined);
   expect(window.texts()).toEqual({ 'a.ts*': '(unread)' });

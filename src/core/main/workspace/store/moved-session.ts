@@ -1,0 +1,18 @@
+import path from 'node:path';
+import { isInsideFsPath, isSameFsPath } from '../../platform/paths/comparable-path.ts';
+import type { StoredSession } from './sanitize-session.ts';
+
+/** A session with its paths as they are now: the project may have been renamed or moved since it was stored. */
+export function sessionAt(folder: string | null, session: StoredSession): StoredSession {
+  const [before] = session.folders;
+  if (folder === null || before === undefined || isSameFsPath(before, folder)) return session;
+  const moved = (each: string): string =>
+    isInsideFsPath(each, before) ? path.join(folder, path.relative(before, each)) : each;
+  const { panels } = session;
+  return {
+    ...session,
+    folders: session.folders.map(moved),
+    tabs: session.tabs.map((tab) => (tab.path === undefined ? tab : { ...tab, path: moved(tab.path) })),
+    ...(panels ? { panels: { ...panels, openFolders: panels.openFolders.map(moved) } } : {}),
+  };
+}
