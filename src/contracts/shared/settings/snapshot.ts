@@ -201,7 +201,8 @@ export interface EmbeddingConfiguration {
 /** Settings that a file states but that can't be used; the file keeps them. */
 export interface RejectedSettings {
   readonly file: string;
-  readonly keys: readonly string[];
+  /** Null when nobody can make sense of the file as a whole. */
+  readonly keys: readonly string[] | null;
 }
 
 /**

@@ -51,7 +51,7 @@ export class SettingsFileLayers {
   readonly #folds: readonly PluginPackageFold[];
   readonly #cache = new Map<string, CachedLayer>();
   readonly #lastGood = new Map<string, SettingsLayer>();
-  readonly #rejected = new Map<string, readonly SettingKey[]>();
+  readonly #rejected = new Map<string, readonly SettingKey[] | null>();
   readonly #backedUp = new Set<string>();
 
   constructor(folds: readonly PluginPackageFold[] = []) {
@@ -75,6 +75,7 @@ export class SettingsFileLayers {
     if (status.size > MAX_SETTINGS_FILE_BYTES) {
       const layer = this.#lastGood.get(file) ?? {};
       this.#cache.set(file, { signature: status.signature, scope, layer, text: null });
+      this.#rejected.set(file, null);
       console.warn(
         `[settings] ${path.basename(file)} exceeds ${MAX_SETTINGS_FILE_BYTES} bytes; keeping last good values`,
       );
@@ -83,9 +84,10 @@ export class SettingsFileLayers {
     return this.#load(file, scope, status.signature, settled);
   }
 
-  /** The keys of a file whose values the last read could not use. */
-  rejectedKeys(file: string): readonly SettingKey[] {
-    return this.#rejected.get(file) ?? [];
+  /** The keys of a file whose values the last read could not use; null when that was the whole file. */
+  rejectedKeys(file: string): readonly SettingKey[] | null {
+    const keys = this.#rejected.get(file);
+    return keys === undefined ? [] : keys;
   }
 
   /** Throws what `write` would throw for this change, without writing. */
@@ -144,6 +146,8 @@ export class SettingsFileLayers {
       return layer;
     } catch (error) {
       const lastGood = this.#lastGood.get(file);
+      this.#cache.delete(file);
+      this.#rejected.set(file, null);
       if (!lastGood) this.#backUpOnce(file, error);
       return lastGood ?? {};
     }

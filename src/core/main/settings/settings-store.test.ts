@@ -172,8 +172,11 @@ describe('a settings file', () => {
     save(userFile, content);
     const before = readFileSync(userFile, 'utf8');
     expect(settings.get().theme).toBe(code === 'EINVAL' ? 'a' : 'z');
+    expect(settings.rejectedFor(null)).toEqual(code === 'EINVAL' ? [{ file: userFile, keys: null }] : []);
     expect(() => settings.set({ theme: 'b' })).toThrow(expect.objectContaining({ code }));
     expect(readFileSync(userFile, 'utf8')).toBe(before);
+    save(userFile, { theme: 'a' });
+    expect([settings.get().theme, settings.rejectedFor(null)]).toEqual(['a', []]);
   });
 
   test('that was damaged from the start is copied once and gives the defaults', () => {

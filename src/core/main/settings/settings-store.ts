@@ -113,7 +113,7 @@ export class SettingsStore extends WorkspaceBoundStore {
   rejectedFor(folder: string | null): readonly RejectedSettings[] {
     return this.filesFor(folder)
       .map((file) => ({ file, keys: this.#layers.rejectedKeys(file) }))
-      .filter(({ keys }) => keys.length > 0);
+      .filter(({ keys }) => keys === null || keys.length > 0);
   }
 
   /** Called after every change that this process wrote. Answers the end of the subscription. */

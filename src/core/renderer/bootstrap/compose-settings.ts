@@ -68,7 +68,10 @@ function rejectedSettingsNotice(
   let told: ReadonlyMap<string, string> = new Map();
   const tell = (): void => {
     const rejected = new Map(
-      settings.rejected.map(({ file, keys }) => [file, t('settings.rejectedKeys', { file, keys: keys.join(', ') })]),
+      settings.rejected.map(({ file, keys }) => [
+        file,
+        keys ? t('settings.rejectedKeys', { file, keys: keys.join(', ') }) : t('settings.rejectedFile', { file }),
+      ]),
     );
     for (const file of told.keys()) if (!rejected.has(file)) journal.resolve(`settings:rejected:${file}`);
     for (const [file, detail] of rejected) {

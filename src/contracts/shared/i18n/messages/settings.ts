@@ -6,6 +6,10 @@ export const settings = {
     en: 'These settings in {{file}} can’t be used: {{keys}}',
     ru: 'Эти настройки в {{file}} не подходят: {{keys}}',
   },
+  rejectedFile: {
+    en: '{{file}} can’t be read as settings. Until it is mended, changes of settings are not stored.',
+    ru: '{{file}} не читается как настройки. Пока файл не исправлен, изменения настроек не сохраняются.',
+  },
   themeMissing: {
     en: 'There is no theme “{{name}}”. The default theme stands in for it.',
     ru: 'Темы «{{name}}» нет. Вместо неё показана тема по умолчанию.',

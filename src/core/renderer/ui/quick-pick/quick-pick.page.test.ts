@@ -39,6 +39,16 @@ test('typing narrows the list, Enter chooses, and the focus goes back', async ()
   expect(highlighted).toEqual(['Open file', 'Open folder']);
 });
 
+test('a list that typing emptied keeps room for saying so', async () => {
+  void showQuickPick({ placeholder: 'Find', items: items('Open file', 'Save') });
+  await settled();
+  await userEvent.keyboard('qq');
+  await vi.waitFor(() => expect(document.querySelector('.quick-pick-empty')).not.toBeNull());
+  await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
+  const { offsetHeight } = document.querySelector<HTMLElement>('.quick-pick-list')!;
+  expect(offsetHeight).toBeGreaterThan(document.querySelector<HTMLElement>('.quick-pick-empty')!.offsetHeight);
+});
+
 test('the arrow keys stop at the ends, and Home and End wait for the caret', async () => {
   void showQuickPick({ placeholder: 'Find', items: items('a1', 'a2', 'a3'), value: 'a' });
   await settled();

@@ -69,7 +69,6 @@ export class QuickPickViewport<Item extends QuickPickItem> {
     this.reindex();
     const { emptyClass = 'quick-pick-empty' } = this.#ports;
     this.#content.replaceChildren(...(rows.length === 0 ? [element('div', { class: emptyClass }, emptyText)] : []));
-    if (rows.length === 0) this.#content.style.removeProperty('height');
     this.render();
   }
 
@@ -106,7 +105,7 @@ export class QuickPickViewport<Item extends QuickPickItem> {
   reindex(): void {
     let end = 0;
     this.#offsets = [0, ...this.#heights.map((height) => (end += height))];
-    this.#content.style.height = `${end}px`;
+    this.#content.style.height = this.#rows.length === 0 ? '' : `${end}px`;
     for (const [position, row] of this.#mounted) row.style.top = `${this.#offsets[position]}px`;
   }
 
