@@ -31,6 +31,7 @@ test('a preview stands beside its text, follows it, and goes with it', async () 
   expect(update.mock.calls).toEqual([['# a'], ['!!# a']]);
   previews.toggle();
   expect(window.groups.allTabs()).toHaveLength(1);
+  expect(window.groups.count).toBe(1);
   previews.toggle();
   window.closeTab(group!.active!.id);
   expect(window.groups.allTabs()).toEqual([]);

@@ -190,6 +190,7 @@ export function composeTabs(window: TabsWindow): Tabs {
   });
 
   function closeTab(tabId: string): void {
+    const place = groups.findTab(tabId);
     const preview = groups.findPreviewFor(tabId);
     closeWorkbenchTab(
       {
@@ -209,6 +210,8 @@ export function composeTabs(window: TabsWindow): Tabs {
       tabId,
     );
     if (preview && !groups.findTab(tabId)) closeTab(preview.tab.id);
+    // The group that was opened for a preview goes with it.
+    if (place?.tab.kind === 'preview') groups.closeGroup(place.group);
   }
 
   const session: SessionController = new SessionController({

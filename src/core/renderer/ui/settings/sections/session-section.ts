@@ -1,4 +1,4 @@
-import { t } from '#contracts/shared/i18n/translation.ts';
+import { currentLanguage, t } from '#contracts/shared/i18n/translation.ts';
 import { LOCAL_HISTORY_LIMIT, PREFERENCE_LIMITS } from '#core/shared/settings/limits.ts';
 import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
 import { element } from '../../kit/element.ts';
@@ -41,7 +41,9 @@ function renderHistoryUsage(form: SettingsForm, history: LocalHistoryPorts): HTM
   const show = async (): Promise<void> => {
     try {
       const { files, bytes } = await history.usage();
-      label.textContent = t('settings.localHistoryUsage', { files, mb: (bytes / BYTES_PER_MB).toFixed(1) });
+      const number = new Intl.NumberFormat(currentLanguage(), { minimumFractionDigits: 1, maximumFractionDigits: 1 });
+      label.textContent = t('settings.localHistoryUsage', { files, mb: number.format(bytes / BYTES_PER_MB) });
+      button.disabled = files === 0;
     } catch (error) {
       console.error('[settings] the size of the local history is not known:', error);
       label.textContent = t('settings.localHistoryUsageUnknown');
@@ -61,7 +63,7 @@ function renderHistoryUsage(form: SettingsForm, history: LocalHistoryPorts): HTM
     }
     await show();
   };
-  void show();
   const button = kitButton({ label: t('settings.localHistoryClear'), variant: 'danger', onClick: () => void clear() });
+  void show();
   return element('div', { class: 'settings-row' }, label, button);
 }
