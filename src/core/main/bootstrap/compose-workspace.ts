@@ -47,6 +47,8 @@ export interface WorkspaceCompositionPorts {
 export interface WorkspaceComposition {
   readonly access: FileAccess;
   readonly fileRooms: FileRooms;
+  /** Waits for the versions of saved files that are being stored. */
+  readonly settleHistory: () => Promise<void>;
 }
 
 /** The host's questions to the window whose call is running. */
@@ -170,5 +172,5 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
       };
     },
   });
-  return { access, fileRooms };
+  return { access, fileRooms, settleHistory: () => history.settle() };
 }

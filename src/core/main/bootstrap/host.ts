@@ -107,7 +107,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
     diagnostics,
   });
   const ownerOf = (page: Page) => instances.ownerOf(String(page.id));
-  const { access, fileRooms } = composeWorkspace({
+  const { access, fileRooms, settleHistory } = composeWorkspace({
     shell,
     userDataDirectory,
     contexts,
@@ -147,7 +147,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
   });
   lifecycles.registerChannels(channels);
   const quit = new ApplicationQuitCoordinator({
-    flushHistory: async () => {},
+    flushHistory: settleHistory,
     disposeHistory: () => {},
     quitApplication: () => shell.quit(),
     windowResourcesReleased: () => lifecycles.allReleased,

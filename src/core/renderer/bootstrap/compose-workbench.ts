@@ -8,7 +8,7 @@ import type { SettingsService } from '../settings/settings-service.ts';
 import { chooseDialog, confirmUnsavedDialog } from '../ui/dialogs/choose-dialog.ts';
 import { hostViewKey } from '../ui/docks/contract.ts';
 import { installContextMenuKey } from '../ui/menus/context-menu-key.ts';
-import { stepTextField } from '../ui/commands/text-field-history.ts';
+import { withTextFieldHistory } from '../ui/commands/text-field-history.ts';
 import { showContextMenu } from '../ui/menus/context-menu.ts';
 import { composeExplorer } from '../ui/explorer/compose-explorer.ts';
 import { installCustomScrollbars } from '../ui/scrollbars/custom-scrollbars.ts';
@@ -153,6 +153,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     },
     reloadConfiguration: () => settings.reload(),
     tabsChanged: () => refresh(),
+    documentSaved: () => docks.panels.activeFileChanged(),
     projectChanged() {
       edits.review.discard();
       titleBar.refresh();
@@ -213,11 +214,9 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     saveAs: (tab) => runBackground('save as', () => tabs.saves.saveAs(tab)),
     closeTab: (tab) => runBackground('close tab', () => tabs.closing.request(tab.id)),
     extraRoutes: {
-      ...editorRoutes,
+      ...withTextFieldHistory(editorRoutes),
       ...foldingCommandRoutes(withView),
       ...edits.routes,
-      undo: () => (stepTextField('undo') ? undefined : editorRoutes.undo()),
-      redo: () => (stepTextField('redo') ? undefined : editorRoutes.redo()),
       find: () => (tabs.groups.activeTab?.kind === 'terminal' ? terminals.find() : editorRoutes.find()),
       'toggle-word-wrap': () =>
         runBackground('switch word wrap', () => settings.update({ wordWrap: !current().wordWrap })),

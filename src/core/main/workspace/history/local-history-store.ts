@@ -33,6 +33,8 @@ export class LocalHistoryStore {
   readonly #limit: () => number;
   #lastTime = 0;
   #sequence = 0;
+  /** Ends when the versions of all texts saved so far are stored. */
+  #stored: Promise<void> = Promise.resolve();
 
   constructor(root: string, limit: () => number) {
     this.#root = root;
@@ -40,7 +42,18 @@ export class LocalHistoryStore {
   }
 
   /** Keeps a saved text, unless it is the newest version already, too large, or of a credential file. */
-  async push(filePath: string, content: LongText): Promise<void> {
+  push(filePath: string, content: LongText): Promise<void> {
+    const pushed = this.#stored.then(() => this.#push(filePath, content));
+    this.#stored = pushed.catch(() => undefined);
+    return pushed;
+  }
+
+  /** Waits for the versions that are being stored. */
+  settle(): Promise<void> {
+    return this.#stored;
+  }
+
+  async #push(filePath: string, content: LongText): Promise<void> {
     if (isCredentialFile(filePath) || textBytes(content) > MAX_LOCAL_HISTORY_SNAPSHOT_BYTES) return;
     const pieces = textPieces(content);
     const directory = await this.#ensureDirectory(filePath);
@@ -65,6 +78,7 @@ export class LocalHistoryStore {
 
   /** The newest first. */
   async list(filePath: string): Promise<HistoryEntry[]> {
+    await this.#stored;
     const directory = this.#directoryFor(filePath);
     const ids = await snapshotIds(directory);
     const entries = ids.map(async (id): Promise<HistoryEntry[]> => {

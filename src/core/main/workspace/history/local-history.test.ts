@@ -25,6 +25,13 @@ test('a save is kept once, and only so many versions of a file', async () => {
   expect(await store.list('/p/a.txt')).toEqual([]);
 });
 
+test('a listing has the version of a text that is being saved', async () => {
+  const store = new LocalHistoryStore(path.join(temporaryFolder(), 'history'), () => 3);
+  const pushed = [store.push('/p/a.txt', '1'), store.push('/p/a.txt', '2')];
+  expect(await store.list('/p/a.txt')).toHaveLength(2);
+  await Promise.all(pushed);
+});
+
 test('nothing is kept of credential files and of very large ones, and no id leaves the directory', async () => {
   const store = new LocalHistoryStore(path.join(temporaryFolder(), 'history'), () => 3);
   for (const name of ['.env.local', 'server.pem']) await store.push(`/p/${name}`, 'secret');

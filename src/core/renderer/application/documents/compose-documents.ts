@@ -45,6 +45,7 @@ export interface DocumentsWindow {
   readonly reportBackgroundError: (label: string, error: unknown) => void;
   /** The status bar has something new to tell. Called within keystrokes. */
   readonly updateStatus: () => void;
+  readonly documentSaved?: (() => void) | undefined;
 }
 
 export interface DocumentsPorts extends DocumentsWindow {
@@ -137,7 +138,10 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     load: (tabId) => editorTabs.openings.load(tabId),
     compareWithDisk: documentComparisons && ((tab) => documentComparisons.compareWithDisk(tab)),
     retarget,
-    saved: becameClean,
+    saved(tabId) {
+      becameClean(tabId);
+      ports.documentSaved?.();
+    },
   });
 
   function becameClean(tabId: string): void {

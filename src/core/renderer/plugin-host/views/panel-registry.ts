@@ -104,7 +104,7 @@ export class WorkbenchPanelRegistry {
     return handle;
   }
 
-  /** Call it when another file became active. */
+  /** Call it when another file became active, or a file was saved. */
   activeFileChanged(): void {
     if (this.bottom.isShown && this.bottom.activeTab === 'timeline') this.timeline.refresh();
   }
