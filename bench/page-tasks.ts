@@ -6,10 +6,14 @@ import { chromium, type Browser, type Page } from 'playwright-core';
 import { findBrowser } from '#shell/browser/find-browser.ts';
 import { TRACE_CATEGORIES, tasksOf, type TraceEvent } from './trace.ts';
 
+const ADDRESS = 'https://bench.invalid/';
+
 /** A page of `bench/pages` in a browser, with the actions that it offers. */
 export interface BenchPage {
   /** The processor time of the longest task on the page's main thread during an action, in milliseconds. */
   longestTask(action: string): Promise<number>;
+  /** The figure that an action answers. */
+  measure(action: string): Promise<number>;
   close(): Promise<void>;
 }
 
@@ -21,6 +25,11 @@ export async function openBenchPage(name: string): Promise<BenchPage> {
   await fillBenchPage(page, name);
   return {
     longestTask: (action) => longestTask(browser, page, action),
+    measure: (action) =>
+      page.evaluate(
+        (wanted) => (window as unknown as { actions: Record<string, () => Promise<number>> }).actions[wanted]!(),
+        action,
+      ),
     close: () => browser.close(),
   };
 }
@@ -28,10 +37,22 @@ export async function openBenchPage(name: string): Promise<BenchPage> {
 /** Puts a page of `bench/pages` into an empty one. */
 export async function fillBenchPage(page: Page, name: string): Promise<void> {
   const { script, style } = await bundle(name);
-  await page.setContent('<!doctype html><html data-theme="dark" data-islands="on"><body></body></html>');
+  await servePage(page);
+  await page.goto(ADDRESS);
   await page.addStyleTag({ content: style });
   await page.addScriptTag({ content: script, type: 'module' });
   await page.waitForFunction(() => 'actions' in window);
+}
+
+/** Answers an empty page, and beside it what the application's own page has: its workers. */
+async function servePage(page: Page): Promise<void> {
+  const built = join(import.meta.dirname, '../dist/page');
+  const body = '<!doctype html><html data-theme="dark" data-islands="on"><body></body></html>';
+  await page.route('**/*', async (route) => {
+    const address = route.request().url();
+    if (address === ADDRESS) await route.fulfill({ contentType: 'text/html', body });
+    else await route.fulfill({ path: join(built, new URL(address).pathname) });
+  });
 }
 
 async function bundle(name: string): Promise<{ readonly script: string; readonly style: string }> {

@@ -1,7 +1,8 @@
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
 import { element } from '../../../ui/kit/element.ts';
-import { PART_MARKUP_UNITS, PIECE_MARKUP_UNITS } from './limits.ts';
-import { markupBlocks, markupPieces } from './markup-blocks.ts';
+import { PART_MARKUP_UNITS } from './limits.ts';
+import { drawPiece } from './drawn-pieces.ts';
+import { isGroup, markupBlocks, markupPieces } from './markup-blocks.ts';
 import { sanitizeToFragment } from './sanitize-markup.ts';
 
 /** About a screen of the document. The browser lays it out when it comes near the view. */
@@ -125,8 +126,13 @@ export class DrawnDocument {
       const run: string[] = [];
       while (index < to && !keptChild(index)) run.push(blocks[index++]!);
       const holder = element('div');
-      if (run.length === 1 && run[0]!.length > PIECE_MARKUP_UNITS) {
-        if (!(await drawInPieces(holder, run[0]!, task, isCurrent))) return undefined;
+      if (run.length === 1 && run[0]!.length > PART_MARKUP_UNITS) {
+        for (const piece of markupPieces(run[0]!, PART_MARKUP_UNITS)) {
+          drawPiece(holder, piece, isGroup(run[0]!));
+          await task.checkpoint();
+          if (!isCurrent()) return undefined;
+        }
+        if (holder.childElementCount !== 1) holder.replaceChildren(element('div', {}, ...holder.childNodes));
       } else holder.append(...drawBlocks(run));
       this.#hydrate(holder);
       nodes.push(...holder.children);
@@ -161,27 +167,4 @@ function drawBlocks(blocks: readonly string[]): Element[] {
   const drawn = [...sanitizeToFragment(blocks.join('')).children];
   if (drawn.length === blocks.length) return drawn;
   return blocks.map((block) => element('div', {}, sanitizeToFragment(block)));
-}
-
-/** Draws one long block, such as a table of thousands of rows. False when it is no longer wanted. */
-async function drawInPieces(
-  holder: HTMLElement,
-  block: string,
-  task: CooperativeTask,
-  isCurrent: () => boolean,
-): Promise<boolean> {
-  for (const { open, markup } of markupPieces(block, PIECE_MARKUP_UNITS)) {
-    let source: ParentNode & Node = sanitizeToFragment(open.join('') + markup);
-    let target: Element = holder;
-    // The piece goes on within the elements that were open: the last ones drawn.
-    for (let depth = 0; depth < open.length && source.firstElementChild && target.lastElementChild; depth++) {
-      source = source.firstElementChild;
-      target = target.lastElementChild;
-    }
-    target.append(...source.childNodes);
-    await task.checkpoint();
-    if (!isCurrent()) return false;
-  }
-  if (holder.childElementCount !== 1) holder.replaceChildren(element('div', {}, ...holder.childNodes));
-  return true;
 }

@@ -30,7 +30,7 @@ export const WHOLE_AT_ONCE_UNITS = 65_536;
 /** The beginning that is shown first: some screens of text. */
 export const FIRST_SHOWN_UNITS = 16_384;
 
-/** Markup of one part of a drawn document: about a screen, cleaned and laid in within milliseconds. */
+/** Markup that is cleaned and laid in at once: about a screen of the document, and some milliseconds. */
 export const PART_MARKUP_UNITS = 8_192;
 
 /** Markup that a preview draws. What follows would cost the page gigabytes. */
@@ -38,9 +38,6 @@ export const DRAWN_MARKUP_UNITS = 33_554_432;
 
 /** Renders of one preview at once: one that hangs does not hold up the text after it. */
 export const RENDERS_PER_PREVIEW = 2;
-
-/** A block of the document with more markup than this is cleaned piece by piece. */
-export const PIECE_MARKUP_UNITS = 32_768;
 
 /** An image of a plugin's drawing that neither loaded nor failed by then is let go. */
 export const FENCE_IMAGE_MS = 15_000;

@@ -33,13 +33,21 @@ export function* markupBlocks(markup: string): Generator<undefined, string[]> {
   return blocks;
 }
 
+/** Elements whose children stand below each other: each piece of them can be laid out on its own. */
+const GROUPS: ReadonlySet<string> = new Set('ul ol dl table thead tbody blockquote div'.split(' '));
+
+/** Whether a block, or an element by its opening tag, is a list, a table or another group. */
+export function isGroup(markup: string): boolean {
+  return GROUPS.has(nameOf(markup) ?? '');
+}
+
 /** A piece of a block, with the tags that were open where it starts. */
 export interface MarkupPiece {
   readonly open: readonly string[];
   readonly markup: string;
 }
 
-/** Cuts one block into pieces of about `size`, between its tags and at line ends. */
+/** Cuts one block into pieces of about `size`: groups between their items, texts between elements, lines or words. */
 export function* markupPieces(block: string, size: number): Generator<MarkupPiece, void> {
   const open: string[] = [];
   let opened: string[] = [];
@@ -50,19 +58,37 @@ export function* markupPieces(block: string, size: number): Generator<MarkupPiec
     start = end;
     return piece;
   };
+  const isList = isGroup(block);
+  const isCode = nameOf(block) === 'pre';
   let textStart = 0;
   for (const tag of tagsOf(block)) {
-    while (tag.start - start > size) {
-      const line = block.indexOf('\n', Math.max(textStart, start + size));
-      if (line < 0 || line >= tag.start) break;
-      yield cut(line + 1);
+    // Code is cut between its lines only, and not within what is coloured as one.
+    while (!isList && tag.start - start > size && !(isCode && open.length > 2)) {
+      const end = textCut(block, Math.max(textStart, start + size), tag.start, size);
+      if (end === undefined) break;
+      yield cut(end);
     }
     textStart = tag.end;
-    if (!tag.isVoid && tag.opening !== undefined) open.push(tag.opening);
+    const isOpening = tag.opening !== undefined && !tag.isVoid;
+    if (isOpening) open.push(tag.opening);
     else if (!tag.isVoid) open.pop();
-    if (tag.end - start >= size && open.length > 0) yield cut(tag.end);
+    const isBetween = isList ? isGroup(open.at(-1) ?? '') : !isCode && open.length > 0;
+    if (isBetween && !isOpening && tag.end - start >= size) yield cut(tag.end);
   }
   if (start < block.length) yield cut(block.length);
+}
+
+/** Where to cut a text that goes from `from` to `to`; undefined when it is better left whole. */
+function textCut(block: string, from: number, to: number, size: number): number | undefined {
+  const line = block.indexOf('\n', from) + 1;
+  if (line > 0 && line <= to && line - from <= size) return line;
+  if (to - from <= size) return undefined;
+  const word = block.indexOf(' ', from) + 1;
+  if (word > 0 && word <= to && word - from <= size) return word;
+  // Neither within a character nor within its name.
+  const reference = /&[^;&\s]{0,31}$/.exec(block.slice(from, from + size));
+  const end = from + (reference?.index ?? size);
+  return /[\uDC00-\uDFFF]/.test(block[end]!) ? end + 1 : end;
 }
 
 function* tagsOf(markup: string): Generator<Tag, void> {
@@ -72,10 +98,14 @@ function* tagsOf(markup: string): Generator<Tag, void> {
     if (markup[start + 1] === '/') yield { start, end, opening: undefined, isVoid: false };
     else {
       const opening = markup.slice(start, end);
-      const name = /^<([a-z][\w-]*)/i.exec(opening)?.[1];
+      const name = nameOf(opening);
       const isVoid = name === undefined || opening.endsWith('/>') || VOID_ELEMENTS.has(name);
       yield { start, end, opening, isVoid };
     }
     start = markup.indexOf('<', end);
   }
+}
+
+function nameOf(opening: string): string | undefined {
+  return /^<([a-z][\w-]*)/i.exec(opening)?.[1];
 }

@@ -2,13 +2,14 @@ import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { CreateWorker } from '../jobs/worker-job.ts';
 import { BrowserComputePool } from './compute-pool.ts';
 import { MARKDOWN_RENDER_BUDGET, MARKDOWN_RENDER_JOBS, MARKDOWN_RENDER_TIMEOUT_MS, MAX_ERROR_UNITS } from './limits.ts';
-import { isTextList, markdownRenderCost, type MarkdownRenderInput } from './render-request.ts';
+import { decodeMarkup } from './markup-bytes.ts';
+import { markdownRenderCost, type MarkdownRenderInput } from './render-request.ts';
 
 const INVALID_REPLY = 'Invalid Markdown preview reply';
 
 /** Renders Markdown off the page's thread, each text in a worker of its own. */
 export class MarkdownRenderPool {
-  readonly #pool: BrowserComputePool<readonly string[]>;
+  readonly #pool: BrowserComputePool<readonly Uint8Array[]>;
 
   constructor(create: CreateWorker = createRenderWorker, clock?: Clock) {
     const settings = {
@@ -36,9 +37,10 @@ export class MarkdownRenderPool {
     };
     const { value, release } = await this.#pool.compute(request, cost, signal);
     try {
-      signal.throwIfAborted();
       if (value.length !== (segments?.length ?? 1)) throw new Error(INVALID_REPLY);
-      return value;
+      const markup = await Promise.all(value.map(decodeMarkup));
+      signal.throwIfAborted();
+      return markup;
     } finally {
       release();
     }
@@ -52,8 +54,8 @@ function createRenderWorker(): Worker {
   return new Worker('workers/markdown-render.js', { type: 'module' });
 }
 
-function readReply(reply: unknown): readonly string[] {
+function readReply(reply: unknown): readonly Uint8Array[] {
   const { ok, markup, error } = (reply ?? {}) as { ok?: unknown; markup?: unknown; error?: unknown };
-  if (ok === true && isTextList(markup)) return markup;
+  if (ok === true && Array.isArray(markup) && markup.every((part) => part instanceof Uint8Array)) return markup;
   throw new Error(typeof error === 'string' ? error.slice(0, MAX_ERROR_UNITS) : INVALID_REPLY);
 }

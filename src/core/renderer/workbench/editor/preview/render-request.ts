@@ -45,6 +45,6 @@ function isSegment(value: unknown, length: number): value is MarkdownSegment {
   return Number.isInteger(from) && Number.isInteger(to) && 0 <= from! && from! <= to! && to! <= length;
 }
 
-export function isTextList(value: unknown): value is readonly string[] {
+function isTextList(value: unknown): value is readonly string[] {
   return Array.isArray(value) && value.every((each) => typeof each === 'string');
 }

@@ -8,7 +8,7 @@ const ESCAPE = /\\(?:([0-9a-f]{1,6})[ \t\n]?|([\s\S]))/gi;
 /** What makes style rules run something or fetch another sheet. */
 export const ACTIVE_CSS = /expression\s*\(|(?:java|vb)script\s*:|@import|-moz-binding|behaviou?r\s*:/i;
 /** A reference to anything outside the drawing. */
-export const EXTERNAL_CSS_URL = /url\(\s*(?!(["']?)#[a-z_][\w:.-]*\1\s*\))|(?:image(?:-set)?|src)\(\s*["']/i;
+export const EXTERNAL_CSS_URL = /url\((?!\s*(["']?)#[a-z_][\w:.-]*\1\s*\))|(?:image(?:-set)?|src)\(\s*["']/i;
 
 /** Style rules or declarations that are safe to keep; an empty text when they hide what they do. */
 export function sanitizeCss(value: string | null | undefined): string {
