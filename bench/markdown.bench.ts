@@ -12,7 +12,9 @@ const bench: Bench = async (compare) => {
   const bare = new MarkdownIt({ linkify: true, highlight });
   await compare({
     name: 'rendering 1 MB of Markdown',
-    run: async () => void (await renderMarkdownProgram({ source, plain: false, claimed: [] })),
+    async run() {
+      await renderMarkdownProgram({ source, plain: false, claimed: [] });
+    },
     peer: { name: 'the bare parser', run: () => void bare.render(source) },
     atMost: { ratio: 1.5 },
   });

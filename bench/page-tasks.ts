@@ -22,6 +22,7 @@ export async function openBenchPage(name: string): Promise<BenchPage> {
   if (!executablePath) throw new Error('There is no browser.');
   const browser = await chromium.launch({ executablePath });
   const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
+  await servePage(page);
   await fillBenchPage(page, name);
   return {
     longestTask: (action) => longestTask(browser, page, action),
@@ -37,22 +38,21 @@ export async function openBenchPage(name: string): Promise<BenchPage> {
 /** Puts a page of `bench/pages` into an empty one. */
 export async function fillBenchPage(page: Page, name: string): Promise<void> {
   const { script, style } = await bundle(name);
-  await servePage(page);
-  await page.goto(ADDRESS);
+  await page.setContent('<!doctype html><html data-theme="dark" data-islands="on"><body></body></html>');
   await page.addStyleTag({ content: style });
   await page.addScriptTag({ content: script, type: 'module' });
   await page.waitForFunction(() => 'actions' in window);
 }
 
-/** Answers an empty page, and beside it what the application's own page has: its workers. */
+/** Gives the page an address of its own, and there what the application's page has: its workers. */
 async function servePage(page: Page): Promise<void> {
   const built = join(import.meta.dirname, '../dist/page');
-  const body = '<!doctype html><html data-theme="dark" data-islands="on"><body></body></html>';
   await page.route('**/*', async (route) => {
     const address = route.request().url();
-    if (address === ADDRESS) await route.fulfill({ contentType: 'text/html', body });
+    if (address === ADDRESS) await route.fulfill({ contentType: 'text/html', body: '' });
     else await route.fulfill({ path: join(built, new URL(address).pathname) });
   });
+  await page.goto(ADDRESS);
 }
 
 async function bundle(name: string): Promise<{ readonly script: string; readonly style: string }> {
