@@ -1,12 +1,11 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { FILE_ENCODINGS, type FileEncoding } from '#contracts/shared/files/encodings.ts';
+import { encodingName, FILE_ENCODINGS, type FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { Tabs } from '../application/tabs/compose-tabs.ts';
 import { showQuickPick } from '../ui/quick-pick/quick-pick.ts';
 import {
   editorStatusItems,
-  encodingName,
   noticesItem,
   problemCountItems,
   type ProblemCounts,

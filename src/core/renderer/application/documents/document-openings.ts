@@ -1,5 +1,5 @@
 import { Text } from '@codemirror/state';
-import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
+import { encodingName, type FileEncoding } from '#contracts/shared/files/encodings.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../ui/kit/element.ts';
 import type { EditorHandle } from '../../workbench/editor/contract.ts';
@@ -163,7 +163,7 @@ function describe(tab: Tab, content: DocumentContent): void {
   tab.fileSize = content.size;
   tab.external = content.external;
   if (!content.lossy) return;
-  const message = t('editor.lossyEncoding', { encoding: content.encoding });
+  const message = t('editor.lossyEncoding', { encoding: encodingName(content.encoding) });
   tab.pane.prepend(element('div', { class: 'v-banner v-warn', role: 'alert' }, message));
 }
 

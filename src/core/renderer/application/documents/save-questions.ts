@@ -1,3 +1,4 @@
+import { encodingName, type FileEncoding } from '#contracts/shared/files/encodings.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { chooseDialog } from '../../ui/dialogs/choose-dialog.ts';
 
@@ -23,8 +24,12 @@ export function askAboutConflict(choose: ChooseQuestion, name: string, canCompar
 export type EncodingAnswer = 'utf8' | 'replace' | 'cancel';
 
 /** The file's encoding can't hold the text. */
-export function askAboutEncoding(choose: ChooseQuestion, name: string, encoding: string): Promise<EncodingAnswer> {
-  return choose<EncodingAnswer>(() => t('saving.encodingTitle', { name, encoding }), {
+export function askAboutEncoding(
+  choose: ChooseQuestion,
+  name: string,
+  encoding: FileEncoding,
+): Promise<EncodingAnswer> {
+  return choose<EncodingAnswer>(() => t('saving.encodingTitle', { name, encoding: encodingName(encoding) }), {
     hint: () => t('saving.encodingHint'),
     options: [
       { id: 'utf8', label: () => t('saving.encodingUtf8'), primary: true },

@@ -17,6 +17,6 @@ export function openFind(view: EditorView): boolean {
 
 export function openReplace(view: EditorView): boolean {
   openSearchPanel(view);
-  view.dispatch({ effects: openReplacement.of(null) });
+  if (!view.state.readOnly) view.dispatch({ effects: openReplacement.of(null) });
   return true;
 }
