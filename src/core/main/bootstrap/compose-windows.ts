@@ -2,7 +2,7 @@ import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { bridgeArguments } from '#contracts/shared/channels/bridge-arguments.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { Appearance, KeyInput, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
+import type { Appearance, ConsoleLevel, KeyInput, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { BUILTIN_THEMES, findTheme, VORN_DARK } from '#core/shared/themes/builtin.ts';
 import { themeCssVars } from '#core/shared/themes/css-variables.ts';
 import type { Theme } from '#core/shared/themes/theme.ts';
@@ -27,6 +27,7 @@ export interface WindowCompositionPorts {
   readonly automation: boolean;
   readonly lockedKey: (window: ShellWindow, input: KeyInput) => void;
   readonly fileGiven: (path: string) => void;
+  readonly onPageConsole: (level: ConsoleLevel, text: string) => void;
 }
 
 const themeOf = (settings: SettingsStore): Theme => findTheme(BUILTIN_THEMES, settings.get().theme) ?? VORN_DARK;
@@ -98,6 +99,7 @@ export function composeWindows(ports: WindowCompositionPorts): (folder: string |
       onStage: (stage) => metrics.reach(stage),
       onConsole(level, text) {
         if (level === 'error' || level === 'warning') console.error(`[page] ${text}`);
+        ports.onPageConsole(level, text);
       },
     });
 }

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { type ChannelRegistrar, sendEvent } from '#contracts/shared/channels/host.ts';
 import { workspaceChannels } from '#contracts/shared/channels/workspace.ts';
@@ -122,6 +123,10 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
         announcer.changed();
       },
       refuse: (folder) => new Error(t('ipcErrors.folderNotAuthorized', { path: folder })),
+      async assertFolder(folder) {
+        const status = await stat(folder).catch(() => null);
+        if (!status?.isDirectory()) throw new Error(t('ipcErrors.notAFolder', { path: folder }));
+      },
     };
   };
 

@@ -1,7 +1,9 @@
 import path from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { fileChannels } from '#contracts/shared/channels/files.ts';
+import { sessionChannels } from '#contracts/shared/channels/session.ts';
 import { settingsChannels } from '#contracts/shared/channels/settings.ts';
+import { workspaceChannels } from '#contracts/shared/channels/workspace.ts';
 import type { SettingsState } from '#contracts/shared/settings/snapshot.ts';
 import { FakeShell } from '#shell/fake/fake-shell.ts';
 import { temporaryFolder } from '../filesystem/testing/temporary-folder.ts';
@@ -10,19 +12,29 @@ import { MainStartupMetrics } from './startup-metrics.ts';
 
 afterEach(() => void vi.restoreAllMocks());
 
-test('every channel of the table is served before the first window opens, and a quit ends in order', async () => {
-  const folder = temporaryFolder();
+async function startIn(folder: string, commandLine: readonly string[] = [], stages: string[] = []): Promise<FakeShell> {
   const shell = new FakeShell();
   shell.setPath('userData', path.join(folder, 'data'));
   shell.setPath('home', folder);
-  const stages: string[] = [];
   await startHost({
     shell,
     built: path.join(folder, 'built'),
-    commandLine: ['--vorn-automation', `--vorn-open-folder=${folder}`],
+    commandLine,
     environment: { ...process.env, VORN_E2E: '1' },
     metrics: new MainStartupMetrics(undefined, (line) => stages.push(line)),
   });
+  return shell;
+}
+
+async function quit(shell: FakeShell): Promise<void> {
+  shell.quit();
+  await vi.waitFor(() => expect([shell.windows(), shell.ended]).toEqual([[], true]), 10_000);
+}
+
+test('every channel of the table is served before the first window opens, and a quit ends in order', async () => {
+  const folder = temporaryFolder();
+  const stages: string[] = [];
+  const shell = await startIn(folder, ['--vorn-automation', `--vorn-open-folder=${folder}`], stages);
   const [window] = shell.windows();
   const state = (await window!.page.bridge.invoke(settingsChannels.getSettings.name)) as unknown as SettingsState;
   expect(state.settings.language).toMatch(/^(en|ru)$/);
@@ -37,6 +49,26 @@ test('every channel of the table is served before the first window opens, and a 
   expect(await page.bridge.pathOf(dropped)).toBe(process.execPath);
   expect(await stat(process.execPath)).toMatchObject({ directory: false });
   await expect(stat(path.dirname(process.execPath))).rejects.toMatchObject({ code: 'EACCES' });
-  shell.quit();
-  await vi.waitFor(() => expect([shell.windows(), shell.ended]).toEqual([[], true]), 10_000);
+  await quit(shell);
+});
+
+test('a file that the person picked outside the project can be used again at the next start', async () => {
+  const folder = temporaryFolder();
+  const picked = process.execPath;
+  const tabs = [{ kind: 'file', path: picked, title: 'node', group: 0, active: true }];
+  const snapshot = { version: 1, savedAt: 0, folders: [], tabs, activeGroup: 0 };
+  const first = await startIn(folder);
+  first.answers.openDialog = () => [picked];
+  const { bridge } = first.windows()[0]!.page;
+  expect(await bridge.invoke(workspaceChannels.chooseFile.name)).toBe(picked);
+  await bridge.invoke(sessionChannels.saveSession.name, snapshot);
+  await quit(first);
+
+  const next = await startIn(folder);
+  const page = next.windows()[0]!.page;
+  const stat = () => page.bridge.invoke(fileChannels.statFile.name, picked);
+  await expect(stat()).rejects.toMatchObject({ code: 'EACCES' });
+  expect(await page.bridge.invoke(sessionChannels.loadSession.name, null)).toMatchObject({ tabs });
+  expect(await stat()).toMatchObject({ directory: false });
+  await quit(next);
 });

@@ -83,7 +83,11 @@ export async function startHost({ shell, built, commandLine, environment, metric
     shell.ipc,
     (page) => registry.windowFor(page),
     contexts,
-    (_event, { envelope }) => console.error(`[ipc] ${envelope.operationId}: ${envelope.code}, ${envelope.message}`),
+    (_event, report) => {
+      const { operationId, code, message } = report.envelope;
+      console.error(`[ipc] ${operationId}: ${code}, ${message}`);
+      diagnostics.recordBoundary(report);
+    },
   );
   const channels = new ChannelHandlers(port, (event, run) => run(rooms.resourcesFor(event.sender)));
   const { secrets, announcer } = composeSettings({
@@ -187,6 +191,7 @@ export async function startHost({ shell, built, commandLine, environment, metric
     metrics,
     automation,
     lockedKey: application.lockedKey,
+    onPageConsole: (level, text) => diagnostics.recordPageConsole(level, text),
     fileGiven: (given) => access.grant(given, undefined, 'read'),
   });
   application.applySettings();

@@ -1,10 +1,13 @@
-import type { ScrubContext } from '#contracts/shared/boundary/index.ts';
+import type { BoundaryReport, ScrubContext } from '#contracts/shared/boundary/index.ts';
+import type { ConsoleLevel } from '#contracts/shared/shell/index.ts';
 import {
   type DiagnosticEvent,
+  diagnosticEventFromBoundaryReport,
   diagnosticEventFromFailure,
   type FailureInput,
   sanitizeDiagnosticEvent,
 } from '#core/shared/diagnostics/diagnostic-event.ts';
+import { DIAGNOSTIC_EVENT_VERSION } from '#core/shared/diagnostics/limits.ts';
 
 /** The latest events tell the story; a bundle of a thousand is still read by a person. */
 const MAX_EVENTS = 1_000;
@@ -36,6 +39,23 @@ export class DiagnosticsService {
     const event = sanitizeDiagnosticEvent(value, this.#context);
     if (event) this.#events = [...this.#events.slice(1 - MAX_EVENTS), { at: Date.now(), ...event }];
     return { ok: event !== null };
+  }
+
+  /** A call of a window that failed as expected: the window knows the envelope, the cause stays here. */
+  recordBoundary(report: BoundaryReport): void {
+    this.record(diagnosticEventFromBoundaryReport(report, 'main:ipc', this.#context));
+  }
+
+  /** What a page wrote to its console, uncaught failures among it. Only what went wrong is kept. */
+  recordPageConsole(level: ConsoleLevel, message: string): void {
+    if (level !== 'error' && level !== 'warning') return;
+    const place = { kind: 'page.console', code: 'page_console', ownerId: 'renderer:page', operationId: 'page.console' };
+    this.record({
+      version: DIAGNOSTIC_EVENT_VERSION,
+      level: level === 'error' ? 'error' : 'warn',
+      ...place,
+      message,
+    });
   }
 
   /** For failure paths: it never throws, and tells the terminal too. */

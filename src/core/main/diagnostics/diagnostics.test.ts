@@ -35,11 +35,14 @@ test('a support bundle holds the latest events without secrets and home director
     message: 'MAIN resource cleanup failed',
     error: new Error('password=hunter2hunter2 in /home/anna/x'),
   });
+  diagnostics.recordPageConsole('info', 'a greeting');
+  diagnostics.recordPageConsole('error', '[app] save failed in /home/anna/x');
   const bundle = (maxBytes?: number) =>
     diagnostics.buildSupportBundle({ application: { name: 'Vorn' }, resources: {}, ...(maxBytes ? { maxBytes } : {}) });
   const { json, bytes } = bundle();
   expect(bytes).toBe(Buffer.byteLength(json));
   expect((JSON.parse(json) as { events: { code: string }[] }).events.map(({ code }) => code)).toEqual([
+    'page_console',
     'main_cleanup_failed',
     'session_slow',
   ]);

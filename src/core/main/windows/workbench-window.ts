@@ -1,4 +1,11 @@
-import type { KeyInput, PagePreferences, Rect, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
+import type {
+  ConsoleLevel,
+  KeyInput,
+  PagePreferences,
+  Rect,
+  Shell,
+  ShellWindow,
+} from '#contracts/shared/shell/index.ts';
 import { DEFAULT_WINDOW_SIZE, MIN_WINDOW_SIZE } from './limits.ts';
 import { LOCKED_KEYS } from './locked-keys.ts';
 import { isAllowedAppNavigation } from './navigation.ts';
@@ -32,7 +39,7 @@ export interface WorkbenchWindowPorts {
   /** Called with the path of each file that the person gave to the page. */
   readonly fileGiven: (path: string) => void;
   readonly onStage?: (stage: StartupStage) => void;
-  readonly onConsole?: (level: string, text: string) => void;
+  readonly onConsole?: (level: ConsoleLevel, text: string) => void;
 }
 
 function savedPlace(ports: WorkbenchWindowPorts): WindowState | null {

@@ -19,6 +19,8 @@ export interface ActivationPorts {
   readonly rewatchProjectSettings: () => void;
   readonly onActivated: () => void;
   readonly refuse: (folder: string) => Error;
+  /** Rejects, with a text for the person, where no folder stands. */
+  readonly assertFolder: (folder: string) => Promise<void>;
 }
 
 /**
@@ -36,6 +38,10 @@ export async function activateWindowWorkspace(ports: ActivationPorts, target: st
     ports.assertProjectCurrent();
     ports.rewatchProjectSettings();
     return false;
+  }
+  if (target !== null) {
+    await ports.assertFolder(target);
+    ports.assertProjectCurrent();
   }
   const previousRoots = ports.roots.list();
   const roots = target === null ? [] : [target];

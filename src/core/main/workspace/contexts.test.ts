@@ -83,7 +83,11 @@ test('an activation that fails leaves the window where it was', async () => {
     rewatchProjectSettings: () => {},
     onActivated: () => {},
     refuse: (path) => new Error(`refused ${path}`),
+    assertFolder: async (path) => {
+      if (path === '/gone') throw new Error('no folder');
+    },
   };
+  await expect(activateWindowWorkspace(ports, '/gone')).rejects.toThrow('no folder');
   await expect(activateWindowWorkspace(ports, '/secret')).rejects.toThrow('refused /secret');
   await expect(activateWindowWorkspace(ports, '/broken')).rejects.toThrow('disk full');
   expect([folder, roots, secrets]).toEqual(['/old', ['/old', '/library'], ['/broken', '/old']]);
