@@ -1,5 +1,6 @@
 import { copyFileSync, statSync } from 'node:fs';
 import path from 'node:path';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import type { SettingKey } from '#contracts/shared/settings/snapshot.ts';
 import { SETTINGS_VERSION } from '#core/shared/settings/defaults.ts';
 import { MAX_SETTINGS_FILE_BYTES } from '#core/shared/settings/limits.ts';
@@ -225,6 +226,6 @@ function withVersionFirst({ version, ...rest }: SettingsRecord): SettingsRecord 
 
 function refusedDocument(file: string, code: string): Error {
   return code === 'document_future_schema'
-    ? fileError('ENEWERSETTINGS', `Settings file was written by a newer version: ${file}`)
-    : fileError('EINVAL', 'Settings document cannot be published', new Error(`${code}: ${file}`));
+    ? fileError('ENEWERSETTINGS', t('ipcErrors.settingsNewer', { file }))
+    : fileError('EINVAL', t('ipcErrors.settingsUnreadable', { file }), new Error(code));
 }

@@ -30,6 +30,14 @@ export const ipcErrors = {
     en: 'This plugin may not do that',
     ru: 'Этому плагину это не разрешено',
   },
+  settingsUnreadable: {
+    en: 'The settings were not stored: {{file}} can’t be read',
+    ru: 'Настройки не сохранены: {{file}} не читается',
+  },
+  settingsNewer: {
+    en: 'The settings were not stored: a newer version wrote {{file}}',
+    ru: 'Настройки не сохранены: {{file}} записан более новой версией',
+  },
   folderNotAuthorized: {
     en: 'The folder {{path}} was not chosen by you and can not be opened',
     ru: 'Папка {{path}} не была выбрана вами, её нельзя открыть',
