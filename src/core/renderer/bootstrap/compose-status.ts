@@ -66,7 +66,7 @@ export function composeStatus(ports: StatusPorts): Status {
       placeholder: t('statusbar.encoding'),
       items: [
         ...(tab.filePath === undefined ? [] : [{ id: 'reopen', label: t('statusbar.reopenWithEncoding') }]),
-        { id: 'save', label: t('statusbar.saveWithEncoding') },
+        ...(isReadOnly(tabId) ? [] : [{ id: 'save', label: t('statusbar.saveWithEncoding') }]),
       ],
     });
     if (!action) return;
@@ -84,7 +84,11 @@ export function composeStatus(ports: StatusPorts): Status {
     update();
   };
 
+  /** Of a file that is no text in its encoding. */
+  const isReadOnly = (tabId: string): boolean => ports.tabs()?.sessions.getEditor(tabId)?.view.state.readOnly === true;
+
   const chooseEol = async (tabId: string): Promise<void> => {
+    if (isReadOnly(tabId)) return;
     const tabs = ports.tabs();
     const items = [
       { id: 'lf', label: 'LF', description: 'Linux, macOS' },

@@ -158,12 +158,16 @@ export class DocumentSaves {
     applySaveRulesToEditor(editor, settings(), automatic);
     const text = editor.getFileText(tab.eol ?? settings().defaultEol);
     const endWrite = sync.beginWrite(tab.id);
+    let encoding = tab.encoding;
     try {
       const result = await persistence.save(tab.id, {
-        write: () => writeFile(target.path, text, { encoding: tab.encoding ?? 'utf8', ...target.options() }),
+        write() {
+          encoding = tab.encoding ?? 'utf8';
+          return writeFile(target.path, text, { encoding, ...target.options() });
+        },
         onPersisted: (written) => {
           tab.fileSize = written.size;
-          endWrite(written.contentRevision);
+          endWrite({ revision: written.contentRevision, encoding });
           target.persisted(written);
         },
         onClean: () => {

@@ -64,17 +64,17 @@ export class DocumentSyncController {
     return this.#documents.get(tabId)?.onDisk ?? null;
   }
 
-  /** Tells that a tab is being saved. Call the answer with the new revision, or with none when the save failed. */
-  beginWrite(tabId: string): (revision?: string) => void {
+  /** Tells that a tab is being saved. Call the answer with what the file is now, or with nothing when the save failed. */
+  beginWrite(tabId: string): (written?: Pick<TrackedDocument, 'encoding'> & { readonly revision: string }) => void {
     const writing = { changed: false };
     this.#writing.set(tabId, writing);
     let ended = false;
-    return (revision) => {
+    return (written) => {
       if (ended) return;
       ended = true;
       if (this.#writing.get(tabId) === writing) this.#writing.delete(tabId);
       const document = this.#documents.get(tabId);
-      if (document && revision !== undefined) this.#update(tabId, { revision, onDisk: revision }, 'in-sync');
+      if (document && written) this.#update(tabId, { ...written, onDisk: written.revision }, 'in-sync');
       if (writing.changed) this.#checkInBackground(tabId);
     };
   }

@@ -49,6 +49,8 @@ export class EditorTabService {
       revealLine: (editor, line, takesFocus) => this.revealEditorLine(editor, line - 1, takesFocus),
       opened: (tabId) => {
         ports.code.documentOpened(tabId);
+        // A document that was read anew may have one.
+        this.previews.sourceChanged(tabId);
         ports.updateStatus();
       },
     });

@@ -29,6 +29,10 @@ test('a preview stands beside its text, follows it, and goes with it', async () 
   window.type('!');
   await clock.advance(250);
   expect(update.mock.calls).toEqual([['# a'], ['!!# a']]);
+  window.answers.push('reopen');
+  await window.editorTabs.reopenWithEncoding(group!.active!.id, 'koi8r');
+  await clock.advance(250);
+  expect(update).toHaveBeenLastCalledWith('# a');
   previews.toggle();
   expect(window.groups.allTabs()).toHaveLength(1);
   expect(window.groups.count).toBe(1);
@@ -193,4 +197,19 @@ test('a file that ceases to be text on disk can no longer be changed', async () 
     await expect.poll(() => window.texts()).toEqual({ a: text });
     await expect.poll(() => window.sessions.getEditor(id)?.view.state.readOnly).toBe(readOnly);
   }
+});
+
+test('a file is read anew in the encoding that it was saved in', async () => {
+  const disk = diskWith({ '/p/a': 'x' });
+  const host = disk.host();
+  const readFile = vi.fn(host.readFile);
+  const window = openTestWindow({ disk, ports: { host: { ...host, readFile } } });
+  await window.editorTabs.openFilePath('/p/a');
+  const tab = window.groups.activeTab!;
+  window.editorTabs.setForm(tab.id, { encoding: 'windows1251' });
+  window.answers.push('replace');
+  await window.saveTab(tab);
+  disk.change('/p/a', 'y');
+  await expect.poll(() => window.texts()).toEqual({ a: 'y' });
+  expect(readFile).toHaveBeenLastCalledWith('/p/a', { encoding: 'windows1251' });
 });
