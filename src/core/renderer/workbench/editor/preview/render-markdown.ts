@@ -17,10 +17,11 @@ export async function renderMarkdown(
   pool: Pick<MarkdownRenderPool, 'render'> = markdownRenderPool,
 ): Promise<string> {
   while (pluginFns.length > 0) {
+    const extensions = pluginFns;
     const parser = await markdownRenderer();
     await prepareCodeFences(source);
     signal.throwIfAborted();
-    if (built?.parser === parser && built.extensions === pluginFns) return parser.render(source);
+    if (extensions === pluginFns) return parser.render(source);
   }
   const [markup] = await pool.render({ source, plain: false, claimed: [...fences.keys()] }, signal);
   return markup!;

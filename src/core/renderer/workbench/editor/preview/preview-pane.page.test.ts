@@ -1,0 +1,140 @@
+import { beforeAll, expect, it, onTestFinished, vi } from 'vitest';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
+import '../../../ui/kit/styles.ts';
+import { ComputeTimeoutError } from './compute-pool.ts';
+import { MarkdownPreviewPane, type PreviewPaneOptions } from './preview-pane.ts';
+import { renderMarkdown } from './render-markdown.ts';
+import { MarkdownRenderPool } from './render-pool.ts';
+
+beforeAll(() => setLanguage('en'));
+
+const pool = new MarkdownRenderPool(
+  () => new Worker(new URL('./markdown-render.worker.ts', import.meta.url), { type: 'module' }),
+);
+
+function openPane(options: Partial<PreviewPaneOptions> = {}) {
+  const scrollSource = vi.fn<(ratio: number) => void>();
+  const pane = new MarkdownPreviewPane({
+    filePath: '/project/a.md',
+    scrollSync: true,
+    render: (source, signal) => renderMarkdown(source, signal, pool),
+    scrollSource,
+    ...options,
+  });
+  pane.element.style.cssText = 'position: fixed; inset: 0 auto auto 0; width: 600px; height: 300px';
+  document.body.append(pane.element);
+  onTestFinished(() => pane.dispose());
+  return {
+    pane,
+    scrollSource,
+    text: () => pane.element.querySelector('article')!.textContent.trim(),
+    notice: () => pane.element.querySelector('.preview-notice:not([hidden]) span')?.textContent,
+  };
+}
+
+/** Renders that end when the test says so. */
+function heldRenders() {
+  const held: {
+    readonly source: string;
+    readonly signal: AbortSignal;
+    readonly outcome: PromiseWithResolvers<string>;
+  }[] = [];
+  const render = (source: string, signal: AbortSignal): Promise<string> => {
+    const outcome = Promise.withResolvers<string>();
+    signal.addEventListener('abort', () => outcome.reject(signal.reason));
+    held.push({ source, signal, outcome });
+    return outcome.promise;
+  };
+  return { held, render };
+}
+
+const paragraphs = (count: number): string =>
+  Array.from({ length: count }, (_, index) => `## Part ${index}\n\ntext\n\n`).join('');
+
+it('renders in a worker and shows a document that tries to attack', async () => {
+  const attack = vi.fn<() => void>();
+  Object.assign(window, { attack });
+  const { pane, text } = openPane();
+  pane.update(
+    [
+      '<script>attack()</script><img src=x onerror=attack()>',
+      '[a](javascript:attack()) [b](data:text/html,x) <javascript:attack()> [c](vbscript:x)',
+      '![d](x" onerror="attack())',
+      '```"><img/src=x/onerror=attack()>\nx\n```',
+      '$\\href{javascript:attack()}{x} \\htmlStyle{position:fixed}{y} \\rule{9999em}{9999em}$',
+      '| <b onclick=attack()> |\n| --- |\n| x |',
+    ].join('\n\n'),
+  );
+  await pane.whenReady();
+  expect(text()).toContain('<script>attack()</script>');
+  const found = pane.element.querySelectorAll('script, img[src], a[href], [onerror], [onclick], [style*="position"]');
+  expect([...found].map((element) => element.outerHTML)).toEqual([]);
+  for (const link of pane.element.querySelectorAll('a')) link.click();
+  expect(attack).not.toHaveBeenCalled();
+  expect(pane.element.scrollWidth).toBeLessThanOrEqual(600);
+});
+
+it('keeps the last good state beside a notice when a document hangs, and goes on after it', async () => {
+  const { held, render } = heldRenders();
+  const { pane, text, notice } = openPane({ render });
+  const begin = async (source: string, count: number) => {
+    pane.update(source);
+    await vi.waitFor(() => expect(held).toHaveLength(count));
+  };
+  await begin('good', 1);
+  held[0]!.outcome.resolve('<p>good</p>');
+  await pane.whenReady();
+
+  await begin('hangs', 2);
+  held[1]!.outcome.reject(new ComputeTimeoutError());
+  await pane.whenReady();
+  expect(text()).toBe('good');
+  expect(notice()).toBe('This document took too long to draw. The preview shows how it was before.');
+
+  // One that hangs holds up neither the next text nor, of those that wait, the latest.
+  await begin('hangs again', 3);
+  await begin('second', 4);
+  pane.update('third');
+  pane.update('fourth');
+  held[3]!.outcome.resolve('<p>second</p>');
+  await vi.waitFor(() => expect(held.map(({ source }) => source).slice(3)).toEqual(['second', 'fourth']));
+  expect(held[2]!.signal.aborted).toBe(true);
+  expect(notice()).toBeUndefined();
+  held[4]!.outcome.resolve('<p>fourth</p>');
+  await pane.whenReady();
+  expect(text()).toBe('fourth');
+});
+
+it('scrolls with its source, and leads while a person scrolls it', async () => {
+  const { pane, scrollSource } = openPane();
+  const { element } = pane;
+  const range = () => element.scrollHeight - element.clientHeight;
+  pane.syncScroll(0.5);
+  pane.update(paragraphs(60));
+  await pane.whenReady();
+  expect(element.scrollTop / range()).toBeCloseTo(0.5, 1);
+
+  element.dispatchEvent(new WheelEvent('wheel', { clientX: 10, clientY: 10, bubbles: true }));
+  element.scrollTop = range();
+  await vi.waitFor(() => expect(scrollSource).toHaveBeenLastCalledWith(1));
+  pane.syncScroll(0);
+  expect(element.scrollTop).toBeGreaterThan(0);
+
+  document.body.dispatchEvent(new WheelEvent('wheel', { clientX: 900, clientY: 10, bubbles: true }));
+  scrollSource.mockClear();
+  pane.syncScroll(0);
+  expect(element.scrollTop).toBe(0);
+  pane.scrollSync = false;
+  pane.syncScroll(1);
+  expect(element.scrollTop).toBe(0);
+  expect(scrollSource).not.toHaveBeenCalled();
+});
+
+it('follows links to headings, also to the second of a name', async () => {
+  const { pane } = openPane();
+  pane.update(`[a](#die-höhe-1)\n\n# Die Höhe!\n\n${paragraphs(40)}\n\n# Die *Höhe*\n\n${paragraphs(40)}`);
+  await pane.whenReady();
+  pane.element.querySelector<HTMLElement>('a[href^="#"]')!.click();
+  const heading = [...pane.element.querySelectorAll('h1')].at(-1)!;
+  await vi.waitFor(() => expect(Math.abs(heading.getBoundingClientRect().top)).toBeLessThan(60));
+});
