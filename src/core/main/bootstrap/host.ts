@@ -43,7 +43,8 @@ function systemLanguage(): LanguageCode {
 }
 
 /** Builds the host's object graph, registers every channel, then opens the first window. */
-export async function startHost({ shell, built, commandLine, environment, metrics }: HostOptions): Promise<void> {
+export async function startHost(options: HostOptions): Promise<Pick<DiagnosticsService, 'reportFailure'>> {
+  const { shell, built, commandLine, environment, metrics } = options;
   const userDataDirectory = shell.getPath('userData');
   useFileLeaseDirectory(path.join(userDataDirectory, 'leases'));
 
@@ -199,4 +200,5 @@ export async function startHost({ shell, built, commandLine, environment, metric
   openWindow(startupFolder);
   announcer.rewatch();
   void person.loginShellAsked();
+  return diagnostics;
 }

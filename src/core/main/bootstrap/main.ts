@@ -23,4 +23,17 @@ const shell = startShell({
   exit: (status) => process.exit(status),
 });
 
-await startHost({ shell, built, commandLine: process.argv, environment: process.env, metrics });
+const host = await startHost({ shell, built, commandLine: process.argv, environment: process.env, metrics });
+
+// One feature's failure must not take the windows, terminals and unsaved text of all others with it.
+for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
+  process.on(event, (error: unknown) =>
+    host.reportFailure({
+      ownerId: 'main:application',
+      operationId: 'application.run',
+      code: 'main_unhandled_failure',
+      message: 'A failure in the background was handled by nobody',
+      error,
+    }),
+  );
+}

@@ -55,10 +55,11 @@ export class UserThemes {
       const issue = themeInputIssue(raw);
       if (!rooted || issue !== null) return { error: t(issue === 'reserved' ? 'themes.reserved' : 'themes.notATheme') };
       const { id } = raw as { id: string };
-      await this.uninstall(id);
+      const before = await this.#foldersOf(id);
       // The id comes from outside: it names the folder only through a digest.
-      const name = createHash('sha256').update(id.trim()).digest('hex').slice(0, 24);
+      const name = `${createHash('sha256').update(id.trim()).digest('hex').slice(0, 24)}-${Date.now().toString(36)}`;
       await publishAtomically(rooted, path.join(this.directory, name), archiveTexts, `.${name}.installing`);
+      await this.#remove(before);
       return {};
     } catch (error) {
       return { error: error instanceof Error ? error.message : String(error) };
@@ -66,15 +67,24 @@ export class UserThemes {
   }
 
   async uninstall(id: string): Promise<ThemeChange> {
-    const found = (await this.#found()).filter(({ theme }) => String(theme['id']).trim() === id.trim());
-    if (found.length === 0) return { error: t('themes.unknown') };
-    for (const { folder } of found) {
+    const folders = await this.#foldersOf(id);
+    if (folders.length === 0) return { error: t('themes.unknown') };
+    await this.#remove(folders);
+    return {};
+  }
+
+  async #foldersOf(id: string): Promise<readonly string[]> {
+    const found = await this.#found();
+    return found.filter(({ theme }) => String(theme['id']).trim() === id.trim()).map(({ folder }) => folder);
+  }
+
+  async #remove(folders: readonly string[]): Promise<void> {
+    for (const folder of folders) {
       // Out of sight in one step, whatever the removal meets.
       const removed = path.join(this.directory, `.${path.basename(folder)}.removed`);
       await rename(folder, removed);
       await rm(removed, { recursive: true, force: true });
     }
-    return {};
   }
 
   /** Tells of changes, whoever makes them. Answers the end of the watch. */
