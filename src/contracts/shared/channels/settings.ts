@@ -8,7 +8,7 @@ import type {
   SettingsState,
 } from '../settings/snapshot.ts';
 import { event, request } from './channel.ts';
-import { type Check, isPlainRecord, oneOf, optional, parsedLater, text } from './checks.ts';
+import { type Check, isPlainRecord, list, oneOf, optional, parsedLater, text } from './checks.ts';
 
 export type StorageScope = 'machine' | 'project';
 
@@ -48,11 +48,17 @@ export const settingsChannels = {
     'settings:plugin-config-origins',
     [name],
   ),
-  /** Null when no keymap was found or chosen. The new keys are stored before the answer. */
-  importKeybindings: request<(source: KeymapSource, mode: 'auto' | 'manual') => KeymapImport | null>(
-    'settings:import-keybindings',
-    [oneOf('vscode', 'jetbrains'), oneOf('auto', 'manual')],
-  ),
+  /**
+   * Takes over the keys of these commands, which are those of the window. Null when no keymap was found or chosen. The
+   * new keys are stored before the answer.
+   */
+  importKeybindings: request<
+    (source: KeymapSource, mode: 'auto' | 'manual', commands: readonly string[]) => KeymapImport | null
+  >('settings:import-keybindings', [
+    oneOf('vscode', 'jetbrains'),
+    oneOf('auto', 'manual'),
+    list(text({ min: 1, max: 64 }), 512),
+  ]),
   getRecentDirectories: request<() => readonly string[]>('recent-dirs:get', []),
   removeRecentDirectory: request<(path: string) => readonly string[]>('recent-dirs:remove', [path]),
   /** The settings changed elsewhere: in another window, in a file, by the host. */

@@ -118,7 +118,7 @@ test('a file edited by hand counts at once, with what is wrong in it', async () 
 test('imported keys are stored before the answer', async () => {
   mkdirSync(root, { recursive: true });
   writeFileSync(path.join(root, 'keybindings.json'), '[{ "key": "f7", "command": "workbench.action.files.save" }]');
-  const result = await call(first, settingsChannels.importKeybindings, 'vscode', 'manual');
+  const result = await call(first, settingsChannels.importKeybindings, 'vscode', 'manual', ['save']);
   expect(result).toMatchObject({ stats: { imported: 1 }, keybindings: { 'builtin.save': 'F7' } });
   expect(readFileSync(path.join(root, 'settings.json'), 'utf8')).toContain('builtin.save');
 });

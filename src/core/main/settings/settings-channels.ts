@@ -61,10 +61,10 @@ export function registerSettingsChannels(channels: ChannelRegistrar, ports: Sett
     return announcer.stateFor(page);
   });
   channels.handle(settingsChannels.pluginConfigOrigins, (_call, id) => store.pluginConfigOrigins(id));
-  channels.handle(settingsChannels.importKeybindings, async (call, source, mode) => {
+  channels.handle(settingsChannels.importKeybindings, async (call, source, mode, commands) => {
     const file = mode === 'auto' ? discoverKeybindingFile(source) : await pickKeymap(call.page, source);
     if (file === null) return null;
-    const result = await importKeybindingsFile(source, file, store.get().keybindings);
+    const result = await importKeybindingsFile(source, file, store.get().keybindings, new Set(commands));
     call.assertCurrent();
     store.set({ keybindings: result.keybindings });
     return result;

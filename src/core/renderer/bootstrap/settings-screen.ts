@@ -1,6 +1,7 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { SettingKey } from '#contracts/shared/settings/snapshot.ts';
+import { CONFIGURABLE_COMMANDS } from '#core/shared/settings/commands.ts';
 import type { SettingsFollower } from '../settings/settings-followers.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import { SettingsKeybindingsEditor } from '../ui/settings/keybindings/keybindings-editor.ts';
@@ -106,7 +107,8 @@ export function createSettingsScreen({
         new SettingsKeybindingsEditor({
           platform: hostApi.platform,
           isOffered: (action) => commands.menu.isOffered(action),
-          importKeybindings: (source, mode) => settings.importKeybindings(source, mode),
+          importKeybindings: (source, mode) =>
+            settings.importKeybindings(source, mode, CONFIGURABLE_COMMANDS.filter(commands.menu.isOffered)),
         }),
       ],
       offers: (key) => !UNSERVED.has(key),

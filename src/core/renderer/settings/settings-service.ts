@@ -128,8 +128,12 @@ export class SettingsService {
     }
   }
 
-  async importKeybindings(source: KeymapSource, mode: 'auto' | 'manual'): Promise<KeymapImport | null> {
-    const result = await this.#ports.host.importKeybindings(source, mode);
+  async importKeybindings(
+    source: KeymapSource,
+    mode: 'auto' | 'manual',
+    commands: readonly string[],
+  ): Promise<KeymapImport | null> {
+    const result = await this.#ports.host.importKeybindings(source, mode, commands);
     if (result) await this.reload();
     return result;
   }

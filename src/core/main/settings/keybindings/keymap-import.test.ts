@@ -4,6 +4,7 @@ import { deflateRawSync, crc32 } from 'node:zlib';
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { KeymapImport, KeymapSource } from '#contracts/shared/settings/snapshot.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
+import { CONFIGURABLE_COMMANDS } from '#core/shared/settings/commands.ts';
 import { accelerator } from './foreign-accelerator.ts';
 import { discoverKeybindingFile, keybindingDiscoveryRoots } from './keymap-discovery.ts';
 import { importKeybindingsFile } from './keymap-import.ts';
@@ -21,8 +22,15 @@ function save(name: string, content: string | Uint8Array, changedAt = 1000): str
   return file;
 }
 
-async function imported(source: KeymapSource, content: string, current = {}): Promise<KeymapImport> {
-  return importKeybindingsFile(source, save('keymap', content), current, 'linux');
+const everyCommand: ReadonlySet<string> = new Set(CONFIGURABLE_COMMANDS);
+
+async function imported(
+  source: KeymapSource,
+  content: string,
+  current = {},
+  commands = everyCommand,
+): Promise<KeymapImport> {
+  return importKeybindingsFile(source, save('keymap', content), current, commands, 'linux');
 }
 
 const keymap = (actions: string, name = 'Mine'): string => `<keymap version="1" name="${name}">${actions}</keymap>`;
@@ -71,6 +79,16 @@ describe('a keymap of VS Code', () => {
       skippedInvalid: 2,
       skippedUnsupported: 0,
     });
+  });
+
+  test('neither counts nor heeds the commands that the window lacks', async () => {
+    const rules = `[
+      { "key": "f12", "command": "workbench.action.files.saveAll" },
+      { "key": "f9", "command": "editor.action.formatDocument" }
+    ]`;
+    const { stats, keybindings } = await imported('vscode', rules, {}, new Set(['save', 'save-all']));
+    expect(keybindings).toEqual({ 'builtin.save-all': 'F12' });
+    expect(stats).toMatchObject({ imported: 1, skippedUnknown: 1, skippedConflict: 0 });
   });
 
   test('must be a list', async () => {
@@ -138,7 +156,7 @@ describe('a keymap of a JetBrains product', () => {
     const ambiguous = save('ambiguous.zip', zip(files));
     const unsafe = save('unsafe.zip', zip({ '../keymaps/a.xml': first }));
     const keysOf = async (file: string): Promise<unknown> =>
-      (await importKeybindingsFile('jetbrains', file, {}, 'linux')).keybindings;
+      (await importKeybindingsFile('jetbrains', file, {}, everyCommand, 'linux')).keybindings;
     expect(await keysOf(one)).toEqual({ 'builtin.about': 'F7' });
     expect(await keysOf(several)).toEqual({ 'builtin.about': 'F4' });
     await expect(keysOf(ambiguous)).rejects.toThrow(/./);

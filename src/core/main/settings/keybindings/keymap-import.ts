@@ -10,17 +10,18 @@ import { emptyTally, readKeybindingTextFile } from './keymap-reading.ts';
 import { parseJetBrains } from './jetbrains-keymap.ts';
 import { parseVscode } from './vscode-keymap.ts';
 
-/** Reads a keymap of another editor and lays its keys over the present ones. Stores nothing. */
+/** Reads a keymap of another editor and lays the keys of some commands over the present ones. Stores nothing. */
 export async function importKeybindingsFile(
   source: KeymapSource,
   file: string,
   current: KeybindingOverrides,
+  commands: ReadonlySet<string>,
   platform: Platform = process.platform,
 ): Promise<KeymapImport> {
   const tally = emptyTally();
   const parse = source === 'vscode' ? parseVscode : parseJetBrains;
   const candidates = parse(await keymapText(source, file), platform, tally);
-  const keybindings = mergeCandidates(candidates, current, platform, tally);
+  const keybindings = mergeCandidates(candidates, current, commands, platform, tally);
   return { source, fileName: path.basename(file), stats: tally, keybindings };
 }
 

@@ -16,12 +16,15 @@ import type { KeymapCandidates, KeymapTally } from './keymap-reading.ts';
 export function mergeCandidates(
   candidates: KeymapCandidates,
   current: KeybindingOverrides,
+  commands: ReadonlySet<string>,
   platform: Platform,
   tally: KeymapTally,
 ): KeybindingOverrides {
-  const accepted = acceptedWithoutConflict(candidates, current, platform);
+  const known = new Map([...candidates].filter(([action]) => commands.has(action)));
+  tally.skippedUnknown += candidates.size - known.size;
+  const accepted = acceptedWithoutConflict(known, current, commands, platform);
   const overrides = new Map(Object.entries(current));
-  for (const [action, keys] of candidates) {
+  for (const [action, keys] of known) {
     if (!accepted.has(action)) {
       tally.skippedConflict += 1;
       continue;
@@ -38,6 +41,7 @@ export function mergeCandidates(
 function acceptedWithoutConflict(
   candidates: KeymapCandidates,
   current: KeybindingOverrides,
+  commands: ReadonlySet<string>,
   platform: Platform,
 ): ReadonlySet<MenuAction> {
   const accepted = new Set(candidates.keys());
@@ -45,7 +49,7 @@ function acceptedWithoutConflict(
     const effective = (action: MenuAction): string =>
       (accepted.has(action) ? candidates.get(action) : undefined) ?? keybindingFor({ keybindings: current }, action);
     const owners = new Map<string, MenuAction[]>();
-    for (const action of CONFIGURABLE_COMMANDS) {
+    for (const action of CONFIGURABLE_COMMANDS.filter((each) => commands.has(each))) {
       const keys = canonicalAccelerator(effective(action), platform);
       if (keys) owners.set(keys, [...(owners.get(keys) ?? []), action]);
     }
