@@ -1,6 +1,7 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { onTestFinished } from 'vitest';
 
 /** Makes a folder for one test with the files named, each with its text. */
 export function makeFolder(files: Readonly<Record<string, string>> = {}, parent = tmpdir()): string {
@@ -9,5 +10,12 @@ export function makeFolder(files: Readonly<Record<string, string>> = {}, parent 
     mkdirSync(dirname(join(folder, name)), { recursive: true });
     writeFileSync(join(folder, name), text);
   }
+  return folder;
+}
+
+/** Makes a folder that goes with the running test. */
+export function makeProject(files: Readonly<Record<string, string>> = {}): string {
+  const folder = makeFolder(files);
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
   return folder;
 }

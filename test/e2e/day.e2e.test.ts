@@ -1,16 +1,9 @@
-import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeFolder } from '../driver/fixture.ts';
-
-/** A project folder that goes with the test. */
-function project(files: Readonly<Record<string, string>>): string {
-  const folder = makeFolder(files);
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
-  return folder;
-}
+import { makeProject } from '../driver/fixture.ts';
 
 async function quit(application: Application): Promise<void> {
   await application.person.close((await application.person.windows())[0] as string);
@@ -23,7 +16,7 @@ const storedTexts = (application: Application): string[] =>
   globSync(join(application.userData, '**/drafts/*.txt')).map((file) => readFileSync(file, 'utf8'));
 
 test('a first day: a folder, an edit on disk, two groups, a terminal whose file shows in the explorer', async () => {
-  const folder = project({ 'a.txt': 'one\n', 'b.txt': 'two\n' });
+  const folder = makeProject({ 'a.txt': 'one\n', 'b.txt': 'two\n' });
   await using application = await startApplication();
   const { page } = application;
   const editing = new Editing(application);
@@ -53,7 +46,7 @@ test('a first day: a folder, an edit on disk, two groups, a terminal whose file 
 });
 
 test('quitting with unsaved documents asks nothing and loses nothing', async () => {
-  const folder = project({ 'a.txt': 'one\n', 'b.txt': 'two\n' });
+  const folder = makeProject({ 'a.txt': 'one\n', 'b.txt': 'two\n' });
   await using application = await startApplication({ folder });
   const editing = new Editing(application);
   for (const name of ['a.txt', 'b.txt']) {
@@ -81,7 +74,7 @@ test('quitting with unsaved documents asks nothing and loses nothing', async () 
 });
 
 test('text is stored while the person types on, and a killed host costs only what came after', async () => {
-  const folder = project({ 'a.txt': '' });
+  const folder = makeProject({ 'a.txt': '' });
   await using application = await startApplication({ folder });
   const editing = new Editing(application);
   await editing.open('a.txt');
@@ -105,7 +98,7 @@ test('text is stored while the person types on, and a killed host costs only wha
 });
 
 test('a file that changed under an unsaved tab is replaced only when the person says so', async () => {
-  const folder = project({ 'a.txt': 'one\n' });
+  const folder = makeProject({ 'a.txt': 'one\n' });
   const file = join(folder, 'a.txt');
   await using application = await startApplication({ folder });
   const { page } = application;
@@ -130,7 +123,7 @@ test('a file that changed under an unsaved tab is replaced only when the person 
 
 test('a replacement in 200 files is reviewed, keeps an unsaved tab unsaved, and is undone whole', async () => {
   const names = Array.from({ length: 200 }, (_, index) => `text-${index}.txt`);
-  const folder = project(Object.fromEntries(names.map((name) => [name, 'a needle\n'])));
+  const folder = makeProject(Object.fromEntries(names.map((name) => [name, 'a needle\n'])));
   const texts = () => new Set(names.map((name) => readFileSync(join(folder, name), 'utf8')));
   await using application = await startApplication({ folder });
   const { page } = application;
@@ -157,8 +150,8 @@ test('a replacement in 200 files is reviewed, keeps an unsaved tab unsaved, and 
 });
 
 test('two applications on one folder see each other’s saves and keep each other’s unsaved text', async () => {
-  const folder = project({ 'a.txt': 'one\n', 'b.txt': 'two\n' });
-  const home = project({});
+  const folder = makeProject({ 'a.txt': 'one\n', 'b.txt': 'two\n' });
+  const home = makeProject({});
   await using first = await startApplication({ folder, home });
   await using second = await startApplication({ folder, home });
   const [here, there] = [new Editing(first), new Editing(second)];
@@ -188,7 +181,7 @@ test('two applications on one folder see each other’s saves and keep each othe
 
 test('language and theme change with ten tabs open, and none of them loses its text', async () => {
   const names = Array.from({ length: 10 }, (_, index) => `text-${index}.ts`);
-  const folder = project(Object.fromEntries(names.map((name) => [name, `const ${name.slice(0, 4)} = 1;\n`])));
+  const folder = makeProject(Object.fromEntries(names.map((name) => [name, `const ${name.slice(0, 4)} = 1;\n`])));
   await using application = await startApplication({ folder });
   const { page } = application;
   const editing = new Editing(application);

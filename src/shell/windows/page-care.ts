@@ -59,7 +59,8 @@ function watch(window: ApplicationWindow, { messageBox }: PageCarePorts): void {
     const answer = await messageBox({
       type: 'warning',
       title: t('browser.hangsTitle'),
-      message: t('browser.hangs'),
+      message: t('browser.hangsTitle'),
+      detail: t('browser.hangs'),
       buttons: [t('browser.wait'), t('browser.close')],
       defaultId: 0,
       cancelId: 0,

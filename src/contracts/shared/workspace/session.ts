@@ -13,6 +13,8 @@ export interface SessionSnapshot {
   /** How the editor groups share the space; absent for a single group. */
   readonly layout?: SessionLayout;
   readonly panels?: SessionPanels;
+  /** The stored list was damaged, and only the unsaved texts were found again. */
+  readonly isRescued?: true;
 }
 
 /** What the panels around the tabs showed. */

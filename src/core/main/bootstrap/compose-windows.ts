@@ -52,6 +52,7 @@ export function composeWindows(ports: WindowCompositionPorts): (folder: string |
       file: path.join(ports.userDataDirectory, 'window-state.json'),
       maxBytes: MAX_WINDOW_STATE_BYTES,
       schema: windowStateSchema,
+      setsDamagedAside: true,
     }),
   );
 

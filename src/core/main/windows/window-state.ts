@@ -40,7 +40,7 @@ export const windowStateSchema = {
   parse: (text: string): WindowState | null => sanitizeWindowState(JSON.parse(text)),
 };
 
-/** The saved geometry. A file that this build can't read is left as it is and counts as none. */
+/** The saved geometry. A file that this build can't read counts as none. */
 export class WindowStateStore {
   readonly #document: WindowStateDocument;
 

@@ -210,7 +210,8 @@ export class SessionController {
     const { notify, panels, restoreTabs } = this.#ports;
     if (snapshot.panels) panels?.restore(snapshot.panels);
     const count = restoreTabs(snapshot, folder);
-    if (count > 0) notify(t('session.restored', { count }));
+    if (snapshot.isRescued) notify(t('session.rescued'), true);
+    else if (count > 0) notify(t('session.restored', { count }));
   }
 
   /** One save runs at a time, so that none overtakes a later one. */

@@ -5,6 +5,10 @@ export const session = {
     en: '{count, plural, one {# tab} other {# tabs}} restored',
     ru: '{count, plural, one {Восстановлена # вкладка} few {Восстановлено # вкладки} many {Восстановлено # вкладок} other {Восстановлено # вкладки}}',
   },
+  rescued: {
+    en: 'The list of what was open is damaged. Your unsaved texts are back, without the names of their files.',
+    ru: 'Список открытого повреждён. Ваши несохранённые тексты вернулись, но без имён файлов.',
+  },
   draftRestored: {
     en: 'Unsaved changes of “{{name}}” are back',
     ru: 'Несохранённые изменения «{{name}}» восстановлены',

@@ -26,6 +26,11 @@ export interface VersionedDocumentOptions<Value> {
   readonly directoryMode?: number;
   /** False when the document's directory must exist already. */
   readonly ensureDirectory?: boolean;
+  /**
+   * True when a publication may take a damaged document's place, whose bytes are then kept under another name. For
+   * documents that nobody edits by hand.
+   */
+  readonly setsDamagedAside?: boolean;
   readonly authorize?: Authorize;
   readonly beforePublish?: () => void;
   /** Called with a read failure other than "there is no file"; throw to let it out, return to call it damaged. */

@@ -77,6 +77,17 @@ it.each([
   expect(readFileSync(file, 'utf8')).toBe(text);
 });
 
+it('takes the place of a damaged document only where its owner allows it, and keeps the bytes', async () => {
+  for (const publish of ['publish', 'publishSync'] as const) {
+    store('broken');
+    expect(await notes({ setsDamagedAside: true })[publish](note('mine'))).toMatchObject({ ok: true });
+    expect(notes().read().value?.note).toBe('mine');
+    expect(readFileSync(`${file}.damaged`, 'utf8')).toBe('broken');
+  }
+  store(note('newer', 3));
+  expect(await notes({ setsDamagedAside: true }).publish(note('mine'))).toMatchObject({ ok: false });
+});
+
 it('refuses texts that are too long or that it could not read back', async () => {
   const documents = notes();
   const full = note('x'.repeat(100 - note('').length));

@@ -1,4 +1,4 @@
-import { mkdirSync, statSync } from 'node:fs';
+import { mkdirSync, renameSync, statSync } from 'node:fs';
 import path from 'node:path';
 
 import { atomicWriteTextFile, atomicWriteTextFileSync } from './atomic-write.ts';
@@ -35,12 +35,12 @@ export class VersionedDocumentStore<Value> {
 
   /** Replaces whatever is stored. For owners whose next document follows from their own state alone. */
   async publish(text: string): Promise<DocumentResult> {
-    return this.#replaceOver(this.read(), text);
+    return this.#replaceOver(this.#readToReplace(), text);
   }
 
   /** {@link publish} within one turn. */
   publishSync(text: string): DocumentResult {
-    const snapshot = this.read();
+    const snapshot = this.#readToReplace();
     const refusal = this.#replacementRefusal(snapshot, text);
     if (refusal !== null) return refused(refusal, snapshot.digest);
     if (!this.#alreadyPublished(snapshot, text)) {
@@ -96,6 +96,13 @@ export class VersionedDocumentStore<Value> {
     if (digest !== expected) return refused('document_concurrent_owner', digest);
     if (parsedValue(this.#options.schema, text) === null) return refused('document_schema_invalid', digest);
     return null;
+  }
+
+  #readToReplace(): DocumentSnapshot<Value> {
+    const snapshot = this.read();
+    if (snapshot.status !== 'damaged' || this.#options.setsDamagedAside !== true) return snapshot;
+    renameSync(this.#options.file, `${this.#options.file}.damaged`);
+    return this.read();
   }
 
   async #replaceOver(snapshot: DocumentSnapshot<Value>, text: string): Promise<DocumentResult> {

@@ -30,6 +30,11 @@ export class DraftFiles {
     }
   }
 
+  async list(): Promise<readonly string[]> {
+    const names = await readdir(this.#directory).catch(() => []);
+    return names.map((name) => path.parse(name).name).filter((id) => DRAFT_ID.test(id));
+  }
+
   async exists(id: string): Promise<boolean> {
     return stat(this.#file(id)).then(
       (status) => status.isFile(),
@@ -43,9 +48,8 @@ export class DraftFiles {
 
   /** Removes drafts that no session names and that nobody touched for a long time. */
   async sweep(named: ReadonlySet<string>, now = Date.now()): Promise<void> {
-    const names = await readdir(this.#directory).catch(() => []);
-    const ids = names.map((name) => path.parse(name).name).filter((id) => DRAFT_ID.test(id) && !named.has(id));
-    for (const id of ids) {
+    for (const id of await this.list()) {
+      if (named.has(id)) continue;
       const status = await stat(this.#file(id)).catch(() => null);
       if (status && now - status.mtimeMs > ORPHANED_DRAFT_MS) await this.remove([id]);
     }

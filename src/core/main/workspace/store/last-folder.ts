@@ -55,6 +55,7 @@ export class WorkspaceLastFolder {
       file: this.#file,
       maxBytes: MAX_META_BYTES,
       schema: { version: 1, storedVersion: jsonVersion, parse },
+      setsDamagedAside: true,
       ...(beforePublish ? { beforePublish } : {}),
     });
   }

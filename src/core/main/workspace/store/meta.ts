@@ -24,6 +24,7 @@ export function workspaceMetaDocument(file: string): VersionedDocumentStore<Work
     file,
     maxBytes: MAX_META_BYTES,
     schema: { version: 1, storedVersion: jsonVersion, parse },
+    setsDamagedAside: true,
     mode: 0o600,
     directoryMode: 0o700,
   });

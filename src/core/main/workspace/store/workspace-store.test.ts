@@ -126,6 +126,22 @@ test.each([
   expect(await readFile(path.join(state, aside!), 'utf8')).toBe(text);
 });
 
+test('the unsaved texts of a damaged session come back, also when nobody stored the new one', async () => {
+  const draft = randomUUID();
+  const store = newStore();
+  await store.writeDraft('/p', draft, bytes('text'), 'one');
+  await store.saveSession(session('/p', tab('mine', draft)), 'one');
+  await writeFile(path.join(store.directoryFor('/p'), 'session.json'), '');
+  alive.clear();
+  for (const [start, isRescued] of [true, undefined].entries()) {
+    const found = await newStore().readSession('/p', `start ${start}`);
+    expect(found).toMatchObject({
+      tabs: [{ kind: 'untitled', title: expect.stringMatching(/ 1$/), draft: { id: draft } }],
+    });
+    expect(found?.isRescued).toBe(isRescued);
+  }
+});
+
 test('a renamed folder keeps its state; a new folder never takes over another one’s unasked', async () => {
   const project = path.join(directory, 'project');
   await mkdir(project);

@@ -1,6 +1,7 @@
 import { rename } from 'node:fs/promises';
 import path from 'node:path';
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { MAX_TABS, type SessionSaveResult, type SessionSnapshot } from '#contracts/shared/workspace/session.ts';
 import { withCrossProcessFileLease } from '../../filesystem/durable/file-lease.ts';
 import { VersionedDocumentStore } from '../../filesystem/durable/versioned-document-store.ts';
@@ -187,7 +188,10 @@ export class WorkspaceStore {
     });
   }
 
-  /** The stored session. One that this build can't read is set aside, so that new work can be stored. */
+  /**
+   * The stored session. One that this build can't read is set aside, so that new work can be stored; the unsaved texts
+   * lie in files of their own and come back from there.
+   */
   async #readable(
     document: VersionedDocumentStore<StoredSession>,
     folder: string | null,
@@ -198,6 +202,9 @@ export class WorkspaceStore {
       const aside = `${file}.${status}-${Date.now()}`;
       await rename(file, aside);
       console.error(`[workspace] the stored session could not be read and was kept as ${aside}`);
+      const rescued = rescuedSession(folder, await new DraftFiles(this.directoryFor(folder)).list());
+      if (rescued) await this.#publish(document, rescued);
+      return rescued;
     }
     return value && sessionAt(folder, value);
   }
@@ -232,4 +239,21 @@ export class WorkspaceStore {
       console.error('[workspace] could not describe the project directory:', error);
     }
   }
+}
+
+/** What remains of a session without its list: texts whose names nobody knows any more. */
+function rescuedSession(folder: string | null, draftIds: readonly string[]): StoredSession | null {
+  if (draftIds.length === 0) return null;
+  const tabs = draftIds.map((id, index): StoredTab => {
+    const draft = { id, baseRevision: null, encoding: 'utf8', eol: 'lf' } as const;
+    return {
+      kind: 'untitled',
+      title: t('tabs.untitledTitle', { index: index + 1 }),
+      group: 0,
+      active: index === 0,
+      draft,
+    };
+  });
+  const folders = folder === null ? [] : [folder];
+  return { version: 1, savedAt: Date.now(), folders, tabs, activeGroup: 0, isRescued: true };
 }

@@ -1,0 +1,115 @@
+import { globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startApplication } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
+import { makeProject } from '../driver/fixture.ts';
+import { canMount, SmallDisk } from '../driver/small-disk.ts';
+
+const mounts = canMount();
+
+test('damaged files of its own cost the application no text and no start', async () => {
+  const folder = makeProject({ 'a.txt': 'one\n' });
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('a.txt');
+  await editing.type('unsaved ');
+  await page.keyboard.press('Control+,');
+  await page.getByLabel('Theme').selectOption('light-modern');
+  await page.keyboard.press('Control+w');
+  const [window] = await application.person.windows();
+  await application.person.close(window as string);
+  await application.ended();
+  await application.kill();
+
+  const stores = globSync(join(application.userData, '{*,workspaces/*,workspaces/*/*,history/*/*}.json'));
+  expect(stores.length).toBeGreaterThanOrEqual(5);
+  for (const store of stores) writeFileSync(store, '{ "version": 1, dama');
+  await application.start();
+  await editing.tab('Untitled 1, unsaved').waitFor();
+  await application.page.getByText('unsaved one').waitFor();
+  await application.page.getByRole('button', { name: 'Notices' }).click();
+  await application.page.getByText('settings.json can’t be read').first().waitFor();
+  await application.takePicture('damaged-stores');
+});
+
+test.skipIf(!mounts)('a full disk and a read-only one are told of, and what was typed stays', async () => {
+  const disk = new SmallDisk(join(makeProject(), 'project'), 200);
+  const file = join(disk.folder, 'a.txt');
+  writeFileSync(file, 'one\n');
+  await using application = await startApplication({ folder: disk.folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('a.txt');
+  await editing.type('kept ');
+  disk.fill();
+  await page.keyboard.press('Control+s');
+  await page.getByText('The disk is full').waitFor();
+  expect(readFileSync(file, 'utf8')).toBe('one\n');
+  disk.free();
+  disk.setReadOnly(true);
+  await page.keyboard.press('Control+s');
+  await page.getByText('a disk that can only be read').waitFor();
+  disk.setReadOnly(false);
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('kept one\n');
+});
+
+test.skipIf(!mounts)('a window asks before it closes over unsaved text that no disk takes', async () => {
+  const home = makeProject();
+  const disk = new SmallDisk(join(home, '.config/Vorn/workspaces'), 400);
+  await using application = await startApplication({ home, folder: makeProject({ 'a.txt': 'one\n' }) });
+  const { page, person } = application;
+  const editing = new Editing(application);
+  await editing.open('a.txt');
+  disk.fill();
+  await editing.type('kept ');
+  await page.getByText('can not be kept safe').waitFor();
+  const [window] = (await person.windows()) as [string];
+  await person.close(window);
+  await page.getByRole('dialog').getByRole('button', { name: 'Stay' }).click();
+  disk.free();
+  await expect
+    .poll(() => globSync(join(disk.folder, '*/drafts/*.txt')).map((draft) => readFileSync(draft, 'utf8')))
+    .toEqual(['kept one\n']);
+  await person.close(window);
+  expect(await application.ended()).toBe(0);
+});
+
+test('a folder that goes under the window leaves its texts there, and is followed again when it is back', async () => {
+  const folder = join(makeProject({ 'project/sub/a.txt': 'one\n' }), 'project');
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('a.txt');
+  await editing.type('kept ');
+  renameSync(folder, `${folder}-elsewhere`);
+  await editing.tab('a.txt: no longer on disk, unsaved').waitFor();
+  await page.getByText('kept one').waitFor();
+  renameSync(`${folder}-elsewhere`, folder);
+  await editing.tab('a.txt, unsaved').waitFor();
+  writeFileSync(join(folder, 'new.txt'), '');
+  await page.getByRole('treeitem', { name: 'new.txt' }).waitFor();
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(join(folder, 'sub/a.txt'), 'utf8')).toBe('kept one\n');
+});
+
+test('files with hostile names show what they are, and are opened and saved under exactly their names', async () => {
+  const names = ['\u202egnp.exe', 'two\nlines.txt', '<img src=x onerror=alert(1)>.txt', 'back\\slash.txt', '-rf'];
+  const folder = makeProject(Object.fromEntries(names.map((name) => [name, 'x'])));
+  mkdirSync(join(folder, 'dir\nwith \u202ebreak'));
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  for (const name of names) {
+    // eslint-disable-next-line no-control-regex
+    const shown = name.replaceAll(/[\u202e\n]/g, '\ufffd');
+    await page.getByRole('treeitem', { name: shown, exact: true }).dblclick();
+    await page.getByRole('tab', { name: shown, exact: true, selected: true }).waitFor();
+    await editing.type('saved ');
+    await page.keyboard.press('Control+s');
+    await expect.poll(() => readFileSync(join(folder, name), 'utf8')).toBe('saved x');
+  }
+  expect(globSync('*', { cwd: folder })).toHaveLength(names.length + 1);
+});
