@@ -47,6 +47,20 @@ test('a window comes back as it was: groups, tabs, lines and unsaved text', asyn
   await vi.waitFor(() => expect(next.texts()['c*']).toBe('unsaved c\n\nlast'));
 });
 
+test('line endings that were chosen and not saved yet come back', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', 'one\ntwo\n');
+  const window = openTestWindow({ disk });
+  await window.workspace.openFolder('/p');
+  window.editorTabs.setForm(await window.editorTabs.openFilePath('/p/a'), { eol: 'crlf' });
+  await window.session.flush();
+
+  const next = await restart(disk, '/p');
+  expect(next.texts()).toEqual({ 'a*': 'one\ntwo\n' });
+  await next.saveTab(next.groups.activeTab!);
+  expect(disk.files.get('/p/a')).toBe('one\r\ntwo\r\n');
+});
+
 test('the folders that were open beside the project come back with it, unless one folder alone was asked for', async () => {
   const disk = new TestDisk();
   disk.files.set('/p/a', 'one');

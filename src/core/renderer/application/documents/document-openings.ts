@@ -126,11 +126,13 @@ export class DocumentOpenings {
     );
     this.#waiting.delete(tab.id);
     if (content) describe(tab, content);
-    const restored = draft && unsaved && !content?.text.eq(unsaved) ? draft : undefined;
+    const hasOtherEol = content && draft && draft.eol !== content.eol;
+    const restored = draft && unsaved && (hasOtherEol || !content?.text.eq(unsaved)) ? draft : undefined;
     if (restored) {
       tab.encoding = restored.encoding;
       tab.eol = restored.eol;
       editor.setDoc(unsaved!, { undoable: true });
+      if (hasOtherEol) editor.unifyLineBreaks();
       this.#ports.draftRestored(tab.id, restored);
     }
     const { tabManager } = this.#ports.groups.findTab(tab.id)!.group;

@@ -1,6 +1,6 @@
 import './highlight/code.css';
 import { acceptCompletion, autocompletion, completionKeymap } from '@codemirror/autocomplete';
-import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
+import { defaultKeymap, history, historyKeymap, indentWithTab, redo } from '@codemirror/commands';
 import { indentOnInput, syntaxHighlighting } from '@codemirror/language';
 import { Compartment, EditorState, Prec, Transaction, type Extension } from '@codemirror/state';
 import {
@@ -171,7 +171,8 @@ function editing({ largeFile, readOnly = false }: EditorOptions): Extension {
     history(),
     largeFile ? [] : [indentOnInput(), autocompletion(), codeHighlighters.map((each) => syntaxHighlighting(each))],
     keymap.of(largeFile ? [] : [...completionKeymap, { key: 'Tab', run: acceptCompletion }]),
-    keymap.of([...historyKeymap, ...defaultKeymap, indentWithTab]),
+    // The menus name this key for it on every system.
+    keymap.of([...historyKeymap, { key: 'Mod-Shift-z', run: redo }, ...defaultKeymap, indentWithTab]),
   ];
 }
 
