@@ -63,7 +63,7 @@ export class DiagnosticsService {
     try {
       const event = diagnosticEventFromFailure({ context: this.#context, ...input });
       this.record(event);
-      console.error(`[${event.ownerId}] ${event.code}: ${event.message}`, input.error);
+      console.error(`[${event.ownerId}] ${event.code}: ${event.message}`, event.details?.['cause'] ?? '');
     } catch (error) {
       console.error('[diagnostics] a failure could not be recorded:', error);
     }

@@ -43,6 +43,12 @@ beforeEach(() => {
   effects = new PathFileEffects({ access, trash });
 });
 
+it('leaves a write-protected file alone', async () => {
+  writeFileSync(at('a'), 'one', { mode: 0o444 });
+  await expect(effects.writeText(window, at('a'), 'two')).rejects.toMatchObject({ code: 'EACCES' });
+  expect(contentOf('a')).toBe('one');
+});
+
 it('saves only over the content that was read', async () => {
   writeFileSync(at('a'), 'one\n');
   const expectedRevision = (await revisionOf('a')) ?? '';

@@ -1,4 +1,4 @@
-import { type BigIntStats, constants, lstatSync, renameSync } from 'node:fs';
+import { accessSync, type BigIntStats, constants, lstatSync, renameSync, statSync } from 'node:fs';
 import { chmod, lstat, mkdir, open, rm } from 'node:fs/promises';
 
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
@@ -11,7 +11,7 @@ import type { FileAccess } from '../access/file-access.ts';
 import { type FoundText, foundString } from '../codec/read-text.ts';
 import { type TextWriteOptions, writeTextFile } from '../codec/write-text.ts';
 import { PRIVATE_DIRECTORY_MODE } from '../durable/limits.ts';
-import { changedFileError, fileError, isNotFound } from '../file-errors.ts';
+import { changedFileError, errorCode, fileError, isNotFound } from '../file-errors.ts';
 import { readDirectoryEntries } from '../listing/directory-entries.ts';
 import { type DirectoryPage, readDirectoryEntriesPage } from '../listing/directory-page.ts';
 import { isSameObject } from '../reads/file-status.ts';
@@ -44,6 +44,7 @@ export interface CreateDirectoryOptions {
 
 const NEW_FILE_FLAGS = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | (constants.O_NOFOLLOW ?? 0);
 const PRIVATE_FILE_MODE = 0o600;
+const WRITE_BITS = 0o222;
 
 /**
  * File effects that name a file by its path, for windows and for plugins. Each asks the access policy before it touches
@@ -81,6 +82,7 @@ export class PathFileEffects {
     const { expectedRevision, noClobber, secret, ...textOptions } = options;
     const authorize = this.#announced(actor, authorizeFor(this.#ports.access, actor, 'write'));
     const control = controlOf(actor);
+    assertUnprotected(authorize(target), target);
     return writeTextFile(target, content, textOptions, {
       maxBytes: MAX_TEXT_FILE_BYTES,
       control,
@@ -169,6 +171,17 @@ export class PathFileEffects {
       return allowed;
     };
   }
+}
+
+/** Putting another file in its place takes no right over the file itself: a write-protected one would be lost unasked. */
+function assertUnprotected(path: string, requestedPath: string): void {
+  try {
+    accessSync(path, constants.W_OK);
+    if ((statSync(path).mode & WRITE_BITS) !== 0) return;
+  } catch (error) {
+    if (!['EACCES', 'EPERM'].includes(errorCode(error) ?? '')) return;
+  }
+  throw fileError('EACCES', t('ipcErrors.fileForbidden', { path: requestedPath }));
 }
 
 /** The system's own rename replaces a file without a word. The look and the rename run in one turn. */
