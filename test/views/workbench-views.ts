@@ -198,6 +198,15 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
   },
   pressing('find-in-files', 'Control+Shift+F', 'station'),
   pressing('replace-in-files', 'Control+Shift+H'),
+  {
+    name: 'replace-review',
+    async open(page) {
+      await page.keyboard.press('Control+Shift+H');
+      await page.locator('.fif-replace-row input').fill('harbour');
+      await page.locator('.fif-replace-row button').click();
+      await page.locator('.review-content').waitFor();
+    },
+  },
   ...['problems', 'output', 'timeline', 'environment'].map(bottomPanel),
   {
     name: 'preview',

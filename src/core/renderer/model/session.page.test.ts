@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { SessionSnapshot } from '#contracts/shared/workspace/session.ts';
+import type { SessionPanels, SessionSnapshot } from '#contracts/shared/workspace/session.ts';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
 import { closeTestWindows, openTestWindow, TestDisk, type TestWindow } from '../application/tabs/testing.ts';
@@ -107,6 +107,22 @@ test('unsaved text of a file with mixed line endings comes back with them', asyn
   const next = await restart(disk, '/p');
   await next.saveTab(next.groups.activeTab!);
   expect(disk.files.get('/p/a')).toBe('1 one\r\ntwo\nthree\r\n4 four');
+});
+
+test('the panels around the tabs come back with their project', async () => {
+  const disk = new TestDisk();
+  const panelsOf = (folder: string | null): SessionPanels => ({ openFolders: [`${folder}/src`], bottom: 'output' });
+  const restored: SessionPanels[] = [];
+  const window: TestWindow = openTestWindow({
+    disk,
+    ports: {
+      panels: { capture: () => panelsOf(window.workspace.primary), restore: (panels) => void restored.push(panels) },
+    },
+  });
+  window.answers.push('replace', 'replace');
+  for (const folder of ['/p', '/q', '/p']) await window.workspace.openFolder(folder);
+  expect(disk.sessions.get('/q')?.panels).toEqual(panelsOf('/q'));
+  expect(restored).toEqual([panelsOf('/p')]);
 });
 
 test('is stored at the latest half a second after the first change, however long the typing goes on', async () => {

@@ -88,7 +88,9 @@ export class EntryList {
 
   #draw(): void {
     if (this.#entries.length === 0) {
-      this.element.replaceChildren(make('p', { className: 'dialog-empty' }, this.#emptyText));
+      this.element.replaceChildren(
+        make('p', { className: 'dialog-empty', role: 'option', ariaDisabled: 'true' }, this.#emptyText),
+      );
       return;
     }
     const first = Math.floor(this.element.scrollTop / ROW_HEIGHT);

@@ -124,6 +124,7 @@ class QuickPick<Item extends QuickPickItem> {
     this.#presented = rows;
     this.#viewport.update(rows as readonly ScoredRow<Item>[], this.#options.emptyText ?? t('dialogs.filterEmpty'));
     this.#highlighted = -1;
+    this.#input.removeAttribute('aria-activedescendant');
     const found = rows.findIndex(({ item }) => !item.disabled && !item.pinned);
     this.#highlight(found < 0 ? rows.findIndex(({ item }) => !item.disabled) : found);
     if (this.#highlighted < 0) this.#announce(undefined);

@@ -68,7 +68,11 @@ export class QuickPickViewport<Item extends QuickPickItem> {
     this.#list.scrollTop = 0;
     this.reindex();
     const { emptyClass = 'quick-pick-empty' } = this.#ports;
-    this.#content.replaceChildren(...(rows.length === 0 ? [element('div', { class: emptyClass }, emptyText)] : []));
+    this.#content.replaceChildren(
+      ...(rows.length === 0
+        ? [element('div', { class: emptyClass, role: 'option', 'aria-disabled': true }, emptyText)]
+        : []),
+    );
     this.render();
   }
 

@@ -1,6 +1,7 @@
 import type { CompletionContext, CompletionResult } from '@codemirror/autocomplete';
 import type { LanguageDescription } from '@codemirror/language';
 import type { Extension } from '@codemirror/state';
+import { styleTags, tags } from '@lezer/highlight';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { EditorServices } from '../contract.ts';
 import { loadEditorLanguages, matchEditorLanguageFile, type LanguageCatalogue } from '../highlight/catalogue.ts';
@@ -54,7 +55,7 @@ export class EditorLanguageController {
       this.#loadCatalogue(),
     ]);
     return [
-      markdown({ base: markdownLanguage, codeLanguages: languages }),
+      markdown({ base: markdownLanguage, codeLanguages: languages, extensions: { props: [quietMarkdown] } }),
       markdownLanguage.data.of({ autocomplete: completeFenceLanguage(languages) }),
     ];
   }
@@ -77,6 +78,13 @@ export class EditorLanguageController {
     this.#ports.label(t('editor.plainText'), true);
   }
 }
+
+/** What only marks or quotes steps back behind a document's own text, and a table's header is text like its cells. */
+const quietMarkdown = styleTags({
+  'TableHeader/...': tags.content,
+  'CodeInfo TaskMarker': tags.processingInstruction,
+  'Blockquote/...': tags.comment,
+});
 
 /** Offers the catalogue's languages after the fence of a code block. */
 function completeFenceLanguage(
