@@ -246,6 +246,16 @@ describe('a typed name', () => {
   });
 });
 
+test('compares two files by their menus', async () => {
+  explorer.tree.focus();
+  await press('a', '{Shift>}{F10}{/Shift}');
+  await browser.getByText('Choose for comparison').click();
+  explorer.tree.focus();
+  await press('{ArrowDown}', '{Shift>}{F10}{/Shift}');
+  await browser.getByText('Compare with “a.ts”').click();
+  expect(explorer.onCompare).toHaveBeenCalledWith('/p/a.ts', '/p/b.ts');
+});
+
 describe('the trash', () => {
   test('takes the chosen entries after one question', async () => {
     explorer.tree.focus();
