@@ -1,11 +1,16 @@
 import type { Text } from '@codemirror/state';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { ComputeDiff } from '../../workbench/editor/diff/diff-jobs.ts';
 import { DiffPane } from '../../workbench/editor/diff/diff-pane.ts';
 import { nextTabId, type GroupManager } from '../../workbench/tabs/contract.ts';
 import type { TabLifecycle } from '../tabs/tab-lifecycles.ts';
 
+/** A pause in typing after which a comparison in sight follows it. */
+const REFRESH_DELAY_MS = 300;
+
 export interface ComparisonPorts {
+  readonly clock: Clock;
   readonly groups: GroupManager;
   readonly settings: () => SettingsSnapshot;
   readonly compute: ComputeDiff;
@@ -23,6 +28,9 @@ export interface ComparedText {
 export class Comparisons {
   readonly #ports: ComparisonPorts;
   readonly #panes = new Map<string, DiffPane>();
+  /** What brings the comparisons in sight up to date, by their tabs. */
+  readonly #inSight = new Map<string, () => void>();
+  #cancelRefresh = (): void => {};
 
   constructor(ports: ComparisonPorts) {
     this.#ports = ports;
@@ -50,6 +58,10 @@ export class Comparisons {
       },
       compute,
     );
+    const refresh = (): void => {
+      readTexts();
+      pane.update(leftText, rightText);
+    };
     const id = nextTabId();
     this.#panes.set(id, pane);
     groups.active.tabManager.addTab({
@@ -58,12 +70,22 @@ export class Comparisons {
       title,
       dirty: false,
       pane: pane.el,
-      onVisibilityChanged(visible) {
+      onVisibilityChanged: (visible) => {
+        this.#inSight.delete(id);
         if (!visible) return;
-        readTexts();
-        pane.update(leftText, rightText);
+        this.#inSight.set(id, refresh);
+        refresh();
         pane.onShow();
       },
+    });
+  }
+
+  /** The text of some document changed. Called within keystrokes. */
+  textChanged(): void {
+    if (this.#inSight.size === 0) return;
+    this.#cancelRefresh();
+    this.#cancelRefresh = this.#ports.clock.after(REFRESH_DELAY_MS, () => {
+      for (const refresh of this.#inSight.values()) refresh();
     });
   }
 
@@ -93,10 +115,12 @@ export class Comparisons {
   }
 
   dispose(): void {
+    this.#cancelRefresh();
     for (const tabId of this.#panes.keys()) this.#close(tabId);
   }
 
   #close(tabId: string): void {
+    this.#inSight.delete(tabId);
     this.#panes.get(tabId)?.dispose();
     this.#panes.delete(tabId);
   }

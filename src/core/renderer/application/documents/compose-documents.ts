@@ -112,6 +112,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
       drafts.adopt(tabId, { id, folder, revision: persistence.getRevision(tabId) ?? 0 }),
     signal: lifecycle.signal,
     isRunning: () => lifecycle.isRunning,
+    textChanged: () => comparisons?.textChanged(),
     documentEdited(tabId) {
       ports.scheduleSession();
       saves.scheduleAutoSave(tabId);

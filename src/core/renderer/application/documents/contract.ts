@@ -82,6 +82,8 @@ export interface DocumentPorts {
   readonly signal: AbortSignal;
   /** False once the window is being taken apart. */
   readonly isRunning: () => boolean;
+  /** The text of a document changed, also from outside. Called within keystrokes. */
+  readonly textChanged: () => void;
   /** A person or a command changed the text. */
   readonly documentEdited: (tabId: string) => void;
   readonly updateStatus: () => void;

@@ -203,6 +203,7 @@ export class EditorTabService {
     if (!change.external) ports.groups.findTab(tabId)?.group.tabManager.setDirty(tabId, true);
     ports.updateStatus();
     ports.code.documentChanged(tabId);
+    ports.textChanged();
     this.notifyHandledDocument(tabId);
     if (!change.external) ports.documentEdited(tabId);
     this.previews.sourceChanged(tabId);

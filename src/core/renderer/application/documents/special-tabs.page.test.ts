@@ -174,9 +174,11 @@ test('any two files can be compared, and a closed one keeps its last text', asyn
     '/p/a',
     '/q/a',
   ]);
+  window.sessions.getEditor(id)!.view.dispatch({ changes: { from: 0, insert: 'still ' } });
+  await expect.poll(() => compared.at(-1)).toBe('still unsaved one | two');
   window.closeTab(id);
   comparison.onVisibilityChanged!(true);
-  expect(new Set(compared)).toEqual(new Set(['unsaved one | two']));
+  expect(new Set(compared)).toEqual(new Set(['unsaved one | two', 'still unsaved one | two']));
   await window.documentComparisons!.compare('/p/a', '/p/gone');
   expect(window.notices).toEqual(['“gone” could not be read from disk.']);
 });
