@@ -27,13 +27,15 @@ const host = await startHost({ shell, built, commandLine: process.argv, environm
 
 // One feature's failure must not take the windows, terminals and unsaved text of all others with it.
 for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
-  process.on(event, (error: unknown) =>
+  process.on(event, (error: unknown) => {
     host.reportFailure({
       ownerId: 'main:application',
       operationId: 'application.run',
       code: 'main_unhandled_failure',
       message: 'A failure in the background was handled by nobody',
       error,
-    }),
-  );
+    });
+    // Nobody could end an application without windows.
+    if (shell.windows().length === 0) process.exit(1);
+  });
 }

@@ -32,7 +32,7 @@ export function registerDiagnosticsChannels(channels: ChannelRegistrar, ports: D
     if (path === null) return { ok: false, reason: 'cancelled' };
     const { platform, arch } = process;
     const { json, bytes } = diagnostics.buildSupportBundle({
-      application: { name, version, engine, runtime, platform, arch },
+      application: { name, version, commit: 'dev', engine, runtime, platform, arch },
       resources: { main: resourceScopeDiagnosticsSnapshot(), renderer },
     });
     await atomicWriteTextFile(path, json, { mode: 0o600 });
