@@ -54,11 +54,9 @@ export class TreeDirectoryCache {
     const gone = new Set<string>();
     for (const { type, name } of before) {
       if (type === 'directory') gone.add(name);
-      yield;
     }
     for (const { type, name } of entries) {
       if (type === 'directory') gone.delete(name);
-      yield;
     }
     if (gone.size > 0) {
       for (const cached of this.#listings.keys()) {

@@ -5,7 +5,7 @@ import { compileExclusionSteps, enabledPatterns, type ExclusionMatcher } from '#
 import { relativeWithin } from '#core/shared/files/path-relation.ts';
 import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
 import type { TreeDirectorySource, TreeEntry, WorkControl } from './contract.ts';
-import { FIRST_ENTRIES, LISTING_SLICE_STEPS } from './limits.ts';
+import { ENTRIES_PER_STEP, FIRST_ENTRIES, LISTING_SLICE_STEPS } from './limits.ts';
 import { joinPath } from './paths.ts';
 import { firstTreeEntrySteps, sortTreeEntrySteps } from './sort-entries.ts';
 import { drain } from './steps.ts';
@@ -33,9 +33,11 @@ export function hostTreeDirectorySource(ports: DirectorySourcePorts): TreeDirect
     const prefix = within ? `${within}/` : '';
     const start = joinPath(directory, '');
     const entries: TreeEntry[] = [];
+    let read = 0;
     for (const { name, type } of readDirectoryListing(listing)) {
       if (within === null || !matcher.matches(prefix + name)) entries.push({ name, path: start + name, type });
-      yield;
+      read += 1;
+      if (read % ENTRIES_PER_STEP === 0) yield;
     }
     return entries;
   }

@@ -17,8 +17,9 @@ export const EXPAND_ALL_MAX_DIRS = 1000;
 /** Steps between two looks at the clock's slice; the time of a slice is bounded all the same. */
 export const REFRESH_SLICE_STEPS = 4096;
 export const LISTING_SLICE_STEPS = 256;
-/** A row is far cheaper than a look at the clock. */
+/** A row, or an entry of a listing, is far cheaper than a look at the clock. */
 export const ROWS_PER_STEP = 64;
+export const ENTRIES_PER_STEP = 64;
 /** Changes on disk come in bursts. */
 export const RECONCILE_DELAY_MS = 100;
 

@@ -234,7 +234,7 @@ export class TreeRefresh {
     for (const entries of listings) {
       let folders = this.#folders.get(entries);
       if (!folders) {
-        folders = yield* folderPathsSteps(entries);
+        folders = entries.flatMap(({ path, type }) => (type === 'directory' ? path : []));
         this.#folders.set(entries, folders);
       }
       for (const path of folders) {
@@ -245,15 +245,6 @@ export class TreeRefresh {
     }
     return found;
   }
-}
-
-function* folderPathsSteps(entries: readonly TreeEntry[]): Generator<void, string[], void> {
-  const folders: string[] = [];
-  for (const { path, type } of entries) {
-    if (type === 'directory') folders.push(path);
-    yield;
-  }
-  return folders;
 }
 
 function createTask(): CooperativeTask {
