@@ -139,13 +139,13 @@ const bottomPanel = (id: string): WorkbenchView => ({
   },
 });
 
-const SETTINGS_SECTIONS = 'interface editor files search session notifications keybindings'.split(' ');
+const SETTINGS_SECTIONS = 'interface editor files search terminal session notifications keybindings'.split(' ');
 
-const settingsSection = (id: string, at: number): WorkbenchView => ({
+const settingsSection = (id: string): WorkbenchView => ({
   name: `settings-${id}`,
   async open(page) {
     if (await page.locator('.settings-pane').isHidden()) await page.locator('#titlebar-settings').click();
-    await page.locator('.settings-navigation [role=tab]').nth(at).click();
+    await page.locator(`#settings-tab-${id}`).click();
   },
 });
 
@@ -216,6 +216,13 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
       await page.keyboard.press('Control+Shift+V');
     },
   },
-  pressing('terminal', 'Control+Backquote', 'ls -la\n'),
+  {
+    name: 'terminal',
+    async open(page) {
+      await page.keyboard.press('Control+Backquote');
+      await page.locator('.pane:not(.hidden) .xterm-helper-textarea:focus').waitFor();
+      await page.keyboard.type('ls -la\n');
+    },
+  },
   ...SETTINGS_SECTIONS.map(settingsSection),
 ];
