@@ -133,7 +133,7 @@ test('a replacement in 200 files is reviewed, keeps an unsaved tab unsaved, and 
 
   await page.keyboard.press('Control+Shift+H');
   await page.getByRole('textbox', { name: 'Find', exact: true }).fill('needle');
-  await page.getByText('200 matches in 200 files').waitFor();
+  await page.getByText('201 matches in 200 files').waitFor();
   await page.getByLabel('Replace with').fill('thread');
   await page.keyboard.press('Enter');
   await page.getByText('201 of 201 changes in 200 files').waitFor();
