@@ -42,6 +42,7 @@ export class Editing {
   async #pick(opensList: string, name: string): Promise<void> {
     await this.#page.keyboard.press(opensList);
     await this.#page.getByRole('combobox').pressSequentially(name);
-    await this.#page.getByRole('option', { name }).first().click();
+    await this.#page.getByRole('option', { name }).first().waitFor();
+    await this.#page.keyboard.press('Enter');
   }
 }

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
+import { commandLine, endProcesses, processesWith } from '../driver/processes.ts';
 import { canMount, SmallDisk } from '../driver/small-disk.ts';
 
 const mounts = canMount();
@@ -112,4 +113,31 @@ test('files with hostile names show what they are, and are opened and saved unde
     await expect.poll(() => readFileSync(join(folder, name), 'utf8')).toBe('saved x');
   }
   expect(globSync('*', { cwd: folder })).toHaveLength(names.length + 1);
+});
+
+test('a page that hangs is closed by the person, and one that dies comes back; both with the unsaved text', async () => {
+  const folder = makeProject({ 'a.txt': 'one\n' });
+  await using application = await startApplication({ folder });
+  const editing = new Editing(application);
+  const stored = () =>
+    globSync(join(application.userData, '**/drafts/*.txt')).map((draft) => readFileSync(draft, 'utf8'));
+  await editing.open('a.txt');
+  await editing.type('kept ');
+  await expect.poll(stored).toEqual(['kept one\n']);
+  application.page.evaluate('for (;;);').catch(() => {});
+  await application.answer('Close');
+  await application.ended();
+  await application.kill();
+
+  await application.start();
+  await application.page.getByText('kept one').waitFor();
+  await editing.type('twice ');
+  await expect.poll(stored).toEqual(['twice kept one\n']);
+  endProcesses(processesWith(application.home).filter((one) => commandLine(one).includes('--type=renderer')));
+  await expect
+    .poll(async () => {
+      await application.join();
+      return await application.page.getByText('twice kept one').count();
+    })
+    .toBe(1);
 });

@@ -39,6 +39,22 @@ test('typing narrows the list, Enter chooses, and the focus goes back', async ()
   expect(highlighted).toEqual(['Open file', 'Open folder']);
 });
 
+test.each([
+  ['Enter takes the first match of the text, once it is found', '{Enter}', 'b'],
+  ['a click takes the row that is seen', '', 'a'],
+])('while a list is on its way %s', async (_, keys, chosen) => {
+  let found = Promise.resolve(items('a', 'b'));
+  const picked = showQuickPick({ placeholder: 'Find', items: () => found });
+  await settled();
+  const later = Promise.withResolvers<QuickPickItem[]>();
+  found = later.promise;
+  await userEvent.keyboard('b');
+  if (keys) await userEvent.keyboard(keys);
+  else document.querySelector<HTMLElement>('.quick-pick-item')!.click();
+  later.resolve(items('a', 'b'));
+  expect((await picked)?.id).toBe(chosen);
+});
+
 test('a list that typing emptied keeps room for saying so', async () => {
   void showQuickPick({ placeholder: 'Find', items: items('Open file', 'Save') });
   await settled();

@@ -41,6 +41,9 @@ class QuickPick<Item extends QuickPickItem> {
   #ranking: CooperativeTask | undefined;
   /** The rows of the latest text; undefined until they are found. */
   #presented: readonly ScoredRow<Item | ErrorItem>[] | undefined;
+  /** The rows that the person sees, also while those of a later text are sought. */
+  #shown: readonly ScoredRow<Item | ErrorItem>[] = [];
+  #acceptsNext = false;
   #highlighted = -1;
   #announced: Item | undefined;
 
@@ -59,7 +62,10 @@ class QuickPick<Item extends QuickPickItem> {
       value: options.value ?? '',
       autocomplete: 'off',
       spellcheck: false,
-      oninput: () => void this.#refresh(),
+      oninput: () => {
+        this.#acceptsNext = false;
+        void this.#refresh();
+      },
       onkeydown: (event) => this.#onKey(event),
     });
     const box = element('div', { class: 'quick-pick', role: 'dialog', 'aria-modal': true }, this.#input, this.#list);
@@ -71,7 +77,7 @@ class QuickPick<Item extends QuickPickItem> {
     this.#viewport = new QuickPickViewport<Item>(this.#list, {
       create: createItemRow,
       highlight: (index) => this.#highlight(index),
-      accept: (index) => this.#accept(index),
+      accept: (index) => this.#accept(this.#shown[index]),
     });
   }
 
@@ -122,12 +128,14 @@ class QuickPick<Item extends QuickPickItem> {
 
   #present(rows: readonly ScoredRow<Item | ErrorItem>[]): void {
     this.#presented = rows;
+    this.#shown = rows;
     this.#viewport.update(rows as readonly ScoredRow<Item>[], this.#options.emptyText ?? t('dialogs.filterEmpty'));
     this.#highlighted = -1;
     this.#input.removeAttribute('aria-activedescendant');
     const found = rows.findIndex(({ item }) => !item.disabled && !item.pinned);
     this.#highlight(found < 0 ? rows.findIndex(({ item }) => !item.disabled) : found);
     if (this.#highlighted < 0) this.#announce(undefined);
+    if (this.#acceptsNext) this.#acceptHighlighted();
   }
 
   #highlight(index: number): void {
@@ -151,9 +159,14 @@ class QuickPick<Item extends QuickPickItem> {
     return item && !item.disabled ? (item as Item) : undefined;
   }
 
-  #accept(index: number): void {
-    const item = this.#itemAt(index);
-    if (item) this.close(item);
+  #accept(row: ScoredRow<Item | ErrorItem> | undefined): void {
+    if (row && !row.item.disabled) this.close(row.item as Item);
+  }
+
+  /** Enter means the text as it stands: while its list is on the way, the choice waits for it. */
+  #acceptHighlighted(): void {
+    this.#acceptsNext = !this.#presented;
+    this.#accept(this.#presented?.[this.#highlighted]);
   }
 
   #onKey(event: KeyboardEvent): void {
@@ -169,7 +182,7 @@ class QuickPick<Item extends QuickPickItem> {
     };
     const target = moves[event.key];
     if (target !== undefined) this.#highlight(target);
-    else if (event.key === 'Enter') this.#accept(this.#highlighted);
+    else if (event.key === 'Enter') this.#acceptHighlighted();
     else return;
     event.preventDefault();
   }
