@@ -220,7 +220,7 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
     name: 'terminal',
     async open(page) {
       await page.keyboard.press('Control+Backquote');
-      await page.locator('.pane:not(.hidden) .xterm-helper-textarea:focus').waitFor();
+      await page.locator('.xterm-helper-textarea:focus').waitFor();
       await page.keyboard.type('ls -la\n');
     },
   },

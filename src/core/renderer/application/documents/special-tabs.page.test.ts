@@ -25,6 +25,7 @@ test('a preview stands beside its text, follows it, and goes with it', async () 
   previews.toggle();
   expect(window.groups.groups.map(({ active }) => active?.title)).toEqual(['a.md', 'Preview: a.md']);
   expect(window.groups.active).toBe(group);
+  expect(group!.active!.pane.contains(document.activeElement)).toBe(true);
   window.type('!');
   window.type('!');
   await clock.advance(250);
