@@ -40,7 +40,7 @@ function readInlineFormula(state: StateInline, silent: boolean): boolean {
   const marker = src.charCodeAt(pos + 1) === DOLLAR ? '$$' : '$';
   const start = pos + marker.length;
   if (isBlank(src[start])) return false;
-  const end = findEnd(src, start, Math.min(posMax, start + INLINE_FORMULA_UNITS), marker);
+  const end = findEnd(state, start, Math.min(posMax, start + INLINE_FORMULA_UNITS), marker);
   if (end < 0) return false;
   if (!silent) {
     const token = state.push('math_inline', 'math', 0);
@@ -52,12 +52,20 @@ function readInlineFormula(state: StateInline, silent: boolean): boolean {
   return true;
 }
 
-/** A closing sign follows the formula at once, and no figure follows it: "$5 and $10" are sums of money. */
-function findEnd(src: string, start: number, limit: number, marker: string): number {
-  for (let end = src.indexOf(marker, start); end >= 0 && end < limit; end = src.indexOf(marker, end + 1)) {
-    const isMoney = marker === '$' && /\d/.test(src[end + 1] ?? '');
-    if (end > start && !isBlank(src[end - 1]) && src[end - 1] !== '\\' && !isMoney) return end;
+/** Up to where a text has no closing sign: without it, a text full of opening ones would be searched for each. */
+const searched = new WeakMap<StateInline, Map<string, number>>();
+
+/** A closing sign follows the formula at once, and neither a figure nor another sign follows it: "$5 and $10" are sums of money. */
+function findEnd(state: StateInline, start: number, limit: number, marker: string): number {
+  const { src } = state;
+  const fruitless = searched.get(state) ?? new Map<string, number>();
+  searched.set(state, fruitless);
+  const from = Math.max(start + 1, fruitless.get(marker) ?? 0);
+  for (let end = src.indexOf(marker, from); end >= 0 && end < limit; end = src.indexOf(marker, end + 1)) {
+    const isOther = marker === '$' && /[\d$]/.test(src[end + 1] ?? '');
+    if (!/[\s\\$]/.test(src[end - 1]!) && !isOther) return end;
   }
+  fruitless.set(marker, Math.max(from, limit));
   return -1;
 }
 

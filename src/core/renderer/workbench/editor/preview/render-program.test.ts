@@ -16,6 +16,7 @@ it.each([
   ['tasks', '- [x] done\n- [ ] open', '<li class="task-item"><input type="checkbox" disabled checked>done</li>'],
   ['an escaped task is text', '- \\[x] done', '<li>[x] done</li>'],
   ['sums of money are no formulas', 'from $5 to $10, or $5-$10', '<p>from $5 to $10, or $5-$10</p>\n'],
+  ['single and double signs are no pair', '$$a $$b', '<p>$$a $$b</p>\n'],
   ['formulas', 'so $a<b$', 'class="katex"'],
   ['formulas of their own', '$$\na\n+ b\n$$\nafter', 'class="katex-display"'],
   ['an open formula leaves the rest alone', '$$\na\n\n# b', '<h1>b</h1>'],
