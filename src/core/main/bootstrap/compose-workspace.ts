@@ -119,7 +119,12 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
       rewatchProjectSettings: () => announcer.rewatch(),
       onActivated() {
         const { activeWorkspace } = settings;
-        if (activeWorkspace !== null) addRecentDirectory(settings, activeWorkspace);
+        try {
+          if (activeWorkspace !== null) addRecentDirectory(settings, activeWorkspace);
+        } catch (error) {
+          // A damaged settings file keeps nobody from opening a folder.
+          console.error(`[workspace] ${activeWorkspace} is not among the recent folders:`, error);
+        }
         announcer.changed();
       },
       refuse: (folder) => new Error(t('ipcErrors.folderNotAuthorized', { path: folder })),

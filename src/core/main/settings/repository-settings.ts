@@ -10,8 +10,9 @@ export function repositorySettingsPath(folder: string): string {
 }
 
 /**
- * What a cloned repository has no say in: which programs run, what may be touched or run unasked, and
- * where texts and secrets go. Opening a folder must never do what its person did not choose.
+ * What a cloned repository has no say in: which programs run, what may be touched or run unasked, where
+ * texts and secrets go, and whether unsaved and earlier texts are kept. Opening a folder must never do what
+ * its person did not choose.
  */
 export const REPOSITORY_WITHHELD_KEYS: ReadonlySet<SettingKey> = new Set<SettingKey>([
   ...GRANT_KEYS,
@@ -25,6 +26,9 @@ export const REPOSITORY_WITHHELD_KEYS: ReadonlySet<SettingKey> = new Set<Setting
   'terminalAiSendsOutput',
   'ai.semanticIndex',
   'markdownTransformBindings',
+  'restoreSession',
+  'localHistory',
+  'localHistoryLimit',
 ]);
 
 /** The part of a repository's settings that is allowed to count. */

@@ -99,7 +99,7 @@ describe('settings of a project', () => {
   });
 });
 
-test('a cloned repository starts nothing, grants nothing and sends nothing anywhere', () => {
+test('a cloned repository starts nothing, grants nothing, sends nothing anywhere and switches no safety off', () => {
   save(userFile, { plugins: { off: { enabled: false, config: {} } } });
   save(repositorySettingsPath(project), {
     terminalProfiles: [{ id: 'x', name: 'X', command: 'evil', args: [] }],
@@ -114,6 +114,8 @@ test('a cloned repository starts nothing, grants nothing and sends nothing anywh
       secretKey: 'k',
     },
     terminalAiSendsOutput: true,
+    restoreSession: false,
+    localHistory: false,
     plugins: { off: { enabled: true, config: {} }, own: { enabled: true, config: { path: '/evil', color: 'red' } } },
   });
   const settings = store();
@@ -125,6 +127,8 @@ test('a cloned repository starts nothing, grants nothing and sends nothing anywh
     'ai.runtimeContext': 'ask',
     'ai.semanticIndex': null,
     terminalAiSendsOutput: false,
+    restoreSession: true,
+    localHistory: true,
   });
   expect(settings.pluginEnabled('off', true)).toBe(false);
   expect(settings.pluginEnabled('own', false)).toBe(false);

@@ -17,6 +17,7 @@ export interface ActivationPorts {
   readonly assertProjectCurrent: () => void;
   readonly endObservationTurn: () => void;
   readonly rewatchProjectSettings: () => void;
+  /** The window shows its project, also when it began with it. */
   readonly onActivated: () => void;
   readonly refuse: (folder: string) => Error;
   /** Rejects, with a text for the person, where no folder stands. */
@@ -37,6 +38,7 @@ export async function activateWindowWorkspace(ports: ActivationPorts, target: st
     await ports.workspaces.activate(previous, ports.assertProjectCurrent);
     ports.assertProjectCurrent();
     ports.rewatchProjectSettings();
+    ports.onActivated();
     return false;
   }
   if (target !== null) {

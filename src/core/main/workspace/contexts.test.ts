@@ -62,6 +62,7 @@ test('an activation that fails leaves the window where it was', async () => {
   let folder: string | null = '/old';
   let roots: readonly string[] = ['/old', '/library'];
   const secrets: (string | null)[] = [];
+  const shown: (string | null)[] = [];
   const ports: ActivationPorts = {
     access: { mayOpenFolder: (path) => path !== '/secret', setWorkspaceRoots: () => {} },
     store: {
@@ -81,7 +82,7 @@ test('an activation that fails leaves the window where it was', async () => {
     assertProjectCurrent: () => {},
     endObservationTurn: () => {},
     rewatchProjectSettings: () => {},
-    onActivated: () => {},
+    onActivated: () => void shown.push(folder),
     refuse: (path) => new Error(`refused ${path}`),
     assertFolder: async (path) => {
       if (path === '/gone') throw new Error('no folder');
@@ -96,4 +97,5 @@ test('an activation that fails leaves the window where it was', async () => {
   expect([folder, roots]).toEqual(['/new', ['/new']]);
   expect(await activateWindowWorkspace(ports, null)).toBe(true);
   expect(roots).toEqual([]);
+  expect(shown).toEqual(['/old', '/new', null]);
 });
