@@ -100,12 +100,15 @@ test('npm start opens a folder in a window without browser controls, and ends wi
   onTestFinished(() => display.end());
   const person = new Person(display.name);
   const { ended } = npmStart(home, display.name, `${home}/project`);
-  await vi.waitFor(async () => expect(await person.windows()).toHaveLength(1), patience);
+  const onlyWindow = async (): Promise<string> => {
+    const windows = await person.windows();
+    expect(windows).toHaveLength(1);
+    return windows[0] as string;
+  };
+  await vi.waitFor(onlyWindow, patience);
   // The page isn't there yet: these would open more windows of the browser.
   await person.press('ctrl+n', 'ctrl+shift+i');
-  const [window, ...others] = (await person.windows()) as [string];
-  expect(others).toEqual([]);
-  await person.close(window);
+  await person.close(await vi.waitFor(onlyWindow, patience));
   expect(await ended).toMatchObject({ status: 0 });
 });
 

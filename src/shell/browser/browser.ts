@@ -124,13 +124,17 @@ export class Browser {
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       this.#windows.get(targetId)?.crashed(status, errorCode);
     });
+    browser.on('Target.targetCreated', ({ targetInfo }) => {
+      // Keys pressed before a page takes them open the browser's own tools.
+      if (targetInfo.url.startsWith('devtools:')) browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
+    });
     browser.tell('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
       filter: [{ type: 'page' }],
     });
-    browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
+    browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }, { type: 'other' }] });
     void started.ended.then((end) => this.#ended(end));
     this.#events.started(browser);
   }
