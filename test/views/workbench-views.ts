@@ -220,7 +220,7 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
     name: 'terminal',
     async open(page) {
       await page.keyboard.press('Control+Backquote');
-      await page.locator('.xterm-helper-textarea:focus').waitFor();
+      await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' });
       await page.keyboard.type('ls -la\n');
     },
   },
