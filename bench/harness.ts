@@ -12,8 +12,8 @@ export interface Contest {
   readonly rounds?: number;
   /** "ms" when absent. */
   readonly unit?: string;
-  /** The figure to keep to: of the ratio to the peer, or of the measure itself. */
-  readonly atMost?: { readonly ratio: number } | { readonly value: number };
+  /** The figure to keep to: of the ratio to the peer, of what is more than the peer's, or of the measure itself. */
+  readonly atMost?: { readonly ratio: number } | { readonly more: number } | { readonly value: number };
   /** The middle of all rounds when absent. */
   readonly counts?: 'middle' | 'worst';
 }
@@ -48,7 +48,7 @@ export async function compare(contest: Contest): Promise<Outcome> {
   const value = pick(ours.slice(1));
   const peerValue = pick(theirs.slice(1));
   const against = peer ? { name: peer.name, value: peerValue, ratio: value / peerValue } : null;
-  return { name, unit, value, peer: against, goal: judge(contest, value, against?.ratio ?? Number.NaN) };
+  return { name, unit, value, peer: against, goal: judge(contest, value, peerValue) };
 }
 
 async function measure(run: Run): Promise<number> {
@@ -56,11 +56,12 @@ async function measure(run: Run): Promise<number> {
   return (await run()) ?? performance.now() - start;
 }
 
-function judge({ atMost, unit = 'ms' }: Contest, value: number, ratio: number): Outcome['goal'] {
+function judge({ atMost, unit = 'ms' }: Contest, value: number, peerValue: number): Outcome['goal'] {
   if (!atMost) return null;
-  return 'ratio' in atMost
-    ? { text: `at most ${atMost.ratio} ×`, isReached: ratio <= atMost.ratio }
-    : { text: `at most ${atMost.value} ${unit}`, isReached: value <= atMost.value };
+  if ('ratio' in atMost) return { text: `at most ${atMost.ratio} ×`, isReached: value / peerValue <= atMost.ratio };
+  if ('more' in atMost)
+    return { text: `at most ${atMost.more} ${unit} more`, isReached: value - peerValue <= atMost.more };
+  return { text: `at most ${atMost.value} ${unit}`, isReached: value <= atMost.value };
 }
 
 export function middle(values: readonly number[]): number {

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
@@ -55,7 +55,8 @@ async function servePage(page: Page): Promise<void> {
   await page.goto(ADDRESS);
 }
 
-async function bundle(name: string): Promise<{ readonly script: string; readonly style: string }> {
+/** A page of `bench/pages` as one script and one style sheet. */
+export async function bundle(name: string): Promise<{ readonly script: string; readonly style: string }> {
   const folder = mkdtempSync(join(tmpdir(), 'vorn-bench-'));
   try {
     await build({
@@ -69,7 +70,7 @@ async function bundle(name: string): Promise<{ readonly script: string; readonly
       loader: { '.svg': 'text', '.woff2': 'empty', '.woff': 'empty', '.ttf': 'empty' },
     });
     const read = (file: string): string => readFileSync(join(folder, file), 'utf8');
-    return { script: read('page.js'), style: read('page.css') };
+    return { script: read('page.js'), style: existsSync(join(folder, 'page.css')) ? read('page.css') : '' };
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }

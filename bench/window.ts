@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { globSync, readFileSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { startDisplay } from '#shell/testing/display.ts';
@@ -11,6 +11,7 @@ import { TRACE_CATEGORIES, tasksOf, type TraceEvent } from './trace.ts';
 
 const hostScript = fileURLToPath(new URL('../dist/host/main.js', import.meta.url));
 const START_TIMEOUT_MS = 120_000;
+const REST_MS = 700;
 
 interface Evaluated {
   readonly result: { readonly value?: unknown };
@@ -38,6 +39,14 @@ export interface BenchWindow extends AsyncDisposable {
   evaluate(script: string): Promise<unknown>;
   /** Waits until a selector finds something. */
   waitFor(selector: string): Promise<void>;
+  /** Opens a file as a click in the explorer does, and waits until its text is in an editor. */
+  openFile(path: string): Promise<void>;
+  /** Gives the keyboard to the editor in sight. Answers whether there is one. */
+  focusEditor(): Promise<boolean>;
+  /** Waits for so many frames of the page. */
+  frames(count: number): Promise<void>;
+  /** Waits until the page has nothing more to do. */
+  rest(): Promise<void>;
   /** Types a character, or presses a key by its name, with "Control+" before it for a command. */
   press(key: string): Promise<void>;
   /** The processor time of each task that the page's main thread ran meanwhile, in milliseconds. */
@@ -85,6 +94,20 @@ export async function startWindow({ folder, home, hostSwitches = [] }: WindowOpt
     await display.end();
   };
 
+  const frames = async (count: number): Promise<void> => {
+    const script = `(async () => { for (let frame = 0; frame < ${count}; frame++) await new Promise(requestAnimationFrame); })()`;
+    await evaluate(script);
+  };
+
+  const focusEditor = async (): Promise<boolean> => {
+    const editors = `[...document.querySelectorAll('.editor-group.active .cm-content')]`;
+    return (await evaluate(`{
+      const editor = ${editors}.find((one) => one.checkVisibility());
+      editor?.focus();
+      editor !== undefined;
+    }`)) as boolean;
+  };
+
   while (!(await evaluate(`performance.getEntriesByName('vorn:session').length`))) await delay(50);
   return {
     hostId: host.pid as number,
@@ -92,6 +115,20 @@ export async function startWindow({ folder, home, hostSwitches = [] }: WindowOpt
       (await evaluate(`(${work.toString()})(${JSON.stringify(given)})`)) as Result,
     evaluate,
     waitFor,
+    frames,
+    focusEditor,
+    async rest() {
+      await evaluate(`new Promise((resolve) => requestIdleCallback(resolve))`);
+      // What waits for a pause in the typing.
+      await delay(REST_MS);
+    },
+    async openFile(path) {
+      const row = `[data-path=${JSON.stringify(path)}]`;
+      await waitFor(row);
+      await evaluate(`document.querySelector(${JSON.stringify(row)}).click()`);
+      const title = `document.querySelector('.editor-group.active [role="tab"][aria-selected="true"]')?.textContent`;
+      while (!String(await evaluate(title)).includes(basename(path)) || !(await focusEditor())) await delay(20);
+    },
     async press(key) {
       const name = key.replace('Control+', '');
       const isCommand = name !== key;

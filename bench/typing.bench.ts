@@ -1,0 +1,60 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { makeFolder } from '#test/driver/fixture.ts';
+import type { Bench } from './harness.ts';
+import { bundle } from './page-tasks.ts';
+import { programLines } from './texts.ts';
+import { type BenchWindow, startWindow } from './window.ts';
+
+/** Letters that are taken back at once: a line that gets longer with each round would come to scroll. */
+const KEYS = [...'typedletters', ...Array<string>(12).fill('Backspace')];
+const EXTRA_MS = 4;
+
+/** What a key press costs the page in an editor tab, beside the editor component alone in the same window. */
+const bench: Bench = async (compare) => {
+  const files = { 'short.ts': 200, 'long.ts': 200_000 };
+  const folder = makeFolder(
+    Object.fromEntries(Object.entries(files).map(([name, lines]) => [name, programLines(lines).join('\n')])),
+  );
+  await using window = await startWindow({ folder });
+  try {
+    const { script } = await bundle('bare-editor');
+    await window.evaluate(`{${script}} void 0`);
+    for (const [name, lines] of Object.entries(files)) {
+      await window.openFile(join(folder, name));
+      await window.press('Control+g');
+      for (const digit of String(lines >> 1)) await window.press(digit);
+      await window.press('Enter');
+      await window.press('End');
+      await compare({
+        name: `a key press in ${lines.toLocaleString('en')} lines`,
+        run: () => costOfKey(window),
+        peer: {
+          name: 'the bare editor component',
+          async run() {
+            await window.evaluate(`showBareEditor(${lines})`);
+            const cost = await costOfKey(window);
+            await window.evaluate(`hideBareEditor()`);
+            await window.focusEditor();
+            return cost;
+          },
+        },
+        rounds: 7,
+        atMost: { more: EXTRA_MS },
+      });
+    }
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+};
+export default bench;
+
+/** The processor time of the page's main thread for each key, drawing included. */
+async function costOfKey(window: BenchWindow): Promise<number> {
+  await window.rest();
+  const tasks = await window.tasksDuring(async () => {
+    for (const key of KEYS) await window.press(key);
+    await window.frames(2);
+  });
+  return tasks.reduce((sum, task) => sum + task, 0) / KEYS.length;
+}
