@@ -34,6 +34,7 @@ export class RowWindow {
   reset(count: number): void {
     this.#count = count;
     this.#overflow = 0;
+    this.#spacer.style.width = '100%';
     this.#spacer.style.height = `${count * this.#rowHeight}px`;
     this.#forget();
     this.render();
@@ -41,7 +42,7 @@ export class RowWindow {
 
   render(): void {
     const { scrollTop, scrollLeft, clientHeight } = this.scroller;
-    this.#container.style.setProperty('--diff-scroll-left', `${scrollLeft}px`);
+    this.#place('--diff-scroll-left', `${scrollLeft}px`);
     const bottom = scrollTop + (clientHeight || HIDDEN_VIEW_HEIGHT);
     const from = Math.max(0, Math.floor(scrollTop / this.#rowHeight) - this.#overscan);
     const to = Math.min(this.#count, Math.ceil(bottom / this.#rowHeight) + this.#overscan);
@@ -90,11 +91,18 @@ export class RowWindow {
 
   /** Columns keep their place while their texts move sideways, as far as the longest one needs. */
   #widen(scrollLeft: number): void {
+    const before = this.#overflow;
     for (const text of this.#container.querySelectorAll('.diff-text')) {
       const beyond = text.scrollWidth - text.clientWidth;
       if (beyond > 0) this.#overflow = Math.max(this.#overflow, beyond + scrollLeft);
     }
-    this.#spacer.style.width = `calc(100% + ${this.#overflow}px)`;
+    if (this.#overflow !== before) this.#spacer.style.width = `calc(100% + ${this.#overflow}px)`;
+  }
+
+  /** Even the same value would have the styles of all rows computed anew. */
+  #place(property: string, value: string): void {
+    const { style } = this.#container;
+    if (style.getPropertyValue(property) !== value) style.setProperty(property, value);
   }
 
   #setFont(fontFamily: string, fontSize: number): void {
