@@ -1,7 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { open, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { FileAccess } from '#core/main/filesystem/access/file-access.ts';
 import type { PathFileActor } from '#core/main/filesystem/effects/actor.ts';
@@ -10,6 +9,7 @@ import { FileStream, type PreparedRead } from '#core/main/filesystem/streams/fil
 import { readFileForWindow } from '#core/main/filesystem/streams/read-for-window.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
 import { type Bench, percentile } from './harness.ts';
+import { longestHold } from './loop.ts';
 import { startWindow } from './window.ts';
 
 const SAVES_A_ROUND = 150;
@@ -94,14 +94,6 @@ async function sendFile(access: FileAccess, file: string): Promise<void> {
     () => {},
   );
   await stream.start();
-}
-
-async function longestHold(work: () => Promise<void>): Promise<number> {
-  const delays = monitorEventLoopDelay({ resolution: 1 });
-  delays.enable();
-  await work();
-  delays.disable();
-  return delays.max / 1e6;
 }
 
 /** Runs in the page. */
