@@ -8,6 +8,8 @@ import { startWindow } from './window.ts';
 
 const MOST_MB = 600;
 const WATCHED_MS = 5000;
+/** By then the cursor has stopped blinking. */
+const REST_MS = 12_000;
 /** Clock ticks of the kernel's counters. */
 const MS_PER_TICK = 10;
 
@@ -19,7 +21,7 @@ const bench: Bench = async (compare) => {
   await using window = await startWindow({ folder });
   try {
     await window.openFile(join(folder, 'open.ts'));
-    await pause(WATCHED_MS);
+    await pause(REST_MS);
     await compare({
       name: 'memory of all processes',
       unit: 'MB',

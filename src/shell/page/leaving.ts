@@ -6,6 +6,8 @@ interface NavigateEvent extends Event {
   readonly destination: { readonly url: string; readonly sameDocument: boolean };
 }
 
+const LOOK_AT_PLACE_MS = 400;
+
 /** Keeps the document in its window: no new windows, no way to addresses that never pass the host. */
 export function guardLeaving(connection: HostConnection): void {
   let navigating = false;
@@ -56,6 +58,13 @@ export function guardLeaving(connection: HostConnection): void {
     tellSize();
     tellFocus();
   });
+  // A move raises no event. Here it costs next to nothing to look; the host would have to ask the browser each time.
+  let [left, top] = [window.screenX, window.screenY];
+  setInterval(() => {
+    if (window.screenX === left && window.screenY === top) return;
+    [left, top] = [window.screenX, window.screenY];
+    tellSize();
+  }, LOOK_AT_PLACE_MS);
   connection.on(PING, () => connection.send(PONG, []));
 }
 

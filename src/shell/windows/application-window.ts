@@ -256,7 +256,7 @@ export class ApplicationWindow implements ShellWindow {
     if (channel === FOCUS) {
       const hadFocus = this.#isFocused;
       this.#isFocused = values[0] === true;
-      this.#placement?.follow(this.#isFocused);
+      void this.#placement?.read();
       if (!this.#isFocused || hadFocus) return;
       this.#ports.focused(this);
       this.#dialogs.at(-1)?.focus();
@@ -275,7 +275,6 @@ export class ApplicationWindow implements ShellWindow {
     if (this.destroyed) return;
     this.destroyed = true;
     this.#isFocused = false;
-    this.#placement?.dispose();
     for (const dialog of this.#dialogs) dialog.close();
     this.page.destroy();
     this.#events.emit('closed');

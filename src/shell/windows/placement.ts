@@ -1,4 +1,3 @@
-import { clearInterval, setInterval } from 'node:timers';
 import { setTimeout } from 'node:timers/promises';
 import type { Rect } from '#contracts/shared/shell/index.ts';
 import { ProtocolEnded, type ProtocolSession, type Result } from '../browser/protocol.ts';
@@ -13,9 +12,6 @@ export interface Placement {
   readonly state: PlacementState;
 }
 
-/** A move of a window raises no event, so its place is asked for as long as somebody may be moving it. */
-const POLL_MS = 400;
-
 /** While a window changes, the system names places that it only passes: two equal readings count. */
 const SETTLE_MS = 60;
 const SETTLE_READINGS = 10;
@@ -25,7 +21,6 @@ export class WindowPlacement {
   readonly #session: ProtocolSession;
   readonly #target: string;
   readonly #changed: (before: Placement, after: Placement) => void;
-  #timer: NodeJS.Timeout | null = null;
   readonly #window: Promise<number>;
   #current: Placement;
   #reading: Promise<void> | null = null;
@@ -50,13 +45,6 @@ export class WindowPlacement {
     return this.#current;
   }
 
-  /** Follows the window while it has the focus. */
-  follow(hasFocus: boolean): void {
-    this.dispose();
-    if (hasFocus) this.#timer = setInterval(() => void this.read(), POLL_MS).unref();
-    else void this.read();
-  }
-
   /** Answers when the mirror is up to date. */
   read(): Promise<void> {
     this.#reading ??= this.#settle().finally(() => {
@@ -75,11 +63,6 @@ export class WindowPlacement {
       if (state !== 'normal' && this.#current.state !== 'normal') await this.#set({ windowState: 'normal' });
       await this.#set({ windowState: state });
     });
-  }
-
-  dispose(): void {
-    if (this.#timer) clearInterval(this.#timer);
-    this.#timer = null;
   }
 
   #do(command: () => Promise<void>): Promise<void> {

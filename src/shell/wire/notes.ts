@@ -16,7 +16,7 @@ export const STOP_KEYS = 'shell:stop-keys';
 export const POPUP = 'shell:popup';
 /** True when the window got the focus, false when it lost it. */
 export const FOCUS = 'shell:focus';
-/** The width and height of the page's area, at first and after each change. */
+/** The width and height of the page's area: at first, after each change, and after each move of the window. */
 export const RESIZED = 'shell:resized';
 /** A request that only asks whether the page still answers, sent by the host as an event. */
 export const PING = 'shell:ping';

@@ -9,9 +9,8 @@ import {
   lineNumbers,
 } from '@codemirror/view';
 import type { EditorContext, EditorSettings } from '../contract.ts';
+import { blinkingCursor } from './blinking-cursor.ts';
 
-/** Slow enough to stay calm, and the pace that people know from other programs. */
-const CURSOR_BLINK_MS = 1_060;
 /** The usual proportion of line and type size: 20 px lines at 13 px. */
 const USUAL_LINE_HEIGHT = 20 / 13;
 
@@ -33,6 +32,7 @@ const editorTheme = EditorView.theme({
   // The selection is drawn below the lines: an opaque line would hide it.
   '&.cm-selecting .cm-activeLine': { backgroundColor: 'transparent' },
   '.cm-activeLineGutter': { backgroundColor: 'var(--active-line)', color: 'var(--fg)' },
+  '&.cm-focused > .cm-scroller > .cm-cursorLayer': { animation: 'none !important' },
   '.cm-cursor, .cm-dropCursor': { borderLeft: '2px solid var(--cursor)', marginLeft: '-1px' },
   '&.cm-cursor-block .cm-cursor': { borderLeftWidth: '0.55em', marginLeft: '0', opacity: '0.6' },
   '&.cm-cursor-underline .cm-cursor': {
@@ -117,7 +117,8 @@ export function whitespace({ settings }: EditorContext): Extension {
 export function cursor({ settings }: EditorContext): Extension {
   const shape = ['block', 'underline'].includes(settings.cursorStyle) ? `cm-cursor-${settings.cursorStyle}` : '';
   return [
-    drawSelection({ cursorBlinkRate: settings.cursorBlinking ? CURSOR_BLINK_MS : 0 }),
+    drawSelection({ cursorBlinkRate: 0 }),
+    settings.cursorBlinking ? blinkingCursor() : [],
     EditorView.editorAttributes.of({ class: shape }),
   ];
 }
