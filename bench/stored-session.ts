@@ -11,6 +11,7 @@ export function openStore(home: string): WorkspaceStore {
   const userData = join(home, '.config/Vorn');
   useFileLeaseDirectory(join(userData, 'leases'));
   return new WorkspaceStore(userData, {
+    rights: () => ({ mayOpenFolder: () => true, allowFolder() {}, isPicked: () => false, pick() {} }),
     isOwnerAlive: () => false,
     repositoryOf: async () => null,
     confirmAdoption: async () => false,
