@@ -39,7 +39,7 @@ const bench: Bench = async (compare) => {
             globalThis.stopWaits = () => drawn.disconnect();
           }
         `);
-        const keys = [...QUERY, ...Array<string>(QUERY.length).fill('Backspace')];
+        const keys = [...QUERY.split(''), ...Array<string>(QUERY.length).fill('Backspace')];
         const costs = await window.tasksDuring(async () => {
           for (const [index, key] of keys.entries()) {
             await window.press(key);

@@ -7,7 +7,7 @@ import { programLines } from './texts.ts';
 import { type BenchWindow, startWindow } from './window.ts';
 
 /** Letters that are taken back at once: a line that gets longer with each round would come to scroll. */
-const KEYS = [...'typedletters', ...Array<string>(12).fill('Backspace')];
+const KEYS = [...'typedletters'.split(''), ...Array<string>(12).fill('Backspace')];
 const EXTRA_MS = 4;
 
 /** What a key press costs the page in an editor tab, beside the editor component alone in the same window. */
