@@ -1,5 +1,16 @@
 import { SLICE_BUDGET_MS } from './limits.ts';
 
+interface TaskPort {
+  onmessage: ((event: never) => void) | null;
+  close(): void;
+}
+
+/** What a task needs of a `MessageChannel`. */
+export interface TaskChannel {
+  readonly port1: TaskPort;
+  readonly port2: TaskPort & { postMessage(message: undefined): void };
+}
+
 /**
  * Slices long work so that input and drawing come in between. Make one per job, call `checkpoint`
  * after every step, wait for the promise it may answer, and then check that the job is still
@@ -7,7 +18,7 @@ import { SLICE_BUDGET_MS } from './limits.ts';
  */
 export class CooperativeTask {
   readonly #sliceSteps: number;
-  #channel: MessageChannel | undefined;
+  #channel: TaskChannel | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #pause: PromiseWithResolvers<void> | undefined;
   #steps = 0;
@@ -16,9 +27,10 @@ export class CooperativeTask {
 
   /**
    * Without a channel, or when it can't be made, the task resumes through zero-delay timers, which
-   * browsers delay by some milliseconds. Pass the constructor of the window that is drawn into.
+   * browsers delay by some milliseconds. Pass the constructor of the window that is drawn into, and in the host its
+   * `ImmediateChannel`.
    */
-  constructor(sliceSteps: number, Channel?: new () => MessageChannel) {
+  constructor(sliceSteps: number, Channel?: new () => TaskChannel) {
     this.#sliceSteps = sliceSteps;
     if (!Channel) return;
     try {

@@ -5,6 +5,7 @@ import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { FileTextForm } from '#contracts/shared/files/file-records.ts';
 import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
 
+import { ImmediateChannel } from '../../platform/immediate-channel.ts';
 import { boundedReadChunks } from '../reads/bounded-read.ts';
 import { type ReadControl, checkControl } from '../reads/read-control.ts';
 import { PieceDecoder } from './piece-decoder.ts';
@@ -73,7 +74,7 @@ async function eachPiece<Piece>(
   piecesOf: (chunk: Uint8Array) => Iterable<Piece>,
 ): Promise<Piece[]> {
   const pieces: Piece[] = [];
-  const task = new CooperativeTask(PIECES_PER_SLICE, MessageChannel);
+  const task = new CooperativeTask(PIECES_PER_SLICE, ImmediateChannel);
   try {
     for (const chunk of chunks) {
       for (const piece of piecesOf(chunk)) {

@@ -1,5 +1,6 @@
 import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
 
+import { ImmediateChannel } from '../../platform/immediate-channel.ts';
 import { errorCode } from '../file-errors.ts';
 import { type ReadControl, checkControl } from '../reads/read-control.ts';
 import { DIRECTORY_STAT_CONCURRENCY, LISTING_STEPS_PER_SLICE } from './limits.ts';
@@ -7,7 +8,7 @@ import { DIRECTORY_STAT_CONCURRENCY, LISTING_STEPS_PER_SLICE } from './limits.ts
 /** One listing under way: it gives way to other work every few milliseconds and stops with its caller. */
 export class DirectoryReadTask {
   readonly #control: ReadControl;
-  readonly #slices = new CooperativeTask(LISTING_STEPS_PER_SLICE, MessageChannel);
+  readonly #slices = new CooperativeTask(LISTING_STEPS_PER_SLICE, ImmediateChannel);
 
   constructor(control: ReadControl) {
     this.#control = control;

@@ -20,12 +20,13 @@ export async function readVisibleEntries(directory: string, control: ReadControl
     const files: string[] = [];
     const links: Dirent[] = [];
     // The names alone: a look at each of a hundred thousand files would take seconds.
-    for await (const entry of await opendir(directory, { bufferSize: DIRECTORY_READ_ENTRIES })) {
-      if (entry.isDirectory()) folders.push(entry.name);
-      else if (entry.isSymbolicLink()) links.push(entry);
-      else if (entry.isFile() && !isTemporaryName(entry.name)) files.push(entry.name);
-      const pause = task.checkpoint();
-      if (pause) await pause;
+    for await (const entries of entryBatches(directory)) {
+      for (const entry of entries) {
+        if (entry.isDirectory()) folders.push(entry.name);
+        else if (entry.isSymbolicLink()) links.push(entry);
+        else if (entry.isFile() && !isTemporaryName(entry.name)) files.push(entry.name);
+      }
+      await task.checkpoint();
     }
     await task.forEach(links, async ({ name }) => {
       const target = await stat(path.join(directory, name)).catch(() => undefined);
@@ -38,4 +39,18 @@ export async function readVisibleEntries(directory: string, control: ReadControl
     }
     return new BulkText(pieces);
   });
+}
+
+/** A directory's entries as the disk gives them. Only the first of a batch is waited for: the others came with it. */
+async function* entryBatches(directory: string): AsyncGenerator<readonly Dirent[], void> {
+  const handle = await opendir(directory, { bufferSize: DIRECTORY_READ_ENTRIES });
+  try {
+    for (let entry = await handle.read(); entry; entry = await handle.read()) {
+      const batch = [];
+      for (; entry; entry = batch.length < DIRECTORY_READ_ENTRIES ? handle.readSync() : null) batch.push(entry);
+      yield batch;
+    }
+  } finally {
+    await handle.close();
+  }
 }

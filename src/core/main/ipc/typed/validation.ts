@@ -10,6 +10,7 @@ import type { ControlRecord } from '#contracts/shared/channels/host.ts';
 import { BulkText } from '#contracts/shared/shell/index.ts';
 import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
 import { TEXT_PIECES_PER_SLICE } from './limits.ts';
+import { ImmediateChannel } from '../../platform/immediate-channel.ts';
 
 /** The name under which a channel's failures are reported. */
 export function channelOperationId(channel: string): string {
@@ -49,7 +50,7 @@ export async function checkBulkTexts(
   texts: readonly BulkText[],
   control: ControlRecord,
 ): Promise<void> {
-  const task = new CooperativeTask(TEXT_PIECES_PER_SLICE, MessageChannel);
+  const task = new CooperativeTask(TEXT_PIECES_PER_SLICE, ImmediateChannel);
   const assertWanted = (): void => {
     control.signal.throwIfAborted();
     control.assertCurrent();
