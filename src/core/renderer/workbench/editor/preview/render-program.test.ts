@@ -13,7 +13,11 @@ it.each([
   ],
   ['an image without a description shows its address', '![](http://x.test/)', '>http://x.test/</button></p>\n'],
   ['images beside the document stay images', '![a](//x.test/i.png)', '<p><img src="//x.test/i.png" alt="a"></p>\n'],
-  ['tasks', '- [x] done\n- [ ] open', '<li class="task-item"><input type="checkbox" disabled checked>done</li>'],
+  [
+    'tasks, each with its text as the name of its box',
+    '- [x] *all* `done`\n- [ ] open',
+    '<li class="task-item"><label><input type="checkbox" disabled checked><em>all</em> <code>done</code></label></li>',
+  ],
   ['an escaped task is text', '- \\[x] done', '<li>[x] done</li>'],
   ['sums of money are no formulas', 'from $5 to $10, or $5-$10', '<p>from $5 to $10, or $5-$10</p>\n'],
   ['single and double signs are no pair', '$$a $$b', '<p>$$a $$b</p>\n'],

@@ -19,7 +19,9 @@ function markTasks({ tokens, Token: TaskToken }: StateCore): void {
     const checkbox = new TaskToken('task_checkbox', 'input', 0);
     checkbox.meta = { isDone: task[1] !== ' ' };
     first.content = first.content.slice(task[0].length);
-    token.children!.unshift(checkbox);
+    const open = new TaskToken('task_label_open', 'label', 1);
+    const close = new TaskToken('task_label_close', 'label', -1);
+    token.children = [open, checkbox, ...token.children!, close];
     item.attrSet('class', 'task-item');
   }
 }
