@@ -14,6 +14,9 @@ export const preview = {
     ru: 'Документ очень большой. Показано его начало.',
   },
   retry: { en: 'Try again', ru: 'Повторить' },
+  code: { en: 'Code', ru: 'Код' },
+  table: { en: 'Table', ru: 'Таблица' },
+  formula: { en: 'Formula', ru: 'Формула' },
   imageFailed: { en: 'The image could not be loaded.', ru: 'Не удалось загрузить изображение.' },
   imageNotAnImage: {
     en: 'The address leads to something else than an image: {{type}}',

@@ -138,3 +138,16 @@ it('follows links to headings, also to the second of a name', async () => {
   const heading = [...pane.element.querySelectorAll('h1')].at(-1)!;
   await vi.waitFor(() => expect(Math.abs(heading.getBoundingClientRect().top)).toBeLessThan(60));
 });
+
+it('lets the keyboard reach what scrolls, and nothing else', async () => {
+  const { pane } = openPane();
+  const wide = 'word'.repeat(99);
+  pane.update(`\`\`\`\n${wide}\n\`\`\`\n\n\`\`\`\nshort\n\`\`\`\n\n| a |\n| --- |\n| \`${wide}\` |`);
+  await pane.whenReady();
+  const stops = () =>
+    [...pane.element.querySelectorAll<HTMLElement>('article [tabindex="0"]')].map(({ ariaLabel }) => ariaLabel);
+  await vi.waitFor(() => expect(stops()).toEqual(['Code', 'Table']));
+  pane.element.style.width = '9000px';
+  pane.element.querySelector('article')!.style.maxWidth = 'none';
+  await vi.waitFor(() => expect(stops()).toEqual([]));
+});

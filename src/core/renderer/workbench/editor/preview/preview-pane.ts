@@ -7,6 +7,7 @@ import { findLinkedHeading } from './heading-links.ts';
 import { DRAWN_MARKUP_UNITS, FIRST_SHOWN_UNITS, RENDERS_PER_PREVIEW, WHOLE_AT_ONCE_UNITS } from './limits.ts';
 import { hydratePreview, renderPluginDocument } from './plugin-documents.ts';
 import { ScrollLink } from './scroll-link.ts';
+import { ScrollingBlocks } from './scrolling-blocks.ts';
 import './preview.css';
 
 export interface PreviewPaneOptions {
@@ -33,7 +34,11 @@ export class MarkdownPreviewPane {
   readonly #noticeText = element('span');
   readonly #retry = element('button', { class: 'v-btn v-mini', type: 'button', onclick: () => this.#start() });
   readonly #noticeBar = element('div', { class: 'preview-notice', role: 'status' }, this.#noticeText, this.#retry);
-  readonly #drawn = new DrawnDocument(this.#content, hydratePreview);
+  readonly #scrolling = new ScrollingBlocks();
+  readonly #drawn = new DrawnDocument(this.#content, (part) => {
+    hydratePreview(part);
+    this.#scrolling.watch(part);
+  });
   readonly #lifetime = new AbortController();
   readonly #scrollLink: ScrollLink;
   /** Running renders by the revision of their text. */
@@ -91,6 +96,7 @@ export class MarkdownPreviewPane {
   dispose(): void {
     this.#lifetime.abort();
     for (const render of this.#renders.values()) render.abort();
+    this.#scrolling.dispose();
     this.#drawn.clear();
     this.element.remove();
   }
@@ -116,6 +122,7 @@ export class MarkdownPreviewPane {
     try {
       if (await renderPluginDocument(this.#content, this.#options.filePath ?? '', source, isWanted)) {
         this.#drawn.forget();
+        this.#scrolling.watch(this.#content);
         this.#adopt(revision, null);
         return;
       }
