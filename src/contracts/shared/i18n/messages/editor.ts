@@ -26,6 +26,10 @@ export const editor = {
     en: 'Reopen “{{name}}” with another encoding?',
     ru: 'Открыть «{{name}}» в другой кодировке?',
   },
+  replaceTitle: {
+    en: 'Put the file in place of your text of “{{name}}”?',
+    ru: 'Заменить ваш текст «{{name}}» файлом с диска?',
+  },
   reopenHint: {
     en: 'Its unsaved changes will be lost.',
     ru: 'Несохранённые изменения пропадут.',

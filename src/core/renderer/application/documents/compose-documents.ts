@@ -89,6 +89,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
       const tab = groups.findTab(tabId)?.tab;
       return editor && tab && { dirty: tab.dirty, text: editor.view.state.doc };
     },
+    mayReplace: (tabId, content) => editorTabs.mayReplaceText(tabId, content),
     adopt: (tabId, content, undoable) => editorTabs.adoptExternalContent(tabId, content, undoable),
     matched(tabId, content) {
       editorTabs.adoptExternalContent(tabId, content, false);

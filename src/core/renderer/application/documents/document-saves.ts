@@ -126,7 +126,7 @@ export class DocumentSaves {
     const answer = await askAboutConflict(choose, tab.title, compareWithDisk !== undefined);
     if (answer === 'save-as') return this.saveAs(tab);
     if (answer === 'compare') await compareWithDisk?.(tab);
-    if (answer === 'reload') return sync.reload(tab.id);
+    if (answer === 'reload') return (await sync.reload(tab.id)) === 'reloaded';
     return answer === 'overwrite' && this.#replaceFile(tab);
   }
 

@@ -8,6 +8,8 @@ export interface DocumentSyncPorts {
   readonly follow: (paths: string[]) => void;
   readonly read: (path: string, options: DocumentReadOptions) => Promise<DocumentRead>;
   readonly buffer: (tabId: string) => { readonly dirty: boolean; readonly text: Text } | undefined;
+  /** Whether the file may take the place of the tab's text, unsaved changes included. May ask the person. */
+  readonly mayReplace: (tabId: string, content: DocumentContent) => Promise<boolean>;
   /** Shows what the file holds now. An undoable adoption takes the place of unsaved text. */
   readonly adopt: (tabId: string, content: DocumentContent, undoable: boolean) => boolean;
   /** The file holds exactly the unsaved text: nothing is left to save. */
@@ -16,6 +18,9 @@ export interface DocumentSyncPorts {
   readonly report: (label: string, error: unknown) => void;
   readonly samePath: (left: string, right: string) => boolean;
 }
+
+/** "kept": the person would rather have the unsaved text. */
+export type ReloadOutcome = 'reloaded' | 'kept' | 'failed';
 
 interface TrackedDocument {
   readonly path: string;
@@ -112,15 +117,17 @@ export class DocumentSyncController {
     else this.#compare(tabId, read.content);
   }
 
-  /** Puts the file's text in place of the tab's, unsaved changes included. False when the file can't be read. */
-  async reload(tabId: string): Promise<boolean> {
+  /** Puts the file's text in place of the tab's, unsaved changes included. */
+  async reload(tabId: string): Promise<ReloadOutcome> {
     const document = this.#documents.get(tabId);
-    if (!document) return false;
+    if (!document) return 'failed';
     const read = await this.#ports.read(document.path, { encoding: document.encoding });
-    if (read.status !== 'read' || this.#documents.get(tabId)?.path !== document.path) return false;
-    if (!this.#ports.adopt(tabId, read.content, true)) return false;
+    if (read.status !== 'read') return 'failed';
+    if (!(await this.#ports.mayReplace(tabId, read.content))) return 'kept';
+    const isSame = this.#documents.get(tabId)?.path === document.path;
+    if (!isSame || !this.#ports.adopt(tabId, read.content, true)) return 'failed';
     this.#inSync(tabId, read.content);
-    return true;
+    return 'reloaded';
   }
 
   closed(tabId: string): void {

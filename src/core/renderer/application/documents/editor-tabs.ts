@@ -90,7 +90,7 @@ export class EditorTabService {
     const { choose, groups, sessions } = this.#ports;
     const tab = groups.findTab(tabId)?.tab;
     if (tab?.filePath === undefined) return false;
-    if (tab.dirty && !(await askAboutReopening(choose, tab.title))) return false;
+    if (tab.dirty && !(await askAboutReopening(choose, 'editor.reopenTitle', tab.title))) return false;
     const place = groups.findTab(tabId);
     if (place?.tab !== tab) return false;
     place.group.tabManager.setDirty(tabId, false);
@@ -209,6 +209,14 @@ export class EditorTabService {
     this.previews.sourceChanged(tabId);
   }
 
+  /** Asks before unsaved text goes that no undoing brings back, since the file needs a new editor. */
+  async mayReplaceText(tabId: string, incoming: DocumentContent): Promise<boolean> {
+    const { choose, groups } = this.#ports;
+    const tab = groups.findTab(tabId)?.tab;
+    if (!tab?.dirty || !this.#needsNewEditor(tabId, incoming)) return true;
+    return askAboutReopening(choose, 'editor.replaceTitle', tab.title);
+  }
+
   /**
    * Shows what a file holds now. An undoable adoption replaces unsaved text and leaves the document clean. A file that
    * became text or ceased to be any gets a new editor: whether one can be typed in is fixed at its opening.
@@ -218,7 +226,7 @@ export class EditorTabService {
     const editor = this.#ports.sessions.getEditor(tabId);
     if (!found || !editor) return false;
     const { tab, group } = found;
-    if (incoming.lossy !== editor.view.state.readOnly && !this.#handledDocuments.has(tabId)) {
+    if (this.#needsNewEditor(tabId, incoming)) {
       group.tabManager.setDirty(tabId, false);
       void this.reopenWithEncoding(tabId, incoming.encoding);
       return true;
@@ -267,6 +275,11 @@ export class EditorTabService {
     this.#handledDocuments.get(tabId)?.dispose();
     this.#handledDocuments.delete(tabId);
     this.openings.cancel(tabId);
+  }
+
+  #needsNewEditor(tabId: string, { lossy }: DocumentContent): boolean {
+    const editor = this.#ports.sessions.getEditor(tabId);
+    return editor !== undefined && lossy !== editor.view.state.readOnly && !this.#handledDocuments.has(tabId);
   }
 
   /** How a document is written to disk. */

@@ -40,8 +40,12 @@ export function askAboutEncoding(
 }
 
 /** Whether a file is read anew although the tab's unsaved text goes with that. */
-export async function askAboutReopening(choose: ChooseQuestion, name: string): Promise<boolean> {
-  const answer = await choose<'reopen' | 'cancel'>(() => t('editor.reopenTitle', { name }), {
+export async function askAboutReopening(
+  choose: ChooseQuestion,
+  title: 'editor.reopenTitle' | 'editor.replaceTitle',
+  name: string,
+): Promise<boolean> {
+  const answer = await choose<'reopen' | 'cancel'>(() => t(title, { name }), {
     hint: () => t('editor.reopenHint'),
     options: [{ id: 'reopen', label: () => t('editor.reopen'), danger: true }],
     dismissId: 'cancel',

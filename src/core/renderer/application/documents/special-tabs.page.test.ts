@@ -93,7 +93,8 @@ test('a plugin reads and changes the text behind its view of a file', async () =
   const { id, pane } = window.groups.activeTab!;
   window.sessions.disposeTab(id);
   pane.replaceChildren(visual);
-  const source = await window.editorTabs.attachHandledDocument(id, visual, () => window.sync.reload(id));
+  const reload = async (): Promise<boolean> => (await window.sync.reload(id)) === 'reloaded';
+  const source = await window.editorTabs.attachHandledDocument(id, visual, reload);
   const changed = vi.fn();
   source.onDocumentInvalidated(changed);
   const { revision } = source.document.snapshot();
@@ -184,22 +185,58 @@ test('any two files can be compared, and a closed one keeps its last text', asyn
   expect(window.notices).toEqual(['“gone” could not be read from disk.']);
 });
 
-test('a file that ceases to be text on disk can no longer be changed', async () => {
+/** A window with a file that is no text as long as it holds the sign for unreadable bytes. */
+async function openFragileFile() {
   const disk = diskWith({ '/p/a': 'one' });
   const host = disk.host();
-  let lossy = false;
-  const readFile: typeof host.readFile = async (path) => ({ ...(await host.readFile(path)), lossy });
+  const readFile: typeof host.readFile = async (path) => {
+    const answer = await host.readFile(path);
+    return { ...answer, lossy: disk.files.get(path)!.includes('�') };
+  };
   const window = openTestWindow({ disk, ports: { host: { ...host, readFile } } });
-  const id = await window.editorTabs.openFilePath('/p/a');
+  return { disk, window, id: await window.editorTabs.openFilePath('/p/a') };
+}
+
+test('a file that ceases to be text on disk can no longer be changed', async () => {
+  const { disk, window, id } = await openFragileFile();
   for (const [text, readOnly] of [
     ['�', true],
     ['two', false],
   ] as const) {
-    lossy = readOnly;
     disk.change('/p/a', text);
     await expect.poll(() => window.texts()).toEqual({ a: text });
     await expect.poll(() => window.sessions.getEditor(id)?.view.state.readOnly).toBe(readOnly);
   }
+});
+
+test.each([
+  ['reload from disk', (window: TestWindow) => window.reloadFromDisk(), []],
+  [
+    'a save that takes the file',
+    (window: TestWindow) => void window.saveTab(window.groups.activeTab!),
+    ['“a” changed on disk since you opened it'],
+  ],
+])('%s asks before unsaved text goes for a file that is no text', async (_what, reload, before) => {
+  const { disk, window } = await openFragileFile();
+  const takes = before.map(() => 'reload');
+  const questions = [...before, 'Put the file in place of your text of “a”?'];
+  window.type('mine ');
+  disk.change('/p/a', '�');
+  await expect.poll(() => window.groups.activeTab!.diskState).toBe('changed-on-disk');
+  const notices = [...window.notices];
+
+  window.answers.push(...takes);
+  reload(window);
+  await expect.poll(() => window.questions).toEqual(questions);
+  await new Promise((resolve) => setTimeout(resolve, 10));
+  expect(window.texts()).toEqual({ 'a*': 'mine one' });
+  expect(window.groups.activeTab!.diskState).toBe('changed-on-disk');
+  expect(window.notices).toEqual(notices);
+
+  window.answers.push(...takes, 'reopen');
+  reload(window);
+  await expect.poll(() => window.texts()).toEqual({ a: '�' });
+  expect(window.questions).toEqual([...questions, ...questions]);
 });
 
 test('a file is read anew in the encoding that it was saved in', async () => {

@@ -325,7 +325,7 @@ export function composeTabs(window: TabsWindow): Tabs {
       const tab = groups.activeTab;
       if (tab?.kind !== 'file' || tab.filePath === undefined) return;
       runBackground('reload from disk', async () => {
-        if (!(await sync.reload(tab.id))) notify(t('editor.reloadFailed', { name: tab.title }), true);
+        if ((await sync.reload(tab.id)) === 'failed') notify(t('editor.reloadFailed', { name: tab.title }), true);
       });
     },
     dirtyTabs,
