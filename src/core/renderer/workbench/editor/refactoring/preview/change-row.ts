@@ -34,9 +34,10 @@ export interface RowActions {
 }
 
 /** A box of three states. One that stands for some of its changes checks all of them when it is clicked. */
-export function checkbox(onChange: (isChecked: boolean) => void): HTMLInputElement {
+export function checkbox(name: string, onChange: (isChecked: boolean) => void): HTMLInputElement {
   const box = element('input', {
     type: 'checkbox',
+    'aria-label': name,
     tabindex: -1,
     // Ticking does not select the row.
     onclick: (event) => event.stopPropagation(),
@@ -61,7 +62,7 @@ export function createRow(
   excerpt: ChangeExcerpt | null,
   actions: RowActions,
 ): HTMLElement {
-  const box = checkbox((isChecked) => actions.check(row, isChecked));
+  const box = checkbox(rowName(row, displayPath), (isChecked) => actions.check(row, isChecked));
   const content = row.change ? changeContent(row.change, displayPath, excerpt) : fileContent(row, displayPath, actions);
   return element(
     'div',
@@ -77,6 +78,13 @@ export function createRow(
     element('label', { class: 'v-check' }, box),
     ...content,
   );
+}
+
+function rowName({ planned, change }: ReviewRow, displayPath: (path: string) => string): string {
+  if (!change) return displayPath(planned.filePath);
+  return change.resource
+    ? describeOperation(change.resource, displayPath)
+    : t('refactorPreview.line', { line: change.edit.range.start.line + 1 });
 }
 
 export function updateRow(drawn: HTMLElement, row: ReviewRow, state: RowState): void {

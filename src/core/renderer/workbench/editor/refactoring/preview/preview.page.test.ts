@@ -67,6 +67,14 @@ test('a person looks through the changes, keeps some and applies them by keyboar
     '1new line 0',
     '21new line 20',
   ]);
+  expect(rows().map((row) => row.querySelector('input')!.ariaLabel)).toEqual([
+    'src/0.ts',
+    'Line 1',
+    'Line 21',
+    'src/1.ts',
+    'Line 1',
+    'Line 21',
+  ]);
   const tree = el.querySelector<HTMLElement>('[role=tree]')!;
   tree.focus();
   press(' ');
