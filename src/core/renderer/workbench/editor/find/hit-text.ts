@@ -1,4 +1,5 @@
 import type { SearchHit } from '#contracts/shared/channels/search.ts';
+import { leadingText } from '#core/shared/text/leading-text.ts';
 import { element } from '../../../ui/kit/element.ts';
 
 /** Fills a row with the line of a hit, the match marked. Long text before the match is cut, so that it stays in view. */
@@ -7,13 +8,9 @@ export function renderHitText(target: HTMLElement, { text, column, matchLength }
     target.textContent = text.trim();
     return;
   }
-  const before = text.slice(0, column).trimStart();
   target.append(
-    before.length > MAX_LEADING_UNITS ? `…${before.slice(-MAX_LEADING_UNITS)}` : before,
+    leadingText(text.slice(0, column)),
     element('mark', { class: 'fif-match' }, text.slice(column, column + matchLength)),
     text.slice(column + matchLength),
   );
 }
-
-/** Leaves room for the match in a panel at its least width. */
-const MAX_LEADING_UNITS = 12;

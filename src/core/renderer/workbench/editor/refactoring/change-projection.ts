@@ -1,4 +1,5 @@
 import { diffLines, type DiffRow } from '#contracts/shared/diff/line-diff.ts';
+import { leadingText } from '#core/shared/text/leading-text.ts';
 import type { TextEdit } from '#core/shared/text/text-edits.ts';
 import { DIFF_CONTEXT, EXCERPT_CHARS, MAX_SHOWN_LINES } from './limits.ts';
 import { applyTextEditsToText } from './text-edits.ts';
@@ -19,7 +20,7 @@ export function changeExcerpt(lines: readonly string[], { range, newText }: Text
   const isOneLine = start.line === end.line;
   return {
     line: start.line + 1,
-    prefix: clip(text.slice(0, start.character).trimStart()),
+    prefix: leadingText(text.slice(0, start.character)),
     removed: clip(isOneLine ? text.slice(start.character, end.character) : `${text.slice(start.character)}…`),
     inserted: clip(newText.replaceAll(/\r?\n/g, '⏎')),
     suffix: isOneLine ? clip(text.slice(end.character).trimEnd()) : '',

@@ -99,6 +99,21 @@ test('a person looks through the changes, keeps some and applies them by keyboar
   expect(press('Escape')).toBe(true);
 });
 
+test('a narrow panel shows every change, however far into its line', async () => {
+  el.style.width = '260px';
+  disk.files.set('/p/a.ts', `  ${'word '.repeat(30)}harbour ${'word '.repeat(30)}\n`);
+  const range = { start: { line: 0, character: 152 }, end: { line: 0, character: 159 } };
+  const outcome = edits.review.review(
+    { changes: { '/p/a.ts': [{ range, newText: 'port' }] } },
+    { label: 'Replace', forcePreview: true },
+  );
+  const inserted = await vi.waitFor(() => el.querySelector('ins') ?? expect.fail());
+  expect(inserted.parentElement!.textContent).toMatch(/^…d word word harbourport word/);
+  expect(inserted.getBoundingClientRect().right).toBeLessThan(el.getBoundingClientRect().right);
+  edits.review.discard();
+  expect(await outcome).toBe('cancelled');
+});
+
 test('what did not pass its check is applied only when the person says so', async () => {
   const verification = { status: 'passed', summary: 'All tests passed' } as const;
   const { outcome } = await open(1, 2, { verification });
