@@ -13,6 +13,7 @@ export const tabs = {
   closeAll: { en: 'Close all', ru: 'Закрыть все' },
   closeRight: { en: 'Close tabs to the right', ru: 'Закрыть вкладки справа' },
   closeLeft: { en: 'Close tabs to the left', ru: 'Закрыть вкладки слева' },
+  moveToNextGroup: { en: 'Move to next group', ru: 'Переместить в следующую группу' },
 
   empty: { en: 'No open tabs here', ru: 'Здесь нет открытых вкладок' },
   bar: { en: 'Open tabs', ru: 'Открытые вкладки' },

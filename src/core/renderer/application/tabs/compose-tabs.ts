@@ -124,8 +124,7 @@ export function composeTabs(window: TabsWindow): Tabs {
   let isRefreshQueued = false;
   const groups: GroupManager = new GroupManager(window.container, {
     requestClose: (tab) => void requestClose(tab),
-    showTabMenu: (group, tab, at) =>
-      showTabCloseContextMenu(showMenu, group.tabManager.all(), tab, at, requestClose, window.compareWith),
+    showTabMenu: (group, tab, at) => showTabCloseContextMenu({ ...window, groups, requestClose }, group, tab, at),
     showGroupMenu: (group, at) =>
       showGroupMenu({ showMenu, split: (each) => groups.openSplit('down', each), requestClose }, group, at),
     togglePreview: (group) => documents.editorTabs.previews.toggle(group),

@@ -1,18 +1,24 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { showContextMenu } from '../../ui/menus/context-menu.ts';
-import type { EditorGroup, MenuPoint, Tab } from '../../workbench/tabs/contract.ts';
+import type { EditorGroup, GroupManager, MenuPoint, Tab } from '../../workbench/tabs/contract.ts';
 
 export type ShowMenu = typeof showContextMenu;
 
+export interface TabMenuPorts {
+  readonly showMenu: ShowMenu;
+  readonly groups: GroupManager;
+  readonly requestClose: (tab: Tab) => Promise<void>;
+  readonly compareWith?: ((tab: Tab) => void) | undefined;
+}
+
 /** The menu of one tab. Several tabs close one after another, so that their questions come one at a time. */
 export function showTabCloseContextMenu(
-  showMenu: ShowMenu,
-  tabs: readonly Tab[],
+  { showMenu, groups, requestClose, compareWith }: TabMenuPorts,
+  group: EditorGroup,
   tab: Tab,
   at: MenuPoint,
-  requestClose: (tab: Tab) => Promise<void>,
-  compareWith?: (tab: Tab) => void,
 ): void {
+  const tabs = group.tabManager.all();
   const position = tabs.indexOf(tab);
   const [left, right] = [tabs.slice(0, position), tabs.slice(position + 1)];
   const close = (closing: readonly Tab[]) => () => void closeInTurn(closing, requestClose);
@@ -22,6 +28,9 @@ export function showTabCloseContextMenu(
     { label: t('tabs.closeAll'), action: close(tabs) },
     { label: t('tabs.closeRight'), action: close(right), disabled: right.length === 0 },
     { label: t('tabs.closeLeft'), action: close(left), disabled: left.length === 0 },
+    ...(groups.count > 1
+      ? (['sep', { label: t('tabs.moveToNextGroup'), action: () => groups.moveToNextGroup(tab.id) }] as const)
+      : []),
     ...(compareWith && tab.kind === 'file'
       ? (['sep', { label: t('commands.compare-with'), action: () => compareWith(tab) }] as const)
       : []),

@@ -176,8 +176,15 @@ export class GroupManager {
       target.tabManager.attachTab(tab, beforeId);
       this.setActive(target);
       this.closeGroup(found.group);
+      giveKeyboard({ group: target, tab });
     }
     this.#hooks.layoutChanged();
+  }
+
+  /** Moves a tab to the end of the group after its own; the first follows on the last. */
+  moveToNextGroup(id: string): void {
+    const found = this.findTab(id);
+    if (found) this.moveTab(id, this.groups[(this.groups.indexOf(found.group) + 1) % this.count]!);
   }
 
   /** Parks a tab whose work goes on in the background; false for any other. */
@@ -300,6 +307,13 @@ export class GroupManager {
     });
     return divider;
   }
+}
+
+/** Drawing the groups anew takes the keyboard from a tab, and not every tab's content wants it. */
+function giveKeyboard({ group: { tabManager }, tab }: TabPlace): void {
+  const hasKeyboard = (): boolean => tab.pane.contains(document.activeElement);
+  if (!hasKeyboard()) tabManager.activate(tab.id);
+  if (!hasKeyboard()) tabManager.elementOf(tab.id)?.focus();
 }
 
 function sumOf(weights: readonly number[]): number {

@@ -165,6 +165,34 @@ describe('groups', () => {
     expect(pane.isConnected && pane.checkVisibility()).toBe(true);
   });
 
+  test('a tab goes from group to group and takes the keyboard along', () => {
+    const groups = withTabs('ab');
+    const field = document.createElement('input');
+    const pane = document.createElement('div');
+    pane.append(field);
+    groups.active.tabManager.addTab(testTab('f', { pane, onActivate: () => field.focus() }));
+    groups.split('right')!.tabManager.addTab(testTab('c'));
+    const steps = ['f', 'b', 'f', 'c'].map((id) => {
+      groups.moveToNextGroup(id);
+      const { activeElement } = document;
+      const focused = activeElement === field ? 'f' : (activeElement as HTMLElement).dataset['tabId'];
+      return [...groups.groups.map(ids), focused];
+    });
+    expect(steps).toEqual([
+      ['ab', 'cf', 'f'],
+      ['a', 'cfb', 'b'],
+      ['af', 'cb', 'f'],
+      ['afc', 'b', 'c'],
+    ]);
+    groups.moveToNextGroup('b');
+    expect(groups.groups.map(ids)).toEqual(['afcb']);
+    groups.split('right')!.tabManager.addTab(testTab('d'));
+    groups.activateTab('f');
+    for (const id of ['a', 'c', 'b', 'f']) groups.moveToNextGroup(id);
+    expect(groups.groups.map(ids)).toEqual(['dacbf']);
+    expect(document.activeElement).toBe(field);
+  });
+
   test('a parked tab comes back, to the active group when its own is gone', () => {
     const groups = withTabs('a');
     const second = groups.split('right')!;
