@@ -3,7 +3,7 @@
 //   *.worker.ts below src/core/renderer   dist/page/workers/NAME.js
 //   *.page.ts below src/shell             dist/shell/NAME.js
 import { build } from 'esbuild';
-import { cpSync, globSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -54,6 +54,7 @@ const page = {
   splitting: true,
   minify: true,
   keepNames: true,
+  metafile: true,
   outdir: join(staging, 'page'),
   entryPoints: {
     workbench: 'src/product/renderer/main.ts',
@@ -64,10 +65,27 @@ const scripts = { ...common, platform: 'browser', format: 'iife' };
 const bridge = { ...scripts, outdir: join(staging, 'bridge'), entryPoints: { bridge: 'src/core/bridge/bridge.ts' } };
 const shell = { ...scripts, outdir: join(staging, 'shell'), entryPoints: entries('src/shell/**/*.page.ts') };
 
+/** Has the browser fetch every part of a script at once, not only when it has read the script. */
+function preloadParts(document, script, { outputs }) {
+  const parts = new Set();
+  const collect = (path) => {
+    for (const { path: part, kind } of outputs[path].imports) {
+      if (kind !== 'import-statement' || parts.has(part)) continue;
+      parts.add(part);
+      collect(part);
+    }
+  };
+  collect(Object.keys(outputs).find((path) => basename(path) === script));
+  const links = [...parts].map((part) => `<link rel="modulepreload" href="${basename(part)}" />`);
+  const text = readFileSync(document, 'utf8');
+  writeFileSync(document, text.replace('<script ', `${links.join('\n    ')}\n    <script `));
+}
+
 try {
   mkdirSync(staging, { recursive: true });
-  await Promise.all([host, page, bridge, shell].filter((one) => Object.keys(one.entryPoints).length > 0).map(build));
+  const [{ metafile }] = await Promise.all([page, host, bridge, shell].map(build));
   cpSync(join(root, 'resources/page'), join(staging, 'page'), { recursive: true });
+  preloadParts(join(staging, 'page/index.html'), 'workbench.js', metafile);
   rmSync(target, { recursive: true, force: true });
   mkdirSync(dirname(target), { recursive: true });
   renameSync(staging, target);
