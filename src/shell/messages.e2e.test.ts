@@ -94,6 +94,25 @@ test('a long text of a bulk channel reaches the host in pieces and comes back wh
   for (const piece of (received as BulkText).pieces) decoder.decode(piece);
 });
 
+test('a long text that the page gives in pieces arrives as if it were one, also beside another', async () => {
+  const received: string[] = [];
+  application.desktop.ipc.handle('bulk:pieces', (_, given) => {
+    const { text } = given as unknown as { text: BulkText };
+    received.push(Buffer.concat(text.pieces).toString());
+  });
+  await page.run(`
+    const textPieces = Array.from({ length: 300 }, (_, piece) => (piece + 'é𝒳|').repeat(1 + piece * 40));
+    await Promise.all([
+      host.invokeBulk('bulk:pieces', { text: { textPieces } }),
+      host.invokeBulk('bulk:pieces', { text: { textPieces: textPieces.toReversed() } }),
+      host.invokeBulk('bulk:pieces', { text: { textPieces: [] } }),
+    ]);
+  `);
+  const pieces = Array.from({ length: 300 }, (_, piece) => `${piece}é𝒳|`.repeat(1 + piece * 40));
+  const expected = ['', pieces.join(''), pieces.toReversed().join('')];
+  expect(received.toSorted((one, other) => one.length - other.length || (one < other ? -1 : 1))).toEqual(expected);
+});
+
 test('the bridge reads its arguments', async () => {
   expect(await page.run('return host.arguments')).toEqual(['first', '']);
 });

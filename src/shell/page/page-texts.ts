@@ -21,7 +21,8 @@ export const APPEND = 'to-page-text';
 export const SHOW_NEXT = 'to-page-slice';
 
 export function createPageTexts(node: CharacterData): { readonly texts: PageTexts; readonly values: CustomValues } {
-  /** A text from the host as its pieces, until somebody wants it whole. */
+  const { hasOwn } = Object;
+  /** Texts as strings or in pieces, as they came. */
   const known = { __proto__: null } as unknown as Record<number, string | string[]>;
   const sliceOf = Function.prototype.call.bind(String.prototype.slice) as (
     text: string,
@@ -34,6 +35,7 @@ export function createPageTexts(node: CharacterData): { readonly texts: PageText
   const writeNode = (set as (data: string) => void).bind(node);
   let last = 0;
   let current = 0;
+  /** Where the next slice begins: in a string by its place, in a list of pieces by the piece. */
   let at = 0;
 
   function keep(text: string | string[]): number {
@@ -55,7 +57,11 @@ export function createPageTexts(node: CharacterData): { readonly texts: PageText
     pieces[pieces.length] = readNode();
   });
   node.addEventListener(SHOW_NEXT, () => {
-    const whole = wholeOf(current);
+    const whole = known[current] ?? '';
+    if (typeof whole !== 'string') {
+      writeNode(whole[at++] ?? '');
+      return;
+    }
     const to = at + PIECE_BYTES;
     const splits = to < whole.length && (unitAt(whole, to - 1) & 0xfc00) === 0xd800;
     const slice = sliceOf(whole, at, splits ? to - 1 : to);
@@ -69,13 +75,21 @@ export function createPageTexts(node: CharacterData): { readonly texts: PageText
       turnTo(text, from) {
         current = text;
         at = from;
+        const pieces = known[text];
+        if (typeof pieces !== 'object') return;
+        at = 0;
+        for (let passed = 0; passed < from; at++) passed += (pieces[at] as string).length;
       },
       drop: (text) => {
         delete known[text];
       },
     },
     values: {
-      numberOf: (value) => (typeof value === 'string' && value.length > LONG_TEXT_LENGTH ? keep(value) : null),
+      numberOf(value) {
+        if (typeof value === 'string') return value.length > LONG_TEXT_LENGTH ? keep(value) : null;
+        const isInPieces = typeof value === 'object' && value !== null && hasOwn(value, 'textPieces');
+        return isInPieces ? keep((value as { textPieces: string[] }).textPieces) : null;
+      },
       valueOf: (text) => (text < 0 ? known[-text] : wholeOf(text)),
     },
   };

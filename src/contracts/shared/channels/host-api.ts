@@ -2,7 +2,7 @@ import type { automationChannels } from './automation.ts';
 import type { BridgeFacts } from './bridge-arguments.ts';
 import type { BulkChannel, EventChannel, OneWayChannel, RequestChannel } from './channel.ts';
 import type { channelFamilies } from './table.ts';
-import type { PageSide } from './long-text.ts';
+import type { PageGiven, PageSide } from './long-text.ts';
 
 /** Ends a subscription; calling it again does nothing. */
 export type Remover = () => void;
@@ -10,7 +10,7 @@ export type Remover = () => void;
 /** The function that the page gets for a channel. */
 export type Member<C> =
   C extends BulkChannel<infer S>
-    ? (...args: PageSide<Parameters<S>>) => Promise<PageSide<Awaited<ReturnType<S>>>>
+    ? (...args: PageGiven<Parameters<S>>) => Promise<PageSide<Awaited<ReturnType<S>>>>
     : C extends RequestChannel<infer S>
       ? (...args: Parameters<S>) => Promise<Awaited<ReturnType<S>>>
       : C extends OneWayChannel<infer S>

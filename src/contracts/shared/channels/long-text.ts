@@ -35,6 +35,23 @@ export function wholeText(text: LongText): string {
   return typeof text === 'string' ? text : [...textStrings(text)].join('');
 }
 
+/**
+ * A long text that a page gives in pieces, so that it never stands there as one string: joining one of 100 MB holds the
+ * page for a second. No piece is empty or ends inside a character.
+ */
+export interface TextPieces {
+  readonly textPieces: readonly string[];
+}
+
+/** What the page may give for an argument that the host declares. */
+export type PageGiven<T> = T extends BulkText
+  ? TextPieces
+  : T extends string | number | boolean | bigint | null | undefined | Uint8Array
+    ? T
+    : T extends object
+      ? { [K in keyof T]: PageGiven<T[K]> }
+      : T;
+
 /** What the page sees of a type that the host declares: every long text is a string. */
 export type PageSide<T> = T extends BulkText
   ? never

@@ -29,6 +29,7 @@ export interface BridgeSide {
   /**
    * As `invoke`, for channels marked `bulk`: long texts among the values travel in pieces between other
    * messages and reach the handler as `BulkText` once complete, so later messages may overtake them.
+   * The page may also give one as a record with its strings as `textPieces`.
    */
   invokeBulk(channel: string, ...values: Clone[]): Promise<Clone>;
   send(channel: string, ...values: Clone[]): void;

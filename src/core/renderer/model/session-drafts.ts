@@ -3,6 +3,7 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import { DRAFT_PIECE_UNITS, type SessionDraft } from '#contracts/shared/workspace/session.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
+import { wholeCharacters } from '#core/shared/text/whole-characters.ts';
 import { DRAFT_REST_FACTOR } from './limits.ts';
 
 /** The unsaved text of an open document as it is now. */
@@ -81,11 +82,4 @@ export class SessionDrafts {
     this.#stored.delete(tabId);
     this.#restsUntil.delete(tabId);
   }
-}
-
-/** A character of two units must not be cut: each piece is encoded by itself. */
-function wholeCharacters(part: string, remaining: number): string {
-  const last = part.charCodeAt(part.length - 1);
-  const isCut = part.length < remaining && last >= 0xd800 && last < 0xdc00;
-  return isCut ? part.slice(0, -1) : part;
 }

@@ -156,14 +156,15 @@ export class DocumentSaves {
     if (!editor) return false;
     sessions.cancelAutoSave(tab.id);
     applySaveRulesToEditor(editor, settings(), automatic);
-    const text = editor.getFileText(tab.eol ?? settings().defaultEol);
+    const text = editor.packFileText(tab.eol ?? settings().defaultEol);
     const endWrite = sync.beginWrite(tab.id);
     let encoding = tab.encoding;
     try {
       const result = await persistence.save(tab.id, {
-        write() {
+        async write() {
+          const given = await text;
           encoding = tab.encoding ?? 'utf8';
-          return writeFile(target.path, text, { encoding, ...target.options() });
+          return writeFile(target.path, given, { encoding, ...target.options() });
         },
         onPersisted: (written) => {
           tab.fileSize = written.size;

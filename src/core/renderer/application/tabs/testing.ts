@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import type { TextPieces } from '#contracts/shared/channels/long-text.ts';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { DocumentChange, FolderChanges, WatchUnavailable } from '#contracts/shared/files/file-records.ts';
 import type { StartupFolder } from '#contracts/shared/channels/workspace.ts';
@@ -33,6 +34,11 @@ const revisionOf = (text: string): string => {
   return hash.toString(16).padStart(64, '0');
 };
 const failure = (code: string): Error => Object.assign(new Error(code), { code });
+
+/** What a page gives to be written, as the host stores it. */
+export function joined(text: string | TextPieces): string {
+  return typeof text === 'string' ? text : text.textPieces.join('');
+}
 
 /** The host's files and sessions in memory, for as many windows after one another as a test opens. */
 export class TestDisk {
@@ -88,7 +94,8 @@ export class TestDisk {
         const text = this.files.get(path);
         return text === undefined ? null : { mtime: 0, size: text.length, directory: false, identity: path };
       },
-      writeFile: async (path, text, options = {}) => {
+      writeFile: async (path, given, options = {}) => {
+        const text = joined(given);
         await this.writeGate;
         const present = this.files.get(path);
         const { expectedRevision, encoding, allowLossyEncoding } = options;

@@ -1,5 +1,6 @@
 import type { Extension, Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
+import type { TextPieces } from '#contracts/shared/channels/long-text.ts';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
 import type { OddBreaks } from './base/line-breaks.ts';
 
@@ -113,6 +114,8 @@ export interface EditorHandle {
    * touched, keep it. Write it as it is.
    */
   getFileText(eol: LineEnding): string;
+  /** The same, of the moment of the call, for a host that writes it: a long text comes in pieces and holds nobody. */
+  packFileText(eol: LineEnding): Promise<string | TextPieces>;
   /**
    * Replaces the whole text and keeps selection and scroll position. An undoable replacement is one undo step. Text from
    * a file brings its odd line breaks along; other text leaves the endings of unchanged lines as they are.

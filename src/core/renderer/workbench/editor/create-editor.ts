@@ -129,6 +129,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
     },
     getDoc: () => document.read(),
     getFileText: (eol) => document.readForFile(eol),
+    packFileText: (eol) => document.packForFile(eol),
     setDoc: (text, replacement) => document.replace(text, replacement),
     unifyLineBreaks: () =>
       view.dispatch({ effects: setOddBreaks.of(noOddBreaks), annotations: Transaction.addToHistory.of(false) }),

@@ -1,9 +1,16 @@
 import { isolateHistory } from '@codemirror/commands';
 import { Annotation, EditorSelection, Transaction, type Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
+import type { TextPieces } from '#contracts/shared/channels/long-text.ts';
+import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
-import { fileTextOf, oddBreaksOf, setOddBreaks, type OddBreaks } from './line-breaks.ts';
+import { fileTextOf, fileTextPieces, oddBreaksOf, setOddBreaks, type OddBreaks } from './line-breaks.ts';
 import { lineChanges, smallestChange } from './text-changes.ts';
+
+/** To make a text of this length one string takes some milliseconds. */
+const WHOLE_TEXT_UNITS = 1_000_000;
+/** Files with mixed line breaks come in small slices. */
+const PIECE_UNITS = 32_768;
 
 /** Marks a transaction that brings text from outside the editor: it neither dirties nor saves the document. */
 export const externalRevision = Annotation.define<boolean>();
@@ -41,6 +48,28 @@ export class EditorDocument {
     const { state } = this.#view();
     const oddBreaks = oddBreaksOf(state);
     return eol === 'lf' && oddBreaks.size === 0 ? this.read() : fileTextOf(state.doc, oddBreaks, eol);
+  }
+
+  /** The same text of this moment, to be sent: a long one in pieces, made without holding the page. */
+  async packForFile(eol: LineEnding): Promise<string | TextPieces> {
+    const { state } = this.#view();
+    if (state.doc.length <= WHOLE_TEXT_UNITS) return this.readForFile(eol);
+    const textPieces: string[] = [];
+    const task = new CooperativeTask(Number.POSITIVE_INFINITY, MessageChannel);
+    try {
+      let piece = '';
+      for (const slice of fileTextPieces(state.doc, oddBreaksOf(state), eol)) {
+        piece += slice;
+        if (piece.length < PIECE_UNITS) continue;
+        textPieces.push(piece);
+        piece = '';
+        await task.checkpoint();
+      }
+      if (piece !== '') textPieces.push(piece);
+    } finally {
+      task.close();
+    }
+    return { textPieces };
   }
 
   /** Lets go of the text of an earlier revision. */

@@ -10,6 +10,10 @@ import {
   type Text,
 } from '@codemirror/state';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
+import { wholeCharacters } from '#core/shared/text/whole-characters.ts';
+
+/** One slice is read and sent in about a millisecond. */
+const SLICE_UNITS = 65_536;
 
 const SEPARATORS = { lf: '\n', crlf: '\r\n' } as const;
 
@@ -104,12 +108,24 @@ export function oddBreaksOf(state: EditorState): OddBreaks {
 
 /** A text as a file with this usual line ending holds it. */
 export function fileTextOf(doc: Text, oddBreaks: OddBreaks, usual: LineEnding): string {
-  const pieces: string[] = [];
+  return [...fileTextPieces(doc, oddBreaks, usual)].join('');
+}
+
+/** The same text in pieces, none of which is empty or ends inside a character. */
+export function* fileTextPieces(doc: Text, oddBreaks: OddBreaks, usual: LineEnding): Generator<string, void> {
   let from = 0;
   for (const odd = oddBreaks.iter(); odd.value; odd.next()) {
-    pieces.push(doc.sliceString(from, odd.from, SEPARATORS[usual]), SEPARATORS[(odd.value as OddBreak).ending]);
+    yield* slices(doc, from, odd.from, SEPARATORS[usual]);
+    yield SEPARATORS[(odd.value as OddBreak).ending];
     from = odd.to;
   }
-  pieces.push(doc.sliceString(from, doc.length, SEPARATORS[usual]));
-  return pieces.join('');
+  yield* slices(doc, from, doc.length, SEPARATORS[usual]);
+}
+
+function* slices(doc: Text, start: number, end: number, separator: string): Generator<string, void> {
+  for (let from = start; from < end;) {
+    const slice = wholeCharacters(doc.sliceString(from, Math.min(from + SLICE_UNITS, end)), end - from);
+    from += slice.length;
+    yield separator === '\n' ? slice : slice.replaceAll('\n', separator);
+  }
 }

@@ -1,7 +1,7 @@
 import type { FileMutation } from './contract.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import { editTargetsOf } from '../../../application/tabs/edit-targets.ts';
-import type { TestDisk, TestWindow } from '../../../application/tabs/testing.ts';
+import { joined, type TestDisk, type TestWindow } from '../../../application/tabs/testing.ts';
 import { pathComparison } from '../../../application/workspace/paths.ts';
 import { composeWorkspaceEdits, type WorkspaceEdits } from './compose-workspace-edits.ts';
 
@@ -34,7 +34,7 @@ export function openTestEdits(disk: TestDisk, window: TestWindow): WorkspaceEdit
         },
         async mutateFileResource({ kind, path, newPath, expectedRevision, content, ...rest }: FileMutation) {
           await expect(path, expectedRevision);
-          if (kind === 'create') return disk.change(path, content ?? '');
+          if (kind === 'create') return disk.change(path, joined(content ?? ''));
           const text = disk.files.get(path)!;
           if (newPath !== undefined) await expect(newPath, rest.expectedTargetRevision);
           disk.change(path, null);
