@@ -2,6 +2,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../ui/kit/element.ts';
 import { nextTabId, type GroupManager, type Tab } from '../../workbench/tabs/contract.ts';
 import type { TerminalLaunch, TerminalLifecycle, TerminalWindow } from '../../workbench/terminal/contract.ts';
+import { EarlyInput } from '../../workbench/terminal/early-input.ts';
 import type { TerminalPane } from '../../workbench/terminal/pane/terminal-pane.ts';
 import type { DocumentSessionStore } from '../documents/document-sessions.ts';
 import { TERMINAL_RUNNING_CLOSE_REASON } from '../tabs/tab-close.ts';
@@ -36,6 +37,7 @@ export class TerminalTabs {
     const { groups, sessions, window } = this.#ports;
     const { tabManager } = groups.active;
     const id = nextTabId();
+    const early = new EarlyInput();
     const tab: Tab = {
       id,
       kind: 'terminal',
@@ -43,8 +45,8 @@ export class TerminalTabs {
       titleKey: title === undefined ? 'terminal.title' : undefined,
       dirty: false,
       renamable: true,
-      pane: element('div', { class: 'terminal-tab' }),
-      onActivate: () => this.#panes.get(id)?.focus(),
+      pane: element('div', { class: 'terminal-tab' }, early.el),
+      onActivate: () => (this.#panes.get(id) ?? early).focus(),
       onVisibilityChanged: (visible) => this.#panes.get(id)?.setVisible(visible),
     };
     tabManager.addTab(tab);
@@ -61,6 +63,7 @@ export class TerminalTabs {
       pane.setVisible(true);
       if (groups.active === place.group) pane.focus();
     }
+    pane.type(early.take());
     await started;
   }
 

@@ -15,10 +15,13 @@ it('a person runs programs in terminals, starts them again, and is asked before 
   const shows = (text: string) => expect.poll(() => rows.textContent(), patience).toContain(text);
   const prompts = async () => (await rows.textContent())?.match(/[#$] /g)?.length;
 
+  // Nobody waits for the shell before typing.
   await page.keyboard.press('Control+Backquote');
+  await page.keyboard.type('echo "from the shel');
+  await page.keyboard.press('x');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('l" >> made.txt; echo fi""nished\n');
   await expect.poll(() => tabs.allTextContents(), patience).toEqual([expect.stringContaining('bash')]);
-  await expect.poll(prompts, patience).toBe(1);
-  await page.keyboard.type('echo "from the shell" > made.txt; echo fi""nished\n');
   await shows('finished');
   expect(readFileSync(join(folder, 'made.txt'), 'utf8')).toBe('from the shell\n');
 

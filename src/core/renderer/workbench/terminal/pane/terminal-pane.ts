@@ -99,6 +99,11 @@ export class TerminalPane {
     this.#emulator.term.focus();
   }
 
+  /** Takes text as if the person typed it. */
+  type(text: string): void {
+    this.#emulator.term.input(text);
+  }
+
   find(): void {
     this.#findBar.open(this.#emulator.term.getSelection());
   }

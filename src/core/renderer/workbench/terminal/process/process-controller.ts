@@ -21,7 +21,7 @@ export class TerminalProcessController {
   readonly #machine = new TerminalSessionMachine();
   readonly #stream: TerminalStream;
   readonly #settled = Promise.withResolvers<void>();
-  #pendingCommands: string[] = [];
+  #pendingInput: string[] = [];
   #subscriptions: (() => void)[] = [];
   #stopRequested = false;
   #killedId: string | undefined;
@@ -71,7 +71,7 @@ export class TerminalProcessController {
       created(result);
       host.ptyAttach(result.id);
       if (this.#stopRequested) this.#kill(result.id);
-      else for (const command of this.#pendingCommands.splice(0)) this.run(command);
+      else for (const text of this.#pendingInput.splice(0)) this.send(text);
     } catch (error) {
       if (machine.ptyId !== undefined) this.#kill(machine.ptyId);
       this.#unsubscribe();
@@ -81,15 +81,16 @@ export class TerminalProcessController {
     }
   }
 
-  /** Types a command and Enter; before the process runs it waits for that. */
+  /** Types a command and Enter. */
   run(command: string): void {
-    if (this.ptyId !== undefined) this.send(`${command}\r`);
-    else if (this.#machine.process.phase === 'starting' && !this.#stopRequested) this.#pendingCommands.push(command);
+    this.send(`${command}\r`);
   }
 
+  /** Gives the process input; before it runs the input waits for that. */
   send(text: string): void {
     const id = this.ptyId;
     if (id !== undefined) for (const piece of inputPieces(text)) this.#ports.host.ptyWrite(id, piece);
+    else if (this.#machine.process.phase === 'starting' && !this.#stopRequested) this.#pendingInput.push(text);
   }
 
   resize(cols: number, rows: number): void {
@@ -107,7 +108,7 @@ export class TerminalProcessController {
     const { phase } = this.#machine.process;
     if (phase === 'starting' || phase === 'running' || phase === 'draining') {
       this.#stopRequested = true;
-      this.#pendingCommands = [];
+      this.#pendingInput = [];
       if (this.ptyId !== undefined) this.#kill(this.ptyId);
     }
     return this.#settled.promise;
@@ -122,7 +123,7 @@ export class TerminalProcessController {
     // One that is still being created is ended as soon as its id is known.
     if (this.#machine.process.phase !== 'starting') await this.stop();
     this.#machine.dispatch({ type: 'process.dispose' });
-    this.#pendingCommands = [];
+    this.#pendingInput = [];
     this.#unsubscribe();
     this.#stream.dispose();
     this.#settled.resolve();

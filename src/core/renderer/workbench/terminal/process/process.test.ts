@@ -49,12 +49,15 @@ describe('a terminal process', () => {
     expect(pty.subscriptions).toBe(0);
   });
 
-  it('gets a command that was given before it ran once, and none after a stop', async () => {
+  it('gets once and in order what was typed before it ran, and nothing after a stop', async () => {
     const first = openProcess();
     const started = first.process.start(size);
+    first.process.send('c');
+    first.process.send('d\r');
     first.process.run('make');
     await started;
-    expect(first.pty.written).toEqual(['make\r']);
+    first.process.send('!');
+    expect(first.pty.written).toEqual(['c', 'd\r', 'make\r', '!']);
 
     const second = openProcess();
     const ready = second.process.start(size);
