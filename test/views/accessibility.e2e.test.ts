@@ -8,14 +8,9 @@ import { dismissPopups, makeTideProject, startWith, WORKBENCH_VIEWS } from './wo
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
-/** Their check boxes have no names yet, nor can the keyboard scroll the code of a preview. */
-const UNFINISHED = ['.markdown-preview', '.review-view'];
-
 /** What a person who sees, hears or moves little would stumble over: one line for each element. */
 async function seriousFindings(page: Page): Promise<readonly string[]> {
-  const results = (await page.evaluate(
-    `axe.run(${JSON.stringify({ exclude: UNFINISHED })}, { resultTypes: ["violations"] })`,
-  )) as AxeResults;
+  const results = (await page.evaluate('axe.run({ resultTypes: ["violations"] })')) as AxeResults;
   return results.violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) =>

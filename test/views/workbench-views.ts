@@ -214,6 +214,7 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
       await page.locator('#bottompanel-close').click();
       await openFile(page, folder, 'docs/forecast.md');
       await page.keyboard.press('Control+Shift+V');
+      await page.locator('.markdown-content .task-item').first().waitFor();
     },
   },
   {
