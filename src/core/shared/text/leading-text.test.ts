@@ -6,4 +6,8 @@ it.each([
   ['  return value.station.', '…lue.station.'],
   ['a long line 😀 = stations', '… = stations'],
   ['', ''],
-])('shows of %j before a match %j', (before, expected) => expect(leadingText(before)).toBe(expected));
+  ['  return value.station.', '…tion.', 7],
+  ['  return value.station.', '…ion.', 99],
+])('shows of %j before a match %j', (before, expected, secondUnits = 0) =>
+  expect(leadingText(before, secondUnits)).toBe(expected),
+);

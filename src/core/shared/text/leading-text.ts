@@ -1,10 +1,16 @@
-/** Leaves room for what follows in a panel at its least width. */
+/** Leaves room for a word that follows in a panel at its least width. */
 const MAX_LEADING_UNITS = 12;
+/** Enough to tell where in a line something stands. */
+const MIN_LEADING_UNITS = 4;
 
-/** What a row shows of the line before the place it is about: only its end, so that the place stays in view. */
-export function leadingText(before: string): string {
+/**
+ * What a row shows of the line before the place it is about: only its end, so that the place stays in view. A second word
+ * there, `secondUnits` long, takes its room from this text.
+ */
+export function leadingText(before: string, secondUnits = 0): string {
   const text = before.trimStart();
-  if (text.length <= MAX_LEADING_UNITS) return text;
+  const units = Math.max(MIN_LEADING_UNITS, MAX_LEADING_UNITS - secondUnits);
+  if (text.length <= units) return text;
   // Not half a character at the cut.
-  return `…${text.slice(-MAX_LEADING_UNITS).replace(/^[\udc00-\udfff]/, '')}`;
+  return `…${text.slice(-units).replace(/^[\udc00-\udfff]/, '')}`;
 }

@@ -18,11 +18,13 @@ export function changeExcerpt(lines: readonly string[], { range, newText }: Text
   const { start, end } = range;
   const text = (lines[start.line] ?? '').replace(/\r$/, '');
   const isOneLine = start.line === end.line;
+  const removed = clip(isOneLine ? text.slice(start.character, end.character) : `${text.slice(start.character)}…`);
+  const inserted = clip(newText.replaceAll(/\r?\n/g, '⏎'));
   return {
     line: start.line + 1,
-    prefix: leadingText(text.slice(0, start.character)),
-    removed: clip(isOneLine ? text.slice(start.character, end.character) : `${text.slice(start.character)}…`),
-    inserted: clip(newText.replaceAll(/\r?\n/g, '⏎')),
+    prefix: leadingText(text.slice(0, start.character), removed === '' ? 0 : inserted.length),
+    removed,
+    inserted,
     suffix: isOneLine ? clip(text.slice(end.character).trimEnd()) : '',
   };
 }

@@ -127,10 +127,10 @@ function changeContent(
     element(
       'span',
       { class: 'review-text' },
-      prefix,
+      element('span', {}, prefix),
       removed && element('del', {}, removed),
       inserted && element('ins', {}, inserted),
-      suffix,
+      element('span', { class: 'review-rest' }, suffix),
     ),
   ];
 }

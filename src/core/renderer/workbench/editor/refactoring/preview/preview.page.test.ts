@@ -99,17 +99,28 @@ test('a person looks through the changes, keeps some and applies them by keyboar
   expect(press('Escape')).toBe(true);
 });
 
-test('a narrow panel shows every change, however far into its line', async () => {
-  el.style.width = '260px';
-  disk.files.set('/p/a.ts', `  ${'word '.repeat(30)}harbour ${'word '.repeat(30)}\n`);
-  const range = { start: { line: 0, character: 152 }, end: { line: 0, character: 159 } };
+test.each([
+  ['station', 'harbour'],
+  ['', 'a long new text that fills any row'],
+  ['a long old text that fills any row', 'harbour'],
+  ['station', 'a long new text that fills any row'],
+])('a narrow panel shows how "%s" becomes "%s", however far into its line', async (removed, newText) => {
+  el.style.width = '250px';
+  const before = 'word '.repeat(30);
+  disk.files.set('/p/a.ts', `${before}${removed} ${before}\n`);
+  const line = 0;
+  const range = { start: { line, character: before.length }, end: { line, character: before.length + removed.length } };
   const outcome = edits.review.review(
-    { changes: { '/p/a.ts': [{ range, newText: 'port' }] } },
+    { changes: { '/p/a.ts': [{ range, newText }] } },
     { label: 'Replace', forcePreview: true },
   );
-  const inserted = await vi.waitFor(() => el.querySelector('ins') ?? expect.fail());
-  expect(inserted.parentElement!.textContent).toMatch(/^…d word word harbourport word/);
-  expect(inserted.getBoundingClientRect().right).toBeLessThan(el.getBoundingClientRect().right);
+  await vi.waitFor(() => expect(el.querySelector('ins')).not.toBeNull());
+  const row = el.querySelector('.review-change')!.getBoundingClientRect();
+  for (const side of el.querySelectorAll('.review-text > :is(del, ins)')) {
+    const { right, width } = side.getBoundingClientRect();
+    expect(right).toBeLessThanOrEqual(row.right);
+    expect(width).toBeGreaterThan(25);
+  }
   edits.review.discard();
   expect(await outcome).toBe('cancelled');
 });
