@@ -91,7 +91,8 @@ export class Browser {
     const opening: Opening = { place, events, window: Promise.withResolvers() };
     const timer = setTimeout(() => this.#giveUp(opening), OPEN_TIMEOUT_MS);
     this.#opening = opening;
-    if (this.#process) void handOver(this.#options, [`--app=${firstDocument(place)}`]);
+    const running = this.#process;
+    if (running) void handOver(this.#options, [`--app=${firstDocument(place)}`], () => this.#process === running);
     else this.#start(place);
     try {
       return await opening.window.promise;
