@@ -128,6 +128,22 @@ it('hands replacements in the listed files, as they are now, to the review', asy
   expect(search).toHaveBeenCalledTimes(2);
 });
 
+it('reviews the query and the files as they are now, however early it is asked', async () => {
+  let revision = 1;
+  const labels: string[] = [];
+  const { panel, status } = openPanel(files, { workspaceRevision: () => revision }, (_edits, label) => {
+    labels.push(label);
+    return Promise.resolve('cancelled');
+  });
+  panel.focus('one', true);
+  await vi.waitFor(() => expect(status()).toContain('3 matches'));
+  panel.focus('on');
+  await panel.replaceAllMatches();
+  revision += 1;
+  await panel.replaceAllMatches();
+  expect(labels).toEqual(['Replace “on” with “”', 'Replace “on” with “”']);
+});
+
 it('ends a replacement that an expensive expression holds up', async () => {
   const notify = vi.fn();
   const { panel, search, status } = openPanel({ '/work/a': `${'a'.repeat(40)}!` }, { notify });

@@ -86,6 +86,8 @@ export class FindInFilesPanel {
   #statusText = (): string => '';
   #last: FindResult | null = null;
   #interrupted = false;
+  /** The results of the query as it stands are still to come. */
+  #searching = false;
   #replacing: AbortController | null = null;
   #disposed = false;
 
@@ -145,6 +147,7 @@ export class FindInFilesPanel {
       void this.runSearch();
       return;
     }
+    this.#searching = true;
     this.#tell(() => t('findInFiles.searching'));
     this.#timer = setTimeout(() => void this.runSearch(), SEARCH_DELAY_MS);
   }
@@ -158,6 +161,7 @@ export class FindInFilesPanel {
       this.#show(null, () => (hasFolder ? '' : t('palette.openFolderFirst')));
       return;
     }
+    this.#searching = true;
     this.#tell(() => t('findInFiles.searching'));
     const collapsed = this.#last?.model.collapsedPaths ?? new Set<string>();
     const outcome = await this.#searches.run(query, this.#options(), collapsed);
@@ -166,8 +170,11 @@ export class FindInFilesPanel {
 
   /** Shows what replacing every match would change, in the files whose matches are listed. */
   async replaceAllMatches(): Promise<void> {
+    if (this.#disposed || this.#replacing) return;
+    // What is listed may be of an earlier query, or of files that changed since.
+    if (this.#searching || (this.#last && !this.#searches.isCurrent())) await this.runSearch();
     const last = this.#last;
-    if (this.#disposed || this.#replacing || !last || !this.#canReplace(last)) return;
+    if (this.#searching || this.#replacing || !last || !this.#canReplace(last)) return;
     const newText = this.#replacement.value;
     const { caseSensitive = false, wholeWord = false, regex = false } = last.options;
     const rules = { query: last.query, replacement: newText, caseSensitive, wholeWord, regex };
@@ -259,6 +266,7 @@ export class FindInFilesPanel {
 
   /** A failed folder shows no list: what can't be seen must not be replaced either. */
   #show(result: FindResult | null, status: () => string): void {
+    this.#searching = false;
     this.#last = result?.merged.errorCode === undefined ? result : null;
     this.#tell(status);
     this.#results.update(this.#last?.model ?? null);
