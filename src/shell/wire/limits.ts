@@ -1,8 +1,8 @@
 /**
- * The pieces in which long texts travel: small enough that a request behind some of them hardly waits. Each costs the
- * page a task, so smaller ones make long texts slow.
+ * The pieces in which long texts travel: small enough that a request behind some of them hardly waits. With pieces twice
+ * as large it waits twice as long, and a long text is a fifth quicker.
  */
-export const PIECE_BYTES = 64 * 1024;
+export const PIECE_BYTES = 32 * 1024;
 
 /** Pieces of one text that are on their way at once: enough to keep the socket busy, few enough to let others pass. */
 export const PIECES_AHEAD = 4;
