@@ -16,6 +16,8 @@ const DIALOG_ADDRESS = 'https://dialog.invalid/';
 /** Far more than it takes, for a machine that runs much else. */
 const START_TIMEOUT_MS = 60_000;
 const END_TIMEOUT_MS = 30_000;
+const JOIN_ATTEMPT_MS = 20_000;
+const JOIN_TIMEOUT_MS = 3 * JOIN_ATTEMPT_MS;
 
 export interface ApplicationOptions {
   /** The project folder to open. */
@@ -96,6 +98,13 @@ export class Application implements AsyncDisposable {
 
   /** Joins the windows; once more after a page was lost, since the driver gives that one up. */
   async join(): Promise<void> {
+    // A driver that meets a page between its loss and its return waits for ever, so it gets another chance.
+    await this.#until(JOIN_TIMEOUT_MS, 'the windows could not be joined', () =>
+      Promise.race([this.#join().then(() => true), pause(JOIN_ATTEMPT_MS, undefined, { ref: false })]),
+    );
+  }
+
+  async #join(): Promise<void> {
     await this.#driver?.close();
     this.#driver = await chromium.connectOverCDP(await this.#endpoint());
     const page = await this.nextPage((address) => address !== DIALOG_ADDRESS);

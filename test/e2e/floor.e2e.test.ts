@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
-import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startDisplay } from '#shell/testing/display.ts';
@@ -11,7 +10,7 @@ import { Person } from '../driver/person.ts';
 import { commandLine, endProcesses, processesWith } from '../driver/processes.ts';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
-const patience = { timeout: 30_000, interval: 100 };
+const patience = { timeout: 60_000, interval: 100 };
 
 /** The host loads a lost page anew, with a document that knows nothing of the one before. */
 async function losePage(application: Application): Promise<void> {
@@ -63,18 +62,11 @@ test('a page whose process is killed comes back; the second loss in a minute end
   await using application = await startApplication();
   await application.page.evaluate('globalThis.stays = true');
   await losePage(application);
-  // A driver that joined the page between its end and its return waits for ever.
-  const joined = () => Promise.race([application.join(), pause(10_000).then(() => expect.fail('no answer'))]);
-  await vi.waitFor(
-    async () => {
-      await joined();
-      const isNew = await application.page.evaluate(
-        'globalThis.stays === undefined && !!document.querySelector("#app")',
-      );
-      expect(isNew).toBe(true);
-    },
-    { timeout: 50_000, interval: 100 },
-  );
+  await vi.waitFor(async () => {
+    await application.join();
+    const isNew = await application.page.evaluate('globalThis.stays === undefined && !!document.querySelector("#app")');
+    expect(isNew).toBe(true);
+  }, patience);
 
   await losePage(application);
   const [button] = await (await application.dialog()).getByRole('button').allTextContents();

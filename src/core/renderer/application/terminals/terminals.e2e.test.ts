@@ -45,12 +45,14 @@ it('a person runs programs in terminals, starts them again, and is asked before 
   await expect.poll(() => tabs.count(), patience).toBe(1);
   await shows('finished');
 
-  await page.keyboard.type('sleep 1000; touch woke.txt\n');
+  await page.keyboard.type('echo goes"" on; sleep 1000; touch woke.txt\n');
+  await shows('goes on');
   await tabs.locator('.tab-close').click();
   await page.getByRole('button', { name: 'Cancel' }).click();
   await page.keyboard.press('Control+c');
   await shows('^C');
-  await page.keyboard.type('sleep 1000\n');
+  await page.keyboard.type('echo once"" more; sleep 1000\n');
+  await shows('once more');
   await tabs.locator('.tab-close').click();
   await page.getByRole('button', { name: 'Close terminal' }).click();
   await expect.poll(() => tabs.count(), patience).toBe(0);
