@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ProtocolSession } from '../browser/protocol.ts';
 
-const ATTEMPTS = 8;
+const ATTEMPTS = 16;
 const PAUSE_MS = 120;
 
 /**
