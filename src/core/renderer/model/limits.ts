@@ -10,5 +10,8 @@ export const SESSION_RETRY_DELAY_MS = 5_000;
 /** A flush follows a person who still types this many times, and then tells what is not stored. */
 export const FLUSH_ROUNDS = 3;
 
-/** A text that takes long to store is stored less often, so that a huge file does not keep the disk busy. */
+/** Only longer texts may be left alone for a while: for others it is the disk that is slow, not the text that is long. */
+export const DRAFT_REST_LENGTH = 500_000;
+
+/** A long text that takes long to store is stored less often, so that it does not keep the disk busy. */
 export const DRAFT_REST_FACTOR = 10;

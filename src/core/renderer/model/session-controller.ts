@@ -71,6 +71,8 @@ export class SessionController {
   #isListFailing = false;
   /** Something changed while nothing could be saved. */
   #changed = false;
+  /** When the first such change came; its wait has begun then. */
+  #missedAt: number | undefined;
 
   constructor(ports: SessionPorts) {
     this.#ports = ports;
@@ -82,9 +84,12 @@ export class SessionController {
     if (this.#timer || !enabled() || !isRunning()) return;
     if (this.#restoration || this.#savesInFlight > 0) {
       this.#changed = true;
+      this.#missedAt ??= clock.monotonic();
       return;
     }
-    this.#timer = clock.after(SESSION_SAVE_DELAY_MS, () => {
+    const waited = this.#missedAt === undefined ? 0 : clock.monotonic() - this.#missedAt;
+    this.#missedAt = undefined;
+    this.#timer = clock.after(Math.max(0, SESSION_SAVE_DELAY_MS - waited), () => {
       this.#timer = undefined;
       runBackground('save session', () => this.#save(this.#folders(), 1));
     });

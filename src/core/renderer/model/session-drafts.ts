@@ -4,7 +4,7 @@ import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import { DRAFT_PIECE_UNITS, type SessionDraft } from '#contracts/shared/workspace/session.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { wholeCharacters } from '#core/shared/text/whole-characters.ts';
-import { DRAFT_REST_FACTOR } from './limits.ts';
+import { DRAFT_REST_FACTOR, DRAFT_REST_LENGTH } from './limits.ts';
 
 /** The unsaved text of an open document as it is now. */
 export interface UnsavedText {
@@ -73,6 +73,7 @@ export class SessionDrafts {
       await this.#write(folder, id, piece++, part, from === text.length);
     } while (from < text.length);
     this.#stored.set(tabId, { id, folder, revision });
+    if (text.length < DRAFT_REST_LENGTH) return;
     const end = this.#clock.monotonic();
     this.#restsUntil.set(tabId, end + DRAFT_REST_FACTOR * (end - start));
   }
