@@ -50,8 +50,14 @@ export class ScrollbarOverlay {
   scheduleHide(): void {
     clearTimeout(this.#hideTimer);
     this.#hideTimer = setTimeout(() => {
-      if (this.#drag || this.pointerOver()) this.scheduleHide();
-      else this.#hide();
+      if (!this.#drag && !this.pointerOver()) {
+        this.#hide();
+        return;
+      }
+      // Under a pointer that rests the thumbs stay, but not every frame has to look after them.
+      this.stopLoop();
+      this.update();
+      if (this.#visible) this.scheduleHide();
     }, HIDE_DELAY);
   }
 
