@@ -5,63 +5,45 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { SearchOptions } from '#contracts/shared/channels/search.ts';
 import { FileSearch } from '#core/main/filesystem/search/file-search.ts';
+import type { Bench } from './harness.ts';
 
 const FILES = 20_000;
 const FOLDERS = 400;
-const ROUNDS = 9;
 
-/** How long our search takes for each second of ripgrep's, in the middle of several rounds. */
-export interface SearchMeasure {
-  readonly query: string;
-  readonly milliseconds: number;
-  readonly ripgrepMilliseconds: number;
-  readonly ratio: number;
-}
+const threadScript = new URL('../dist/host/workers/search.js', import.meta.url);
 
-const cases: readonly (readonly [string, SearchOptions])[] = [
-  ['Zebrafish', {}],
-  ['Zebrafish', { caseSensitive: true }],
-  ['[a-z]+fish', { regex: true }],
+const cases: readonly (readonly [name: string, query: string, options: SearchOptions])[] = [
+  ['a rare word', 'Zebrafish', {}],
+  ['the same in its own case', 'Zebrafish', { caseSensitive: true }],
+  ['a pattern', '[a-z]+fish', { regex: true }],
 ];
 
-/** Searches 20,000 files of together 450 MB for a rare word, side by side with ripgrep. */
-export async function measureSearch(threadScript: URL): Promise<SearchMeasure[]> {
+/** Searches 20,000 files of together 450 MB, side by side with ripgrep. */
+const bench: Bench = async (compare) => {
   const root = await mkdtemp(join(tmpdir(), 'search-bench-'));
   const search = new FileSearch(threadScript);
   try {
     await writeTree(root);
-    const measures: SearchMeasure[] = [];
-    for (const [query, options] of cases) {
-      const ours: number[] = [];
-      const theirs: number[] = [];
-      for (let round = 0; round < ROUNDS; round += 1) {
-        ours.push(await timeOf(() => search.searchInFilesGuarded(root, query, options)));
-        theirs.push(await timeOf(() => ripgrep(root, query, options)));
-      }
-      const milliseconds = median(ours);
-      const ripgrepMilliseconds = median(theirs);
-      measures.push({ query, milliseconds, ripgrepMilliseconds, ratio: milliseconds / ripgrepMilliseconds });
+    for (const [name, query, options] of cases) {
+      await compare({
+        name: `searching 20,000 files for ${name}`,
+        async run() {
+          await search.searchInFilesGuarded(root, query, options);
+        },
+        peer: { name: 'ripgrep', run: () => ripgrep(root, query, options) },
+        atMost: { ratio: 3 },
+      });
     }
-    return measures;
   } finally {
     await search.dispose();
     await rm(root, { recursive: true });
   }
-}
+};
+export default bench;
 
-async function ripgrep(root: string, query: string, options: SearchOptions): Promise<unknown> {
+async function ripgrep(root: string, query: string, options: SearchOptions): Promise<void> {
   const argv = ['--no-config', '-n', ...(options.caseSensitive ? [] : ['-i']), '-e', query, root];
-  return await promisify(execFile)('rg', argv, { maxBuffer: 1e9 });
-}
-
-async function timeOf(run: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await run();
-  return performance.now() - start;
-}
-
-function median(values: readonly number[]): number {
-  return values.toSorted((left, right) => left - right)[values.length >> 1] ?? Number.NaN;
+  await promisify(execFile)('rg', argv, { maxBuffer: 1e9 });
 }
 
 /** Lines like those of programs, the same in every run. */
@@ -80,8 +62,4 @@ async function writeTree(root: string): Promise<void> {
       await writeFile(join(directory, `file${file}.ts`), text.join('\n'));
     }
   }
-}
-
-if (import.meta.main) {
-  console.table(await measureSearch(new URL('../dist/host/workers/search.js', import.meta.url)));
 }
