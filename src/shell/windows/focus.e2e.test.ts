@@ -1,13 +1,13 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startTestDesktop, type TestDesktop } from '../testing/test-desktop.ts';
 
 let application: TestDesktop;
 
 // Without an outside driver, which makes every page believe to have the focus.
-beforeAll(async () => {
+beforeEach(async () => {
   application = await startTestDesktop();
 });
-afterAll(() => application.end());
+afterEach(() => application.end());
 
 /** Until it holds: a busy machine takes its time. */
 function soon(holds: () => void): Promise<void> {
