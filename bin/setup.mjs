@@ -20,6 +20,7 @@ export class SetupFailure extends Error {}
 
 export async function setUp({ forTests = false } = {}) {
   const steps = [
+    [runtimeCanLoad, () => installPackages(['libatomic1'])],
     [dependenciesAreCurrent, installDependencies],
     [bundlesAreCurrent, buildBundles],
     [() => missingPackages(forTests).length === 0, () => installPackages(missingPackages(forTests))],
@@ -43,6 +44,13 @@ const say = (text) => process.stderr.write(`${text}\n`);
 const textOf = (path) => (existsSync(path) ? readFileSync(path, 'utf8') : '');
 
 // Dependencies
+
+/** The runtime needs a library that a bare Debian lacks, and the install scripts of dependencies run on it already. */
+function runtimeCanLoad() {
+  if (process.platform !== 'linux') return true;
+  const folders = ['/usr/lib', '/usr/lib64', ...readdirSync('/usr/lib').map((name) => join('/usr/lib', name))];
+  return folders.some((folder) => existsSync(join(folder, 'libatomic.so.1')));
+}
 
 /** Whether npm's own note of what it installed agrees with the lock file, whoever ran npm. */
 function dependenciesAreCurrent() {
@@ -122,7 +130,7 @@ async function installPackages(packages) {
   const canInstall = process.getuid() === 0 && isOnPath('apt-get');
   if (!canInstall) {
     if (packages.every((name) => name === 'chromium')) return;
-    throw new SetupFailure(`The tests need these programs, please install them: ${names}.`);
+    throw new SetupFailure(`Vorn needs these packages of the system, please install them: ${names}.`);
   }
   say(`Installing ${names} …`);
   const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
