@@ -64,7 +64,7 @@ export function registerSettingsChannels(channels: ChannelRegistrar, ports: Sett
   channels.handle(settingsChannels.importKeybindings, async (call, source, mode, commands) => {
     const file = mode === 'auto' ? discoverKeybindingFile(source) : await pickKeymap(call.page, source);
     if (file === null) return null;
-    const result = await importKeybindingsFile(source, file, store.get().keybindings, new Set(commands));
+    const result = await importKeybindingsFile(source, file, () => store.get().keybindings, new Set(commands));
     call.assertCurrent();
     store.set({ keybindings: result.keybindings });
     return result;

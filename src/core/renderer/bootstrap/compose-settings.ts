@@ -4,6 +4,7 @@ import { createPluginSettingsFollower } from '../settings/plugin-settings-follow
 import type { TerminalTabs } from '../application/terminals/terminal-tabs.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import { applyDomTranslations } from '../ui/kit/translate-page.ts';
+import type { CommandPalette } from '../ui/palette/command-palette.ts';
 import type { EnvironmentJournal } from '../ui/views/environment/journal.ts';
 import type { AppRuntime } from './app-runtime.ts';
 import type { Status } from './compose-status.ts';
@@ -13,11 +14,12 @@ export interface SettingsCompositionPorts
   extends SettingsScreenPorts, Pick<AppRuntime, 'docks' | 'titleBar' | 'welcome'> {
   readonly terminals: Pick<TerminalTabs, 'applySettings' | 'refreshLabels'>;
   readonly previews: SettingsFollower;
+  readonly palette: Pick<CommandPalette, 'invalidateFiles'>;
 }
 
 /** Lets every part of the workbench follow the settings and the language. Answers the screen that changes them. */
 export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen {
-  const { settings, tabs, terminals, previews, docks, status, titleBar, welcome, commands } = ports;
+  const { settings, tabs, terminals, previews, docks, status, titleBar, welcome, commands, palette } = ports;
   const screen = createSettingsScreen(ports);
   const loaded = settings.current;
   /** In the order in which they follow: what gives others their room comes first. */
@@ -37,6 +39,11 @@ export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen
       loaded,
       ({ keybindings, language }) => [keybindings, language],
       () => void welcome.refresh(),
+    ),
+    whenChanged(
+      loaded,
+      (current) => [current['files.exclude'], current['search.exclude'], current['search.useIgnoreFiles']],
+      () => palette.invalidateFiles(),
     ),
     whenChanged(
       loaded,
@@ -65,17 +72,14 @@ function rejectedSettingsNotice(
   status: Pick<Status, 'notify'>,
   journal: Pick<EnvironmentJournal, 'report' | 'resolve'>,
 ): SettingsFollower {
-  let told: ReadonlyMap<string, string> = new Map();
+  /** The members of each file that were told, joined; null for a file that can't be read at all. */
+  let told: ReadonlyMap<string, string | null> = new Map();
   const tell = (): void => {
-    const rejected = new Map(
-      settings.rejected.map(({ file, keys }) => [
-        file,
-        keys ? t('settings.rejectedKeys', { file, keys: keys.join(', ') }) : t('settings.rejectedFile', { file }),
-      ]),
-    );
+    const rejected = new Map(settings.rejected.map(({ file, keys }) => [file, keys?.join(', ') ?? null]));
     for (const file of told.keys()) if (!rejected.has(file)) journal.resolve(`settings:rejected:${file}`);
-    for (const [file, detail] of rejected) {
-      if (told.get(file) === detail) continue;
+    for (const [file, keys] of rejected) {
+      if (told.get(file) === keys) continue;
+      const detail = keys === null ? t('settings.rejectedFile', { file }) : t('settings.rejectedKeys', { file, keys });
       status.notify(detail, true);
       const title = t('journal.settingsRejected');
       journal.report({ id: `settings:rejected:${file}`, severity: 'degraded', title, detail });

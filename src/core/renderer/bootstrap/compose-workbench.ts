@@ -259,6 +259,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     titleBar,
     welcome,
     commands,
+    palette,
   });
 
   function refresh(): void {

@@ -59,6 +59,18 @@ test('answers that overtake one another never bring older settings back', async 
   expect(heard).toHaveBeenCalledTimes(1);
 });
 
+test('what others changed is applied also when it comes with the answer to a stored width', async () => {
+  const { service, answers, stateOf, heard } = await setUp();
+  const first = service.persistOnly({ sidebarWidth: 300 });
+  answers[0]!.resolve(stateOf({ sidebarWidth: 300 }));
+  await first;
+  expect(heard).not.toHaveBeenCalled();
+  const second = service.persistOnly({ sidebarWidth: 310 });
+  answers[1]!.resolve(stateOf({ sidebarWidth: 310, language: 'ru' }));
+  await second;
+  expect(heard).toHaveBeenCalledWith(undefined, { themeChanged: false, languageChanged: true });
+});
+
 test('a plugin option counts at once; when both overlapping writes fail, the stored value is back', async () => {
   const { service, answers } = await setUp();
   const writes = [service.setPluginConfig('p', 'k', 1), service.setPluginConfig('p', 'k', 2)];

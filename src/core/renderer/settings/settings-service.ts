@@ -99,7 +99,7 @@ export class SettingsService {
 
   /** Stores what the window shows already, such as the width of a panel. */
   async persistOnly(patch: SettingsPatch): Promise<void> {
-    this.#keep(await this.#ports.host.patchSettings(patch));
+    this.#acceptShown(await this.#ports.host.patchSettings(patch), Object.keys(patch));
   }
 
   /** Makes the project's value of a setting the person's own for all projects. */
@@ -121,7 +121,7 @@ export class SettingsService {
     try {
       const state = await this.#ports.host.setPluginConfig(pluginId, key, value, scope, principal);
       this.#pendingPluginWrites.delete(write);
-      this.#keep(state);
+      this.#acceptShown(state, ['plugins']);
     } finally {
       this.#pendingPluginWrites.delete(write);
       this.#compute();
@@ -177,6 +177,15 @@ export class SettingsService {
   #accept(state: SettingsState): void {
     const before = this.current;
     if (this.#keep(state)) this.#apply(before);
+  }
+
+  /** The window shows the values of these keys already. What else is new came from elsewhere and is yet to be applied. */
+  #acceptShown(state: SettingsState, shown: readonly string[]): void {
+    const before = this.current;
+    const news = (): string =>
+      JSON.stringify([this.rejected, Object.entries(this.current).filter(([key]) => !shown.includes(key))]);
+    const known = news();
+    if (this.#keep(state) && news() !== known) this.#apply(before);
   }
 
   /** A theme can arrive after the settings that name it, or be replaced under its id. */

@@ -30,7 +30,7 @@ async function imported(
   current = {},
   commands = everyCommand,
 ): Promise<KeymapImport> {
-  return importKeybindingsFile(source, save('keymap', content), current, commands, 'linux');
+  return importKeybindingsFile(source, save('keymap', content), () => current, commands, 'linux');
 }
 
 const keymap = (actions: string, name = 'Mine'): string => `<keymap version="1" name="${name}">${actions}</keymap>`;
@@ -156,7 +156,7 @@ describe('a keymap of a JetBrains product', () => {
     const ambiguous = save('ambiguous.zip', zip(files));
     const unsafe = save('unsafe.zip', zip({ '../keymaps/a.xml': first }));
     const keysOf = async (file: string): Promise<unknown> =>
-      (await importKeybindingsFile('jetbrains', file, {}, everyCommand, 'linux')).keybindings;
+      (await importKeybindingsFile('jetbrains', file, () => ({}), everyCommand, 'linux')).keybindings;
     expect(await keysOf(one)).toEqual({ 'builtin.about': 'F7' });
     expect(await keysOf(several)).toEqual({ 'builtin.about': 'F4' });
     await expect(keysOf(ambiguous)).rejects.toThrow(/./);

@@ -10,18 +10,18 @@ import { emptyTally, readKeybindingTextFile } from './keymap-reading.ts';
 import { parseJetBrains } from './jetbrains-keymap.ts';
 import { parseVscode } from './vscode-keymap.ts';
 
-/** Reads a keymap of another editor and lays the keys of some commands over the present ones. Stores nothing. */
+/** Reads a keymap of another editor and lays the keys of some commands over those present once it is read. Stores nothing. */
 export async function importKeybindingsFile(
   source: KeymapSource,
   file: string,
-  current: KeybindingOverrides,
+  current: () => KeybindingOverrides,
   commands: ReadonlySet<string>,
   platform: Platform = process.platform,
 ): Promise<KeymapImport> {
   const tally = emptyTally();
   const parse = source === 'vscode' ? parseVscode : parseJetBrains;
   const candidates = parse(await keymapText(source, file), platform, tally);
-  const keybindings = mergeCandidates(candidates, current, commands, platform, tally);
+  const keybindings = mergeCandidates(candidates, current(), commands, platform, tally);
   return { source, fileName: path.basename(file), stats: tally, keybindings };
 }
 

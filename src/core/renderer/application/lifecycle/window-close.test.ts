@@ -48,7 +48,7 @@ function closing(ports: Partial<WindowClosePorts> = {}, timeoutMs = 20) {
   return { close, log };
 }
 
-const whole = ['flush', 'deferred', 'inert', 'tear down', 'confirmed'];
+const whole = ['flush', 'deferred', 'inert', 'flush', 'tear down', 'confirmed'];
 
 test.each<[string, Partial<WindowClosePorts>, string[]]>([
   ['unsaved files that the session keeps need no question', {}, whole],
@@ -67,12 +67,12 @@ test.each<[string, Partial<WindowClosePorts>, string[]]>([
   [
     'a window can be closed although its session can not be stored',
     { flushSession: () => Promise.reject(new Error('disk full')), confirmNotStored: async () => true },
-    whole.slice(1),
+    ['deferred', 'inert', 'session_not_stored', 'tear down', 'confirmed'],
   ],
   [
     'a window that is already taken apart always closes',
     { tearDown: () => Promise.reject(new Error('stuck')) },
-    ['flush', 'deferred', 'inert', 'renderer_cleanup_failed', 'confirmed'],
+    ['flush', 'deferred', 'inert', 'flush', 'renderer_cleanup_failed', 'confirmed'],
   ],
 ])('%s', async (_name, ports, expected) => {
   const { close, log } = closing(ports);
@@ -85,7 +85,7 @@ test('a guard that never answers delays the close by the limit only', async () =
   closeGuards.register({ name: 'plugins', busyReason: () => null, prepare: () => new Promise(() => {}) });
   const { close, log } = closing({ closeGuards });
   await Promise.all([close.requestClose(), close.requestClose()]);
-  expect(log).toEqual(['flush', 'deferred', 'close_preparation_timeout', 'inert', 'tear down', 'confirmed']);
+  expect(log).toEqual(['flush', 'deferred', 'close_preparation_timeout', 'inert', 'flush', 'tear down', 'confirmed']);
 });
 
 test('stages that hang or fail do not hold up the later ones', async () => {

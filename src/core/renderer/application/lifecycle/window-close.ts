@@ -51,6 +51,7 @@ export class WindowClose {
       this.#ports.closeDeferred();
       await this.#prepareGuards();
       this.#ports.makeWindowInert();
+      await this.#storeLateChanges();
       // From here on the workbench is no longer whole: the only way is out.
       await this.#ports.tearDown().catch((error: unknown) =>
         this.#ports.report({
@@ -79,6 +80,20 @@ export class WindowClose {
       return !ports.restoreSession() || notKept.length === 0 || (await ports.confirmNotKept(notKept));
     } catch (error) {
       return ports.confirmNotStored(error);
+    }
+  }
+
+  /** Documents can change until the window is hidden: by the person's keys, and by work that is brought to its end. */
+  async #storeLateChanges(): Promise<void> {
+    try {
+      await withTimeout(this.#ports.flushSession(), this.#timeoutMs, 'renderer.close.session');
+    } catch (error) {
+      this.#ports.report({
+        operationId: 'renderer.close.session',
+        code: 'session_not_stored',
+        message: 'The last changes before the window closed could not be stored',
+        error,
+      });
     }
   }
 

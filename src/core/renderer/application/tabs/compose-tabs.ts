@@ -294,9 +294,9 @@ export function composeTabs(window: TabsWindow): Tabs {
     'focusout',
     ({ relatedTarget }) => {
       const tab = groups.activeTab;
-      if (tab && relatedTarget instanceof Node && !tab.pane.contains(relatedTarget)) {
-        void saves.saveOnFocusLoss('editor', [tab.id]);
-      }
+      const isInside = relatedTarget instanceof Node && tab?.pane.contains(relatedTarget);
+      // Where the whole window loses the focus, the page has none.
+      if (tab && !isInside && document.hasFocus()) void saves.saveOnFocusLoss('editor', [tab.id]);
     },
     { signal },
   );
