@@ -15,7 +15,7 @@ import { registerSessionChannels } from '../ipc/workspace/session-channels.ts';
 import { registerWorkspaceChannels } from '../ipc/workspace/workspace-channels.ts';
 import { isSameFsPath } from '../platform/paths/comparable-path.ts';
 import { endObservationTurn } from '../platform/paths/observations.ts';
-import { addRecentDirectory, recentDirectoriesOf } from '../settings/recent-directories.ts';
+import { addRecentDirectory, forgetGoneDirectory, recentDirectoriesOf } from '../settings/recent-directories.ts';
 import type { SecretsStore } from '../settings/secrets/secrets-store.ts';
 import type { SettingsAnnouncer } from '../settings/settings-announcer.ts';
 import type { SettingsStore } from '../settings/settings-store.ts';
@@ -130,7 +130,11 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
       refuse: (folder) => new Error(t('ipcErrors.folderNotAuthorized', { path: folder })),
       async assertFolder(folder) {
         const status = await stat(folder).catch(() => null);
-        if (!status?.isDirectory()) throw new Error(t('ipcErrors.notAFolder', { path: folder }));
+        if (status?.isDirectory()) return;
+        await forgetGoneDirectory(settings, folder).catch((error: unknown) =>
+          console.error(`[workspace] ${folder} stays among the recent folders:`, error),
+        );
+        throw new Error(t('ipcErrors.notAFolder', { path: folder }));
       },
     };
   };

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { isSameFsPath } from '../platform/paths/comparable-path.ts';
 import type { SettingsStore } from './settings-store.ts';
@@ -17,6 +18,16 @@ export function addRecentDirectory(store: SettingsStore, folder: string): void {
       recentFoldersLimit,
     ),
   }));
+}
+
+/** Forgets a folder that was deleted or moved. One on a disk that is not there now may come back. */
+export async function forgetGoneDirectory(store: SettingsStore, folder: string): Promise<void> {
+  const isGone = await stat(folder).then(
+    () => false,
+    ({ code }: NodeJS.ErrnoException) => code === 'ENOENT',
+  );
+  const parentStands = await stat(path.dirname(folder)).catch(() => null);
+  if (isGone && parentStands) removeRecentDirectory(store, folder);
 }
 
 /** Answers the folders that are left. */

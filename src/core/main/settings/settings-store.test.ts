@@ -3,7 +3,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { MAX_SETTINGS_FILE_BYTES } from '#core/shared/settings/limits.ts';
 import { temporaryFolder } from '../filesystem/testing/temporary-folder.ts';
-import { addRecentDirectory, recentDirectoriesOf } from './recent-directories.ts';
+import { addRecentDirectory, forgetGoneDirectory, recentDirectoriesOf } from './recent-directories.ts';
 import { repositorySettingsPath } from './repository-settings.ts';
 import { SettingsStore } from './settings-store.ts';
 
@@ -276,4 +276,12 @@ test('recent folders are remembered once each, as many as wanted', () => {
   addRecentDirectory(settings, '/b');
   addRecentDirectory(settings, '/c/');
   expect(recentDirectoriesOf(settings)).toEqual(['/c', '/b']);
+});
+
+test('a recent folder that is gone is forgotten, and not one whose disk is away', async () => {
+  const away = path.join(root, 'disk', 'project');
+  save(userFile, { recentDirectories: [root, project, away] });
+  const settings = store();
+  for (const folder of [root, project, away]) await forgetGoneDirectory(settings, folder);
+  expect(recentDirectoriesOf(settings)).toEqual([root, away]);
 });

@@ -37,7 +37,7 @@ export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen
     ),
     whenChanged(
       loaded,
-      ({ keybindings, language }) => [keybindings, language],
+      ({ keybindings, language, recentDirectories }) => [keybindings, language, recentDirectories],
       () => void welcome.refresh(),
     ),
     whenChanged(
