@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { fewestLeftOut } from './fewest-left-out.ts';
 import { compareLines, diffLines, diffStats, type DiffRow } from './line-diff.ts';
 
 /** "=1:1 a" is an equal pair, "~" a changed one, "-" a removed and "+" an added line. */
@@ -24,19 +25,38 @@ describe('line diff', () => {
     expect(sketch(diffLines(left, right))).toEqual(expected);
   });
 
-  it('pairs by position once the table would grow too large', () => {
-    const lines = (count: number, first: string) =>
-      [first, ...Array.from({ length: count - 2 }, (_, i) => `same ${i}`), `${first}!`].join('\n');
-    expect(diffStats(diffLines(lines(1999, 'l'), lines(1999, 'r')))).toEqual({
-      added: 0,
-      removed: 0,
-      changed: 2,
-    });
-    expect(diffStats(diffLines(lines(2000, 'l'), lines(1999, 'r')))).toEqual({
-      added: 0,
-      removed: 1,
-      changed: 1999,
-    });
+  it('finds the edits of texts that are too long for a table of all line pairs', () => {
+    const random = randomNumbers(5);
+    const texts = {
+      'lines of their own': (line: number) => `line ${line}`,
+      'every line twice': (line: number) => `line ${line % 4000}`,
+      'few different lines': () => `line ${random(40)}`,
+    };
+    for (const [name, lineAt] of Object.entries(texts)) {
+      const left = Array.from({ length: 8000 }, (_, line) => lineAt(line));
+      let edits = 0;
+      const right = left.flatMap((line) => {
+        if (random(8) > 0) return [line];
+        edits++;
+        return [[`${line}!`], [line, lineAt(random(8000))], []][random(3)]!;
+      });
+      const rows = diffLines(left.join('\n'), right.join('\n'));
+      expectWhole(rows, left, right);
+      const { added, removed, changed } = diffStats(rows);
+      expect(added + removed + changed, name).toBeLessThanOrEqual(edits * 1.05);
+    }
+  });
+
+  it('shows a long part that moved as removed and added', () => {
+    const lines = Array.from({ length: 9000 }, (_, line) => `line ${line}`);
+    const right = [
+      ...lines.slice(0, 1000),
+      ...lines.slice(4000, 8000),
+      ...lines.slice(1000, 4000),
+      ...lines.slice(8000),
+    ];
+    const rows = diffLines(lines.join('\n'), right.join('\n'));
+    expect(diffStats(rows)).toEqual({ added: 3000, removed: 3000, changed: 0 });
   });
 
   it('ignores outer white space on request and still shows the lines as they are', () => {
@@ -44,21 +64,35 @@ describe('line diff', () => {
   });
 
   it('keeps every line of random texts once and in order, with a longest common part', () => {
-    let seed = 7;
-    const random = (below: number) => (seed = (seed * 1_103_515_245 + 12_345) % 2_147_483_648) % below;
+    const random = randomNumbers(7);
     for (let round = 0; round < 300; round++) {
       const text = () => Array.from({ length: 1 + random(9) }, () => 'abc'[random(3)]!);
       const left = text();
       const right = text();
       const rows = diffLines(left.join('\n'), right.join('\n'));
-      expect(rows.filter((row) => row.leftLine).map((row) => row.leftText)).toEqual(left);
-      expect(rows.filter((row) => row.rightLine).map((row) => row.rightText)).toEqual(right);
-      const kept = rows.filter((row) => row.kind === 'equal');
-      expect(kept.every((row) => row.leftText === row.rightText)).toBe(true);
-      expect(kept.length).toBe(longestCommon(left, right));
+      expectWhole(rows, left, right);
+      const common = longestCommon(left, right);
+      expect(rows.filter((row) => row.kind === 'equal').length).toBe(common);
+      const { pairs } = fewestLeftOut(numbersOf(left), numbersOf(right));
+      expect(pairs.filter(([first, second]) => left[first] === right[second]).length).toBe(common);
     }
   });
 });
+
+/** Whoever follows the rows gets either text. */
+function expectWhole(rows: readonly DiffRow[], left: readonly string[], right: readonly string[]): void {
+  expect(rows.filter((row) => row.leftLine).map((row) => row.leftText)).toEqual(left);
+  expect(rows.filter((row) => row.rightLine).map((row) => row.rightText)).toEqual(right);
+  expect(rows.every((row) => row.kind !== 'equal' || row.leftText === row.rightText)).toBe(true);
+}
+
+function randomNumbers(seed: number): (below: number) => number {
+  return (below) => (seed = (seed * 48_271) % 2_147_483_647) % below;
+}
+
+function numbersOf(lines: readonly string[]): Int32Array {
+  return Int32Array.from(lines, (line) => line.charCodeAt(0));
+}
 
 function longestCommon(left: readonly string[], right: readonly string[]): number {
   if (!left.length || !right.length) return 0;

@@ -1,3 +1,5 @@
+import { distantPairs, type IndexPair } from './distant-pairs.ts';
+
 /** What a row of a comparison shows: both lines alike, both lines unlike, or a line of one side only. */
 export type DiffRowKind = 'equal' | 'added' | 'removed' | 'changed';
 
@@ -17,7 +19,7 @@ export interface DiffStats {
   readonly changed: number;
 }
 
-/** The largest table that the search for common lines builds: 16 MB, about 30 ms. */
+/** The largest table of all line pairs: 16 MB, about 30 ms. Longer texts are divided where they surely agree. */
 export const MAX_MATRIX_CELLS = 4_000_000;
 
 /**
@@ -83,16 +85,14 @@ function emitMiddle(
 ): void {
   const leftEnd = left.length - suffix;
   const rightEnd = right.length - suffix;
-  if ((leftEnd - prefix + 1) * (rightEnd - prefix + 1) > MAX_MATRIX_CELLS) {
-    emitBlock(rows, left, right, prefix, leftEnd, prefix, rightEnd);
-    return;
-  }
-  let leftCursor = prefix;
-  let rightCursor = prefix;
   const numbers = new Map<string, number>();
   const leftNumbers = numberLines(numbers, left, prefix, leftEnd);
   const rightNumbers = numberLines(numbers, right, prefix, rightEnd);
-  for (const [leftIndex, rightIndex] of lcsPairs(leftNumbers, rightNumbers)) {
+  const isSmall = (leftNumbers.length + 1) * (rightNumbers.length + 1) <= MAX_MATRIX_CELLS;
+  const pairs = isSmall ? lcsPairs(leftNumbers, rightNumbers) : distantPairs(leftNumbers, rightNumbers);
+  let leftCursor = prefix;
+  let rightCursor = prefix;
+  for (const [leftIndex, rightIndex] of pairs) {
     emitBlock(rows, left, right, leftCursor, prefix + leftIndex, rightCursor, prefix + rightIndex);
     rows.push(equalRow(left, right, prefix + leftIndex, prefix + rightIndex));
     leftCursor = prefix + leftIndex + 1;
@@ -117,7 +117,7 @@ function numberLines(numbers: Map<string, number>, lines: readonly string[], fro
  * The index pairs of a longest common subsequence. Equal items are paired at once; where dropping
  * either side keeps the length, the left item drops out first, so removals come before additions.
  */
-export function lcsPairs(left: Int32Array, right: Int32Array): Array<[number, number]> {
+export function lcsPairs(left: Int32Array, right: Int32Array): IndexPair[] {
   const width = right.length + 1;
   const lengths = new Uint32Array((left.length + 1) * width);
   for (let i = left.length - 1; i >= 0; i--) {
@@ -127,7 +127,7 @@ export function lcsPairs(left: Int32Array, right: Int32Array): Array<[number, nu
         item === right[j] ? lengths[cell + width + 1]! + 1 : Math.max(lengths[cell + width]!, lengths[cell + 1]!);
     }
   }
-  const pairs: Array<[number, number]> = [];
+  const pairs: IndexPair[] = [];
   let i = 0;
   let j = 0;
   while (i < left.length && j < right.length) {
