@@ -119,7 +119,11 @@ function missingPackages(forTests) {
   if (process.platform !== 'linux') return [];
   const missing = isOnPath(...browsers) ? [] : ['chromium'];
   if (forTests) {
-    missing.push(...['xvfb:Xvfb', 'openbox:openbox', 'xdotool:xdotool'].filter((one) => !isOnPath(one.split(':')[1])));
+    missing.push(
+      ...['xvfb:Xvfb', 'openbox:openbox', 'xdotool:xdotool', 'vim-tiny:vi'].filter(
+        (one) => !isOnPath(one.split(':')[1]),
+      ),
+    );
     if (!existsSync('/usr/share/fonts/truetype/dejavu')) missing.push('fonts-dejavu-core');
   }
   return missing.map((one) => one.split(':')[0]);
