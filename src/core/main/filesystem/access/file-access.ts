@@ -214,7 +214,7 @@ function ownTemporaryDirectory(tempDir: string): readonly string[] {
   try {
     return [realPathOrParent(preparePrivateDirectory(path.join(tempDir, 'vorn')))];
   } catch (error) {
-    console.error('[file-access] the temporary directory is not used:', error);
+    console.warn(`[file-access] the temporary directory is not used: ${String(error)}`);
     return [];
   }
 }
