@@ -76,6 +76,13 @@ export const fileChannels = {
   /** Copies a file, or a folder with everything in it, to a path where nothing exists. */
   copyPath: request<(from: string, to: string) => void>('fs:copy', [filePath, filePath]),
   trash: request<(path: string) => void>('fs:trash', [filePath]),
+  /**
+   * Moves a file or folder to the trash. The answer is an id for `restoreEntry`, which holds as long as the page. A folder
+   * that is not empty takes `recursive`.
+   */
+  removeEntry: request<(path: string, recursive: boolean) => string>('fs:remove-entry', [filePath, flag]),
+  /** Puts what was removed back to its path, where nothing may stand. */
+  restoreEntry: request<(id: string) => void>('fs:restore-entry', [text({ min: 1, max: 64 })]),
   /** Shows a path in the system's file manager. */
   openPath: request<(path: string) => void>('fs:open-path', [filePath]),
 

@@ -90,6 +90,14 @@ export const ipcErrors = {
     en: '{{path}} exists already, so nothing was written over it',
     ru: 'Путь {{path}} уже занят, поэтому там ничего не перезаписано',
   },
+  folderNotEmpty: {
+    en: 'The folder {{path}} is not empty, so it was not deleted',
+    ru: 'Папка {{path}} не пуста, поэтому она не удалена',
+  },
+  removedEntryGone: {
+    en: 'There is no copy any more. Look in the trash.',
+    ru: 'Копии больше нет. Проверьте корзину.',
+  },
   textNotEncodable: {
     en: 'The encoding {{encoding}} has no “{{character}}”. Save with another encoding, or agree to replace such characters with “?”',
     ru: 'В кодировке {{encoding}} нет знака «{{character}}». Сохраните в другой кодировке или согласитесь заменить такие знаки на «?»',

@@ -20,12 +20,13 @@ export const refactorPreview = {
   writing: { en: 'Writing changes: {{percent}} %', ru: 'Запись изменений: {{percent}} %' },
   stillWriting: { en: 'Changes are being written to files', ru: 'Изменения записываются в файлы' },
   resourceOperations: {
-    en: '{count, plural, one {# file} other {# files}} will be created, renamed or deleted',
-    ru: 'Будет создано, переименовано или удалено файлов: {{count}}',
+    en: '{count, plural, one {# file or folder} other {# files or folders}} will be created, renamed or deleted',
+    ru: 'Будет создано, переименовано или удалено файлов и папок: {{count}}',
   },
   createFile: { en: 'Create the file', ru: 'Создать файл' },
   renameFile: { en: 'Rename from {{path}}', ru: 'Переименовать из {{path}}' },
   deleteFile: { en: 'Delete the file', ru: 'Удалить файл' },
+  deleteFolder: { en: 'Delete the folder with everything in it', ru: 'Удалить папку со всем содержимым' },
   changes: { en: 'Changes', ru: 'Изменения' },
   line: { en: 'Line {{line}}', ru: 'Строка {{line}}' },
   diffEmpty: { en: 'This changes no text', ru: 'Текст не меняется' },
@@ -60,6 +61,7 @@ export const refactorPreview = {
   },
   operationFailed: { en: 'The operation failed', ru: 'Не удалось выполнить операцию' },
   refusedMissing: { en: 'The file is missing', ru: 'Файл отсутствует' },
+  refusedFolder: { en: 'This is a folder', ru: 'Это папка' },
   refusedExists: { en: 'There is a file already', ru: 'Такой файл уже есть' },
   refusedChanged: {
     en: 'The file changed meanwhile and stays as it is',

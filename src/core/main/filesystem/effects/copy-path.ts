@@ -14,13 +14,18 @@ export async function copyPath(access: FileAccess, actor: PathFileActor, from: s
   const source = access.assertEntry(from, 'read', actor.pluginId);
   const destination = authorizeEntryFor(access, actor)(to);
   if (isInsideFsPath(destination, source)) throw fileError('EINVAL', t('ipcErrors.copyIntoItself', { path: from }));
+  await copyEntry(source, destination, () => assertPathFileCurrent(actor));
+}
+
+/** Copies whatever stands at a path to a free one, both allowed already. `checkCurrent` throws to stop it. */
+export async function copyEntry(source: string, destination: string, checkCurrent: () => void): Promise<void> {
   const status = await lstat(source);
   try {
     if (status.isDirectory()) await mkdir(destination);
     else if (status.isSymbolicLink()) await symlink(await readlink(source), destination);
     else await copyFile(source, destination, constants.COPYFILE_EXCL);
   } catch (error) {
-    if (errorCode(error) === 'EEXIST') throw fileError('EEXIST', t('ipcErrors.fileExists', { path: to }));
+    if (errorCode(error) === 'EEXIST') throw fileError('EEXIST', t('ipcErrors.fileExists', { path: destination }));
     throw error;
   }
   if (!status.isDirectory()) return;
@@ -29,7 +34,7 @@ export async function copyPath(access: FileAccess, actor: PathFileActor, from: s
       recursive: true,
       verbatimSymlinks: true,
       filter: () => {
-        assertPathFileCurrent(actor);
+        checkCurrent();
         return true;
       },
     });

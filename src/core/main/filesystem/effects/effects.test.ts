@@ -145,6 +145,18 @@ describe('a conditioned change of a file', () => {
   });
 });
 
+it('makes the folders that a new or moved file is to stand in', async () => {
+  const common = { expectedRevision: null } as const;
+  await mutateFileResource(effects, access, window, { kind: 'create', path: at('a/b/new'), content: 'n', ...common });
+  await effects.rename(window, at('a/b'), at('c/d'));
+  const expectedRevision = await revisionOf('c/d/new');
+  const moved = { kind: 'rename', path: at('c/d/new'), newPath: at('e/f/new') } as const;
+  await mutateFileResource(effects, access, window, { ...moved, expectedRevision, expectedTargetRevision: null });
+  expect(contentOf('e/f/new')).toBe('n');
+  const outside = path.join(folder, '../outside/new');
+  await expect(effects.rename(window, at('e/f/new'), outside)).rejects.toMatchObject({ code: 'EACCES' });
+});
+
 it('lists, reads and writes many and binary files', async () => {
   const bulk = createBulkFileEffects(access);
   mkdirSync(at('sub'));

@@ -1,5 +1,6 @@
-import { accessSync, type BigIntStats, constants, lstatSync, renameSync, statSync } from 'node:fs';
+import { accessSync, type BigIntStats, constants, existsSync, lstatSync, renameSync, statSync } from 'node:fs';
 import { chmod, lstat, mkdir, open, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
 
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
 import type { DirectoryEntry, WrittenFile } from '#contracts/shared/files/file-records.ts';
@@ -118,8 +119,15 @@ export class PathFileEffects {
     assertPathFileCurrent(actor);
   }
 
+  /** Makes the folders that a new entry is to stand in, where they are missing. */
+  async createFolderOf(actor: PathFileActor, target: string): Promise<void> {
+    const folder = dirname(target);
+    if (!existsSync(folder)) await this.createDir(actor, folder, { ignoreExisting: true });
+  }
+
   /** Moves an entry to a free path. Only a change of letter case may name the entry itself. */
   async rename(actor: PathFileActor, from: string, to: string): Promise<void> {
+    await this.createFolderOf(actor, to);
     const authorize = authorizeEntryFor(this.#ports.access, actor);
     const source = authorize(from);
     const destination = this.#announced(actor, authorize)(to);

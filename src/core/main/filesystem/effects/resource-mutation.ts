@@ -28,7 +28,7 @@ export async function mutateFileResource(
     case 'create':
       return create(effects, access, actor, mutation);
     case 'rename':
-      return rename(access, actor, mutation);
+      return rename(effects, access, actor, mutation);
     case 'delete':
       return remove(access, actor, mutation);
   }
@@ -46,6 +46,7 @@ async function create(
     if (ignoreIfExists === true) return;
     throw existsError(path);
   }
+  if (found === null) await effects.createFolderOf(actor, path);
   await effects.writeText(actor, path, content, {
     encoding,
     eol,
@@ -54,7 +55,12 @@ async function create(
   });
 }
 
-async function rename(access: FileAccess, actor: PathFileActor, mutation: Mutation): Promise<void> {
+async function rename(
+  effects: PathFileEffects,
+  access: FileAccess,
+  actor: PathFileActor,
+  mutation: Mutation,
+): Promise<void> {
   const { path, newPath = path, expectedRevision, expectedTargetRevision = null } = mutation;
   const { overwrite, ignoreIfExists, publishBefore } = mutation;
   const source = await expect(access, actor, path, expectedRevision, false);
@@ -68,6 +74,7 @@ async function rename(access: FileAccess, actor: PathFileActor, mutation: Mutati
     if (ignoreIfExists === true) return;
     throw existsError(newPath);
   }
+  if (target === null) await effects.createFolderOf(actor, newPath);
   const authorize = authorizeEntryFor(access, actor);
   const from = authorize(path);
   const to = authorize(newPath);

@@ -7,6 +7,7 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import { type DefaultResourceScope, createResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 
 import type { ExternalFileAccess } from '../../filesystem/access/external-file.ts';
+import { RemovedEntries } from '../../filesystem/effects/removed-entries.ts';
 import { FileStream, type PreparedRead, type SentChunk } from '../../filesystem/streams/file-stream.ts';
 import { MAX_FILE_READS_PER_WINDOW } from '../../filesystem/streams/limits.ts';
 import { DocumentWatch } from '../../filesystem/watch/document-watch.ts';
@@ -28,6 +29,7 @@ export class FileRoom {
   readonly folders: FolderWatch;
   readonly documents: DocumentWatch;
   readonly external: ExternalFileAccess;
+  readonly removed: RemovedEntries;
   readonly #page: Page;
   readonly #streams = new Map<string, FileStream>();
 
@@ -49,6 +51,7 @@ export class FileRoom {
         unavailable,
       }),
     );
+    this.removed = this.scope.own(new RemovedEntries());
     this.scope.own(() => this.#cancelStreams());
   }
 

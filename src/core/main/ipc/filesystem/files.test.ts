@@ -1,4 +1,13 @@
-import { appendFileSync, mkdirSync, readFileSync, renameSync, rmSync, unlinkSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
@@ -63,7 +72,11 @@ beforeEach(() => {
   access.useWorkspaceContext(contexts, () => {});
   rooms = registerFileChannels(handlers, {
     access,
-    shell: { trash: async () => {}, reveal: async () => {}, openPath: async () => '' },
+    shell: {
+      trash: async (target) => rmSync(target, { recursive: true }),
+      reveal: async () => {},
+      openPath: async () => '',
+    },
     questions: { ask },
     externalFiles: { alwaysAllowed: () => false, rememberAlways: () => {} },
     pluginOf: () => {
@@ -216,4 +229,20 @@ it('ends everything of a page that goes', async () => {
   await delay(50);
   expect(sent).toEqual([]);
   expect(rooms.of(page).scope.diagnostics().operationCount).toBe(0);
+});
+
+it('brings back what was removed, with everything in it, where nothing else stands by then', async () => {
+  mkdirSync(at('folder', 'deep'), { recursive: true });
+  writeFileSync(at('folder', 'deep', 'logo'), Buffer.from([0xff, 0x00]));
+  await expect(call(fileChannels.removeEntry, at('folder'), false)).rejects.toMatchObject({ code: 'ENOTEMPTY' });
+  const id = await call<string>(fileChannels.removeEntry, at('folder'), true);
+  expect(existsSync(at('folder'))).toBe(false);
+  writeFileSync(at('folder'), 'newer');
+  await expect(call(fileChannels.restoreEntry, id)).rejects.toMatchObject({ code: 'EEXIST' });
+  unlinkSync(at('folder'));
+  await call(fileChannels.restoreEntry, id);
+  expect(readFileSync(at('folder', 'deep', 'logo'))).toEqual(Buffer.from([0xff, 0x00]));
+  await expect(call(fileChannels.removeEntry, path.join(folder, '..', 'data2'), true)).rejects.toThrow();
+  await rooms.release(page);
+  await expect(call(fileChannels.restoreEntry, id)).rejects.toMatchObject({ code: 'ENOENT' });
 });

@@ -130,6 +130,17 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
   );
   channels.handle(fileChannels.trash, (call, path) => tellingPath(effects.trash(call, path), path), owner);
   channels.handle(
+    fileChannels.removeEntry,
+    (call, path, recursive) =>
+      tellingPath(rooms.of(call.page).removed.remove(effects, access, call, path, recursive), path),
+    owner,
+  );
+  channels.handle(
+    fileChannels.restoreEntry,
+    (call, id) => rooms.of(call.page).removed.restore(access, call, id),
+    owner,
+  );
+  channels.handle(
     fileChannels.openPath,
     (call, path) => tellingPath(showInFileManager(shell, access, call, path), path),
     owner,

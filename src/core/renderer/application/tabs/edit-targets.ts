@@ -27,8 +27,7 @@ export function editTargetsOf({ editorTabs, groups, sessions, sync, workspace }:
     },
     fileResourceApplied({ kind, path, newPath }) {
       if (kind === 'rename' && newPath !== undefined) workspace.retargetTabsForRename(path, newPath);
-      // Unsaved text stays, and says that its file is gone.
-      if (kind === 'delete' && !workspace.getFileTabState(path).dirty) workspace.closeTabsForPath(path);
+      if (kind === 'delete') workspace.closeSavedTabsForPath(path);
     },
   };
 }

@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
-import { pathComparison, retargetPath } from './paths.ts';
+import { retargetPath } from '#core/shared/files/moved-path.ts';
+import { pathComparison } from './paths.ts';
 import { makeSnapshot, reduceIntent, type RootsIntent } from './roots.ts';
 import { WorkspaceController, WorkspaceTransitionError } from './workspace-controller.ts';
 

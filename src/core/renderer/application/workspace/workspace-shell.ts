@@ -2,7 +2,8 @@ import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { GroupManager, Tab } from '../../workbench/tabs/contract.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
-import { retargetPath, type PathComparison } from './paths.ts';
+import { retargetPath } from '#core/shared/files/moved-path.ts';
+import type { PathComparison } from './paths.ts';
 import { ProjectSwitch, type ProjectSwitchPorts } from './project-switch.ts';
 import type { RootsSnapshot } from './roots.ts';
 import { WorkspaceController, type RootsChange, type WorkspaceControllerPorts } from './workspace-controller.ts';
@@ -124,6 +125,11 @@ export class WorkspaceShellController {
   /** After a confirmed deletion: no tab may write the path again. */
   closeTabsForPath(path: string): void {
     for (const tab of this.#tabsAt(path)) this.#ports.closeTab(tab.id);
+  }
+
+  /** After a deletion that the person can take back: unsaved text stays, and says that its file is gone. */
+  closeSavedTabsForPath(path: string): void {
+    for (const tab of this.#tabsAt(path)) if (!tab.dirty) this.#ports.closeTab(tab.id);
   }
 
   retargetTabsForRename(oldPath: string, newPath: string): void {

@@ -32,6 +32,8 @@ export interface ReadBaselines {
   readonly baselines: Baselines;
   /** Why a file of the plan can't be changed, by its index. */
   readonly refusals: readonly (string | null)[];
+  /** The files of the plan that are folders, by their index. */
+  readonly folders: ReadonlySet<number>;
 }
 
 /** Reads every file that an edit touches, but for those known already. Answers nothing once `isCurrent` is false. */
@@ -43,6 +45,7 @@ export async function readWorkspaceBaselines(
 ): Promise<ReadBaselines | null> {
   const baselines = new Map<string, FileBaseline | null>();
   const failures = new Map<string, string>();
+  const folderKeys = new Set<string>();
   let bytes = 0;
   await mapWithConcurrency(touchedPaths(plan, writer), READS_AT_ONCE, async ([key, path]) => {
     if (!isCurrent()) return;
@@ -50,6 +53,7 @@ export async function readWorkspaceBaselines(
       const baseline = known.get(key) ?? (await currentFileBaseline(writer, path));
       bytes += baseline ? weigh(baseline) : 0;
       baselines.set(key, baseline);
+      if (!baseline && (await writer.entryAt(path)) === 'folder') folderKeys.add(key);
     } catch (error) {
       failures.set(key, error instanceof Error ? error.message : String(error));
     }
@@ -58,11 +62,13 @@ export async function readWorkspaceBaselines(
     }
   });
   if (!isCurrent()) return null;
-  const refusals = plan.files.map((file) => {
-    const key = writer.comparablePath(initialPathOf(file));
-    return failures.get(key) ?? refusalOf(file, baselines.get(key) ?? null);
+  const keys = plan.files.map((file) => writer.comparablePath(initialPathOf(file)));
+  const folders = new Set(keys.keys().filter((index) => folderKeys.has(keys[index]!)));
+  const refusals = plan.files.map((file, index) => {
+    const key = keys[index]!;
+    return failures.get(key) ?? refusalOf(file, baselines.get(key) ?? null, folders.has(index));
   });
-  return { baselines, refusals };
+  return { baselines, refusals, folders };
 }
 
 /** Where a file stands before the edit. */
@@ -81,10 +87,17 @@ function startsEmpty({ changes }: PlannedFile): boolean {
   );
 }
 
-function refusalOf(file: PlannedFile, baseline: FileBaseline | null): string | null {
-  if (!baseline) return file.mayCreate ? null : t('refactorPreview.refusedMissing');
-  const onlyMoves = file.changes.every(({ resource }) => resource?.kind === 'rename');
-  return baseline.disk.lossy && !onlyMoves ? t('refactorPreview.refusedBinary') : null;
+function refusalOf(
+  { changes, mayCreate }: PlannedFile,
+  baseline: FileBaseline | null,
+  isFolder: boolean,
+): string | null {
+  // What moves or goes as a whole need not be text.
+  const staysWhole = changes.every(({ resource }) => resource && resource.kind !== 'create');
+  if (baseline) return baseline.disk.lossy && !staysWhole ? t('refactorPreview.refusedBinary') : null;
+  if (isFolder) return staysWhole ? null : t('refactorPreview.refusedFolder');
+  const mayBeMissing = changes.every(({ resource }) => resource?.ignoreIfNotExists);
+  return mayCreate || mayBeMissing ? null : t('refactorPreview.refusedMissing');
 }
 
 function touchedPaths(plan: WorkspaceEditPlan, writer: WorkspaceReviewWriter): [string, string][] {

@@ -8,9 +8,19 @@ import { documentPath } from './document-path.ts';
 import { RefactorPreviewView, type PreviewPlace } from './preview/refactor-preview-view.ts';
 import { WorkspaceEditReview } from './workspace-edit-review.ts';
 
-type WriterHost = Pick<HostApi, 'platform' | 'readFileSnapshot' | 'writeFile' | 'mutateFileResource'>;
+type WriterHost = Pick<
+  HostApi,
+  | 'platform'
+  | 'readFileSnapshot'
+  | 'writeFile'
+  | 'mutateFileResource'
+  | 'statFile'
+  | 'rename'
+  | 'removeEntry'
+  | 'restoreEntry'
+>;
 
-export interface WorkspaceEditsWindow extends Omit<WorkspaceReviewWriter, keyof WriterHost> {
+export interface WorkspaceEditsWindow extends Omit<WorkspaceReviewWriter, keyof WriterHost | 'entryAt'> {
   readonly host: WriterHost;
   readonly clock: Clock;
   /** A path as the person knows it, such as relative to its folder. */
@@ -80,5 +90,12 @@ function workspaceReviewWriterFor({ host, ...window }: WorkspaceEditsWindow): Wo
     readFileSnapshot: (path) => host.readFileSnapshot(path),
     writeFile: (path, text, options) => host.writeFile(path, text, options),
     mutateFileResource: (request) => host.mutateFileResource(request),
+    async entryAt(path) {
+      const status = await host.statFile(path);
+      return status && (status.directory ? 'folder' : 'file');
+    },
+    rename: (path, newPath) => host.rename(path, newPath),
+    removeEntry: (path, recursive) => host.removeEntry(path, recursive),
+    restoreEntry: (id) => host.restoreEntry(id),
   };
 }

@@ -13,6 +13,8 @@ export interface ResourceOperation {
   readonly overwrite: boolean;
   readonly ignoreIfExists: boolean;
   readonly ignoreIfNotExists: boolean;
+  /** Deletes a folder that is not empty, too. */
+  readonly recursive: boolean;
 }
 
 /** What a person can check or leave out: one replacement of text, or one operation on a file. */
@@ -96,8 +98,28 @@ export interface ResourceEffect {
   readonly after: DiskFile | null;
 }
 
+/** A folder went to another place with everything in it. */
+export interface MoveEffect {
+  readonly kind: 'move';
+  readonly path: string;
+  readonly newPath: string;
+}
+
+/** A folder, or a file that is no text, went to the trash. */
+export interface RemovalEffect {
+  readonly kind: 'removal';
+  readonly path: string;
+  /** By which the host brings it back. */
+  readonly id: string;
+}
+
+/** A file or folder that an edit changed, where it is now. */
+export interface TouchedFile {
+  readonly filePath: string;
+}
+
 /** One thing that an edit did, in a form that can be taken back. */
-export type WorkspaceEffect = TextEffect | ResourceEffect;
+export type WorkspaceEffect = TextEffect | ResourceEffect | MoveEffect | RemovalEffect;
 
 /** How edits reach the files and editors of the window. */
 export interface WorkspaceReviewWriter {
@@ -107,8 +129,13 @@ export interface WorkspaceReviewWriter {
   readFileSnapshot(path: string): Promise<DiskFile | null>;
   writeFile: HostApi['writeFile'];
   mutateFileResource(request: FileMutation): Promise<void>;
-  /** A file was created, renamed or deleted: tabs follow. */
-  fileResourceApplied(request: FileMutation): void;
+  entryAt(path: string): Promise<'file' | 'folder' | null>;
+  /** Never replaces anything at the new path. */
+  rename: HostApi['rename'];
+  removeEntry: HostApi['removeEntry'];
+  restoreEntry: HostApi['restoreEntry'];
+  /** A file or folder was created, renamed or deleted: tabs follow. */
+  fileResourceApplied(request: Pick<FileMutation, 'kind' | 'path' | 'newPath'>): void;
   /** The editors of a file show its saved text again: nothing is left to save. */
   savedTextShown(path: string, disk: DiskFile): void;
   /** The same text for every spelling of one path. */

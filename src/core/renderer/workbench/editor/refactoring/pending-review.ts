@@ -31,6 +31,8 @@ export interface ReviewView {
   readonly label: string;
   readonly files: readonly PlannedFile[];
   readonly refusals: readonly (string | null)[];
+  /** The files that are folders, by their index. */
+  readonly folders: ReadonlySet<number>;
   readonly resourceOperations: number;
   readonly canRecompute: boolean;
   readonly canMoveOnly: boolean;
@@ -64,6 +66,7 @@ export class PendingReview {
   #plan: WorkspaceEditPlan;
   #baselines: Baselines = new Map();
   #refusals: readonly (string | null)[] = [];
+  #folders: ReadonlySet<number> = new Set();
   #checked = new Set<string>();
   /** How many changes of each file are checked. */
   #checkedIn: number[] = [];
@@ -111,8 +114,9 @@ export class PendingReview {
     this.#version++;
   }
 
-  takeBaselines({ baselines, refusals }: ReadBaselines): void {
+  takeBaselines({ baselines, refusals, folders }: ReadBaselines): void {
     this.#baselines = baselines;
+    this.#folders = folders;
     this.#refusals = refusals;
     this.#lines.clear();
     this.#version++;
@@ -161,6 +165,7 @@ export class PendingReview {
       version: this.#version,
       files: this.#plan.files,
       refusals: this.#refusals,
+      folders: this.#folders,
       resourceOperations: this.#plan.resourceOperations,
       canRecompute: options.recompute !== undefined,
       canMoveOnly: options.moveOnly !== undefined,

@@ -1,4 +1,4 @@
-import type { EditSource, FileSnapshot, WorkspaceEffect } from './contract.ts';
+import type { EditSource, TouchedFile, WorkspaceEffect } from './contract.ts';
 import { MAX_REFACTORING_HISTORY_BYTES, MAX_REFACTORING_RECORDS } from './limits.ts';
 
 export interface HistoryEntry {
@@ -6,7 +6,7 @@ export interface HistoryEntry {
   readonly source: EditSource;
   /** Milliseconds since the epoch. */
   readonly time: number;
-  readonly files: readonly FileSnapshot[];
+  readonly files: readonly TouchedFile[];
   readonly effects: readonly WorkspaceEffect[];
   /** A further step of the undo, until it has run. */
   readonly undoOperation?: (() => Promise<void>) | undefined;
@@ -83,11 +83,9 @@ export class RefactoringHistory {
 function weigh(effects: readonly WorkspaceEffect[]): number {
   let characters = 0;
   for (const effect of effects) {
-    const texts =
-      effect.kind === 'text'
-        ? [effect.file.before, effect.file.after]
-        : [effect.source, effect.target, effect.after].map((file) => file?.content ?? '');
-    for (const text of texts) characters += text.length;
+    if (effect.kind === 'text') characters += effect.file.before.length + effect.file.after.length;
+    if (effect.kind !== 'resource') continue;
+    for (const file of [effect.source, effect.target, effect.after]) characters += file?.content.length ?? 0;
   }
   return 2 * characters;
 }

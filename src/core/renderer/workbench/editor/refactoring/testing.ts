@@ -16,6 +16,8 @@ export function openTestEdits(disk: TestDisk, window: TestWindow): WorkspaceEdit
   const expect = async (path: string, revision: string | null | undefined): Promise<void> => {
     if ((await revisionOf(path)) !== (revision ?? null)) throw failure('ESTALE');
   };
+  const trash: [path: string, text: string][][] = [];
+  const below = (folder: string): string[] => [...disk.files.keys()].filter((path) => path.startsWith(`${folder}/`));
   const edits = composeWorkspaceEdits(
     {
       clock: systemClock,
@@ -31,6 +33,28 @@ export function openTestEdits(disk: TestDisk, window: TestWindow): WorkspaceEdit
         writeFile(path, text, options) {
           writes.push(path);
           return files.writeFile(path, text, options);
+        },
+        async statFile(path) {
+          const directory = below(path).length > 0;
+          if (!directory && !disk.files.has(path)) return null;
+          return { mtime: 0, size: 0, directory, identity: null };
+        },
+        async rename(path, newPath) {
+          if (disk.files.has(newPath) || below(newPath).length > 0) throw failure('EEXIST');
+          for (const file of below(path)) {
+            const text = disk.files.get(file)!;
+            disk.change(file, null);
+            disk.change(newPath + file.slice(path.length), text);
+          }
+        },
+        async removeEntry(path) {
+          const files = disk.files.has(path) ? [path] : below(path);
+          trash.push(files.map((file) => [file, disk.files.get(file)!]));
+          for (const file of files) disk.change(file, null);
+          return String(trash.length - 1);
+        },
+        async restoreEntry(id) {
+          for (const [file, text] of trash[Number(id)]!) disk.change(file, text);
         },
         async mutateFileResource({ kind, path, newPath, expectedRevision, content, ...rest }: FileMutation) {
           await expect(path, expectedRevision);

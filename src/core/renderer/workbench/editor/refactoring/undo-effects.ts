@@ -1,20 +1,15 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { mapWithConcurrency } from '#core/shared/lifecycle/map-with-concurrency.ts';
+import { retargetPath } from '#core/shared/files/moved-path.ts';
 import { normalizeEol } from '#core/shared/text/line-endings.ts';
 import { READS_AT_ONCE } from '../find/limits.ts';
-import { currentFileBaseline, diskIdentity } from './baselines.ts';
-import type {
-  Ask,
-  DiskFile,
-  FileBaseline,
-  FileSnapshot,
-  ResourceEffect,
-  WorkspaceEffect,
-  WorkspaceReviewWriter,
-} from './contract.ts';
+import { currentFileBaseline } from './baselines.ts';
+import type { Ask, DiskFile, FileBaseline, TouchedFile, WorkspaceEffect, WorkspaceReviewWriter } from './contract.ts';
 import { canRestore, restoreSnapshot } from './file-edits.ts';
 import { STEPS_PER_NOTICE } from './limits.ts';
 import { reverseResourceEffect } from './resource-effects.ts';
+import { isWithin, TouchedPaths } from './touched-paths.ts';
+import { reverseWholeEntry } from './whole-entries.ts';
 
 export interface UndoneEffects {
   readonly outcome: 'undone' | 'conflict' | 'cancelled';
@@ -29,16 +24,21 @@ export async function undoWorkspaceEffects(
   ask: Ask,
 ): Promise<UndoneEffects> {
   const expected = expectedEnd(writer, effects);
-  const conflicts = new Set<string>();
+  const conflicts = new TouchedPaths();
   const seen = new Map<string, string>();
-  await mapWithConcurrency([...expected], READS_AT_ONCE, async ([key, { path, isAsLeft }]) => {
+  await mapWithConcurrency([...expected], READS_AT_ONCE, async ([key, { path, entry, isAsLeft }]) => {
+    if (entry !== undefined) {
+      const found = await writer.entryAt(path).catch(() => undefined);
+      if (found !== entry) conflicts.add(key);
+      return;
+    }
     const present = await currentFileBaseline(writer, path).catch(() => null);
-    if (!isAsLeft(present)) conflicts.add(key);
+    if (!isAsLeft(present, path)) conflicts.add(key);
     else if (present && writer.editorsForPath(path).length === 0) seen.set(key, present.disk.revision);
   });
   const changed = [...conflicts].map((key) => expected.get(key)!.path);
   spreadConflicts(writer, effects, conflicts);
-  const intact = effects.filter((effect) => !pathsOf(writer, effect).some((key) => conflicts.has(key)));
+  const intact = effects.filter((effect) => !pathsOf(writer, effect).some((key) => conflicts.touch(key)));
   if (changed.length > 0) {
     if (intact.length === 0) return { outcome: 'conflict', remaining: effects };
     const answer = await ask({
@@ -63,17 +63,18 @@ export async function reverseWorkspaceEffects(
   seen: ReadonlyMap<string, string> = new Map(),
 ): Promise<ReadonlySet<WorkspaceEffect>> {
   const reversed = new Set<WorkspaceEffect>();
-  const blocked = new Set<string>();
+  const blocked = new TouchedPaths();
   const untouched = new Map(seen);
   for (const [index, effect] of effects.toReversed().entries()) {
     if (index > 0 && index % STEPS_PER_NOTICE === 0) {
       writer.notify(t('refactorPreview.undoing', { percent: Math.floor((100 * index) / effects.length) }));
     }
     const paths = pathsOf(writer, effect);
-    if (paths.some((key) => blocked.has(key))) continue;
+    if (paths.some((key) => blocked.touch(key))) continue;
     try {
       if (effect.kind === 'text') await restoreSnapshot(writer, effect.file, untouched.get(paths[0]!));
-      else await reverseResourceEffect(writer, effect);
+      else if (effect.kind === 'resource') await reverseResourceEffect(writer, effect);
+      else await reverseWholeEntry(writer, effect);
       reversed.add(effect);
       for (const key of paths) untouched.delete(key);
     } catch (error) {
@@ -87,34 +88,24 @@ export async function reverseWorkspaceEffects(
   return reversed;
 }
 
-/** One snapshot for each file that effects touched, for the list of what can be taken back. */
-export function resourceHistoryFiles(
+/** Every file that effects touched, for the list of what can be taken back. */
+export function touchedFiles(
   writer: WorkspaceReviewWriter,
   effects: readonly WorkspaceEffect[],
-): readonly FileSnapshot[] {
-  const files = new Map<string, FileSnapshot>();
+): readonly TouchedFile[] {
+  const files = new Map<string, TouchedFile>();
   for (const effect of effects) {
-    const file = effect.kind === 'text' ? effect.file : snapshotOf(effect);
-    if (file) files.set(writer.comparablePath(file.filePath), file);
+    const filePath = placesOf(effect).at(-1)!;
+    files.set(writer.comparablePath(filePath), { filePath });
   }
   return [...files.values()];
 }
 
-function snapshotOf({ request, source, target, after }: ResourceEffect): FileSnapshot | null {
-  const known = after ?? source ?? target;
-  if (!known) return null;
-  return {
-    filePath: request.newPath ?? request.path,
-    before: source?.content ?? '',
-    after: after?.content ?? '',
-    diskBefore: diskIdentity(source ?? known),
-    diskAfter: diskIdentity(known),
-  };
-}
-
 interface Expectation {
   readonly path: string;
-  readonly isAsLeft: (present: FileBaseline | null) => boolean;
+  /** Where only this counts: what stands there, or null for nothing. */
+  readonly entry?: 'folder' | null;
+  readonly isAsLeft: (present: FileBaseline | null, path: string) => boolean;
   /** The text there, for a rename that moves it on. */
   readonly text: string | null;
 }
@@ -128,18 +119,33 @@ function expectedEnd(
   const expect = (path: string, text: string | null, isAsLeft: Expectation['isAsLeft']): void => {
     expected.set(writer.comparablePath(path), { path, text, isAsLeft });
   };
+  const expectEntry = (path: string, entry: 'folder' | null): void => {
+    expected.set(writer.comparablePath(path), { path, entry, text: null, isAsLeft: () => true });
+  };
   for (const effect of effects) {
     if (effect.kind === 'text') {
       const { file } = effect;
-      expect(file.filePath, file.after, (present) => canRestore(writer, file, present));
-      continue;
+      expect(file.filePath, file.after, (present, filePath) => canRestore(writer, { ...file, filePath }, present));
+    } else if (effect.kind === 'resource') {
+      const { request, after } = effect;
+      const { path, newPath } = request;
+      const moved = newPath === undefined ? undefined : expected.get(writer.comparablePath(path))?.text;
+      if (newPath !== undefined) expect(path, null, (present) => present === null);
+      const text = moved ?? after?.content ?? null;
+      expect(newPath ?? path, text, (present) => isFile(present, after, text));
+    } else {
+      const from = writer.comparablePath(effect.path);
+      const inside = [...expected].filter(([key]) => isWithin(key, from));
+      for (const [key] of inside) expected.delete(key);
+      if (effect.kind === 'move') {
+        for (const [, expectation] of inside) {
+          const path = retargetPath(expectation.path, effect.path, effect.newPath);
+          expected.set(writer.comparablePath(path), { ...expectation, path });
+        }
+        expectEntry(effect.newPath, 'folder');
+      }
+      expectEntry(effect.path, null);
     }
-    const { request, after } = effect;
-    const { path, newPath } = request;
-    const moved = newPath === undefined ? undefined : expected.get(writer.comparablePath(path))?.text;
-    if (newPath !== undefined) expect(path, null, (present) => present === null);
-    const text = moved ?? after?.content ?? null;
-    expect(newPath ?? path, text, (present) => isFile(present, after, text));
   }
   return expected;
 }
@@ -153,19 +159,24 @@ function isFile(present: FileBaseline | null, left: DiskFile | null, text: strin
 function spreadConflicts(
   writer: WorkspaceReviewWriter,
   effects: readonly WorkspaceEffect[],
-  conflicts: Set<string>,
+  conflicts: TouchedPaths,
 ): void {
   for (let size = -1; size !== conflicts.size;) {
     size = conflicts.size;
     for (const effect of effects) {
       const paths = pathsOf(writer, effect);
-      if (paths.some((key) => conflicts.has(key))) for (const key of paths) conflicts.add(key);
+      if (paths.some((key) => conflicts.touch(key))) for (const key of paths) conflicts.add(key);
     }
   }
 }
 
 function pathsOf(writer: WorkspaceReviewWriter, effect: WorkspaceEffect): readonly string[] {
-  if (effect.kind === 'text') return [writer.comparablePath(effect.file.filePath)];
-  const { path, newPath } = effect.request;
-  return [path, ...(newPath === undefined ? [] : [newPath])].map((each) => writer.comparablePath(each));
+  return placesOf(effect).map((path) => writer.comparablePath(path));
+}
+
+/** The last one is where the effect left something, or removed it. */
+function placesOf(effect: WorkspaceEffect): readonly string[] {
+  if (effect.kind === 'text') return [effect.file.filePath];
+  const { path, newPath = null } = effect.kind === 'resource' ? effect.request : { newPath: null, ...effect };
+  return newPath === null ? [path] : [path, newPath];
 }

@@ -1,6 +1,8 @@
+import { retargetPath } from '#core/shared/files/moved-path.ts';
 import type { TextEdit, TextPosition } from '#core/shared/text/text-edits.ts';
 import type { PlannedChange, PlannedFile, PlanStep, ResourceOperation, WorkspaceEditPlan } from './contract.ts';
 import { MAX_WORKSPACE_EDIT_CHANGES, MAX_WORKSPACE_EDIT_FILES } from './limits.ts';
+import { isWithin } from './touched-paths.ts';
 
 export type PlanRefusal = 'invalid' | 'too-large';
 
@@ -55,6 +57,8 @@ class Planner {
   readonly #steps: PlanStep[] = [];
   /** The files by the path that each has at this point of the edit. */
   readonly #standing = new Map<string, OpenFile>();
+  /** So far, the latest first. What is renamed may be a folder. */
+  readonly #renames: { readonly path: string; readonly newPath: string }[] = [];
   #changes = 0;
   #needsConfirmation = false;
   #resourceOperations = 0;
@@ -98,20 +102,19 @@ class Planner {
 
   #addOperation(change: Fields): void {
     const { kind } = change;
-    const { overwrite, ignoreIfExists, ignoreIfNotExists } = fields(change['options'] ?? {});
+    const { overwrite, ignoreIfExists, ignoreIfNotExists, recursive } = fields(change['options'] ?? {});
     const flags = {
       overwrite: overwrite === true,
       ignoreIfExists: ignoreIfExists === true,
       ignoreIfNotExists: ignoreIfNotExists === true,
+      recursive: recursive === true,
     };
     this.#noteAnnotation(change);
     this.#resourceOperations++;
     if (kind === 'rename') {
       const [path, newPath] = [this.#path(change['oldUri']), this.#path(change['newUri'])];
       const file = this.#fileAt(path);
-      this.#standing.delete(this.#key(path));
-      this.#standing.set(this.#key(newPath), file);
-      if (file.text === 'none') Object.assign(file, { filePath: newPath, initialPath: file.initialPath ?? path });
+      this.#moveFiles(path, newPath);
       this.#addOperationStep(file, { kind, path, newPath, ...flags });
     } else if (kind === 'create' || kind === 'delete') {
       const path = this.#path(change['uri']);
@@ -119,6 +122,29 @@ class Planner {
       if (kind === 'create') file.mayCreate = true;
       this.#addOperationStep(file, { kind, path, ...flags });
     } else throw new RefusedEdit('invalid');
+  }
+
+  #moveFiles(path: string, newPath: string): void {
+    const from = this.#key(path);
+    const moved = [...this.#standing].filter(([key]) => isWithin(key, from));
+    for (const [key] of moved) this.#standing.delete(key);
+    for (const [key, file] of moved) {
+      this.#standing.set(this.#key(newPath) + key.slice(from.length), file);
+      if (file.text === 'none') {
+        file.initialPath ??= file.filePath;
+        file.filePath = retargetPath(file.filePath, path, newPath);
+      } else file.text = 'closed';
+    }
+    this.#renames.unshift({ path, newPath });
+  }
+
+  /** Where a file stood before the renames so far. */
+  #originOf(filePath: string): string {
+    let origin = filePath;
+    for (const { path, newPath } of this.#renames) {
+      if (isWithin(this.#key(origin), this.#key(newPath))) origin = retargetPath(origin, newPath, path);
+    }
+    return origin;
   }
 
   #addOperationStep(file: OpenFile, resource: ResourceOperation): void {
@@ -139,7 +165,9 @@ class Planner {
     let file = this.#standing.get(key);
     if (file) return file;
     if (this.#files.length === MAX_WORKSPACE_EDIT_FILES) throw new RefusedEdit('too-large');
-    file = { filePath: path, mayCreate: false, changes: [], text: 'none' };
+    const origin = this.#originOf(path);
+    const initialPath = origin === path ? undefined : origin;
+    file = { filePath: path, initialPath, mayCreate: false, changes: [], text: 'none' };
     this.#files.push(file);
     this.#standing.set(key, file);
     return file;

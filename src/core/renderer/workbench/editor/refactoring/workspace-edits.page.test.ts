@@ -162,7 +162,7 @@ test('files are created, renamed over others and deleted, and everything comes b
       { kind: 'delete', uri: '/p/gone.ts' },
     ],
   });
-  expect(edits.preview.el.textContent).toContain('3 files will be created, renamed or deleted');
+  expect(edits.preview.el.textContent).toContain('3 files or folders will be created, renamed or deleted');
   await edits.review.apply();
   expect(files()).toEqual({ '/p/taken.ts': 'old', '/p/old.ts': 'export' });
   expect(window.texts()).toEqual({ 'taken.ts*': 'new' });
@@ -170,6 +170,52 @@ test('files are created, renamed over others and deleted, and everything comes b
   expect(window.notices.at(-1)).toBe('Taken back: Rename');
   expect(files()).toEqual(before);
   expect(window.texts()).toEqual({ 'old.ts': 'old' });
+});
+
+test('a folder is renamed and another deleted, with edits of what is in them, and everything comes back', async () => {
+  const before = { '/p/old/a.ts': 'a', '/p/old/deep/b.ts': 'b', '/p/gone/c.ts': 'c', '/p/gone/logo.png': '\ufffd' };
+  put(before);
+  await window.editorTabs.openFilePath('/p/old/a.ts');
+  await open({
+    documentChanges: [
+      textEdit('/p/old/deep/b.ts', replace(0, 0, 1, 'B')),
+      { kind: 'rename', oldUri: 'file:///p/old', newUri: 'file:///p/new' },
+      textEdit('/p/new/a.ts', replace(0, 0, 1, 'A')),
+      { kind: 'delete', uri: 'file:///p/gone', options: { recursive: true } },
+    ],
+  });
+  expect(edits.preview.el.textContent).toContain('Delete the folder with everything in it');
+  await edits.review.apply();
+  expect(files()).toEqual({ '/p/new/a.ts': 'a', '/p/new/deep/b.ts': 'B' });
+  expect(window.texts()).toEqual({ 'a.ts*': 'A' });
+
+  disk.files.set('/p/new/deep/b.ts', 'newer');
+  const undoing = edits.review.undoLatest();
+  await answer('Take back the other change');
+  await undoing;
+  expect(files()).toEqual({
+    '/p/new/a.ts': 'a',
+    '/p/new/deep/b.ts': 'newer',
+    '/p/gone/c.ts': 'c',
+    '/p/gone/logo.png': '\ufffd',
+  });
+  disk.files.set('/p/new/deep/b.ts', 'B');
+  await edits.review.undoLatest();
+  expect([files(), edits.review.history()]).toEqual([before, []]);
+  expect(window.texts()).toEqual({ 'a.ts': 'a' });
+});
+
+test('nothing below a folder is changed when the folder could not be renamed', async () => {
+  const before = { '/p/old/a.ts': 'a', '/p/new/b.ts': 'b' };
+  put(before);
+  const { outcome } = await open({
+    documentChanges: [
+      { kind: 'rename', oldUri: '/p/old', newUri: '/p/new' },
+      textEdit('/p/new/a.ts', replace(0, 0, 1, 'A')),
+    ],
+  });
+  await edits.review.apply();
+  expect([await outcome, files()]).toEqual(['failed', before]);
 });
 
 test('a failure after the write takes the edit back', async () => {

@@ -1,4 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { retargetPath } from '#core/shared/files/moved-path.ts';
 import { normalizeEol } from '#core/shared/text/line-endings.ts';
 import { initialPathOf, type Baselines } from './baselines.ts';
 import type {
@@ -13,6 +14,8 @@ import type {
 import { ChangedFileError, writeFileEdits } from './file-edits.ts';
 import { mutateFile } from './resource-effects.ts';
 import { applyTextEditsToText } from './text-edits.ts';
+import { isWithin } from './touched-paths.ts';
+import { moveFolder, removeEntry } from './whole-entries.ts';
 
 export interface WriteOptions {
   /** What the person saw. Nothing else is ever replaced. */
@@ -58,6 +61,8 @@ class EditWrite {
   readonly #places: string[];
   readonly #effects: WorkspaceEffect[] = [];
   readonly #failed = new Map<number, FailedFile>();
+  /** Folders, or files, that did not come where they should be. What is to happen below them can't happen. */
+  readonly #failedOperations: { readonly key: string; readonly reason: string }[] = [];
   /** Files that were created with their text. */
   readonly #complete = new Set<number>();
 
@@ -78,11 +83,15 @@ class EditWrite {
       if (step.kind === 'resource' ? !this.#isWanted(step.changeId) : this.#editsOf(file).length === 0) continue;
       try {
         if (!isCurrent()) throw new Error(t('refactorPreview.stopped'));
+        this.#checkFoldersOf(step.file);
         if (step.kind === 'text') await this.#edit(step.file, file);
         else await this.#operate(step.file, file, step.resource);
       } catch (error) {
         const reason = error instanceof Error ? error.message : String(error);
-        this.#failed.set(step.file, { filePath: this.#places[step.file]!, reason });
+        const filePath = this.#places[step.file]!;
+        this.#failed.set(step.file, { filePath, reason });
+        if (step.kind === 'resource')
+          this.#failedOperations.push({ key: this.#writer.comparablePath(filePath), reason });
       }
     }
     return { effects: this.#effects, failed: [...this.#failed.values()] };
@@ -94,6 +103,13 @@ class EditWrite {
 
   #editsOf({ changes }: PlannedFile) {
     return changes.filter(({ id, resource }) => !resource && this.#isWanted(id)).map(({ edit }) => edit);
+  }
+
+  #checkFoldersOf(index: number): void {
+    if (this.#failedOperations.length === 0) return;
+    const key = this.#writer.comparablePath(this.#places[index]!);
+    const failed = this.#failedOperations.find((operation) => isWithin(key, operation.key));
+    if (failed) throw new Error(failed.reason);
   }
 
   async #edit(index: number, file: PlannedFile): Promise<void> {
@@ -114,6 +130,7 @@ class EditWrite {
   async #operate(index: number, file: PlannedFile, operation: ResourceOperation): Promise<void> {
     const { kind, path, newPath = path, overwrite, ignoreIfExists, ignoreIfNotExists } = operation;
     const source = this.#at(path)?.disk ?? null;
+    if (kind !== 'create' && (await this.#isWhole(operation, source))) return this.#operateWhole(operation);
     const target = kind === 'rename' ? (this.#at(newPath)?.disk ?? null) : null;
     const inTheWay = kind === 'create' ? source : target;
     if (kind !== 'delete' && inTheWay && !overwrite) {
@@ -145,6 +162,34 @@ class EditWrite {
       this.#record(newPath, await mutateFile(this.#writer, request, source, target), seen?.content);
       this.#put(path, null);
       this.#places[index] = newPath;
+    }
+  }
+
+  /** Only text can be brought back from this window's memory. */
+  async #isWhole({ kind, path }: ResourceOperation, source: DiskFile | null): Promise<boolean> {
+    if (!source) return (await this.#writer.entryAt(path)) === 'folder';
+    if (kind === 'rename' || !source.lossy) return false;
+    const present = await this.#writer.readFileSnapshot(path);
+    if (present?.revision !== source.revision) throw new ChangedFileError();
+    return true;
+  }
+
+  async #operateWhole(operation: ResourceOperation): Promise<void> {
+    const { kind, path } = operation;
+    const effect =
+      kind === 'delete' ? await removeEntry(this.#writer, operation) : await moveFolder(this.#writer, operation);
+    if (!effect) return;
+    this.#effects.push(effect);
+    const from = this.#writer.comparablePath(path);
+    for (const [key, baseline] of this.#standing) {
+      if (!isWithin(key, from)) continue;
+      this.#standing.set(key, null);
+      if (effect.kind === 'move') this.#put(effect.newPath + key.slice(from.length), baseline);
+    }
+    if (effect.kind === 'removal') return;
+    for (const [index, place] of this.#places.entries()) {
+      const isMoved = isWithin(this.#writer.comparablePath(place), from);
+      if (isMoved) this.#places[index] = retargetPath(place, path, effect.newPath);
     }
   }
 

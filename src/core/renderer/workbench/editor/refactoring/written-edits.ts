@@ -10,7 +10,7 @@ import type {
   WorkspaceReviewWriter,
 } from './contract.ts';
 import { RefactoringHistory, type HistoryRecord } from './refactoring-history.ts';
-import { resourceHistoryFiles, reverseWorkspaceEffects, undoWorkspaceEffects } from './undo-effects.ts';
+import { touchedFiles, reverseWorkspaceEffects, undoWorkspaceEffects } from './undo-effects.ts';
 import { writeWorkspaceEdit, type WriteOptions } from './write-workspace-edit.ts';
 
 export interface WrittenEditsPorts {
@@ -88,7 +88,7 @@ export class WrittenEdits {
     }
     if (remaining.length === 0 && !undoOperation) this.#records.remove(id);
     else {
-      this.#records.retain(id, { effects: remaining, files: resourceHistoryFiles(writer, remaining), undoOperation });
+      this.#records.retain(id, { effects: remaining, files: touchedFiles(writer, remaining), undoOperation });
     }
     changed();
   }
@@ -108,9 +108,9 @@ export class WrittenEdits {
 
   #remember({ label, source, undoOperation }: WriteRequest, effects: readonly WorkspaceEffect[]): void {
     const { writer, clock, notify, changed } = this.#ports;
-    const lasting = effects.filter((effect) => effect.kind === 'resource' || effect.file.before !== effect.file.after);
+    const lasting = effects.filter((effect) => effect.kind !== 'text' || effect.file.before !== effect.file.after);
     if (lasting.length === 0 && !undoOperation) return;
-    const files = resourceHistoryFiles(writer, lasting);
+    const files = touchedFiles(writer, lasting);
     if (files.length > 1) notify(t('language.editedFiles', { count: files.length }));
     const record = this.#records.add({ label, source, time: clock.now(), files, effects: lasting, undoOperation });
     if (!record) notify(t('refactorPreview.tooLargeToUndo', { label }), true);

@@ -9,6 +9,7 @@ export interface FileRow {
   readonly key: string;
   readonly file: number;
   readonly planned: PlannedFile;
+  readonly isFolder: boolean;
   readonly change: null;
 }
 
@@ -63,7 +64,7 @@ export function createRow(
   actions: RowActions,
 ): HTMLElement {
   const box = checkbox(rowName(row, displayPath), (isChecked) => actions.check(row, isChecked));
-  const content = row.change ? changeContent(row.change, displayPath, excerpt) : fileContent(row, displayPath, actions);
+  const content = row.change ? changeContent(row, displayPath, excerpt) : fileContent(row, displayPath, actions);
   return element(
     'div',
     {
@@ -80,10 +81,10 @@ export function createRow(
   );
 }
 
-function rowName({ planned, change }: ReviewRow, displayPath: (path: string) => string): string {
+function rowName({ planned, change, isFolder }: ReviewRow, displayPath: (path: string) => string): string {
   if (!change) return displayPath(planned.filePath);
   return change.resource
-    ? describeOperation(change.resource, displayPath)
+    ? describeOperation(change.resource, isFolder, displayPath)
     : t('refactorPreview.line', { line: change.edit.range.start.line + 1 });
 }
 
@@ -115,11 +116,13 @@ function fileContent(row: FileRow, displayPath: (path: string) => string, action
 }
 
 function changeContent(
-  { resource }: PlannedChange,
+  { change: { resource }, isFolder }: ChangeRow,
   displayPath: (path: string) => string,
   excerpt: ChangeExcerpt | null,
 ): ElementChild[] {
-  if (resource) return [element('span', { class: 'review-operation' }, describeOperation(resource, displayPath))];
+  if (resource) {
+    return [element('span', { class: 'review-operation' }, describeOperation(resource, isFolder, displayPath))];
+  }
   if (!excerpt) return [];
   const { line, prefix, removed, inserted, suffix } = excerpt;
   return [
@@ -135,9 +138,13 @@ function changeContent(
   ];
 }
 
-function describeOperation({ kind, path }: ResourceOperation, displayPath: (path: string) => string): string {
+function describeOperation(
+  { kind, path }: ResourceOperation,
+  isFolder: boolean,
+  displayPath: (path: string) => string,
+): string {
   if (kind === 'create') return t('refactorPreview.createFile');
   return kind === 'delete'
-    ? t('refactorPreview.deleteFile')
+    ? t(isFolder ? 'refactorPreview.deleteFolder' : 'refactorPreview.deleteFile')
     : t('refactorPreview.renameFile', { path: displayPath(path) });
 }

@@ -79,7 +79,7 @@ export class ChangeTree {
 
   #showRows(): void {
     const rows = this.#files.flatMap((planned, file): ReviewRow[] => {
-      const row = { file, planned };
+      const row = { file, planned, isFolder: this.#view?.folders.has(file) ?? false };
       const header = { ...row, key: `file-${file}`, change: null };
       if (!this.#expanded.has(file)) return [header];
       return [header, ...planned.changes.map((change) => ({ ...row, key: `change-${change.id}`, change }))];

@@ -1,0 +1,62 @@
+import { randomUUID } from 'node:crypto';
+import { lstat, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+
+import { t } from '#contracts/shared/i18n/translation.ts';
+
+import type { FileAccess } from '../access/file-access.ts';
+import { fileError } from '../file-errors.ts';
+import { type PathFileActor, assertPathFileCurrent, authorizeEntryFor } from './actor.ts';
+import { copyEntry } from './copy-path.ts';
+import type { PathFileEffects } from './path-file-effects.ts';
+
+interface RemovedEntry {
+  readonly path: string;
+  readonly copy: string;
+}
+
+/**
+ * Files and folders that edits removed whole. They lie in the system's trash; a copy of each brings it back without the
+ * person's help, for as long as the window lives.
+ */
+export class RemovedEntries {
+  readonly #entries = new Map<string, RemovedEntry>();
+  #directory: Promise<string> | null = null;
+
+  /** Answers the id by which `restore` knows the entry. Without `recursive` a folder must be empty. */
+  async remove(
+    effects: PathFileEffects,
+    access: FileAccess,
+    actor: PathFileActor,
+    target: string,
+    recursive: boolean,
+  ): Promise<string> {
+    const source = authorizeEntryFor(access, actor)(target);
+    if (!recursive && (await lstat(source)).isDirectory() && (await readdir(source)).length > 0) {
+      throw fileError('ENOTEMPTY', t('ipcErrors.folderNotEmpty', { path: target }));
+    }
+    // Only this user can read what `mkdtemp` makes.
+    this.#directory ??= mkdtemp(path.join(tmpdir(), 'vorn-removed-'));
+    const id = randomUUID();
+    const copy = path.join(await this.#directory, id);
+    await copyEntry(source, copy, () => assertPathFileCurrent(actor));
+    await effects.trash(actor, target);
+    this.#entries.set(id, { path: target, copy });
+    return id;
+  }
+
+  /** Puts an entry back to its old path, where nothing may stand. */
+  async restore(access: FileAccess, actor: PathFileActor, id: string): Promise<void> {
+    const entry = this.#entries.get(id);
+    if (!entry) throw fileError('ENOENT', t('ipcErrors.removedEntryGone'));
+    const destination = authorizeEntryFor(access, actor)(entry.path);
+    await copyEntry(entry.copy, destination, () => assertPathFileCurrent(actor));
+  }
+
+  async dispose(): Promise<void> {
+    this.#entries.clear();
+    const directory = await this.#directory;
+    if (directory !== null) await rm(directory, { recursive: true, force: true });
+  }
+}
