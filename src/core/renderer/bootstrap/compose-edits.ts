@@ -82,17 +82,23 @@ export function composeEdits(ports: EditsCompositionPorts): Edits {
     view.dispatch({ selection: { anchor, head }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
   };
   const createSearchWorker = (): Worker => new Worker('workers/unsaved-search.js', { type: 'module' });
-  const unsavedTexts = (): UnsavedText[] =>
-    tabs.dirtyTabs().flatMap(({ id, filePath }) => {
+  /** Texts of an earlier session may wait in tabs that nobody looked at yet. */
+  const unsavedTexts = async (): Promise<UnsavedText[]> => {
+    const texts = new Map<string, string>();
+    for (const { id, filePath } of tabs.dirtyTabs()) {
+      if (filePath === undefined || texts.has(filePath)) continue;
+      await tabs.editorTabs.openings.load(id);
       const editor = tabs.sessions.getEditor(id);
-      return editor && filePath !== undefined ? [{ path: filePath, text: editor.getDoc() }] : [];
-    });
+      if (editor) texts.set(filePath, editor.getDoc());
+    }
+    return [...texts].map(([path, text]) => ({ path, text }));
+  };
   const find = new FindInFilesPanel({
     workspaceFolders: () => tabs.workspace.folders,
     workspaceRevision: () => tabs.workspace.current.revision,
     async search(folder, query, options) {
       const answer = await hostApi.searchText(folder, query, options);
-      return withUnsavedTexts(createSearchWorker, folder, unsavedTexts(), answer, query, options);
+      return withUnsavedTexts(createSearchWorker, folder, await unsavedTexts(), answer, query, options);
     },
     cancel: (folder) => runBackground('cancel search', () => hostApi.cancelSearchText(folder)),
     displayPath,

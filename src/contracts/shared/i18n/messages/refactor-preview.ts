@@ -55,6 +55,10 @@ export const refactorPreview = {
     en: 'This selection of changes was not verified',
     ru: 'Этот набор изменений не проверен',
   },
+  expired: {
+    en: 'The language server no longer waits for an answer, so nothing was changed: {{label}}',
+    ru: 'Языковой сервер больше не ждёт ответа, поэтому ничего не изменено: {{label}}',
+  },
   recomputeFailed: {
     en: 'The changes could not be computed again',
     ru: 'Не удалось вычислить изменения заново',

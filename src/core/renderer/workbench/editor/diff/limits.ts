@@ -15,7 +15,7 @@ export const DIFF_COMPUTE_LIMITS = Object.freeze({
 });
 
 /** Rows built above and below the view, so that a scroll step shows no gap. */
-export const DIFF_OVERSCAN_ROWS = 12;
+export const DIFF_OVERSCAN_ROWS = 8;
 
 /** Characters shown of one line. Nobody reads on, and laying out megabytes in one line takes seconds. */
 export const MAX_SHOWN_UNITS = 10_000;

@@ -32,16 +32,22 @@ export class RowWindow {
 
   /** Starts over with another list; the scroll position stays where it can. */
   reset(count: number): void {
+    // Asked after the list changed, the browser would lay it out once more for the answer.
+    const { scrollTop, clientHeight } = this.scroller;
     this.#count = count;
     this.#overflow = 0;
     this.#spacer.style.width = '100%';
     this.#spacer.style.height = `${count * this.#rowHeight}px`;
     this.#forget();
-    this.render();
+    const furthest = Math.max(0, count * this.#rowHeight - clientHeight);
+    this.#draw({ scrollTop: Math.min(scrollTop, furthest), scrollLeft: 0, clientHeight });
   }
 
   render(): void {
-    const { scrollTop, scrollLeft, clientHeight } = this.scroller;
+    this.#draw(this.scroller);
+  }
+
+  #draw({ scrollTop, scrollLeft, clientHeight }: Pick<HTMLElement, 'scrollTop' | 'scrollLeft' | 'clientHeight'>): void {
     this.#place('--diff-scroll-left', `${scrollLeft}px`);
     const bottom = scrollTop + (clientHeight || HIDDEN_VIEW_HEIGHT);
     const from = Math.max(0, Math.floor(scrollTop / this.#rowHeight) - this.#overscan);

@@ -307,7 +307,9 @@ export class WorkspaceEditReview {
   /** The server gave up waiting. What is being written ends by itself, and is remembered. */
   #expire(review: PendingReview): void {
     review.isStopped = true;
-    if (review.progress === null && this.#isCurrent(review)) this.#finish(review, 'cancelled');
+    if (review.progress !== null || !this.#isCurrent(review)) return;
+    this.#notify(t('refactorPreview.expired', { label: review.label }), true);
+    this.#finish(review, 'cancelled');
   }
 
   async #readBaselines(review: PendingReview): Promise<void> {
