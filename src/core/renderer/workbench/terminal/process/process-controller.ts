@@ -22,6 +22,8 @@ export class TerminalProcessController {
   readonly #stream: TerminalStream;
   readonly #settled = Promise.withResolvers<void>();
   #pendingInput: string[] = [];
+  /** A size that came before the process did. */
+  #pendingSize: readonly [cols: number, rows: number] | undefined;
   #subscriptions: (() => void)[] = [];
   #stopRequested = false;
   #killedId: string | undefined;
@@ -70,6 +72,7 @@ export class TerminalProcessController {
       }
       created(result);
       host.ptyAttach(result.id);
+      if (this.#pendingSize) host.ptyResize(result.id, ...this.#pendingSize);
       if (this.#stopRequested) this.#kill(result.id);
       else for (const text of this.#pendingInput.splice(0)) this.send(text);
     } catch (error) {
@@ -95,6 +98,7 @@ export class TerminalProcessController {
 
   resize(cols: number, rows: number): void {
     if (this.ptyId !== undefined) this.#ports.host.ptyResize(this.ptyId, cols, rows);
+    else this.#pendingSize = [cols, rows];
   }
 
   /** Whether the process runs others. */

@@ -71,6 +71,15 @@ describe('a terminal process', () => {
     await stopped;
   });
 
+  it('gets the size that its terminal took meanwhile', async () => {
+    const { pty, process } = openProcess();
+    const started = process.start(size);
+    process.resize(90, 30);
+    process.resize(100, 40);
+    await started;
+    expect(pty.sizes).toEqual([[100, 40]]);
+  });
+
   it('is killed as soon as it is known when its terminal is gone', async () => {
     const { pty, process, events } = openProcess();
     const creation = Promise.withResolvers<object>();
