@@ -1,10 +1,10 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { startApplication } from '#test/driver/application.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
 import { startBareTerminal } from './bare-terminal.ts';
 import { type Bench, percentile } from './harness.ts';
+import { startWindow } from './window.ts';
 
 const BYTES = 25_000_000;
 
@@ -40,17 +40,17 @@ const bench: Bench = async (compare) => {
     rmSync(result);
     return flood;
   };
-  const application = await startApplication({ folder, environment: { SHELL: '/bin/sh' } });
-  const bare = await startBareTerminal(application.person.display);
-  const floods: Flood[] = [];
+  const [floods, bareFloods]: [Flood[], Flood[]] = [[], []];
   try {
-    const { page } = application;
-    await page.keyboard.press('Control+Backquote');
-    await page.waitForSelector('.terminal-pane.running');
+    await using window = await startWindow({ folder, environment: { SHELL: '/bin/sh' } });
+    await using bare = await startBareTerminal(window.display);
+    await window.press('Control+`');
+    await window.waitFor('.terminal-pane.running');
     await compare({
       name: `${BYTES / 1e6} MB of output`,
       async run() {
-        await page.keyboard.type(`${command.join(' ')}\n`);
+        await window.command('Input.insertText', { text: command.join(' ') });
+        await window.press('Enter');
         const flood = await take();
         floods.push(flood);
         return flood.duration;
@@ -59,21 +59,24 @@ const bench: Bench = async (compare) => {
         name: 'the bare emulator at the same pseudo-terminal',
         async run() {
           await bare.run(command, floods[0] ?? { cols: 120, rows: 40 });
-          return (await take()).duration;
+          const flood = await take();
+          bareFloods.push(flood);
+          return flood.duration;
         },
       },
       // At least 80 % of its speed.
       atMost: { ratio: 1.25 },
     });
-    let next = 0;
+    const [echoes, bareEchoes] = [floods, bareFloods].map((all) =>
+      all.map(({ answers }) => percentile(answers, 0.95)).values(),
+    );
     await compare({
       name: 'from a key press to its echo meanwhile, 95 of 100',
-      run: () => percentile(floods[next++]!.answers, 0.95),
+      run: () => echoes!.next().value!,
+      peer: { name: 'the bare emulator', run: () => bareEchoes!.next().value! },
       atMost: { value: 50 },
     });
   } finally {
-    await bare.end();
-    await application[Symbol.asyncDispose]();
     rmSync(folder, { recursive: true, force: true });
   }
 };

@@ -25,6 +25,7 @@ export interface WindowOptions {
   /** Where the application keeps its data. One that was used before brings its session back. */
   readonly home?: string;
   readonly hostSwitches?: readonly string[];
+  readonly environment?: Readonly<Record<string, string>>;
 }
 
 /**
@@ -33,6 +34,8 @@ export interface WindowOptions {
  */
 export interface BenchWindow extends AsyncDisposable {
   readonly hostId: number;
+  /** The value of DISPLAY, for windows beside this one. */
+  readonly display: string;
   /** Runs a function in the page. It can use nothing from outside but what it is given. */
   run<Result>(work: (given: never) => Result | Promise<Result>, given?: Given): Promise<Result>;
   /** Runs a script in the page, as it stands. */
@@ -59,14 +62,19 @@ export interface BenchWindow extends AsyncDisposable {
   kill(): Promise<void>;
 }
 
-export async function startWindow({ folder, home, hostSwitches = [] }: WindowOptions): Promise<BenchWindow> {
+export async function startWindow({
+  folder,
+  home,
+  hostSwitches = [],
+  environment,
+}: WindowOptions): Promise<BenchWindow> {
   const ownHome = home ?? makeFolder();
   const display = await startDisplay();
-  const environment = { HOME: ownHome, XDG_CONFIG_HOME: join(ownHome, '.config'), DISPLAY: display.name };
+  const person = { HOME: ownHome, XDG_CONFIG_HOME: join(ownHome, '.config'), DISPLAY: display.name };
   const host = spawn(
     process.execPath,
     [...hostSwitches, hostScript, '--vorn-automation', `--vorn-open-folder=${folder}`, `--vorn-home=${ownHome}`],
-    { env: { ...process.env, ...environment, VORN_E2E: '1' }, stdio: 'ignore' },
+    { env: { ...process.env, ...person, VORN_E2E: '1', ...environment }, stdio: 'ignore' },
   );
   const page = await joinPage(ownHome, host.pid as number);
   const processes = (): readonly number[] => processesWith(ownHome);
@@ -111,6 +119,7 @@ export async function startWindow({ folder, home, hostSwitches = [] }: WindowOpt
   while (!(await evaluate(`performance.getEntriesByName('vorn:session').length`))) await delay(50);
   return {
     hostId: host.pid as number,
+    display: display.name,
     run: async <Result>(work: (given: never) => Result | Promise<Result>, given?: Given) =>
       (await evaluate(`(${work.toString()})(${JSON.stringify(given)})`)) as Result,
     evaluate,
