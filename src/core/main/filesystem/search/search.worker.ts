@@ -2,7 +2,6 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { buildSearchPlan } from '#core/shared/files/text-search.ts';
 import { listFiles } from './list-files.ts';
 import type { ScanRequest, SearchReport, SearchTask, TaskResults } from './messages.ts';
-import { replaceInFiles } from './replace-files.ts';
 import { FileScanner } from './scan.ts';
 import { FileSearcher, messageOf } from './search-files.ts';
 import { TaskControl } from './task-control.ts';
@@ -28,9 +27,7 @@ if (start.role === 'scan') {
   const searcher = new FileSearcher(new URL(start.address));
   const report = (message: SearchReport): void => port.postMessage(message);
   const run = async (task: SearchTask): Promise<TaskResults[SearchTask['kind']]> => {
-    if (task.kind === 'search') return await searcher.searchInFiles(task);
-    if (task.kind === 'list') return listFiles(task);
-    return await replaceInFiles(task, (answer) => report({ kind: 'progress', answer }));
+    return task.kind === 'search' ? await searcher.searchInFiles(task) : listFiles(task);
   };
   port.on('message', (task: SearchTask) => {
     run(task).then(

@@ -1,4 +1,4 @@
-import { appendExpandedReplacement } from '#core/shared/files/text-replacement.ts';
+import { expandReplacement } from '#core/shared/files/text-replacement.ts';
 import { literalMatcher } from '#core/shared/files/text-search.ts';
 import { PositionReader, type TextEdit } from '#core/shared/text/text-edits.ts';
 
@@ -17,16 +17,10 @@ export function replacementEdits(text: string, rules: ReplacementRules): TextEdi
   const positions = new PositionReader(text);
   const edits: TextEdit[] = [];
   for (const match of text.matchAll(matcher)) {
-    const newText = rules.regex ? expand(rules.replacement, match) : rules.replacement;
+    const newText = rules.regex ? expandReplacement(rules.replacement, match) : rules.replacement;
     if (newText === match[0]) continue;
     const start = positions.at(match.index);
     edits.push({ range: { start, end: positions.at(match.index + match[0].length) }, newText });
   }
   return edits;
-}
-
-function expand(template: string, match: RegExpExecArray): string {
-  const pieces: string[] = [];
-  appendExpandedReplacement(template, match, (piece) => pieces.push(piece));
-  return pieces.join('');
 }
