@@ -242,6 +242,9 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     homeDir: hostApi.homeDir,
     currentFolder: () => tabs.workspace.primary,
     recentFolders: () => hostApi.getRecentDirectories(),
+    async forgetRecentFolder(path) {
+      await hostApi.removeRecentDirectory(path).catch((error: Error) => notify(error.message, true));
+    },
     openRecentFolder: (path) => runBackground('open folder', () => tabs.workspace.openFolder(path)),
   };
   const titleBar = new TitleBar(page.titlebar, { commands: commands.menu, folders });

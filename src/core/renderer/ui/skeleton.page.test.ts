@@ -40,6 +40,7 @@ function titleBarPorts(offered: readonly MenuAction[], folder: string | null = n
       currentFolder: () => folder,
       recentFolders: () => Promise.resolve(['/home/ann/tideline', '/srv/notes']),
       openRecentFolder: vi.fn(),
+      forgetRecentFolder: vi.fn(async () => undefined),
     },
   } satisfies TitleBarPorts;
 }
@@ -111,6 +112,11 @@ test('the welcome screen stands in for the groups, and survives a failing list o
   await vi.waitFor(() => expect(byId('welcome-recent-list').textContent).toBe('tideline~notes/srv'));
   expect(page.groups.getBoundingClientRect().height).toBe(0);
   expect(document.querySelector('.welcome-shortcuts')?.textContent).toBe('SaveCtrl+S');
+  recentFolders.mockResolvedValue(['/srv/notes']);
+  byId('welcome-recent-list').querySelector<HTMLElement>('[aria-label*=tideline]')?.click();
+  await vi.waitFor(() => expect(byId('welcome-recent-list').textContent).toBe('notes/srv'));
+  expect(ports.folders.forgetRecentFolder).toHaveBeenCalledWith('/home/ann/tideline');
+  expect(document.activeElement?.textContent).toBe('notes/srv');
   recentFolders.mockRejectedValue(new Error('gone'));
   await welcome.refresh();
   expect(byId('welcome-recent').className).toBe('hidden');

@@ -3,6 +3,7 @@ import type { Messages } from '../catalogue.ts';
 /** What the window says and asks when a document is saved. */
 export const saving = {
   failed: { en: '“{{name}}” could not be saved: {{error}}', ru: 'Не удалось сохранить «{{name}}»: {{error}}' },
+  running: { en: 'Saving {{name}}…', ru: '{{name}} сохраняется…' },
   conflictTitle: {
     en: '“{{name}}” changed on disk since you opened it',
     ru: 'Файл «{{name}}» изменился на диске с тех пор, как вы его открыли',

@@ -4,6 +4,7 @@ export const welcome = {
   openFile: { en: 'Open file', ru: 'Открыть файл' },
   openFolder: { en: 'Open folder', ru: 'Открыть папку' },
   recent: { en: 'Recent folders', ru: 'Недавние папки' },
+  forget: { en: 'Remove {{name}} from the recent folders', ru: 'Убрать {{name}} из недавних папок' },
   shortcuts: {
     title: { en: 'Keyboard shortcuts', ru: 'Сочетания клавиш' },
     newFile: { en: 'New file', ru: 'Новый файл' },

@@ -2,6 +2,7 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { FileWriteOptions, WrittenFile } from '#contracts/shared/files/file-records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { GroupManager, Tab } from '../../workbench/tabs/contract.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import { applySaveRulesToEditor } from './apply-save-rules.ts';
@@ -9,8 +10,10 @@ import type { DocumentPersistenceController } from './document-persistence.ts';
 import type { DocumentSessionStore } from './document-sessions.ts';
 import type { DocumentSyncController } from './document-sync.ts';
 import { askAboutConflict, askAboutEncoding, type ChooseQuestion } from './save-questions.ts';
+import { showSaving } from './saving-progress.ts';
 
 export interface DocumentSavePorts {
+  readonly clock: Clock;
   readonly settings: () => SettingsSnapshot;
   readonly groups: GroupManager;
   readonly sessions: DocumentSessionStore;
@@ -151,11 +154,12 @@ export class DocumentSaves {
   }
 
   async #write(tab: Tab, automatic: boolean, target: Target): Promise<boolean> {
-    const { groups, persistence, sessions, settings, sync, writeFile } = this.#ports;
+    const { clock, groups, persistence, sessions, settings, sync, writeFile } = this.#ports;
     const editor = sessions.getEditor(tab.id);
     if (!editor) return false;
     sessions.cancelAutoSave(tab.id);
     applySaveRulesToEditor(editor, settings(), automatic);
+    const endProgress = showSaving(clock, tab);
     const text = editor.packFileText(tab.eol ?? settings().defaultEol);
     const endWrite = sync.beginWrite(tab.id);
     let encoding = tab.encoding;
@@ -179,9 +183,11 @@ export class DocumentSaves {
       return result.status !== 'removed';
     } catch (error) {
       endWrite();
+      endProgress();
       return this.#recover(tab, automatic, target, error);
     } finally {
       endWrite();
+      endProgress();
     }
   }
 

@@ -110,6 +110,23 @@ test.each([
   expect(window.texts()).toEqual(texts);
 });
 
+test('a save that takes long shows so until it is over', async () => {
+  const clock = createTestClock();
+  const { disk, window, save } = await openFile('one', { clock });
+  const isShown = (): boolean => window.groups.activeTab!.pane.querySelector('[role=progressbar]') !== null;
+  window.type('1');
+  const { promise, resolve } = Promise.withResolvers<void>();
+  disk.writeGate = promise;
+  const saved = save();
+  await vi.waitFor(async () => {
+    await clock.advance(100);
+    expect(isShown()).toBe(true);
+  });
+  resolve();
+  await saved;
+  expect(isShown()).toBe(false);
+});
+
 test('a deleted file is written again', async () => {
   const { disk, window, save } = await openFile('one');
   window.type('1');

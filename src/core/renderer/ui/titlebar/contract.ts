@@ -18,6 +18,8 @@ export interface FolderPorts {
   /** The most recent first. */
   recentFolders(): Promise<readonly string[]>;
   openRecentFolder(path: string): void;
+  /** Takes a folder off the list; the folder itself stays. */
+  forgetRecentFolder(path: string): Promise<void>;
 }
 
 export interface TitleBarPorts {

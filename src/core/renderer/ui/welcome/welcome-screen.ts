@@ -3,6 +3,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { MenuAction } from '#core/shared/settings/commands.ts';
 import { element } from '../kit/element.ts';
 import { icon, type IconName } from '../kit/icon.ts';
+import { kitButton } from '../kit/kit-button.ts';
 import { applyDomTranslations } from '../kit/translate-page.ts';
 import type { CommandPorts, FolderPorts } from '../titlebar/contract.ts';
 import { folderLabel } from '../titlebar/folder-label.ts';
@@ -93,15 +94,28 @@ export class WelcomeScreen {
     );
   }
 
-  #recentFolder(path: string): HTMLButtonElement {
+  #recentFolder(path: string): HTMLElement {
     const { homeDir, openRecentFolder } = this.#ports.folders;
     const { name, parent } = folderLabel(path, homeDir);
     return element(
-      'button',
-      { type: 'button', title: path, onclick: () => openRecentFolder(path) },
-      element('span', {}, name),
-      element('small', {}, parent),
+      'div',
+      { class: 'welcome-folder' },
+      element(
+        'button',
+        { type: 'button', title: path, onclick: () => openRecentFolder(path) },
+        element('span', {}, name),
+        element('small', {}, parent),
+      ),
+      kitButton({ label: t('welcome.forget', { name }), icon: 'close', onClick: () => void this.#forget(path) }),
     );
+  }
+
+  async #forget(path: string): Promise<void> {
+    const isLast = this.#recentList.childElementCount === 1;
+    await this.#ports.folders.forgetRecentFolder(path);
+    await this.refresh();
+    const next = isLast ? this.#area.querySelector('button') : this.#recentList.querySelector('button');
+    next?.focus();
   }
 
   #actionButton(id: string, name: IconName, labelKey: MessageKey, action: MenuAction): HTMLButtonElement {
