@@ -24,6 +24,7 @@ import type { ActivationPorts } from '../workspace/activation.ts';
 import type { WindowWorkspaceContexts } from '../workspace/contexts.ts';
 import { GENERATION_FENCED } from '../workspace/frame.ts';
 import { LocalHistoryStore } from '../workspace/history/local-history-store.ts';
+import { SavedVersions } from '../workspace/history/saved-versions.ts';
 import { WindowQuestions } from '../workspace/questions.ts';
 import type { AdoptionPorts } from '../workspace/store/adoption.ts';
 import type { WorkspaceStore } from '../workspace/store/workspace-store.ts';
@@ -163,19 +164,14 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
       alwaysAllowed: () => settings.get().allowExternalFiles,
       rememberAlways: () => void settings.set({ allowExternalFiles: true }),
     },
-    textSaved(filePath, text) {
-      if (!settings.get().localHistory) return;
-      history
-        .push(filePath, text)
-        .catch((error: unknown) => console.error(`[history] no version of ${filePath} was kept:`, error));
-    },
+    versions: new SavedVersions({ store: history, access, enabled: () => settings.get().localHistory }),
     pluginOf() {
       throw new Error(t('ipcErrors.pluginPrincipalDenied'));
     },
   });
   registerSearchChannels(channels, {
     files: ports.search,
-    authorize: (_call, root, mode) => void access.assert(root, mode),
+    authorize: (_call, root) => void access.assert(root, 'read'),
     walkPolicy(_call, root) {
       const patterns = settings.get();
       return {

@@ -2,6 +2,7 @@ import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 
 import { errorCode, fileError } from './file-errors.ts';
+import { mayBeUndecoded } from './undecoded-names.ts';
 
 const texts: Readonly<Record<string, MessageKey>> = {
   EACCES: 'ipcErrors.fileForbidden',
@@ -30,7 +31,7 @@ export async function tellingPath<Value>(work: Promise<Value>, path: string, des
     return await work;
   } catch (error) {
     const code = errorCode(error) ?? '';
-    const key = texts[code];
+    const key = code === 'ENOENT' && mayBeUndecoded(path) ? 'ipcErrors.fileNameUndecoded' : texts[code];
     const fromSystem = error instanceof Error && ('syscall' in error || code === 'ESTALE' || code === 'EISDIR');
     if (key === undefined || !fromSystem) throw error;
     throw fileError(code, t(key, { path: code === 'ENOENT' ? path : destination }), error);

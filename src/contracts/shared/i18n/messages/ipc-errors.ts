@@ -58,6 +58,10 @@ export const ipcErrors = {
     en: '{{path}} does not exist any more',
     ru: '{{path}} больше не существует',
   },
+  fileNameUndecoded: {
+    en: 'The name of {{path}} is not written in UTF-8. Rename it, then it can be used',
+    ru: 'Имя {{path}} записано не в UTF-8. Переименуйте его, тогда с ним можно будет работать',
+  },
   fileForbidden: {
     en: 'The system does not let you use {{path}}. Check the permissions of the file and of its folder',
     ru: 'Система не даёт доступа к {{path}}. Проверьте права на файл и на его папку',

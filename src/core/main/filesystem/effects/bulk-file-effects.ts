@@ -12,6 +12,7 @@ import { errorCode, fileError } from '../file-errors.ts';
 import { openAuthorizedReadFile } from '../reads/authorized-open.ts';
 import { readAuthorizedFileValue } from '../reads/authorized-read.ts';
 import { boundedReadChunks } from '../reads/bounded-read.ts';
+import { undecodedEntry } from '../undecoded-names.ts';
 import { type PathFileActor, assertPathFileCurrent, authorizeFor, controlOf } from './actor.ts';
 import { Base64Writer, base64Bytes, base64Length } from './base64.ts';
 import {
@@ -65,7 +66,7 @@ export function createBulkFileEffects(
         };
       } catch (error) {
         assertPathFileCurrent(actor);
-        if (errorCode(error) === 'ENOENT') return null;
+        if (errorCode(error) === 'ENOENT' && !undecodedEntry(allowed)) return null;
         throw error;
       }
     },

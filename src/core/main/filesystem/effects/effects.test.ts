@@ -14,8 +14,10 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 
 import type { FileResourceMutation } from '#contracts/shared/channels/file-arguments.ts';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 
 import { FileAccess } from '../access/file-access.ts';
+import { tellingPath } from '../displayable-error.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import type { PathFileActor } from './actor.ts';
 import { createBulkFileEffects } from './bulk-file-effects.ts';
@@ -64,6 +66,16 @@ it('saves only over the content that was read', async () => {
   );
   expect(together.map(({ status }) => status).toSorted()).toEqual(['fulfilled', 'rejected']);
   expect(readdirSync(folder)).toEqual(['a']);
+});
+
+it.runIf(process.platform === 'linux')('gives a file whose name is no text a name that is one', async () => {
+  const name = Buffer.from([0xef, 0xf0, 0xe8, 0x2e, 0x74, 0x78, 0x74]);
+  writeFileSync(Buffer.concat([Buffer.from(`${folder}/`), name]), 'x');
+  const [shown = ''] = readdirSync(folder);
+  const stat = tellingPath(createBulkFileEffects(access).stat(window, at(shown)), at(shown));
+  await expect(stat).rejects.toThrow(t('ipcErrors.fileNameUndecoded', { path: at(shown) }));
+  await effects.rename(window, at(shown), at('при.txt'));
+  expect(readdirSync(folder)).toEqual(['при.txt']);
 });
 
 it('creates, moves, copies and removes entries without replacing any', async () => {

@@ -17,6 +17,7 @@ import { readDirectoryEntries } from '../listing/directory-entries.ts';
 import { type DirectoryPage, readDirectoryEntriesPage } from '../listing/directory-page.ts';
 import { isSameObject } from '../reads/file-status.ts';
 import type { Authorize } from '../reads/read-control.ts';
+import { undecodedEntry } from '../undecoded-names.ts';
 import { type PathFileActor, assertPathFileCurrent, authorizeEntryFor, authorizeFor, controlOf } from './actor.ts';
 import { conditionedTextPublication, readFileTextSnapshot } from './revisions.ts';
 
@@ -131,7 +132,7 @@ export class PathFileEffects {
     const authorize = authorizeEntryFor(this.#ports.access, actor);
     const source = authorize(from);
     const destination = this.#announced(actor, authorize)(to);
-    renameToFreePath(source, destination, to);
+    renameToFreePath(undecodedEntry(source) ?? source, destination, to);
     assertPathFileCurrent(actor);
   }
 
@@ -193,14 +194,14 @@ function assertUnprotected(path: string, requestedPath: string): void {
 }
 
 /** The system's own rename replaces a file without a word. The look and the rename run in one turn. */
-export function renameToFreePath(source: string, destination: string, requestedDestination: string): void {
+export function renameToFreePath(source: string | Buffer, destination: string, requestedDestination: string): void {
   const standing = statusIfPresent(destination);
   const moved = lstatSync(source, { bigint: true });
   const isCaseChange =
     standing !== undefined &&
     isSameObject(standing, moved) &&
     source !== destination &&
-    source.toLowerCase() === destination.toLowerCase();
+    source.toString().toLowerCase() === destination.toLowerCase();
   if (standing !== undefined && !isCaseChange) {
     throw fileError('EEXIST', t('ipcErrors.fileExists', { path: requestedDestination }));
   }

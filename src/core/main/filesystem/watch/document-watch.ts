@@ -5,6 +5,7 @@ import path from 'node:path';
 import type { DocumentChange, WatchUnavailable } from '#contracts/shared/files/file-records.ts';
 
 import { errorCode } from '../file-errors.ts';
+import { identityOf } from './folder-presence.ts';
 import { DOCUMENT_ABSENCE_MS, DOCUMENT_SETTLE_MS, LOST_FOLDER_RETRY_MS } from './limits.ts';
 
 export interface DocumentWatchPorts {
@@ -23,6 +24,8 @@ interface WatchedDocument {
 
 interface WatchedFolder {
   watcher: FSWatcher | null;
+  /** Of the folder that the watcher is in. */
+  identity: Promise<string | null>;
   retry: NodeJS.Timeout | null;
   readonly documents: Set<WatchedDocument>;
 }
@@ -46,6 +49,18 @@ export class DocumentWatch {
     await Promise.all(added.map(([asked, canonical]) => this.#enter(asked, canonical)));
   }
 
+  /**
+   * Something changed at these paths, as the window spells them. Where a folder above a document is another one now, a
+   * watch goes on in the old one and sees nothing more.
+   */
+  changedAround(paths: readonly string[]): void {
+    const changed = new Set(paths);
+    const below = [...this.#documents.values()].filter(({ path: asked }) => isBelowAny(asked, changed));
+    for (const directory of new Set(below.map(({ canonical }) => path.dirname(canonical)))) {
+      void this.#checkFolder(directory);
+    }
+  }
+
   dispose(): void {
     for (const document of this.#documents.values()) this.#leave(document);
   }
@@ -54,7 +69,7 @@ export class DocumentWatch {
     const document: WatchedDocument = { path: asked, canonical, state: null, check: null };
     this.#documents.set(asked, document);
     const directory = path.dirname(canonical);
-    const folder = this.#folders.get(directory) ?? { watcher: null, retry: null, documents: new Set() };
+    const folder = this.#folders.get(directory) ?? emptyFolder();
     folder.documents.add(document);
     if (!this.#folders.has(directory)) {
       this.#folders.set(directory, folder);
@@ -75,7 +90,16 @@ export class DocumentWatch {
     clearTimeout(folder.retry ?? undefined);
   }
 
+  async #checkFolder(directory: string): Promise<void> {
+    const folder = this.#folders.get(directory);
+    const [known, present] = await Promise.all([folder?.identity, identityOf(directory)]);
+    if (folder?.watcher && known !== present && this.#folders.get(directory) === folder) {
+      this.#loseFolder(directory, folder);
+    }
+  }
+
   #watchFolder(directory: string, folder: WatchedFolder): void {
+    folder.identity = identityOf(directory);
     try {
       const watcher = watch(directory, { persistent: false });
       folder.watcher = watcher;
@@ -125,6 +149,20 @@ export class DocumentWatch {
     document.state = state;
     this.#ports.changed({ path: document.path, kind: state === null ? 'removed' : 'changed' });
   }
+}
+
+function emptyFolder(): WatchedFolder {
+  return { watcher: null, identity: Promise.resolve(null), retry: null, documents: new Set() };
+}
+
+function isBelowAny(file: string, folders: ReadonlySet<string>): boolean {
+  let at = path.dirname(file);
+  while (!folders.has(at)) {
+    const above = path.dirname(at);
+    if (above === at) return false;
+    at = above;
+  }
+  return true;
 }
 
 async function fileState(file: string): Promise<string | null> {

@@ -49,7 +49,8 @@ export class FolderPresence {
   }
 }
 
-async function identityOf(folder: string): Promise<string | null> {
+/** Equal as long as the same folder stands at a path; null while there is none. */
+export async function identityOf(folder: string): Promise<string | null> {
   try {
     const { dev, ino } = await stat(folder, { bigint: true });
     return `${dev} ${ino}`;

@@ -41,7 +41,10 @@ export class FileRoom {
     this.folders = this.scope.own(
       new FolderWatch({
         authorize: authorizeFolder,
-        changed: (changes) => sendEvent(page, fileChannels.onFoldersChanged, changes),
+        changed: (changes) => {
+          sendEvent(page, fileChannels.onFoldersChanged, changes);
+          this.documents.changedAround(changes.bulk ? [changes.path] : changes.paths);
+        },
         unavailable,
       }),
     );

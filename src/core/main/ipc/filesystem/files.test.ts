@@ -24,6 +24,7 @@ import { FileAccess } from '../../filesystem/access/file-access.ts';
 import type { SentChunk } from '../../filesystem/streams/file-stream.ts';
 import { INLINE_READ_BYTES } from '../../filesystem/streams/limits.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
+import { LOST_FOLDER_RETRY_MS } from '../../filesystem/watch/limits.ts';
 import { WindowWorkspaceContexts } from '../../workspace/contexts.ts';
 import { ChannelHandlers } from '../typed/channel-handlers.ts';
 import type { ChannelPort } from '../typed/port.ts';
@@ -79,6 +80,7 @@ beforeEach(() => {
     },
     questions: { ask },
     externalFiles: { alwaysAllowed: () => false, rememberAlways: () => {} },
+    versions: { keep: (_save, write) => write() },
     pluginOf: () => {
       throw new Error('no such plugin');
     },
@@ -218,6 +220,24 @@ it('follows folders and open documents until told otherwise', async () => {
   writeFileSync(at('sub', 'open.txt'), '55');
   await delay(300);
   expect(sent).toEqual([]);
+});
+
+it('follows an open document into the new folder that takes the place of one above it', async () => {
+  const file = at('dist', 'out', 'open.txt');
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, '1');
+  await call(fileChannels.watchFolders, [folder]);
+  await call(fileChannels.watchDocuments, [file]);
+  const told = (): number => eventsOf(fileChannels.onDocumentsChanged).length;
+
+  renameSync(at('dist'), at('dist.old'));
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, '22');
+  await vi.waitFor(() => expect(told()).toBe(1), 5000);
+  await delay(LOST_FOLDER_RETRY_MS + 500);
+  writeFileSync(file, '333');
+  await vi.waitFor(() => expect(told()).toBe(2), 5000);
+  expect(eventsOf(fileChannels.onDocumentsChanged)).toEqual(Array(2).fill({ path: file, kind: 'changed' }));
 });
 
 it('ends everything of a page that goes', async () => {

@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises';
 
 import { fileChannels } from '#contracts/shared/channels/files.ts';
-import type { LongText } from '#contracts/shared/channels/long-text.ts';
 import type { Call, CallOwner, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
+import type { WrittenFile } from '#contracts/shared/files/file-records.ts';
 import type { Page, Shell } from '#contracts/shared/shell/index.ts';
 
 import type { FileAccess } from '../../filesystem/access/file-access.ts';
@@ -16,6 +16,7 @@ import { PathFileEffects } from '../../filesystem/effects/path-file-effects.ts';
 import { mutateFileResource } from '../../filesystem/effects/resource-mutation.ts';
 import { readVisibleEntries } from '../../filesystem/listing/visible-entries.ts';
 import { readFileForWindow } from '../../filesystem/streams/read-for-window.ts';
+import type { SavedVersions } from '../../workspace/history/saved-versions.ts';
 import type { WindowQuestions } from '../../workspace/questions.ts';
 import { FileRooms } from './file-rooms.ts';
 
@@ -28,15 +29,15 @@ export interface FileChannelPorts {
   readonly externalFiles: { alwaysAllowed(): boolean; rememberAlways(): void };
   /** The id of the enabled plugin that a principal names in a window; throws for any other. */
   readonly pluginOf: (page: Page, principal: string) => string;
-  /** Told of every text that a window stored for itself, with its canonical path. */
-  readonly textSaved?: (path: string, text: LongText) => void;
+  /** Carries out the saves of texts that are no plugin's. */
+  readonly versions: Pick<SavedVersions, 'keep'>;
   /** Told before a plugin changes anything on disk. */
   readonly onDispatchedEffect?: (pluginId: string) => void;
 }
 
 /** Serves the windows' files. Call `release` of the answer when a page's life ends. */
 export function registerFileChannels(channels: ChannelRegistrar, ports: FileChannelPorts): FileRooms {
-  const { access, shell, questions, externalFiles, pluginOf, onDispatchedEffect } = ports;
+  const { access, shell, questions, externalFiles, pluginOf, versions, onDispatchedEffect } = ports;
   const rooms = new FileRooms({
     authorizeFolder: (folder) => access.assert(folder, 'read'),
     externalFiles: (signal) =>
@@ -94,9 +95,10 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
   channels.handle(
     fileChannels.writeFile,
     async (call, path, text, options, principal) => {
-      const written = await tellingPath(effects.writeText(actorOf(call, principal), path, text, options), path);
-      if (principal === undefined) ports.textSaved?.(access.assert(path), text);
-      return written;
+      const actor = actorOf(call, principal);
+      const write = (): Promise<WrittenFile> => tellingPath(effects.writeText(actor, path, text, options), path);
+      if (principal !== undefined) return write();
+      return versions.keep({ actor, path, text, encoding: options?.encoding }, write);
     },
     owner,
   );

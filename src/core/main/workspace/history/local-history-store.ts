@@ -41,9 +41,12 @@ export class LocalHistoryStore {
     this.#limit = limit;
   }
 
-  /** Keeps a saved text, unless it is the newest version already, too large, or of a credential file. */
-  push(filePath: string, content: LongText): Promise<void> {
-    const pushed = this.#stored.then(() => this.#push(filePath, content));
+  /**
+   * Keeps a text, unless it is the newest version already, too large, or of a credential file. One that was written
+   * earlier takes its place in time, but never before a version that is there.
+   */
+  push(filePath: string, content: LongText, writtenAt = Date.now()): Promise<void> {
+    const pushed = this.#stored.then(() => this.#push(filePath, content, writtenAt));
     this.#stored = pushed.catch(() => undefined);
     return pushed;
   }
@@ -53,7 +56,7 @@ export class LocalHistoryStore {
     return this.#stored;
   }
 
-  async #push(filePath: string, content: LongText): Promise<void> {
+  async #push(filePath: string, content: LongText, writtenAt: number): Promise<void> {
     if (isCredentialFile(filePath) || textBytes(content) > MAX_LOCAL_HISTORY_SNAPSHOT_BYTES) return;
     const pieces = textPieces(content);
     const directory = await this.#ensureDirectory(filePath);
@@ -63,7 +66,9 @@ export class LocalHistoryStore {
       const stored = await readFile(path.join(directory, newest + SNAPSHOT)).catch(() => null);
       if (stored?.equals(Buffer.concat(pieces))) return;
     }
-    await this.#store(directory, ids, this.#newTextId(), pieces);
+    const latest = ids.at(-1);
+    const time = Math.max(writtenAt, latest === undefined ? 0 : timeOf(latest));
+    await this.#store(directory, ids, this.#newTextId(Math.min(time, Date.now())), pieces);
   }
 
   /** Keeps the exact bytes of a file, or that there was none. */
@@ -143,8 +148,7 @@ export class LocalHistoryStore {
     await Promise.all(surplus.map((old) => rm(path.join(directory, old + SNAPSHOT), { force: true }).catch(() => {})));
   }
 
-  #newTextId(): string {
-    const time = Date.now();
+  #newTextId(time: number): string {
     this.#sequence = time === this.#lastTime ? this.#sequence + 1 : 0;
     this.#lastTime = time;
     return [time.toString(36), this.#sequence.toString(36).padStart(4, '0'), randomUUID().slice(0, 8)].join('-');

@@ -1,13 +1,17 @@
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
+import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import { FileAccess } from '../../filesystem/access/file-access.ts';
-import type { PathFileActor } from '../../filesystem/effects/actor.ts';
+import { encodedPieces } from '../../filesystem/codec/encode-text.ts';
+import { writeTextFile } from '../../filesystem/codec/write-text.ts';
+import { controlOf, type PathFileActor } from '../../filesystem/effects/actor.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { isCredentialFile } from './credential-files.ts';
 import { decodeLocalHistoryImage, encodeLocalHistoryImage } from './history-image.ts';
 import { HistoryImageRestoration } from './image-restoration.ts';
 import { LocalHistoryStore } from './local-history-store.ts';
+import { SavedVersions } from './saved-versions.ts';
 
 const DAY = 86_400_000;
 
@@ -30,6 +34,43 @@ test('a listing has the version of a text that is being saved', async () => {
   const pushed = [store.push('/p/a.txt', '1'), store.push('/p/a.txt', '2')];
   expect(await store.list('/p/a.txt')).toHaveLength(2);
   await Promise.all(pushed);
+});
+
+test('a save keeps what it replaces, in its own encoding and at its own time', async () => {
+  const folder = temporaryFolder();
+  const file = path.join(folder, 'a.txt');
+  const access = new FileAccess({ userData: path.join(folder, 'data'), tempDir: path.join(folder, 'temp') });
+  access.grant(folder);
+  const store = new LocalHistoryStore(path.join(folder, 'history'), () => 9);
+  let enabled = true;
+  const versions = new SavedVersions({ store, access, enabled: () => enabled });
+  const actor: PathFileActor = { signal: new AbortController().signal, assertCurrent: vi.fn() };
+  const save = (text: string, encoding: FileEncoding): Promise<unknown> =>
+    versions.keep({ actor, path: file, text, encoding }, () =>
+      writeTextFile(file, text, { encoding }, { maxBytes: 100, control: controlOf(actor) }),
+    );
+  const kept = async (): Promise<(string | null)[]> =>
+    Promise.all((await store.list(file)).map(({ id }) => store.read(file, id)));
+
+  writeFileSync(file, Buffer.concat([...encodedPieces('было\r\n', { encoding: 'koi8r' })]));
+  const written = new Date(Date.now() - DAY);
+  utimesSync(file, written, written);
+  await save('стало', 'koi8r');
+  expect(await kept()).toEqual(['стало', 'было\r\n']);
+  expect((await store.list(file)).at(-1)?.time).toBe(written.getTime());
+
+  await save('дальше', 'utf8');
+  expect(await kept()).toEqual(['дальше', 'стало', 'было\r\n']);
+  writeFileSync(file, 'from elsewhere');
+  utimesSync(file, written, written);
+  await save('mine', 'utf8');
+  expect((await kept()).slice(0, 3)).toEqual(['mine', 'from elsewhere', 'дальше']);
+  await expect(
+    versions.keep({ actor, path: file, text: 'x', encoding: 'utf8' }, () => Promise.reject(new Error('full'))),
+  ).rejects.toThrow('full');
+  enabled = false;
+  await save('unkept', 'utf8');
+  expect(await kept()).toHaveLength(5);
 });
 
 test('nothing is kept of credential files and of very large ones, and no id leaves the directory', async () => {
