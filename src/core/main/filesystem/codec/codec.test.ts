@@ -34,6 +34,8 @@ it.each<[string, number[] | string, FileEncoding, boolean, string]>([
   ['wide characters without a mark', [0x41, 0, 0x42, 0], 'utf16lenobom', false, 'AB'],
   ['an odd last byte', [0xff, 0xfe, 0x41, 0, 0x42], 'utf16le', true, 'A\ufffd'],
   ['a lone continuation byte', [0x80], 'windows1251', false, 'Ђ'],
+  ['a picture', [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0, 1], 'windows1251', true, '‰PNG\r\n\x1a\n\0\x01'],
+  ['a program', [0x7f, 0x45, 0x4c, 0x46, 0, 0, 0, 0], 'utf16lenobom', true, '\u457f\u464c\0\0'],
   ['an overlong form', [0xc0, 0x80], 'windows1251', false, 'АЂ'],
 ])('reads %s', async (_what, content, encoding, lossy, text) => {
   const file = path.join(temporaryFolder(), 'file');
@@ -52,6 +54,8 @@ it('looks at the whole text: late Cyrillic bytes are no UTF-8, a damaged UTF-8 t
   writeFileSync(file, Buffer.concat([Buffer.from('Привет'), head, Buffer.from([0xff]), Buffer.from('мир')]));
   expect(await read(file)).toMatchObject({ encoding: 'utf8', lossy: true });
   expect(await read(file, 'windows1251')).toMatchObject({ encoding: 'windows1251', lossy: false });
+  writeFileSync(file, Buffer.concat([Buffer.from([0]), late]));
+  expect(await read(file)).toMatchObject({ encoding: 'windows1251', lossy: true });
 });
 
 it.each(FILE_ENCODINGS.map((encoding) => [encoding]))('writes back in %s exactly what was read', async (encoding) => {

@@ -5,9 +5,12 @@ import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { FileEol, FileTextForm } from '#contracts/shared/files/file-records.ts';
 import { detectEol } from '#core/shared/text/line-endings.ts';
 
-import { detectEncoding } from './detect-encoding.ts';
+import { BYTE_ORDER_MARKS, detectEncoding } from './detect-encoding.ts';
 import { PieceDecoder } from './piece-decoder.ts';
 import { Utf8Check } from './utf8-check.ts';
+
+/** Characters that no text has: those that programs of old gave a meaning in texts are left out. */
+const NOT_IN_TEXTS = /[\0-\x06\x0e-\x19\x1c-\x1f]/;
 
 /**
  * Looks at a whole file once, chunk by chunk, and settles how its text is read: a guess from the first bytes alone
@@ -21,6 +24,8 @@ export class TextSurvey {
   #eol: FileEol = 'lf';
   #onlyAscii = true;
   #lossy = false;
+  /** Code pages and bare wide characters give every file a meaning, programs and pictures too. */
+  #isNoText = false;
 
   constructor(wanted?: FileEncoding) {
     this.#wanted = wanted;
@@ -40,11 +45,13 @@ export class TextSurvey {
   finish(): FileTextForm {
     if (!this.#endsWhole()) this.#lossy = true;
     const revision = this.#hash.digest('hex');
+    const form = { eol: this.#eol, revision };
     // Nothing but ASCII before the first byte that is no UTF-8: the text never was UTF-8.
     if (this.#lossy && this.#wanted === undefined && this.#encoding === 'utf8' && this.#onlyAscii) {
-      return { encoding: 'windows1251', eol: this.#eol, lossy: false, revision };
+      return { ...form, encoding: 'windows1251', lossy: this.#isNoText };
     }
-    return { encoding: this.#encoding, eol: this.#eol, lossy: this.#lossy, revision };
+    const isGuess = this.#wanted === undefined && this.#encoding !== 'utf8' && !(this.#encoding in BYTE_ORDER_MARKS);
+    return { ...form, encoding: this.#encoding, lossy: this.#lossy || (isGuess && this.#isNoText) };
   }
 
   #accepts(chunk: Uint8Array): boolean {
@@ -71,7 +78,9 @@ export class TextSurvey {
     this.#encoding = this.#wanted ?? detectEncoding(chunk);
     const isUtf8 = this.#encoding === 'utf8' || this.#encoding === 'utf8bom';
     this.#strict = isUtf8 ? new Utf8Check() : new PieceDecoder(this.#encoding, 'strict');
-    this.#eol = detectEol([...new PieceDecoder(this.#encoding, 'lenient').decode(chunk)].join(''));
+    const text = [...new PieceDecoder(this.#encoding, 'lenient').decode(chunk)].join('');
+    this.#eol = detectEol(text);
+    this.#isNoText = NOT_IN_TEXTS.test(text);
   }
 }
 
