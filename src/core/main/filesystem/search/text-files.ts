@@ -7,8 +7,6 @@ import type { DirectoryFiles } from './walk.ts';
 export interface TextFile {
   readonly path: string;
   readonly text: string;
-  /** The file's bytes. The next file of the same reader overwrites them. */
-  readonly bytes: Buffer;
 }
 
 /**
@@ -26,7 +24,7 @@ export class TextFileReader {
     for (const name of names) {
       const bytes = this.#readBytes(join(directory, name));
       if (!bytes || bytes.subarray(0, BINARY_PROBE_BYTES).includes(0)) continue;
-      yield { path: join(shownAs, name), text: decodeText(bytes), bytes };
+      yield { path: join(shownAs, name), text: decodeText(bytes) };
     }
   }
 
