@@ -1,3 +1,4 @@
+import { undo } from '@codemirror/commands';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { SessionPanels, SessionSnapshot } from '#contracts/shared/workspace/session.ts';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
@@ -59,6 +60,25 @@ test('line endings that were chosen and not saved yet come back', async () => {
   expect(next.texts()).toEqual({ 'a*': 'one\ntwo\n' });
   await next.saveTab(next.groups.activeTab!);
   expect(disk.files.get('/p/a')).toBe('one\r\ntwo\r\n');
+});
+
+test('unsaved text can be saved although its file is no text any more', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', 'one');
+  const window = openTestWindow({ disk });
+  await window.workspace.openFolder('/p');
+  await window.editorTabs.openFilePath('/p/a');
+  window.type('mine ');
+  await window.session.flush();
+  disk.files.set('/p/a', '\ufffd');
+
+  const next = await restart(disk, '/p');
+  next.type('and more ');
+  undo(next.sessions.getEditor(next.groups.activeTab!.id)!.view);
+  expect(next.texts()).toEqual({ 'a*': 'mine one' });
+  next.answers.push('overwrite');
+  expect(await next.saveTab(next.groups.activeTab!)).toBe(true);
+  expect(disk.files.get('/p/a')).toBe('mine one');
 });
 
 test('the folders that were open beside the project come back with it, unless one folder alone was asked for', async () => {

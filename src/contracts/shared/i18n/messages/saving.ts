@@ -3,6 +3,10 @@ import type { Messages } from '../catalogue.ts';
 /** What the window says and asks when a document is saved. */
 export const saving = {
   failed: { en: '“{{name}}” could not be saved: {{error}}', ru: 'Не удалось сохранить «{{name}}»: {{error}}' },
+  noText: {
+    en: '“{{name}}” was not saved: some of it is no text in this encoding and would be lost. Reopen it with another one',
+    ru: 'Файл «{{name}}» не сохранён: часть его в этой кодировке не текст и пропала бы. Откройте его в другой кодировке',
+  },
   running: { en: 'Saving {{name}}…', ru: '{{name}} сохраняется…' },
   conflictTitle: {
     en: '“{{name}}” changed on disk since you opened it',

@@ -35,7 +35,7 @@ it.each<[string, number[] | string, FileEncoding, boolean, string]>([
   ['an odd last byte', [0xff, 0xfe, 0x41, 0, 0x42], 'utf16le', true, 'A\ufffd'],
   ['a lone continuation byte', [0x80], 'windows1251', false, 'Ђ'],
   ['a picture', [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0, 1], 'windows1251', true, '‰PNG\r\n\x1a\n\0\x01'],
-  ['a program', [0x7f, 0x45, 0x4c, 0x46, 0, 0, 0, 0], 'utf16lenobom', true, '\u457f\u464c\0\0'],
+  ['a program', [0x7f, 0x45, 0x4c, 0x46, 0, 0, 0, 0], 'windows1251', true, '\x7fELF\0\0\0\0'],
   ['an overlong form', [0xc0, 0x80], 'windows1251', false, 'АЂ'],
 ])('reads %s', async (_what, content, encoding, lossy, text) => {
   const file = path.join(temporaryFolder(), 'file');

@@ -75,10 +75,18 @@ export class TextSurvey {
   }
 
   #begin(chunk: Uint8Array): void {
-    this.#encoding = this.#wanted ?? detectEncoding(chunk);
+    this.#choose(this.#wanted ?? detectEncoding(chunk), chunk);
+    // A program has many zeros too. In a code page its words can at least be read.
+    if (this.#isNoText && this.#wanted === undefined && this.#encoding.endsWith('nobom')) {
+      this.#choose('windows1251', chunk);
+    }
     const isUtf8 = this.#encoding === 'utf8' || this.#encoding === 'utf8bom';
     this.#strict = isUtf8 ? new Utf8Check() : new PieceDecoder(this.#encoding, 'strict');
-    const text = [...new PieceDecoder(this.#encoding, 'lenient').decode(chunk)].join('');
+  }
+
+  #choose(encoding: FileEncoding, chunk: Uint8Array): void {
+    const text = [...new PieceDecoder(encoding, 'lenient').decode(chunk)].join('');
+    this.#encoding = encoding;
     this.#eol = detectEol(text);
     this.#isNoText = NOT_IN_TEXTS.test(text);
   }

@@ -113,21 +113,24 @@ export class DocumentOpenings {
     const content = read?.status === 'read' ? read.content : undefined;
     if (!content && !unsaved && path !== undefined) throw openingFailure(tab, path, read);
 
+    const hasOtherEol = content && draft && draft.eol !== content.eol;
+    const restored = draft && unsaved && (hasOtherEol || !content?.text.eq(unsaved)) ? draft : undefined;
+    // Unsaved text stays editable whatever its file holds by now, and no undoing leads to what is no text.
+    const isNoText = content?.lossy === true && !restored;
+    const below = content?.lossy === isNoText ? content : undefined;
     const editor = this.#ports.createEditor(
       {
         tabId: tab.id,
         pane: tab.pane,
-        text: content?.text ?? unsaved ?? '',
-        oddBreaks: content?.oddBreaks,
+        text: below?.text ?? unsaved ?? '',
+        oddBreaks: below?.oddBreaks,
         filePath: path,
-        readOnly: content?.lossy === true,
+        readOnly: isNoText,
       },
       content?.size ?? unsaved?.length ?? 0,
     );
     this.#waiting.delete(tab.id);
-    if (content) describe(tab, content);
-    const hasOtherEol = content && draft && draft.eol !== content.eol;
-    const restored = draft && unsaved && (hasOtherEol || !content?.text.eq(unsaved)) ? draft : undefined;
+    if (content) describe(tab, { ...content, lossy: isNoText });
     if (restored) {
       tab.encoding = restored.encoding;
       tab.eol = restored.eol;

@@ -158,6 +158,11 @@ export class DocumentSaves {
     const editor = sessions.getEditor(tab.id);
     if (!editor) return false;
     sessions.cancelAutoSave(tab.id);
+    // What stands for bytes without a meaning would be written in their place.
+    if (editor.view.state.readOnly) {
+      this.#ports.notify(t('saving.noText', { name: tab.title }), true);
+      return false;
+    }
     applySaveRulesToEditor(editor, settings(), automatic);
     const endProgress = showSaving(clock, tab);
     const text = editor.packFileText(tab.eol ?? settings().defaultEol);

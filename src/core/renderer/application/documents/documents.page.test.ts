@@ -127,6 +127,16 @@ test('a save that takes long shows so until it is over', async () => {
   expect(isShown()).toBe(false);
 });
 
+test('a file that is not wholly text is never written, neither anew nor elsewhere', async () => {
+  const { disk, window, save } = await openFile('one\ufffd');
+  window.answers.push('/p/copy.txt');
+  expect(await window.saves.saveAs(window.groups.activeTab!)).toBe(false);
+  disk.change('/p/a.txt', null);
+  await vi.waitFor(() => expect(window.groups.activeTab!.diskState).toBe('removed-on-disk'));
+  expect(await save()).toBe(false);
+  expect(disk.files.size).toBe(0);
+});
+
 test('a deleted file is written again', async () => {
   const { disk, window, save } = await openFile('one');
   window.type('1');

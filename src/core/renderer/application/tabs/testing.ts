@@ -82,7 +82,7 @@ export class TestDisk {
           encoding: 'utf8',
           eol: 'lf',
           revision: revisionOf(content),
-          lossy: false,
+          lossy: content.includes('\ufffd'),
           external: false,
         };
       },
