@@ -13,6 +13,8 @@ export interface CommandCompositionPorts extends CommandRouterPorts<Tab> {
   readonly platform: string;
   readonly settings: () => SettingsSnapshot;
   readonly extraRoutes: { readonly [Action in MenuAction]?: () => void };
+  /** When a command would do something; always, for those that are not named. */
+  readonly conditions: { readonly [Action in MenuAction]?: () => boolean };
 }
 
 export interface Commands {
@@ -41,7 +43,7 @@ export function composeCommands(ports: CommandCompositionPorts): Commands {
       isOffered: (action) => router.registry.has(menuActionCommandId(action)),
       isEnabled(action) {
         router.refreshCommandContext();
-        return router.registry.isEnabled(menuActionCommandId(action));
+        return router.registry.isEnabled(menuActionCommandId(action)) && (ports.conditions[action]?.() ?? true);
       },
       run: (action) => void router.dispatch(action),
       keybinding: (action) => formatAccelerator(keybindingFor(ports.settings(), action), ports.platform === 'darwin'),

@@ -24,6 +24,7 @@ import { DiffJobs } from '../workbench/editor/diff/diff-jobs.ts';
 import { foldingCommandRoutes } from '../workbench/editor/folding/fold-commands.ts';
 import { saveSupportBundle, showAbout } from './about.ts';
 import type { AppRuntime, AppRuntimeSlot } from './app-runtime.ts';
+import { commandConditions } from './command-conditions.ts';
 import { compareWith } from './compare-command.ts';
 import { composeCommands } from './compose-commands.ts';
 import { composeEdits } from './compose-edits.ts';
@@ -186,6 +187,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     if (editor) run(editor.view);
   };
   const editorRoutes = editorCommandRoutes(withView);
+  const foldingRoutes = foldingCommandRoutes(withView);
   const commands = composeCommands({
     platform: hostApi.platform,
     settings: current,
@@ -213,9 +215,10 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     save: (tab) => runBackground('save', () => tabs.saveTab(tab)),
     saveAs: (tab) => runBackground('save as', () => tabs.saves.saveAs(tab)),
     closeTab: (tab) => runBackground('close tab', () => tabs.closing.request(tab.id)),
+    conditions: commandConditions({ tabs, ofEditor: Object.keys({ ...editorRoutes, ...foldingRoutes }) }),
     extraRoutes: {
       ...withTextFieldHistory(editorRoutes),
-      ...foldingCommandRoutes(withView),
+      ...foldingRoutes,
       ...edits.routes,
       find: () => (tabs.groups.activeTab?.kind === 'terminal' ? terminals.find() : editorRoutes.find()),
       'toggle-word-wrap': () =>

@@ -117,10 +117,11 @@ const COMMANDS = {
 /** The id of one of the workbench's own commands, as menus and the keymap name it. */
 export type MenuAction = keyof typeof COMMANDS;
 
-const ACTIONS = Object.keys(COMMANDS) as readonly MenuAction[];
+/** All of them, in the order of menus and palette. */
+export const MENU_ACTIONS = Object.keys(COMMANDS) as readonly MenuAction[];
 
 function tableOf<Value>(value: (action: MenuAction) => Value): Readonly<Record<MenuAction, Value>> {
-  return Object.fromEntries(ACTIONS.map((action) => [action, value(action)])) as Record<MenuAction, Value>;
+  return Object.fromEntries(MENU_ACTIONS.map((action) => [action, value(action)])) as Record<MenuAction, Value>;
 }
 
 /** The keys of each command where a person chose none; empty for a command without keys. */
@@ -142,7 +143,7 @@ export const COMMAND_CATEGORY_KEYS: Readonly<Record<MenuAction, MessageKey>> = t
 const FIXED_ACTIONS: ReadonlySet<MenuAction> = new Set<MenuAction>(['undo', 'redo']);
 
 /** The commands whose keys a person may change, in the order in which lists show them. */
-export const CONFIGURABLE_COMMANDS: readonly MenuAction[] = ACTIONS.filter((action) => !FIXED_ACTIONS.has(action));
+export const CONFIGURABLE_COMMANDS: readonly MenuAction[] = MENU_ACTIONS.filter((action) => !FIXED_ACTIONS.has(action));
 
 export const BUILTIN_COMMAND_NAMESPACE = 'builtin';
 

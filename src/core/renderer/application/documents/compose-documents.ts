@@ -54,6 +54,8 @@ export interface DocumentsPorts extends DocumentsWindow {
   readonly drafts: SessionDrafts;
   readonly closeTab: (tabId: string) => void;
   readonly scheduleSession: () => void;
+  /** A tab shows another file now. */
+  readonly tabChanged: () => void;
 }
 
 export interface Documents {
@@ -189,7 +191,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
       sessions.getEditor(tab.id)?.setFileName(path);
       code.documentOpened(tab.id);
     }
-    ports.scheduleSession();
+    ports.tabChanged();
   }
 
   let hasUnseenChanges = false;

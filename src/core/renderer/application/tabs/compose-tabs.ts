@@ -5,7 +5,7 @@ import { type PanelsPort, SessionController } from '../../model/session-controll
 import { SessionDrafts } from '../../model/session-drafts.ts';
 import { openTabsOf, restoreSessionTabs } from '../../model/session-tabs.ts';
 import type { confirmUnsavedDialog } from '../../ui/dialogs/choose-dialog.ts';
-import type { EditorGroup, Tab } from '../../workbench/tabs/contract.ts';
+import { tellTabsApart, type EditorGroup, type Tab } from '../../workbench/tabs/contract.ts';
 import { GroupManager } from '../../workbench/tabs/group-manager.ts';
 import {
   composeDocuments,
@@ -150,6 +150,7 @@ export function composeTabs(window: TabsWindow): Tabs {
     isRefreshQueued = false;
     // An editor area without tabs starts afresh, with one group.
     if (groups.allTabs().length === 0) for (const group of groups.groups) groups.closeGroup(group);
+    tellTabsApart(groups.groups);
     for (const group of groups.groups) {
       const { visible, pressed } = documents.editorTabs.previews.stateOf(group.active);
       group.setPreviewState(visible, pressed);
@@ -158,7 +159,15 @@ export function composeTabs(window: TabsWindow): Tabs {
     window.tabsChanged();
   }
 
-  const documents = composeDocuments({ ...window, groups, paths, drafts, closeTab, scheduleSession });
+  const documents = composeDocuments({
+    ...window,
+    groups,
+    paths,
+    drafts,
+    closeTab,
+    scheduleSession,
+    tabChanged: changed,
+  });
   const { code, comparisons, editorTabs, persistence, saves, sessions, sync } = documents;
 
   for (const kind of ['file', 'protected'] as const) {

@@ -1,6 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { formatAccelerator } from '#contracts/shared/settings/accelerators.ts';
-import { COMMAND_CATEGORY_KEYS, COMMAND_LABEL_KEYS, CONFIGURABLE_COMMANDS } from '#core/shared/settings/commands.ts';
+import { COMMAND_CATEGORY_KEYS, COMMAND_LABEL_KEYS, MENU_ACTIONS } from '#core/shared/settings/commands.ts';
 import { keybindingFor } from '#core/shared/settings/keybindings.ts';
 import type { QuickPickItem } from '../quick-pick/contract.ts';
 import type { PalettePluginCommand, PalettePorts } from './contract.ts';
@@ -28,7 +28,7 @@ function* commandSteps(
 ): Generator<void, readonly QuickPickItem[], void> {
   const items: QuickPickItem[] = [];
   const settings = ports.settings();
-  for (const action of CONFIGURABLE_COMMANDS) {
+  for (const action of MENU_ACTIONS) {
     yield;
     if (!ports.commandAvailable(action)) continue;
     const keybinding = formatAccelerator(keybindingFor(settings, action), ports.platform === 'darwin');

@@ -39,6 +39,19 @@ test('typing narrows the list, Enter chooses, and the focus goes back', async ()
   expect(highlighted).toEqual(['Open file', 'Open folder']);
 });
 
+test('what wants the keyboard meanwhile gets it afterwards', async () => {
+  const editor = element('textarea', {});
+  const app = element('div', { id: 'app' }, editor);
+  document.body.append(app);
+  const picked = showQuickPick({ placeholder: 'Find', items: items('a') });
+  editor.focus();
+  expect(document.activeElement?.className).toBe('quick-pick-input');
+  await userEvent.keyboard('{Escape}');
+  await picked;
+  expect(document.activeElement).toBe(editor);
+  app.remove();
+});
+
 test.each([
   ['Enter takes the first match of the text, once it is found', '{Enter}', 'b'],
   ['a click takes the row that is seen', '', 'a'],

@@ -36,7 +36,7 @@ class QuickPick<Item extends QuickPickItem> {
   readonly #list: HTMLElement;
   readonly #overlay: HTMLElement;
   readonly #viewport: QuickPickViewport<Item>;
-  readonly #focusBefore = document.activeElement;
+  #focusBefore = document.activeElement;
   #refreshing = new AbortController();
   #ranking: CooperativeTask | undefined;
   /** The rows of the latest text; undefined until they are found. */
@@ -85,6 +85,7 @@ class QuickPick<Item extends QuickPickItem> {
     const { signal } = this.#listeners;
     document.body.append(this.#overlay);
     window.addEventListener('keydown', (event) => this.#onPageKey(event), { capture: true, signal });
+    document.addEventListener('focusin', (event) => this.#keepFocus(event), { signal });
     window.addEventListener('blur', ({ target }) => target === window && this.close(null), { signal });
     this.#input.focus();
     void this.#refresh();
@@ -185,6 +186,13 @@ class QuickPick<Item extends QuickPickItem> {
     else if (event.key === 'Enter') this.#acceptHighlighted();
     else return;
     event.preventDefault();
+  }
+
+  /** A document that was on its way when the pick opened wants the keyboard too: it gets it afterwards. */
+  #keepFocus({ target }: FocusEvent): void {
+    if (this.#overlay.inert || !(target instanceof Element) || !target.closest('#app')) return;
+    this.#focusBefore = target;
+    this.#input.focus();
   }
 
   /** Escape closes wherever the focus is, and Tab does not leave the pick. */

@@ -3,7 +3,7 @@ import {
   COMMAND_CATEGORIES,
   COMMAND_CATEGORY_KEYS,
   COMMAND_LABEL_KEYS,
-  DEFAULT_KEYBINDINGS,
+  MENU_ACTIONS,
   type MenuAction,
 } from '#core/shared/settings/commands.ts';
 import type { MenuEntry } from '../menus/context-menu.ts';
@@ -35,14 +35,12 @@ const SECTION_STARTS: ReadonlySet<MenuAction> = new Set<MenuAction>([
   'about',
 ]);
 
-const ACTIONS = Object.keys(DEFAULT_KEYBINDINGS) as readonly MenuAction[];
-
 /** The main menu: one submenu for each heading under which this window has commands. */
 export function mainMenuEntries(commands: CommandPorts): readonly MenuEntry[] {
-  const offered = ACTIONS.filter((action) => commands.isOffered(action));
+  const offered = MENU_ACTIONS.filter((action) => commands.isOffered(action));
   const categories = new Set(offered.map((action) => COMMAND_CATEGORIES[action]));
   return [...categories].map((category) => {
-    const actions = ACTIONS.filter((action) => COMMAND_CATEGORIES[action] === category);
+    const actions = MENU_ACTIONS.filter((action) => COMMAND_CATEGORIES[action] === category);
     const heading = actions[0] as MenuAction;
     return { label: t(COMMAND_CATEGORY_KEYS[heading]), submenu: categoryEntries(actions, commands) };
   });

@@ -8,6 +8,7 @@ export type { TabManager } from './tab-manager.ts';
 export type { EditorGroup } from './editor-group.ts';
 export type { GroupManager, TabPlace } from './group-manager.ts';
 export { nextTabId } from './tab-ids.ts';
+export { tellTabsApart } from './tab-places.ts';
 
 /** Whether the file behind a tab moved on without the editor's text. */
 export type DiskState = 'in-sync' | 'changed-on-disk' | 'removed-on-disk';
@@ -31,6 +32,8 @@ export interface Tab {
   /** The content. Its group shows it only while the tab is active; otherwise it has the class "hidden". */
   readonly pane: HTMLElement;
   filePath?: string | undefined;
+  /** Where the file lies, as far as it takes to tell it apart from the others of its name. */
+  folder?: string | undefined;
   /** A preview of the file can be opened. */
   previewable?: boolean | undefined;
   ownerPluginId?: string | undefined;

@@ -21,6 +21,7 @@ export class TabView {
   readonly #tab: Tab;
   readonly #gestures: TabGestures;
   readonly #title = element('span', { class: 'tab-title' });
+  readonly #folder = element('span', { class: 'tab-folder' });
   readonly #close = element('span', { class: 'tab-close', 'aria-hidden': true }, '×');
   #renameField: HTMLInputElement | undefined;
 
@@ -61,6 +62,7 @@ export class TabView {
       },
       glyph && element('span', { class: 'tab-glyph', 'aria-hidden': true }, glyph),
       this.#title,
+      this.#folder,
       element('span', { class: 'tab-dirty', 'aria-hidden': true }, '●'),
       this.#close,
     );
@@ -72,6 +74,7 @@ export class TabView {
     const tab = this.#tab;
     const { classList } = this.root;
     this.#title.textContent = visibleText(tab.title);
+    this.#folder.textContent = visibleText(tab.folder ?? '');
     classList.toggle('dirty', tab.dirty);
     classList.toggle('external', tab.external === true);
     classList.toggle('changed-on-disk', tab.diskState === 'changed-on-disk');
