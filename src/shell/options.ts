@@ -10,6 +10,8 @@ export interface ShellOptions {
   readonly pageScripts: string;
   /** The built style sheet of the application's pages, which the shell's dialogs wear too. */
   readonly styleSheet: string;
+  /** The application's sign, an SVG file, for the frames of the shell's dialogs. */
+  readonly icon: string;
   /** The person's choice of a browser, if any. */
   readonly browser?: string | undefined;
   /** True only in end-to-end runs: an outside driver may then join the windows. */
@@ -19,4 +21,4 @@ export interface ShellOptions {
 }
 
 /** Windows and messages know nothing of styles. */
-export type DesktopOptions = Omit<ShellOptions, 'styleSheet'>;
+export type DesktopOptions = Omit<ShellOptions, 'styleSheet' | 'icon'>;

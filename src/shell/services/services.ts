@@ -32,7 +32,7 @@ export type ShellServices = Pick<
 
 /** The part of the shell that stands on its windows: dialogs, menu, and the services of the operating system. */
 export function createServices(desktop: Desktop, options: ShellOptions): ShellServices {
-  const { pageScripts, styleSheet, automation } = options;
+  const { pageScripts, styleSheet, icon, automation } = options;
   const page = (file: string): string => readFileSync(join(pageScripts, file), 'utf8');
   // Test runs leave the person's keyring alone.
   const keyring = automation ? null : systemKeyring(process.platform, process.env);
@@ -47,7 +47,7 @@ export function createServices(desktop: Desktop, options: ShellOptions): ShellSe
     ...menu,
     ...createDialogs({
       open: desktop.openDialog,
-      sources: { page, styles: () => readFileSync(styleSheet, 'utf8') },
+      sources: { page, styles: () => readFileSync(styleSheet, 'utf8'), icon: () => readFileSync(icon, 'base64') },
       home: () => desktop.paths.get('home'),
     }),
     clipboard: createClipboard(() => desktop.protocol),

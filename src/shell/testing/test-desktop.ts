@@ -91,6 +91,7 @@ export async function startTestDesktop({ automation = false } = {}): Promise<Tes
     resources: folder,
     pageScripts: folder,
     styleSheet: join(folder, 'styles.css'),
+    icon: join(folder, 'icon.svg'),
     automation,
     exit: ended.resolve,
   };

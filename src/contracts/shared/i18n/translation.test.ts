@@ -2,7 +2,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest';
 import { isMessageText, type Messages, type MessageText } from './catalogue.ts';
 import { localeForLanguage } from './languages.ts';
 import { resolveLocalizedText } from './localized-text.ts';
-import { messageSelectors } from './message-format.ts';
+import { formatMessage, messageSelectors } from './message-format.ts';
 import * as groups from './messages/index.ts';
 import { currentLanguage, initI18n, onLanguageChanged, setLanguage, t } from './translation.ts';
 
@@ -48,6 +48,24 @@ describe('every message', () => {
   test('takes the same variables in both languages', () => {
     const differing = messagesOf(groups).filter(([, { en, ru }]) => variablesOf(en) !== variablesOf(ru));
     expect(differing).toEqual([]);
+  });
+
+  test('is text alone once its variables are filled in', () => {
+    const unfilled = messagesOf(groups).flatMap(([, { en, ru }]) =>
+      [en, ru].filter((message) =>
+        /[{}]/.test(
+          formatMessage(
+            message,
+            Object.fromEntries(
+              variablesOf(message)
+                .split(' ')
+                .map((name) => [name, 2]),
+            ),
+          ),
+        ),
+      ),
+    );
+    expect(unfilled).toEqual([]);
   });
 });
 

@@ -18,6 +18,7 @@ const shell = startShell({
   resources: path.join(application, 'resources'),
   pageScripts: path.join(built, 'shell'),
   styleSheet: path.join(built, 'page/workbench.css'),
+  icon: path.join(built, 'page/icon.svg'),
   browser: process.env['VORN_BROWSER'],
   automation: isAutomationRun(process.argv, process.env),
   exit: (status) => process.exit(status),

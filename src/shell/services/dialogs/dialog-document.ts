@@ -5,6 +5,8 @@ import type { Appearance } from '#contracts/shared/shell/index.ts';
 export interface DialogSources {
   /** The application's style sheet, whose colours, measures and controls the dialogs wear. */
   styles(): string;
+  /** The application's sign: an SVG file in base64. */
+  icon(): string;
   /** A built file of the shell's pages, such as "message-box.js". */
   page(file: string): string;
 }
@@ -37,6 +39,7 @@ export function dialogDocument(page: DialogPage, appearance: Appearance, sources
     '<!doctype html>',
     `<html lang="${currentLanguage()}" data-theme="${appearance.scheme}"><head><meta charset="utf-8">`,
     `<title>${title.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</title>`,
+    `<link rel="icon" href="data:image/svg+xml;base64,${sources.icon()}">`,
     ...styles.map((text) => `<style>${text.replaceAll('</', '<\\/')}</style>`),
     `</head><body><script type="application/json" id="data">${JSON.stringify(data).replaceAll('<', '\\u003c')}</script>`,
     `<script>${sources.page(`${name}.js`).replaceAll('</script', '<\\/script')}</script></body></html>`,

@@ -4,8 +4,8 @@ import type { Messages } from '../catalogue.ts';
 export const close = {
   busyTitle: { en: 'Close although something is still running?', ru: 'Закрыть, хотя ещё идёт работа?' },
   unsavedTitle: {
-    en: '{{count, plural, one {One file is} other {# files are}}} not saved',
-    ru: '{{count, plural, one {Не сохранён # файл} few {Не сохранены # файла} other {Не сохранены # файлов}}}',
+    en: '{count, plural, one {One file is} other {# files are}} not saved',
+    ru: '{count, plural, one {Не сохранён # файл} few {Не сохранены # файла} many {Не сохранено # файлов} other {Не сохранено # файла}}',
   },
   unsavedHint: {
     en: 'Sessions are not kept, so these changes will be lost.',
