@@ -69,7 +69,7 @@ it('steps through blocks, round at both ends, and builds only what is in view', 
   pane.stepBlock(1);
   expect(shownChange()).toContain('51');
   pane.stepBlock(1);
-  expect(shownChange()).toContain('401');
+  expect(shownChange()).toMatch(/ current\b.*401/);
   const firstRow = scroller.scrollTop / 20;
   pane.applyFont('monospace', 26);
   expect(scroller.scrollTop / 40).toBeCloseTo(firstRow, 1);

@@ -137,7 +137,8 @@ export class DiffPane {
     if (this.#pending || this.#failure || blocks.length === 0) return;
     const first = direction === 1 ? 0 : blocks.length - 1;
     this.#blockCursor = this.#blockCursor < 0 ? first : (this.#blockCursor + direction + blocks.length) % blocks.length;
-    this.#rows.reveal(blocks[this.#blockCursor]!);
+    const start = blocks[this.#blockCursor]!;
+    this.#rows.reveal(start, this.#projection!.blockEnd(start, this.#inline));
   }
 
   refreshLabels(): void {

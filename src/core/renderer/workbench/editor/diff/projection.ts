@@ -19,6 +19,18 @@ export class DiffProjection {
     return inline ? this.packed.inlineBlocks : this.packed.blocks;
   }
 
+  /** The row after the block of differences that begins at one. */
+  blockEnd(start: number, inline: boolean): number {
+    const { rows, inline: tokens } = this.packed;
+    const isEqual = (index: number): boolean => {
+      const row = inline ? tokens[index]! >> 1 : index;
+      return DIFF_KINDS[rows[row * DIFF_ROW_STRIDE]!] === 'equal';
+    };
+    let end = start;
+    while (end < this.count(inline) && !isEqual(end)) end++;
+    return end;
+  }
+
   row(index: number, inline: boolean): DiffRow {
     const token = inline ? this.packed.inline[index]! : index * 2;
     const start = (token >> 1) * DIFF_ROW_STRIDE;

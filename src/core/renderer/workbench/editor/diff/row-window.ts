@@ -18,6 +18,8 @@ export class RowWindow {
   #rowHeight: number;
   #from = -1;
   #to = -1;
+  /** The rows that the person went to. */
+  #current = { from: 0, to: 0 };
   /** How far the longest text seen so far reaches beyond its column. */
   #overflow = 0;
 
@@ -35,6 +37,7 @@ export class RowWindow {
     // Asked after the list changed, the browser would lay it out once more for the answer.
     const { scrollTop, clientHeight } = this.scroller;
     this.#count = count;
+    this.#current = { from: 0, to: 0 };
     this.#overflow = 0;
     this.#spacer.style.width = '100%';
     this.#spacer.style.height = `${count * this.#rowHeight}px`;
@@ -62,19 +65,20 @@ export class RowWindow {
       this.#rendered.delete(index);
     }
     for (let index = from; index < to; index++) {
-      const row = this.#rendered.get(index) ?? this.#renderRow(index);
-      this.#rendered.set(index, row);
+      const row = this.#rendered.get(index) ?? this.#newRow(index);
       const place = this.#container.children[index - from] ?? null;
       if (place !== row) this.#container.insertBefore(row, place);
     }
     this.#widen(scrollLeft);
   }
 
-  /** Scrolls a row to a third of the view's height. */
-  reveal(index: number): void {
+  /** Scrolls to some rows, the first at a third of the view's height, and marks them as the current ones. */
+  reveal(from: number, to: number): void {
     const third = (this.scroller.clientHeight || HIDDEN_VIEW_HEIGHT) / 3;
-    this.scroller.scrollTop = Math.max(0, index * this.#rowHeight - third);
+    this.scroller.scrollTop = Math.max(0, from * this.#rowHeight - third);
+    this.#current = { from, to };
     this.render();
+    for (const [index, row] of this.#rendered) row.classList.toggle('current', this.#isCurrent(index));
   }
 
   /** Changes the type and keeps the first visible row in its place. */
@@ -93,6 +97,17 @@ export class RowWindow {
   dispose(): void {
     this.#count = 0;
     this.#forget();
+  }
+
+  #newRow(index: number): HTMLElement {
+    const row = this.#renderRow(index);
+    row.classList.toggle('current', this.#isCurrent(index));
+    this.#rendered.set(index, row);
+    return row;
+  }
+
+  #isCurrent(index: number): boolean {
+    return index >= this.#current.from && index < this.#current.to;
   }
 
   /** Columns keep their place while their texts move sideways, as far as the longest one needs. */
