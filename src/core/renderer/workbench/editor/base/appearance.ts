@@ -24,7 +24,8 @@ const editorTheme = EditorView.theme({
     lineHeight: 'var(--editor-line-height)',
     fontVariantLigatures: 'var(--editor-ligatures)',
   },
-  '.cm-content': { padding: '0', caretColor: 'var(--cursor)' },
+  // The browser's own cursor is never seen, but would have the window drawn anew with each blink.
+  '.cm-content': { padding: '0', caretColor: 'var(--cursor)', caretAnimation: 'manual' },
   '.cm-line': { padding: '0 12px 0 4px' },
   '.cm-gutters': { border: 'none !important', backgroundColor: 'var(--editor-bg)', color: 'var(--gutter-text)' },
   '.cm-lineNumbers .cm-gutterElement': { minWidth: '40px', padding: '0 4px 0 12px', fontSize: '0.92em' },

@@ -1,13 +1,22 @@
-import { systemClock } from '#core/shared/lifecycle/clock.ts';
-
-const HALF_PERIOD_MS = 600;
+import type { Terminal } from '@xterm/xterm';
+import { CursorBlink } from '../../../ui/kit/cursor-blink.ts';
 
 /**
- * Lets the cursor blink by two changes a second. Left to itself the emulator's animation would have the browser compute
- * every frame of it, also while nothing else happens. Answers the end of it.
+ * Lets the cursor of a terminal that has the keyboard blink, until nobody types any more. Answers the end of it. The
+ * graphics card's renderer blinks by itself, but would never rest.
  */
-export function blinkCursor(box: HTMLElement, enabled: () => boolean): () => void {
-  return systemClock.every(HALF_PERIOD_MS, () => {
-    if (enabled() && box.contains(document.activeElement)) box.classList.toggle('cursor-off');
-  });
+export function blinkCursor(term: Terminal, box: HTMLElement, isWanted: () => boolean): () => void {
+  const blink = new CursorBlink(
+    (isShown) => box.classList.toggle('cursor-off', !isShown),
+    () => (term.options.cursorBlink = false),
+  );
+  const restart = (): void => {
+    if (!isWanted()) return;
+    term.options.cursorBlink = true;
+    blink.restart();
+  };
+  box.addEventListener('focusin', restart);
+  box.addEventListener('focusout', () => blink.stop());
+  term.onData(restart);
+  return () => blink.stop();
 }

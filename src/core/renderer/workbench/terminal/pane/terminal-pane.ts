@@ -32,10 +32,10 @@ export class TerminalPane {
   readonly #findBar: TerminalFindBar;
   readonly #sizeObserver = new ResizeObserver(() => this.#scheduleRepaint());
   readonly #stopBenchmark: () => void;
+  readonly #stopBlinking: () => void;
   #process: TerminalProcessController;
   #visible = false;
   #repaintFrame = 0;
-  #stopBlinking = (): void => {};
   #disposal: Promise<void> | undefined;
 
   constructor(options: TerminalPaneOptions) {
@@ -58,6 +58,7 @@ export class TerminalPane {
     term.onBinary(send);
     term.onResize(({ cols, rows }) => this.#process.resize(cols, rows));
     bindGestures({ term, box: this.#box, window, find: () => this.find(), restart: () => this.#restart() });
+    this.#stopBlinking = blinkCursor(term, this.#box, () => window.settings().terminalCursorBlink);
     this.#stopBenchmark = host.automation
       ? followBenchmarkInput((id, command) => {
           if (id === this.#process.ptyId) this.#process.run(command);
@@ -81,11 +82,9 @@ export class TerminalPane {
     this.#visible = visible;
     if (visible) {
       this.#renderer.acquire();
-      this.#stopBlinking = blinkCursor(this.#box, () => this.#options.window.settings().terminalCursorBlink);
       this.#scheduleRepaint();
     } else {
       this.#renderer.release();
-      this.#stopBlinking();
       cancelAnimationFrame(this.#repaintFrame);
     }
   }
@@ -129,6 +128,7 @@ export class TerminalPane {
     this.#renderer.dispose();
     const ended = this.#process.dispose();
     this.#stopBenchmark();
+    this.#stopBlinking();
     this.#sizeObserver.disconnect();
     this.#emulator.term.dispose();
     this.#options.lifecycle?.disposed?.();
