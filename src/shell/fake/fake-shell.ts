@@ -179,6 +179,10 @@ export class FakeShell implements Shell {
     this.systemCalls.push({ call: 'openExternal', target: url });
   }
 
+  async hasScreenReader(): Promise<boolean> {
+    return false;
+  }
+
   automationEndpoint(): string | null {
     return null;
   }

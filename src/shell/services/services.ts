@@ -8,6 +8,7 @@ import { createClipboard } from './clipboard.ts';
 import { createDialogs } from './dialogs/dialogs.ts';
 import { createMenu } from './menu/application-menu.ts';
 import { openExternal, openPath, revealItem } from './system/open.ts';
+import { hasScreenReader } from './system/screen-reader.ts';
 import { trashItem } from './system/trash.ts';
 import { KeyStore } from './vault/key-store.ts';
 import { systemKeyring } from './vault/keyring.ts';
@@ -28,6 +29,7 @@ export type ShellServices = Pick<
   | 'reveal'
   | 'openPath'
   | 'openExternal'
+  | 'hasScreenReader'
 >;
 
 /** The part of the shell that stands on its windows: dialogs, menu, and the services of the operating system. */
@@ -56,5 +58,6 @@ export function createServices(desktop: Desktop, options: ShellOptions): ShellSe
     reveal: revealItem,
     openPath,
     openExternal,
+    hasScreenReader: () => hasScreenReader(),
   };
 }

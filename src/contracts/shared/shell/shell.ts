@@ -87,6 +87,8 @@ export interface Shell {
   openPath(path: string): Promise<string>;
   /** Opens an address in the system's browser. */
   openExternal(url: string): Promise<void>;
+  /** Whether a screen reader runs now. */
+  hasScreenReader(): Promise<boolean>;
 
   /** Where an outside driver of end-to-end runs can join the windows; null in every other run. */
   automationEndpoint(): string | null;

@@ -6,6 +6,7 @@ import type { SettingsService } from '../settings/settings-service.ts';
 import { confirmDialog } from '../ui/dialogs/confirm-dialog.ts';
 import { showContextMenu } from '../ui/menus/context-menu.ts';
 import { PASTE_PREVIEW_CHARS } from '../workbench/terminal/limits.ts';
+import { ScreenReaderPresence } from '../workbench/terminal/screen-reader.ts';
 import type { Status } from './compose-status.ts';
 
 export interface TerminalCompositionPorts {
@@ -17,6 +18,7 @@ export interface TerminalCompositionPorts {
 
 /** Makes terminals a kind of tabs, and gives them what they need of the window. */
 export function composeTerminals({ hostApi, settings, tabs, status }: TerminalCompositionPorts): TerminalTabs {
+  const screenReader = new ScreenReaderPresence(() => hostApi.hasScreenReader());
   const terminals = new TerminalTabs({
     groups: tabs.groups,
     sessions: tabs.sessions,
@@ -34,6 +36,7 @@ export function composeTerminals({ hostApi, settings, tabs, status }: TerminalCo
         }),
       // The host asks before it gives an address to the system's browser.
       openLink: (address) => void window.open(address, '_blank', 'noopener'),
+      onScreenReader: (listener) => screenReader.observe(listener),
       reportClipboard: (error) => status.notify(t('terminal.clipboardFailed', { error: String(error) }), true),
     },
   });

@@ -14,6 +14,7 @@ import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { openExternal, openPath, revealItem } from './open.ts';
+import { hasScreenReader } from './screen-reader.ts';
 import { trashItem } from './trash.ts';
 
 let folder: string;
@@ -139,4 +140,17 @@ describe.skipIf(process.platform !== 'linux')('open', () => {
     expect(calls('dbus-send')).toContain('array:string:file:///srv/a%2C%20b/c.txt');
     expect(calls('xdg-open')).toEqual(['/srv/a, b']);
   });
+});
+
+test.skipIf(process.platform === 'win32').each([
+  ['linux', 'busctl', 'b true', true],
+  ['linux', 'busctl', 'b false', false],
+  ['darwin', 'defaults', '1', true],
+  ['win32', 'tasklist.exe', '"System","4"\n"nvda.exe","812","Console"', true],
+  ['win32', 'tasklist.exe', '"System","4"\n"notnvda.exe","9","Console"', false],
+  ['linux', 'nothing', '', false],
+] as const)('on %s the answer of %s %j tells of a screen reader: %s', async (platform, program, answer, expected) => {
+  vi.stubEnv('PATH', folder);
+  writeFileSync(join(folder, program), `#!/bin/sh\nprintf '%s\\n' '${answer}'\n`, { mode: 0o755 });
+  expect(await hasScreenReader(platform)).toBe(expected);
 });

@@ -7,7 +7,7 @@ import type { MenuAction } from '#core/shared/settings/commands.ts';
 /** Serves what a window asks of the application as a whole. */
 export function registerApplicationChannels(
   channels: ChannelRegistrar,
-  { info, clipboard }: Pick<Shell, 'info' | 'clipboard'>,
+  { info, clipboard, hasScreenReader }: Pick<Shell, 'info' | 'clipboard' | 'hasScreenReader'>,
 ): void {
   channels.handle(applicationChannels.appVersions, () => ({
     version: info.version,
@@ -19,6 +19,7 @@ export function registerApplicationChannels(
   }));
   channels.handle(applicationChannels.writeClipboard, (_call, text) => clipboard.writeText(text));
   channels.handle(applicationChannels.readClipboard, () => clipboard.readText());
+  channels.handle(applicationChannels.hasScreenReader, () => hasScreenReader());
 }
 
 const COMMANDS = {

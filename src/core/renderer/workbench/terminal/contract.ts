@@ -69,6 +69,8 @@ export interface TerminalWindow {
   /** Asks before text of several lines goes to a program that would run each line at once. */
   readonly confirmPaste: (text: string) => Promise<boolean>;
   readonly openLink: (address: string) => void;
+  /** Tells whether a screen reader is active, now and after each change. Answers the end of it. */
+  readonly onScreenReader: (listener: (isActive: boolean) => void) => () => void;
   /** Tells the person that the clipboard could not be read or written. */
   readonly reportClipboard: (error: unknown) => void;
 }

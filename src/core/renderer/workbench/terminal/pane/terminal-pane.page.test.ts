@@ -7,6 +7,7 @@ import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import { BUILTIN_THEMES } from '#core/shared/themes/builtin.ts';
 import '../../../ui/kit/styles.ts';
 import type { TerminalLifecycle, TerminalMenuItem } from '../contract.ts';
+import { ScreenReaderPresence } from '../screen-reader.ts';
 import { FakePtyHost } from '../testing.ts';
 import { isTakenByTerminal } from './keys.ts';
 import { TerminalPane } from './terminal-pane.ts';
@@ -24,6 +25,8 @@ afterEach(async () => {
 async function openTerminal(lifecycle?: TerminalLifecycle, automation = false) {
   const pty = new FakePtyHost();
   const openLink = vi.fn();
+  let hasScreenReader = false;
+  const screenReader = new ScreenReaderPresence(async () => hasScreenReader);
   const confirmPaste = vi.fn(async (_text: string) => true);
   let settings: SettingsSnapshot = { ...DEFAULT_SETTINGS, terminalCursorBlink: false };
   let theme = BUILTIN_THEMES[0]!;
@@ -38,6 +41,7 @@ async function openTerminal(lifecycle?: TerminalLifecycle, automation = false) {
       showMenu: (_x, _y, items) => (menu = items),
       confirmPaste,
       openLink,
+      onScreenReader: (listener) => screenReader.observe(listener),
       reportClipboard: (error) => console.error(error),
     },
   });
@@ -69,6 +73,11 @@ async function openTerminal(lifecycle?: TerminalLifecycle, automation = false) {
     openLink,
     screen,
     paste,
+    /** Somebody switches a screen reader on or off and comes back to the window. */
+    switchScreenReader(isOn: boolean) {
+      hasScreenReader = isOn;
+      window.dispatchEvent(new FocusEvent('focus'));
+    },
     /** Waits until the terminal shows a text. */
     shows: (text: string) => vi.waitFor(() => expect(screen()).toContain(text)),
     change(next: Partial<SettingsSnapshot>, themeId = theme.id) {
@@ -239,6 +248,18 @@ it('takes titles from the program and from what was typed in sight, never from a
     ['fix the login page', 'submitted-prompt'],
     ['Login work', 'user-rename'],
   ]);
+});
+
+it('can be read out from when a screen reader is switched on', async () => {
+  const { pty, shows, box, switchScreenReader } = await openTerminal();
+  pty.data('done in 3 s');
+  await shows('done in 3 s');
+  const readOut = () => box.querySelector('.xterm-accessibility-tree')?.textContent ?? '';
+  expect(readOut()).toBe('');
+  switchScreenReader(true);
+  await vi.waitFor(() => expect(readOut()).toContain('done in 3 s'));
+  switchScreenReader(false);
+  await vi.waitFor(() => expect(readOut()).toBe(''));
 });
 
 it('opens a web address when it is clicked with the command key', async () => {

@@ -33,6 +33,7 @@ export class TerminalPane {
   readonly #sizeObserver = new ResizeObserver(() => this.#scheduleRepaint());
   readonly #stopBenchmark: () => void;
   readonly #stopBlinking: () => void;
+  readonly #forgetScreenReader: () => void;
   #process: TerminalProcessController;
   #visible = false;
   #repaintFrame = 0;
@@ -59,6 +60,8 @@ export class TerminalPane {
     term.onResize(({ cols, rows }) => this.#process.resize(cols, rows));
     bindGestures({ term, box: this.#box, window, find: () => this.find(), restart: () => this.#restart() });
     this.#stopBlinking = blinkCursor(term, this.#box, () => window.settings().terminalCursorBlink);
+    // What the emulator draws says nothing to a reader; its text for one would slow everybody else down.
+    this.#forgetScreenReader = window.onScreenReader((isActive) => (term.options.screenReaderMode = isActive));
     this.#stopBenchmark = host.automation
       ? followBenchmarkInput((id, command) => {
           if (id === this.#process.ptyId) this.#process.run(command);
@@ -129,6 +132,7 @@ export class TerminalPane {
     const ended = this.#process.dispose();
     this.#stopBenchmark();
     this.#stopBlinking();
+    this.#forgetScreenReader();
     this.#sizeObserver.disconnect();
     this.#emulator.term.dispose();
     this.#options.lifecycle?.disposed?.();
