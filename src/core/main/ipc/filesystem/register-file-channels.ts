@@ -98,7 +98,7 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
       const actor = actorOf(call, principal);
       const write = (): Promise<WrittenFile> => tellingPath(effects.writeText(actor, path, text, options), path);
       if (principal !== undefined) return write();
-      return versions.keep({ actor, path, text, encoding: options?.encoding }, write);
+      return versions.keep({ actor, path, text, ...options }, write);
     },
     owner,
   );

@@ -14,7 +14,9 @@ export interface TextSave {
   readonly actor: PathFileActor;
   readonly path: string;
   readonly text: LongText;
-  readonly encoding: FileEncoding | undefined;
+  readonly encoding?: FileEncoding | undefined;
+  /** What the file holds if the save succeeds. */
+  readonly expectedRevision?: string | undefined;
 }
 
 export interface SavedVersionsPorts {
@@ -58,20 +60,18 @@ export class SavedVersions {
   }
 
   /** What stands in the file; undefined when that is no text, or none that the history takes. */
-  async #formerText({ actor, path, encoding }: TextSave): Promise<FormerText | undefined> {
+  async #formerText({ actor, path, encoding, expectedRevision }: TextSave): Promise<FormerText | undefined> {
     if (isCredentialFile(path)) return undefined;
     const control = controlOf(actor);
     const limit = MAX_LOCAL_HISTORY_SNAPSHOT_BYTES;
     try {
       const authorize = authorizeFor(this.#ports.access, actor, 'read');
-      const {
-        path: canonical,
-        stat,
-        value,
-      } = await readAuthorizedFileValue(path, authorize, limit, control, (handle) =>
+      const known = this.#written.get(authorize(path));
+      if (known !== undefined && known === expectedRevision) return undefined;
+      const { stat, value } = await readAuthorizedFileValue(path, authorize, limit, control, (handle) =>
         readDecodedFile(handle, limit, control),
       );
-      if (value.form.lossy || value.form.revision === this.#written.get(canonical)) return undefined;
+      if (value.form.lossy || value.form.revision === known) return undefined;
       // Every text fits a code page: which one it is the person knows better.
       const isGuess = value.form.encoding === 'windows1251' && encoding !== undefined && !encoding.startsWith('utf');
       const form = isGuess ? { ...value.form, encoding } : value.form;
