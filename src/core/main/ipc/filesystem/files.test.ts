@@ -80,7 +80,7 @@ beforeEach(() => {
     },
     questions: { ask },
     externalFiles: { alwaysAllowed: () => false, rememberAlways: () => {} },
-    versions: { keep: (_save, write) => write() },
+    versions: { keep: (_save, write) => write(), keepReplaced: (_replaced, act) => act() },
     pluginOf: () => {
       throw new Error('no such plugin');
     },

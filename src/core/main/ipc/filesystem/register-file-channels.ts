@@ -30,7 +30,7 @@ export interface FileChannelPorts {
   /** The id of the enabled plugin that a principal names in a window; throws for any other. */
   readonly pluginOf: (page: Page, principal: string) => string;
   /** Carries out the saves of texts that are no plugin's. */
-  readonly versions: Pick<SavedVersions, 'keep'>;
+  readonly versions: Pick<SavedVersions, 'keep' | 'keepReplaced'>;
   /** Told before a plugin changes anything on disk. */
   readonly onDispatchedEffect?: (pluginId: string) => void;
 }
@@ -104,8 +104,12 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
   );
   channels.handle(
     fileChannels.mutateFileResource,
-    (call, mutation) =>
-      tellingPath(mutateFileResource(effects, access, call, mutation), mutation.path, mutation.newPath),
+    (call, mutation) => {
+      const { path, newPath } = mutation;
+      return versions.keepReplaced({ actor: call, path: newPath ?? path }, () =>
+        tellingPath(mutateFileResource(effects, access, call, mutation), path, newPath),
+      );
+    },
     owner,
   );
 

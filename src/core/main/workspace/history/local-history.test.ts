@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
@@ -68,9 +68,12 @@ test('a save keeps what it replaces, in its own encoding and at its own time', a
   await expect(
     versions.keep({ actor, path: file, text: 'x', encoding: 'utf8' }, () => Promise.reject(new Error('full'))),
   ).rejects.toThrow('full');
+  writeFileSync(file, 'all that is left');
+  await versions.keepReplaced({ actor, path: file }, async () => rmSync(file));
+  expect((await kept())[0]).toBe('all that is left');
   enabled = false;
   await save('unkept', 'utf8');
-  expect(await kept()).toHaveLength(5);
+  expect(await kept()).toHaveLength(6);
 });
 
 test('nothing is kept of credential files and of very large ones, and no id leaves the directory', async () => {

@@ -26,6 +26,7 @@ export interface SavedVersionsPorts {
 }
 
 interface FormerText {
+  readonly path: string;
   readonly text: string;
   readonly writtenAt: number;
 }
@@ -43,14 +44,20 @@ export class SavedVersions {
   /** Carries out a save. Versions that can't be kept never keep a text from being saved. */
   async keep(save: TextSave, write: () => Promise<WrittenFile>): Promise<WrittenFile> {
     const { access, enabled } = this.#ports;
-    if (!enabled()) return write();
-    const former = await this.#formerText(save);
-    const written = await write();
+    const written = await this.keepReplaced(save, write);
+    if (!enabled()) return written;
     const path = access.assert(save.path);
     this.#written.set(path, written.contentRevision);
-    if (former) this.#push(path, former.text, former.writtenAt);
     this.#push(path, save.text);
     return written;
+  }
+
+  /** Carries out what takes a file away, or its text. */
+  async keepReplaced<Answer>(replaced: Omit<TextSave, 'text'>, act: () => Promise<Answer>): Promise<Answer> {
+    const former = this.#ports.enabled() ? await this.#formerText(replaced) : undefined;
+    const answer = await act();
+    if (former) this.#push(former.path, former.text, former.writtenAt);
+    return answer;
   }
 
   #push(path: string, text: LongText, writtenAt?: number): void {
@@ -60,7 +67,8 @@ export class SavedVersions {
   }
 
   /** What stands in the file; undefined when that is no text, or none that the history takes. */
-  async #formerText({ actor, path, encoding, expectedRevision }: TextSave): Promise<FormerText | undefined> {
+  async #formerText(replaced: Omit<TextSave, 'text'>): Promise<FormerText | undefined> {
+    const { actor, path, encoding, expectedRevision } = replaced;
     if (isCredentialFile(path)) return undefined;
     const control = controlOf(actor);
     const limit = MAX_LOCAL_HISTORY_SNAPSHOT_BYTES;
@@ -68,14 +76,19 @@ export class SavedVersions {
       const authorize = authorizeFor(this.#ports.access, actor, 'read');
       const known = this.#written.get(authorize(path));
       if (known !== undefined && known === expectedRevision) return undefined;
-      const { stat, value } = await readAuthorizedFileValue(path, authorize, limit, control, (handle) =>
+      const {
+        path: canonical,
+        stat,
+        value,
+      } = await readAuthorizedFileValue(path, authorize, limit, control, (handle) =>
         readDecodedFile(handle, limit, control),
       );
       if (value.form.lossy || value.form.revision === known) return undefined;
       // Every text fits a code page: which one it is the person knows better.
       const isGuess = value.form.encoding === 'windows1251' && encoding !== undefined && !encoding.startsWith('utf');
       const form = isGuess ? { ...value.form, encoding } : value.form;
-      return { text: await foundString({ ...value, form }, control), writtenAt: Math.floor(stat.mtimeMs) };
+      const text = await foundString({ ...value, form }, control);
+      return { path: canonical, text, writtenAt: Math.floor(stat.mtimeMs) };
     } catch {
       // There is no file yet, or a large one; what else is wrong with it the save tells.
       return undefined;
