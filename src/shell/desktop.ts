@@ -21,6 +21,7 @@ import { ShellPaths } from './paths.ts';
 import { QuitSequence } from './quit.ts';
 import { ApplicationWindow } from './windows/application-window.ts';
 import { Displays } from './windows/displays.ts';
+import { Keyboard } from './windows/keyboard.ts';
 import { ServedFiles } from './windows/served-files.ts';
 
 /** The first version with everything that the shell uses. */
@@ -46,6 +47,7 @@ export class Desktop {
   readonly openDialog: OpenShellDialog;
   readonly #options: DesktopOptions;
   readonly #files: ServedFiles;
+  readonly #keyboard = new Keyboard();
   readonly #events = new Emitter<Events>();
   #running: Promise<Running> | null = null;
   #ready: Running | null = null;
@@ -62,6 +64,7 @@ export class Desktop {
     this.openDialog = createDialogOpener({
       browser: () => this.#needReady().browser,
       displays: this.displays,
+      keyboard: this.#keyboard,
       script: () => this.#scripts().dialog,
     });
     this.paths = new ShellPaths({ name, app, resources, platform: process.platform, environment: process.env });
@@ -105,6 +108,7 @@ export class Desktop {
     const scripts = this.#scripts();
     const window = new ApplicationWindow(options, {
       browser,
+      keyboard: this.#keyboard,
       page: { scripts, server, files: this.#files, channels: this.ipc },
       focused: (focused) => {
         this.#focused = focused;

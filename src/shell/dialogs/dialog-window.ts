@@ -3,7 +3,7 @@ import type { Browser, BrowserWindow } from '../browser/browser.ts';
 import type { ProtocolSession } from '../browser/protocol.ts';
 import type { ApplicationWindow } from '../windows/application-window.ts';
 import { backgroundOf } from '../windows/background.ts';
-import { takeKeyboard } from '../windows/keyboard.ts';
+import type { Keyboard } from '../windows/keyboard.ts';
 import type { Displays } from '../windows/displays.ts';
 import type { OpenShellDialog, ShellDialog, ShellDialogOptions } from './shell-dialog.ts';
 
@@ -12,6 +12,7 @@ const ADDRESS = 'https://dialog.invalid/';
 export interface DialogPorts {
   readonly browser: () => Browser;
   readonly displays: Displays;
+  readonly keyboard: Keyboard;
   /** The built script that gives dialogs their `shellDialog`. */
   readonly script: () => string;
 }
@@ -23,12 +24,14 @@ export function createDialogOpener(ports: DialogPorts): OpenShellDialog {
 
 class DialogWindow implements ShellDialog {
   readonly #options: ShellDialogOptions;
+  readonly #keyboard: Keyboard;
   readonly #closed = Promise.withResolvers<void>();
   readonly #loaded = Promise.withResolvers<ProtocolSession>();
   readonly closed = this.#closed.promise;
 
   constructor(options: ShellDialogOptions, ports: DialogPorts) {
     this.#options = options;
+    this.#keyboard = ports.keyboard;
     this.#loaded.promise.catch(() => null);
     void this.closed.then(() => this.#loaded.reject(new Error('The dialog is closed')));
     const parent = options.parent as ApplicationWindow | undefined;
@@ -51,20 +54,27 @@ class DialogWindow implements ShellDialog {
 
   /** Comes before the window that waits for its answer. */
   focus(): void {
-    this.#loaded.promise.then((session) => session.tell('Page.bringToFront')).catch(() => null);
+    this.#loaded.promise.then((session) => this.#keyboard.give(session)).catch(() => null);
   }
 
   async #prepare({ session, target }: BrowserWindow, bounds: Rect, ports: DialogPorts): Promise<void> {
     session.tell('Runtime.runIfWaitingForDebugger');
+    void this.#keyboard.give(session);
     // A running browser opens its windows in the size of the last one.
     const { windowId } = await session.ask('Browser.getWindowForTarget', { targetId: target });
     const { x: left, y: top, width, height } = bounds;
     session.tell('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
     session.on('Fetch.requestPaused', ({ requestId, request }) => this.#answer(session, requestId, request.url));
     session.on('Runtime.bindingCalled', ({ payload }) => this.#options.onMessage(JSON.parse(payload), this));
+    // The window's first, empty document may still be loading.
+    let isOwnDocument = false;
+    session.on('Page.frameNavigated', ({ frame }) => {
+      isOwnDocument = frame.url === ADDRESS;
+    });
     session.on('Page.loadEventFired', () => {
+      if (!isOwnDocument) return;
       this.#loaded.resolve(session);
-      void takeKeyboard(session);
+      void this.#keyboard.handOn(session);
     });
     const color = backgroundOf(this.#options.background);
     session.tell('Emulation.setDefaultBackgroundColorOverride', { color });

@@ -14,13 +14,14 @@ import { Emitter } from '../emitter.ts';
 import { FOCUS, RESIZED } from '../wire/notes.ts';
 import { askVeto } from '../veto.ts';
 import { backgroundOf } from './background.ts';
-import { takeKeyboard } from './keyboard.ts';
+import type { Keyboard } from './keyboard.ts';
 import { isSameRect, type Placement, type PlacementState, WindowPlacement } from './placement.ts';
 import { type PagePorts, ShellPage } from './shell-page.ts';
 
 export interface WindowPorts {
   readonly browser: Browser;
   readonly page: Omit<PagePorts, 'note'>;
+  readonly keyboard: Keyboard;
   focused(window: ApplicationWindow): void;
   /** A key press that the page left alone. */
   keyLeft(window: ApplicationWindow, input: KeyInput): void;
@@ -61,7 +62,7 @@ export class ApplicationWindow implements ShellWindow {
     this.#content = options.bounds;
     this.page = new ShellPage(options.page, { ...ports.page, note: (channel, values) => this.#note(channel, values) });
     this.page.on('ready-to-show', () => {
-      if (this.#opened && this.#wanted.visible) void takeKeyboard(this.#opened.session);
+      if (this.#opened && this.#wanted.visible) void ports.keyboard.handOn(this.#opened.session);
     });
     // Whoever creates a window also shows and maximizes it in this turn: it then opens that way.
     queueMicrotask(() => {
@@ -115,7 +116,7 @@ export class ApplicationWindow implements ShellWindow {
   }
 
   focus(): void {
-    this.#opened?.session.tell('Page.bringToFront');
+    if (this.#opened) void this.#ports.keyboard.give(this.#opened.session);
   }
 
   restore(): void {
@@ -206,6 +207,7 @@ export class ApplicationWindow implements ShellWindow {
     session.on('Page.javascriptDialogOpening', ({ type }) => void this.#answerDialog(type));
     session.tell('Emulation.setDefaultBackgroundColorOverride', { color: backgroundOf(background) });
     this.#ignoreInput();
+    if (this.#wanted.visible) this.focus();
     this.page.attach(session, target);
     const start: Placement = { normal: bounds, actual: bounds, state: 'normal' };
     const placement = new WindowPlacement(session, target, start, (before, after) => this.#moved(before, after));

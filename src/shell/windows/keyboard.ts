@@ -5,15 +5,31 @@ const ATTEMPTS = 16;
 const PAUSE_MS = 120;
 
 /**
- * Brings a new window to the front with the keyboard in its page. The browser may have left the keyboard
- * with the first, empty document, and then forgets to hand it on.
+ * Which of the application's windows is to have the keyboard: the one for which it was asked last. Two that
+ * both tried again until they had it would take it from each other, and chance would say who keeps it.
  */
-export async function takeKeyboard(session: ProtocolSession): Promise<void> {
-  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
-    session.tell('Page.bringToFront');
-    await pause(PAUSE_MS, null, { ref: false });
-    const answer = await session.ask('Runtime.evaluate', { expression: 'document.hasFocus()' }).catch(() => null);
-    // Without an answer the page is gone.
-    if (answer?.['result'].value !== false) return;
+export class Keyboard {
+  #owner: ProtocolSession | null = null;
+  #attempts = 0;
+
+  /** Brings a window to the front with the keyboard in its page. */
+  async give(session: ProtocolSession): Promise<void> {
+    this.#owner = session;
+    const mine = ++this.#attempts;
+    for (let attempt = 0; attempt < ATTEMPTS && mine === this.#attempts; attempt++) {
+      session.tell('Page.bringToFront');
+      await pause(PAUSE_MS, null, { ref: false });
+      const answer = await session.ask('Runtime.evaluate', { expression: 'document.hasFocus()' }).catch(() => null);
+      // Without an answer the page is gone.
+      if (answer?.['result'].value !== false) return;
+    }
+  }
+
+  /**
+   * For a window whose document was replaced: the browser may have left the keyboard with the first, empty one,
+   * and then forgets to hand it on. Does nothing when another window was given the keyboard meanwhile.
+   */
+  async handOn(session: ProtocolSession): Promise<void> {
+    if (this.#owner === session) await this.give(session);
   }
 }

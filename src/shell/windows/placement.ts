@@ -15,6 +15,8 @@ export interface Placement {
 /** While a window changes, the system names places that it only passes: two equal readings count. */
 const SETTLE_MS = 60;
 const SETTLE_READINGS = 10;
+/** A busy window manager takes its time to minimize or to maximize; some never do. */
+const STATE_READINGS = 100;
 
 /** Where one system window is, as last heard, and the commands that change it. */
 export class WindowPlacement {
@@ -26,6 +28,9 @@ export class WindowPlacement {
   #reading: Promise<void> | null = null;
   /** Commands run one after the other, each on the state that the one before has left. */
   #last: Promise<unknown> = Promise.resolve();
+  /** Commands that wait for the one before them. */
+  #queued = 0;
+  #isGone = false;
 
   constructor(
     session: ProtocolSession,
@@ -66,7 +71,11 @@ export class WindowPlacement {
   }
 
   #do(command: () => Promise<void>): Promise<void> {
-    const done = this.#last.then(command);
+    this.#queued++;
+    const done = this.#last.then(() => {
+      this.#queued--;
+      return command();
+    });
     this.#last = done;
     return done;
   }
@@ -79,6 +88,16 @@ export class WindowPlacement {
     }
     await this.#reading;
     await this.read();
+    if (bounds['windowState']) await this.#reach(bounds['windowState']);
+  }
+
+  /** No event says when the window manager has done its part. Commands that follow need not wait for it. */
+  async #reach(state: PlacementState): Promise<void> {
+    for (let reading = 0; reading < STATE_READINGS; reading++) {
+      if (this.#current.state === state || this.#queued > 0 || this.#isGone) return;
+      await setTimeout(SETTLE_MS, null, { ref: false });
+      await this.read();
+    }
   }
 
   #ask(): Promise<Result> {
@@ -98,7 +117,8 @@ export class WindowPlacement {
       this.#current = last;
       if (!isSame(before, last)) this.#changed(before, last);
     } catch {
-      // The window is gone; its last place stays known.
+      // The window's last place stays known.
+      this.#isGone = true;
     }
   }
 }
