@@ -14,8 +14,7 @@ function soon(holds: () => void): Promise<void> {
   return vi.waitFor(holds, { timeout: 20_000 });
 }
 
-// Some window managers leave the keyboard with the first window now and then, so this is run by hand.
-test.skip('a new window has the keyboard, and the one before gets it back', async () => {
+test('a new window has the keyboard, and the one before gets it back', async () => {
   const { desktop } = application;
   const first = await application.open();
   await soon(() => expect(desktop.focusedWindow).toBe(first.window));
