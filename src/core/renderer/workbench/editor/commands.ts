@@ -1,4 +1,4 @@
-import { redo, toggleBlockComment, toggleLineComment, undo } from '@codemirror/commands';
+import { redo, toggleBlockComment, toggleComment, undo } from '@codemirror/commands';
 import type { EditorView } from '@codemirror/view';
 import { openFind, openReplace } from './search/search-extension.ts';
 
@@ -12,7 +12,8 @@ const commands = {
   redo,
   find: openFind,
   replace: openReplace,
-  'toggle-line-comment': toggleLineComment,
+  // Some languages, such as CSS, have no comments but those in blocks.
+  'toggle-line-comment': toggleComment,
   'toggle-block-comment': toggleBlockComment,
 } as const satisfies Readonly<Record<string, EditorCommand>>;
 

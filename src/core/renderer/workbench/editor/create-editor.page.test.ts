@@ -55,6 +55,23 @@ describe('settings', () => {
   });
 });
 
+it('chooses whole lines by their numbers', () => {
+  const { view } = openTestEditor({ doc: 'a\nb\nc' });
+  const press = (at: number, shiftKey = false): void => {
+    const { top } = view.coordsAtPos(at)!;
+    const press = new MouseEvent('mousedown', { bubbles: true, clientY: top + 2, shiftKey });
+    view.dom.querySelector('.cm-lineNumbers')!.dispatchEvent(press);
+    window.dispatchEvent(new MouseEvent('mouseup'));
+  };
+  const chosen = (): string => view.state.sliceDoc(view.state.selection.main.from, view.state.selection.main.to);
+  press(2);
+  expect(chosen()).toBe('b\n');
+  press(4, true);
+  expect(chosen()).toBe('b\nc');
+  press(0, true);
+  expect(chosen()).toBe('a\nb\n');
+});
+
 it('marks occurrences by their kind and drops those outside the text', () => {
   const editor = openTestEditor({ doc: 'a b c' });
   editor.setDocumentHighlights([

@@ -10,6 +10,7 @@ import {
 } from '@codemirror/view';
 import type { EditorContext, EditorSettings } from '../contract.ts';
 import { blinkingCursor } from './blinking-cursor.ts';
+import { selectLines } from './line-selection.ts';
 
 /** The usual proportion of line and type size: 20 px lines at 13 px. */
 const USUAL_LINE_HEIGHT = 20 / 13;
@@ -106,7 +107,7 @@ export function wrapping({ settings }: EditorContext): Extension {
 }
 
 export function lineNumberGutter({ settings }: EditorContext): Extension {
-  return settings.lineNumbers ? lineNumbers() : [];
+  return settings.lineNumbers ? lineNumbers({ domEventHandlers: { mousedown: selectLines } }) : [];
 }
 
 /** Shows blanks as signs: "all", only those at the end of a line ("trailing"), or none. */

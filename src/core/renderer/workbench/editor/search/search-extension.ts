@@ -1,12 +1,20 @@
 import { gotoLine, openSearchPanel, search, searchKeymap } from '@codemirror/search';
 import type { Extension } from '@codemirror/state';
-import { keymap, type EditorView } from '@codemirror/view';
+import { EditorView, keymap } from '@codemirror/view';
 import { openReplacement, VornSearchPanel } from './search-panel.ts';
+
+/** Lines above and below a match show what it is part of. */
+const MATCH_MARGIN_PX = 100;
 
 /** Search in the text, with the workbench's panel. Going to a line is the palette's. */
 export function searchExtension(): Extension {
   return [
-    search({ top: true, literal: true, createPanel: (view) => new VornSearchPanel(view) }),
+    search({
+      top: true,
+      literal: true,
+      createPanel: (view) => new VornSearchPanel(view),
+      scrollToMatch: (range) => EditorView.scrollIntoView(range, { yMargin: MATCH_MARGIN_PX }),
+    }),
     keymap.of(searchKeymap.filter((binding) => binding.run !== gotoLine)),
   ];
 }
