@@ -9,12 +9,14 @@ import { programLines } from './texts.ts';
 import { startWindow } from './window.ts';
 
 const MOST_MB = 600;
-const WATCHED_MS = 3000;
+const WATCHED_MS = 2500;
 /** By then the cursor has stopped blinking. */
 const REST_MS = 12_000;
 
 /** A window with a project and an open file that nobody touches: its memory, and what it does all the same. */
 const bench: Bench = async (compare) => {
+  // Everybody writes into the usual folder, and all programs that watch a folder below it wake up.
+  process.env['TMPDIR'] = '/var/tmp';
   const names = Array.from({ length: 1000 }, (_, index) => `part-${index % 20}/file-${index}.ts`);
   const text = programLines(300).join('\n');
   const folder = makeFolder(Object.fromEntries([...names, 'open.ts'].map((name) => [name, text])));
@@ -23,17 +25,18 @@ const bench: Bench = async (compare) => {
   try {
     await using window = await startWindow({ folder, environment: { SHELL: '/bin/sh' } });
     await using bare = await openBareWindow(display.name, 'data:text/html,<title>Text</title><textarea autofocus>');
-    const atRest = (name: string): Contest => {
-      const time = (processes: () => readonly number[]) => async (): Promise<number> => {
-        const before = processorTimes(processes());
-        await pause(WATCHED_MS);
-        const after = processorTimes(processes());
-        const spent = [...after].reduce((sum, [thread, ms]) => sum + ms - (before.get(thread) ?? 0), 0);
-        return (spent / WATCHED_MS) * 100;
-      };
-      const peer = { name: 'a bare Chromium window with a text cursor', run: time(bare.processes) };
-      return { name, unit: '%', run: time(window.processes), peer, rounds: 7, atMost: { value: 1 } };
-    };
+    let bareLoad = Number.NaN;
+    const atRest = (name: string): Contest => ({
+      name,
+      unit: '%',
+      async run() {
+        const loads = await Promise.all([window, bare].map(({ processes }) => processorLoad(processes)));
+        bareLoad = loads[1]!;
+        return loads[0]!;
+      },
+      peer: { name: 'a bare Chromium window with a text cursor', run: () => bareLoad },
+      atMost: { value: 1 },
+    });
     await window.openFile(join(folder, 'open.ts'));
     await pause(REST_MS);
     await compare({
@@ -47,12 +50,24 @@ const bench: Bench = async (compare) => {
     await window.waitFor('.terminal-pane.running');
     await pause(REST_MS);
     await compare(atRest('with a terminal in front'));
+    const { windowId } = (await window.command('Browser.getWindowForTarget')) as { readonly windowId: number };
+    await window.command('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
+    await pause(WATCHED_MS);
+    await compare(atRest('minimized'));
   } finally {
     await display.end();
     rmSync(folder, { recursive: true, force: true });
   }
 };
 export default bench;
+
+/** The share of one processor that the threads of some processes take for a while. */
+async function processorLoad(processes: () => readonly number[]): Promise<number> {
+  const before = processorTimes(processes());
+  await pause(WATCHED_MS);
+  const spent = [...processorTimes(processes())].map(([thread, time]) => time - (before.get(thread) ?? 0));
+  return (spent.reduce((sum, time) => sum + time, 0) / WATCHED_MS) * 100;
+}
 
 /** Pages that several processes share count in parts. */
 function memoryOf(processId: number): number {

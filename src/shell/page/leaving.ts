@@ -6,7 +6,8 @@ interface NavigateEvent extends Event {
   readonly destination: { readonly url: string; readonly sameDocument: boolean };
 }
 
-const LOOK_AT_PLACE_MS = 400;
+/** Where a window was moved to is of use when it opens again: a page at rest rather sleeps. */
+const LOOK_AT_PLACE_MS = 1000;
 
 /** Keeps the document in its window: no new windows, no way to addresses that never pass the host. */
 export function guardLeaving(connection: HostConnection): void {

@@ -14,6 +14,10 @@ export interface TerminalGesturePorts {
   readonly restart: () => boolean;
 }
 
+/** Smaller movements are those of a touch pad, which the emulator adds up. */
+const WHEEL_NOTCH_PIXELS = 50;
+const LINES_A_NOTCH = 3;
+
 /** What a person does with a terminal besides typing: copy and paste, its menu, and the keys of the workbench. */
 export function bindGestures({ term, box, window, find, restart }: TerminalGesturePorts): void {
   const { host, settings, showMenu, confirmPaste, reportClipboard } = window;
@@ -55,6 +59,16 @@ export function bindGestures({ term, box, window, find, restart }: TerminalGestu
     // The key press that follows would be the program's first input.
     event.preventDefault();
     return false;
+  });
+  // A program such as "less" gets the wheel as arrow keys, of which the emulator sends one for each movement.
+  term.attachCustomWheelEventHandler(({ deltaY, shiftKey }) => {
+    const { applicationCursorKeysMode, mouseTrackingMode } = term.modes;
+    const isForKeys = term.buffer.active.type === 'alternate' && mouseTrackingMode === 'none' && !shiftKey;
+    if (isForKeys && Math.abs(deltaY) >= WHEEL_NOTCH_PIXELS) {
+      const key = `\u001B${applicationCursorKeysMode ? 'O' : '['}${deltaY < 0 ? 'A' : 'B'}`;
+      term.input(key.repeat(LINES_A_NOTCH - 1));
+    }
+    return true;
   });
   box.addEventListener(
     'paste',

@@ -250,6 +250,17 @@ it('takes titles from the program and from what was typed in sight, never from a
   ]);
 });
 
+it('scrolls a program that fills the screen by three lines with a notch of the wheel', async () => {
+  const { pty, box } = await openTerminal();
+  pty.data('\u001B[?1049h');
+  await vi.waitFor(() => expect(pty.acknowledged).toBe(8));
+  const turn = (deltaY: number) =>
+    box.querySelector('.xterm-screen')!.dispatchEvent(new WheelEvent('wheel', { deltaY, bubbles: true }));
+  turn(120);
+  turn(-120);
+  expect(pty.typed).toBe('\u001B[B'.repeat(3) + '\u001B[A'.repeat(3));
+});
+
 it('can be read out from when a screen reader is switched on', async () => {
   const { pty, shows, box, switchScreenReader } = await openTerminal();
   pty.data('done in 3 s');
