@@ -7,7 +7,7 @@ export const SESSION_SAVE_DELAY_MS = 500;
 /** What could not be stored is tried again after this time, also when nothing changes. */
 export const SESSION_RETRY_DELAY_MS = 5_000;
 
-/** A flush follows a person who still types this many times, and then tells what is not stored. */
+/** A flush follows a person who still types this many times, and leaves the rest to the next save. */
 export const FLUSH_ROUNDS = 3;
 
 /** Only longer texts may be left alone for a while: for others it is the disk that is slow, not the text that is long. */

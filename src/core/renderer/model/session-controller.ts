@@ -234,15 +234,16 @@ export class SessionController {
 
   async #store(folders: readonly string[], rounds: number): Promise<readonly string[]> {
     const folder = folders[0] ?? null;
-    let notStored: readonly string[] = [];
     for (let round = 0; round < rounds; round++) {
-      notStored = await this.#storeDrafts(folder, rounds > 1);
-      if (notStored.length === 0) break;
+      await this.#storeDrafts(folder, rounds > 1);
+      if (this.#unstored(folder).length === 0) break;
     }
+    // Of a document that is only ahead because somebody types in it, the rest is stored by a later save.
+    const failed = this.#unstored(folder).flatMap(({ tabId, title }) => (this.#failing.has(tabId) ? [title] : []));
     const snapshot = this.snapshot(folders);
     const lost = await this.#storeList(snapshot);
     if (this.#failing.size > 0 || this.#isListFailing) this.#tryAgainLater();
-    return [...new Set([...notStored, ...lost])];
+    return [...new Set([...failed, ...lost])];
   }
 
   /** Stores what is open, and answers the titles of documents that the next start would not find. */
@@ -273,8 +274,8 @@ export class SessionController {
     });
   }
 
-  /** Sends every unsaved text that changed, and answers the titles of those that are still ahead of the host. */
-  async #storeDrafts(folder: string | null, isUrgent: boolean): Promise<readonly string[]> {
+  /** Sends every unsaved text that changed. */
+  async #storeDrafts(folder: string | null, isUrgent: boolean): Promise<void> {
     const { drafts, openTabs, readTab } = this.#ports;
     for (const { tabId, unread } of openTabs()) {
       if (unread && unread.folder !== folder) await readTab(tabId);
@@ -290,7 +291,6 @@ export class SessionController {
         (error: unknown) => this.#reportFailure(tabId, title, error),
       );
     }
-    return this.#unstored(folder);
   }
 
   /** Once for each document: the person may go on typing for long. */
@@ -300,12 +300,10 @@ export class SessionController {
     this.#ports.notify(t('session.notStored', { name, error: reasonOf(error) }), true);
   }
 
-  /** The titles of documents whose latest text the host does not have. */
-  #unstored(folder: string | null): readonly string[] {
+  /** The documents whose latest text the host does not have. */
+  #unstored(folder: string | null): readonly OpenTab[] {
     const { drafts, openTabs } = this.#ports;
-    return openTabs()
-      .filter(({ tabId, unsaved }) => unsaved && !drafts.isStored(tabId, unsaved, folder))
-      .map(({ title }) => title);
+    return openTabs().filter(({ tabId, unsaved }) => unsaved && !drafts.isStored(tabId, unsaved, folder));
   }
 
   #entryOf(tab: OpenTab, folder: string | null): SessionTab[] {

@@ -193,6 +193,27 @@ test.each([
   expect(disk.sessions.get(null)?.tabs).toHaveLength(1);
 });
 
+test('who types on while the session is stored is not told that the text can not be kept', async () => {
+  const disk = new TestDisk();
+  const host = disk.host();
+  const typing: TestWindow = openTestWindow({
+    disk,
+    ports: {
+      host: {
+        ...host,
+        async writeDraft(...draft) {
+          await host.writeDraft(...draft);
+          typing.type('x');
+        },
+      },
+    },
+  });
+  typing.editorTabs.newFile();
+  typing.type('x');
+  expect(await typing.session.flush()).toEqual([]);
+  expect(disk.sessions.get(null)?.tabs).toHaveLength(1);
+});
+
 test.each([
   ['changed', 'theirs', 'changed-on-disk'],
   ['deleted', null, 'removed-on-disk'],

@@ -286,6 +286,8 @@ describe('the clipboard', () => {
     explorer.tree.focus();
     await press('a', '{Control>}c{/Control}', '{Control>}v{/Control}', '{Control>}v{/Control}');
     expect(explorer.disk.paths.filter((path) => path.includes('a'))).toContain('/p/a (2).ts');
+    await press('d', '{Control>}c{/Control}', '{Control>}v{/Control}');
+    expect(explorer.rows()).toContain('  docs (1)');
     await press('b', '{Control>}x{/Control}');
     expect(explorer.row('/p/b.ts').classList).toContain('cut');
     await press('{Control>}v{/Control}');

@@ -4,7 +4,7 @@ import type { PathMove, SidebarPorts } from './contract.ts';
 import { failureText } from './failure-text.ts';
 import { MAX_NUMBERED_NAMES } from './limits.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
-import { isBelow, isInside, isSameList, joinPath, splitName } from './paths.ts';
+import { isBelow, isInside, isSameList, joinPath, parentInsideRoot, splitName } from './paths.ts';
 
 interface TreeTransferPorts {
   readonly sidebar: SidebarPorts;
@@ -96,8 +96,11 @@ export class TreeTransfers {
     const refused = new Set<string>();
     const pasted = await this.#each(paths, async (path) => {
       const isThere = cut && joinPath(folder, baseName(path)) === path;
-      if (isInside(folder, path) || isThere) return false;
-      const target = await this.#freePath(folder, baseName(path));
+      // A copied folder is often still the selected one: its copy belongs beside it.
+      const root = this.#ports.roots().find((each) => isBelow(path, each));
+      const place = !cut && folder === path && root !== undefined ? parentInsideRoot(path, root) : folder;
+      if (isInside(place, path) || isThere) return false;
+      const target = await this.#freePath(place, baseName(path));
       if (!cut) await this.#ports.sidebar.host.copyPath(path, target);
       else if (!(await this.#move(path, target))) {
         refused.add(path);
