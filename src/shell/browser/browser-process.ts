@@ -19,6 +19,8 @@ const SWITCHES = [
   '--use-mock-keychain',
   // The host itself notices a page that hangs, and asks.
   '--disable-hang-monitor',
+  // A window out of sight goes on working: its terminals would hold a build back to a crawl.
+  '--disable-background-timer-throttling',
   // A watchdog in every process that reports hangs to nobody.
   '--disable-features=EnableHangWatcher',
 ];
