@@ -283,6 +283,11 @@ export const settings = {
   keysReset: { en: 'Restore the default keys', ru: 'Вернуть исходное сочетание' },
   keysClear: { en: 'Take the keys away', ru: 'Убрать сочетание' },
   keysResetAll: { en: 'Restore all default keys', ru: 'Вернуть все исходные сочетания' },
+  keysResetAllConfirm: {
+    en: 'Restore the default keys of all commands?',
+    ru: 'Вернуть исходные сочетания всех команд?',
+  },
+  keysResetAllHint: { en: 'The keys that you chose will be lost.', ru: 'Выбранные вами сочетания пропадут.' },
   keysImportLabel: { en: 'Take over the keys of another editor', ru: 'Перенести сочетания из другого редактора' },
   keysImportVsCode: { en: 'Import from VS Code', ru: 'Импорт из VS Code' },
   keysImportJetBrains: { en: 'Import from a JetBrains IDE', ru: 'Импорт из JetBrains IDE' },

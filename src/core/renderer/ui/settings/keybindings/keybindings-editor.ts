@@ -7,6 +7,7 @@ import {
   type MenuAction,
 } from '#core/shared/settings/commands.ts';
 import { keybindingFor } from '#core/shared/settings/keybindings.ts';
+import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
 import type { SettingsForm, SettingsSection } from '../contract.ts';
@@ -46,7 +47,13 @@ export class SettingsKeybindingsEditor implements SettingsSection {
   render(form: SettingsForm, parent: HTMLElement): void {
     this.#form = form;
     this.#rows = parent;
-    const resetAll = (): void => {
+    const resetAll = async (): Promise<void> => {
+      const isSure = await confirmDialog(() => t('settings.keysResetAllConfirm'), {
+        hint: () => t('settings.keysResetAllHint'),
+        ok: () => t('settings.keysResetAll'),
+        danger: true,
+      });
+      if (!isSure) return;
       form.emit({ keybindings: {} });
       form.rebuild();
     };
@@ -62,7 +69,7 @@ export class SettingsKeybindingsEditor implements SettingsSection {
       element('p', { class: 'settings-hint' }, t('settings.keysHint')),
       ...(this.#import ? [this.#import.render()] : []),
       ...rows,
-      element('div', {}, kitButton({ label: t('settings.keysResetAll'), onClick: resetAll })),
+      element('div', {}, kitButton({ label: t('settings.keysResetAll'), onClick: () => void resetAll() })),
     );
   }
 

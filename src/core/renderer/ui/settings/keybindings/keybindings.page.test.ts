@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { KeymapImport } from '#contracts/shared/settings/snapshot.ts';
 import { showSettings, type TestPaneOptions } from '../testing.ts';
@@ -53,6 +53,18 @@ test('a click records new keys, tells who has them too, and both can be reset', 
   expect(keys('save').textContent).toBe('Ctrl+S');
   find('[data-command="save"] [aria-label="Take the keys away"]').click();
   expect(patches.at(-1)).toEqual({ keybindings: { 'other.command': 'F8', 'builtin.save': '' } });
+});
+
+test('all keys are reset at once, after a question', async () => {
+  const { keys, patches } = showKeys({ settings: { keybindings: { 'builtin.save': 'F7' } } });
+  const reset = page.getByRole('button', { name: 'Restore all default keys' });
+  await reset.click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  expect(patches).toEqual([]);
+  await reset.click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Restore all default keys' }).click();
+  await expect.poll(() => keys('save').textContent).toBe('Ctrl+S');
+  expect(patches).toEqual([{ keybindings: {} }]);
 });
 
 test.each(['{Escape}', '{Tab}'])('%s ends the recording and leaves the keys', async (key) => {
