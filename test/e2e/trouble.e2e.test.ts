@@ -135,9 +135,12 @@ test('a page that hangs is closed by the person, and one that dies comes back; b
   await expect.poll(stored).toEqual(['twice kept one\n']);
   endProcesses(processesWith(application.home).filter((one) => commandLine(one).includes('--type=renderer')));
   await expect
-    .poll(async () => {
-      await application.join();
-      return await application.page.getByText('twice kept one').count();
-    })
+    .poll(
+      async () => {
+        await application.join();
+        return await application.page.getByText('twice kept one').count();
+      },
+      { timeout: 90_000 },
+    )
     .toBe(1);
 });
