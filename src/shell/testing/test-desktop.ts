@@ -81,6 +81,7 @@ export async function startTestDesktop({ automation = false } = {}): Promise<Tes
   writeFileSync(join(folder, 'bridge.js'), BRIDGE);
   writeFileSync(join(folder, 'index.html'), DOCUMENT);
   writeFileSync(join(folder, 'page.js'), PAGE);
+  writeFileSync(join(folder, 'icon.svg'), '<svg xmlns="http://www.w3.org/2000/svg"/>');
 
   const ended = Promise.withResolvers<number>();
   const options: ShellOptions = {
