@@ -2,7 +2,7 @@ import { EditorView } from '@codemirror/view';
 import { element } from '#core/renderer/ui/kit/element.ts';
 import '#core/renderer/ui/kit/styles.ts';
 import { MarkdownPreviewPane } from '#core/renderer/workbench/editor/preview/preview-pane.ts';
-import { renderMarkdown } from '#core/renderer/workbench/editor/preview/render-markdown.ts';
+import { renderMarkdownDocument } from '#core/renderer/workbench/editor/preview/render-markdown.ts';
 import { longDocument } from './long-document.ts';
 import { editorWith, frame } from './scrolling.ts';
 
@@ -25,7 +25,7 @@ function openPreview(): MarkdownPreviewPane {
   pane = new MarkdownPreviewPane({
     filePath: undefined,
     scrollSync: true,
-    render: renderMarkdown,
+    render: renderMarkdownDocument,
     scrollSource: () => undefined,
   });
   pane.element.style.flex = '1';
@@ -68,7 +68,7 @@ Object.assign(window, {
     },
     async typeBesidePreview(): Promise<void> {
       if (!pane) await openPreview().whenReady();
-      await type(() => pane?.update(editor.state.doc.toString()));
+      await type(() => pane?.update(editor.state.doc));
     },
   },
 });

@@ -7,7 +7,7 @@ import type { SettingsService } from '../settings/settings-service.ts';
 import { readFilePreview } from '../workbench/editor/contract.ts';
 import { MarkdownPreviewPane } from '../workbench/editor/preview/preview-pane.ts';
 import { installPreviewPorts } from '../workbench/editor/preview/preview-ports.ts';
-import { renderMarkdown } from '../workbench/editor/preview/render-markdown.ts';
+import { renderMarkdownDocument } from '../workbench/editor/preview/render-markdown.ts';
 
 export interface PreviewCompositionPorts {
   readonly hostApi: HostApi;
@@ -47,7 +47,7 @@ export function composePreview({ hostApi, settings, tabs }: PreviewCompositionPo
       const pane = new MarkdownPreviewPane({
         filePath,
         scrollSync: settings.current['markdown.preview.scrollSync'],
-        render: renderMarkdown,
+        render: renderMarkdownDocument,
         scrollSource(ratio) {
           const source = scroller();
           if (source) source.scrollTop = ratio * (source.scrollHeight - source.clientHeight);

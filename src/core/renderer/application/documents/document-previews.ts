@@ -82,6 +82,6 @@ export class DocumentPreviews {
     const { groups, sessions } = this.#ports;
     const preview = groups.findPreviewFor(sourceTabId);
     const editor = sessions.getEditor(sourceTabId);
-    if (preview && editor) sessions.getPreview(preview.tab.id)?.update(editor.getDoc());
+    if (preview && editor) sessions.getPreview(preview.tab.id)?.update(editor.view.state.doc);
   }
 }

@@ -1,3 +1,4 @@
+import type { Text } from '@codemirror/state';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { EditorHandle } from '../../workbench/editor/contract.ts';
 import { EditorFileIndex, type EditorReceipt } from './editor-file-index.ts';
@@ -9,7 +10,7 @@ interface Disposable {
 /** A view that shows the text of another tab. */
 export interface PreviewPane extends Disposable {
   readonly element: HTMLElement;
-  update(text: string): void;
+  update(text: string | Text): void;
   /** Follows the source's scroll position, from 0 to 1. */
   syncScroll(ratio: number): void;
 }

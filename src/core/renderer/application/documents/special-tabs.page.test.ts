@@ -1,3 +1,4 @@
+import type { Text } from '@codemirror/state';
 import { afterEach, expect, test, vi } from 'vitest';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
@@ -16,7 +17,8 @@ function diskWith(files: Record<string, string>): TestDisk {
 
 test('a preview stands beside its text, follows it, and goes with it', async () => {
   const clock = createTestClock();
-  const update = vi.fn<(text: string) => void>();
+  const shown: string[] = [];
+  const update = (text: string | Text): void => void shown.push(String(text));
   const createPreview = () => ({ element: element('div'), update, syncScroll: vi.fn(), dispose: vi.fn() });
   const window = openTestWindow({ disk: diskWith({ '/p/a.md': '# a' }), clock, ports: { createPreview } });
   await window.editorTabs.openFilePath('/p/a.md');
@@ -29,11 +31,11 @@ test('a preview stands beside its text, follows it, and goes with it', async () 
   window.type('!');
   window.type('!');
   await clock.advance(250);
-  expect(update.mock.calls).toEqual([['# a'], ['!!# a']]);
+  expect(shown).toEqual(['# a', '!!# a']);
   window.answers.push('reopen');
   await window.editorTabs.reopenWithEncoding(group!.active!.id, 'koi8r');
   await clock.advance(250);
-  expect(update).toHaveBeenLastCalledWith('# a');
+  expect(shown.at(-1)).toBe('# a');
   previews.toggle();
   expect(window.groups.allTabs()).toHaveLength(1);
   expect(window.groups.count).toBe(1);

@@ -1,6 +1,6 @@
 import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
 
-/** Characters of one message: copying them holds the page for a millisecond or two. */
+/** Characters of one message: copying them holds the page for a millisecond or two. Each goes in a task of its own. */
 const PIECE_UNITS = 131_072;
 
 /**
@@ -13,22 +13,30 @@ export type JobMessage =
 
 export type JobInput = Readonly<Record<string, unknown>>;
 
+/** A text that was never one string, such as an editor's. It arrives as one. */
+interface LooseText {
+  readonly length: number;
+  sliceString(from: number, to?: number): string;
+}
+
 /** Sends a job's input, letting the page do other work in between. Stops when the signal aborts. */
 export async function sendJob(
   post: (message: JobMessage) => void,
   input: JobInput,
   signal: AbortSignal,
 ): Promise<void> {
-  const task = new CooperativeTask(Number.POSITIVE_INFINITY, MessageChannel);
+  const task = new CooperativeTask(1, MessageChannel);
   const short: Record<string, unknown> = {};
   try {
     for (const [field, value] of Object.entries(input)) {
-      if (typeof value !== 'string' || value.length <= PIECE_UNITS) {
-        short[field] = value;
+      const isLoose = isLooseText(value);
+      if ((!isLoose && typeof value !== 'string') || value.length <= PIECE_UNITS) {
+        short[field] = isLoose ? value.sliceString(0) : value;
         continue;
       }
       for (let start = 0; start < value.length; start += PIECE_UNITS) {
-        post({ kind: 'piece', field, piece: value.slice(start, start + PIECE_UNITS) });
+        const end = Math.min(value.length, start + PIECE_UNITS);
+        post({ kind: 'piece', field, piece: isLoose ? value.sliceString(start, end) : value.slice(start, end) });
         await task.checkpoint();
         if (signal.aborted) return;
       }
@@ -37,6 +45,10 @@ export async function sendJob(
   } finally {
     task.close();
   }
+}
+
+function isLooseText(value: unknown): value is LooseText {
+  return typeof value === 'object' && value !== null && 'sliceString' in value;
 }
 
 /** Puts an input together again; answers nothing until its last message. */

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { element } from '../../../ui/kit/element.ts';
 import { DrawnDocument } from './drawn-document.ts';
 import { renderMarkdownProgram } from './render-program.ts';
+import { packDocument } from './rendered-document.ts';
 import { sanitizeToFragment } from './sanitize-markup.ts';
 
 const render = async (source: string): Promise<string> =>
@@ -38,7 +39,7 @@ it.each([
 ])('draws %s that is cleaned in pieces as if it were whole', async (_, source) => {
   const markup = await render(source);
   const root = element('div');
-  await new DrawnDocument(root, () => undefined).show(markup, () => true);
+  await new DrawnDocument(root, () => undefined).show(packDocument(markup), () => true);
   const whole = element('div', {}, sanitizeToFragment(markup));
   if (/^<[pu]/.test(markup) && !markup.startsWith('<ul')) expect(structureOf(root)).toBe(structureOf(whole));
   expect(textOf(root)).toBe(textOf(whole));
@@ -58,7 +59,7 @@ it('shows every version of a document, however it changes, and keeps what stays'
     const markup = await render(paragraphs.join(''));
     // Now and then a version is overtaken while it is being laid in.
     let checks = step % 4 === 0 ? random(8) : Number.POSITIVE_INFINITY;
-    await drawn.show(markup, () => checks-- > 0);
+    await drawn.show(packDocument(markup), () => checks-- > 0);
     if (step % 4 === 0) continue;
     expect(structureOf(root)).toBe(structureOf(sanitizeToFragment(markup)));
   }
@@ -66,7 +67,7 @@ it('shows every version of a document, however it changes, and keeps what stays'
   const blocks = [...root.querySelectorAll('p')];
   const changed = Math.floor(paragraphs.length / 2);
   paragraphs[changed] = 'changed\n\n';
-  await drawn.show(await render(paragraphs.join('')), () => true);
+  await drawn.show(packDocument(await render(paragraphs.join(''))), () => true);
   const kept = [...root.querySelectorAll('p')].map((block, index) => block === blocks[index]);
   expect(kept.indexOf(false)).toBe(changed);
   expect(kept.lastIndexOf(false)).toBe(changed);

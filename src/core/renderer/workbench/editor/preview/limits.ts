@@ -30,11 +30,20 @@ export const WHOLE_AT_ONCE_UNITS = 65_536;
 /** The beginning that is shown first: some screens of text. */
 export const FIRST_SHOWN_UNITS = 16_384;
 
-/** Markup that is cleaned and laid in at once: about a screen of the document, and some milliseconds. */
-export const PART_MARKUP_UNITS = 8_192;
+/** Markup that is cleaned and laid in at once: half a screen of the document, and some milliseconds. */
+export const STEP_BYTES = 4_096;
+
+/** Markup that is laid out together. Room for what a person adds to it. */
+export const PART_BYTES = 6_144;
+
+/** A block of more markup is cut into runs: to lay out a table of thousands of rows would hold the page for seconds. */
+export const LONG_BLOCK_UNITS = 16_384;
+
+/** Markup of one run. */
+export const RUN_MARKUP_UNITS = 4_096;
 
 /** Markup that a preview draws. What follows would cost the page gigabytes. */
-export const DRAWN_MARKUP_UNITS = 33_554_432;
+export const DRAWN_MARKUP_BYTES = 33_554_432;
 
 /** Renders of one preview at once: one that hangs does not hold up the text after it. */
 export const RENDERS_PER_PREVIEW = 2;

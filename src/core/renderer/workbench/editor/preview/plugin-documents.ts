@@ -3,6 +3,7 @@ import type { DocumentRenderer } from './contract.ts';
 import { hydrateClaimedPluginFences, languageOf } from './plugin-fences.ts';
 import { documentRenderers, fences, requestDocumentOwner, requestFenceOwner } from './registries.ts';
 import { hydrateRemoteImages } from './remote-images.ts';
+import type { MarkdownSource } from './render-request.ts';
 import { bindPreviewLinks } from './safe-links.ts';
 import { sanitizeMarkup } from './sanitize-markup.ts';
 import { sanitizeSvg } from './sanitize-svg.ts';
@@ -13,14 +14,14 @@ const actionOwners = new WeakMap<HTMLElement, DocumentRenderer>();
 export async function renderPluginDocument(
   root: HTMLElement,
   path: string,
-  source: string,
+  source: MarkdownSource,
   stillCurrent: () => boolean,
 ): Promise<boolean> {
   requestDocumentOwner();
   for (const renderer of documentRenderers) {
     let markup: unknown;
     try {
-      markup = await renderer.render(path, source);
+      markup = await renderer.render(path, String(source));
     } catch (error) {
       console.error(`[markdown] ${renderer.pluginId} failed to render ${path}`, error);
     }

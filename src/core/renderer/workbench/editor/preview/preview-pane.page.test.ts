@@ -3,8 +3,10 @@ import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import '../../../ui/kit/styles.ts';
 import { ComputeTimeoutError } from './compute-pool.ts';
 import { MarkdownPreviewPane, type PreviewPaneOptions } from './preview-pane.ts';
-import { renderMarkdown } from './render-markdown.ts';
+import { renderMarkdownDocument } from './render-markdown.ts';
 import { MarkdownRenderPool } from './render-pool.ts';
+import type { MarkdownSource } from './render-request.ts';
+import { packDocument, type RenderedDocument } from './rendered-document.ts';
 
 beforeAll(() => setLanguage('en'));
 
@@ -17,7 +19,7 @@ function openPane(options: Partial<PreviewPaneOptions> = {}) {
   const pane = new MarkdownPreviewPane({
     filePath: '/project/a.md',
     scrollSync: true,
-    render: (source, signal) => renderMarkdown(source, signal, pool),
+    render: (source, signal) => renderMarkdownDocument(source, signal, pool),
     scrollSource,
     ...options,
   });
@@ -35,12 +37,12 @@ function openPane(options: Partial<PreviewPaneOptions> = {}) {
 /** Renders that end when the test says so. */
 function heldRenders() {
   const held: {
-    readonly source: string;
+    readonly source: MarkdownSource;
     readonly signal: AbortSignal;
-    readonly outcome: PromiseWithResolvers<string>;
+    readonly outcome: PromiseWithResolvers<RenderedDocument>;
   }[] = [];
-  const render = (source: string, signal: AbortSignal): Promise<string> => {
-    const outcome = Promise.withResolvers<string>();
+  const render = (source: MarkdownSource, signal: AbortSignal): Promise<RenderedDocument> => {
+    const outcome = Promise.withResolvers<RenderedDocument>();
     signal.addEventListener('abort', () => outcome.reject(signal.reason));
     held.push({ source, signal, outcome });
     return outcome.promise;
@@ -82,7 +84,7 @@ it('keeps the last good state beside a notice when a document hangs, and goes on
     await vi.waitFor(() => expect(held).toHaveLength(count));
   };
   await begin('good', 1);
-  held[0]!.outcome.resolve('<p>good</p>');
+  held[0]!.outcome.resolve(packDocument('<p>good</p>'));
   await pane.whenReady();
 
   await begin('hangs', 2);
@@ -96,11 +98,11 @@ it('keeps the last good state beside a notice when a document hangs, and goes on
   await begin('second', 4);
   pane.update('third');
   pane.update('fourth');
-  held[3]!.outcome.resolve('<p>second</p>');
+  held[3]!.outcome.resolve(packDocument('<p>second</p>'));
   await vi.waitFor(() => expect(held.map(({ source }) => source).slice(3)).toEqual(['second', 'fourth']));
   expect(held[2]!.signal.aborted).toBe(true);
   expect(notice()).toBeUndefined();
-  held[4]!.outcome.resolve('<p>fourth</p>');
+  held[4]!.outcome.resolve(packDocument('<p>fourth</p>'));
   await pane.whenReady();
   expect(text()).toBe('fourth');
 });
@@ -147,6 +149,10 @@ it('lets the keyboard reach what scrolls, and nothing else', async () => {
   const stops = () =>
     [...pane.element.querySelectorAll<HTMLElement>('article [tabindex="0"]')].map(({ ariaLabel }) => ariaLabel);
   await vi.waitFor(() => expect(stops()).toEqual(['Code', 'Table']));
+  setLanguage('ru');
+  onTestFinished(() => setLanguage('en'));
+  pane.refreshLabels();
+  expect(stops()).toEqual(['Код', 'Таблица']);
   pane.element.style.width = '9000px';
   pane.element.querySelector('article')!.style.maxWidth = 'none';
   await vi.waitFor(() => expect(stops()).toEqual([]));

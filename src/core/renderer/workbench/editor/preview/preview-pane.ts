@@ -4,8 +4,10 @@ import { element } from '../../../ui/kit/element.ts';
 import { ComputeTimeoutError } from './compute-pool.ts';
 import { DrawnDocument } from './drawn-document.ts';
 import { findLinkedHeading } from './heading-links.ts';
-import { DRAWN_MARKUP_UNITS, FIRST_SHOWN_UNITS, RENDERS_PER_PREVIEW, WHOLE_AT_ONCE_UNITS } from './limits.ts';
+import { DRAWN_MARKUP_BYTES, FIRST_SHOWN_UNITS, RENDERS_PER_PREVIEW, WHOLE_AT_ONCE_UNITS } from './limits.ts';
 import { hydratePreview, renderPluginDocument } from './plugin-documents.ts';
+import type { MarkdownSource } from './render-request.ts';
+import type { RenderedDocument } from './rendered-document.ts';
 import { ScrollLink } from './scroll-link.ts';
 import { ScrollingBlocks } from './scrolling-blocks.ts';
 import './preview.css';
@@ -14,8 +16,8 @@ export interface PreviewPaneOptions {
   /** Absent for a document without a file. */
   readonly filePath: string | undefined;
   readonly scrollSync: boolean;
-  /** `renderMarkdown`. */
-  readonly render: (source: string, signal: AbortSignal) => Promise<string>;
+  /** `renderMarkdownDocument`. */
+  readonly render: (source: MarkdownSource, signal: AbortSignal) => Promise<RenderedDocument>;
   /** Scrolls the source; from 0 to 1, as in `syncScroll`. */
   readonly scrollSource: (ratio: number) => void;
 }
@@ -35,16 +37,16 @@ export class MarkdownPreviewPane {
   readonly #retry = element('button', { class: 'v-btn v-mini', type: 'button', onclick: () => this.#start() });
   readonly #noticeBar = element('div', { class: 'preview-notice', role: 'status' }, this.#noticeText, this.#retry);
   readonly #scrolling = new ScrollingBlocks();
-  readonly #drawn = new DrawnDocument(this.#content, (part) => {
-    hydratePreview(part);
-    this.#scrolling.watch(part);
+  readonly #drawn = new DrawnDocument(this.#content, (blocks) => {
+    hydratePreview(blocks);
+    this.#scrolling.watch(blocks);
   });
   readonly #lifetime = new AbortController();
   readonly #scrollLink: ScrollLink;
   /** Running renders by the revision of their text. */
   readonly #renders = new Map<number, AbortController>();
   #settlement: Promise<unknown> = Promise.resolve();
-  #source = '';
+  #source: MarkdownSource = '';
   #revision = 0;
   #startedRevision = 0;
   /** The revision that is shown, or being laid in. */
@@ -70,7 +72,7 @@ export class MarkdownPreviewPane {
   }
 
   /** Shows a new text as soon as it is rendered. */
-  update(text: string): void {
+  update(text: MarkdownSource): void {
     this.#source = text;
     this.#start();
   }
@@ -87,7 +89,13 @@ export class MarkdownPreviewPane {
     }
   }
 
+  /** Speaks the person's language, also after it changed. */
   refreshLabels(): void {
+    this.#scrolling.refreshNames(this.#content);
+    this.#refreshNotice();
+  }
+
+  #refreshNotice(): void {
     this.#noticeBar.hidden = this.#notice === null;
     this.#noticeText.textContent = this.#notice && t(this.#notice.key, { reason: this.#notice.reason ?? '' });
     this.#retry.textContent = t('preview.retry');
@@ -114,7 +122,7 @@ export class MarkdownPreviewPane {
     this.#settlement = Promise.all([this.#settlement, this.#render(this.#revision, this.#source)]);
   }
 
-  async #render(revision: number, source: string): Promise<void> {
+  async #render(revision: number, source: MarkdownSource): Promise<void> {
     const render = new AbortController();
     const { signal } = render;
     this.#renders.set(revision, render);
@@ -129,8 +137,8 @@ export class MarkdownPreviewPane {
       const isLong = source.length > WHOLE_AT_ONCE_UNITS;
       if (isLong && this.#drawn.isEmpty)
         void this.#showBeginning(source, () => isWanted() && this.#shownRevision === 0);
-      const markup = await this.#options.render(source, signal);
-      if (isWanted()) await this.#lay(revision, markup);
+      const document = await this.#options.render(source, signal);
+      if (isWanted()) await this.#lay(revision, document);
     } catch (error) {
       if (isWanted()) this.#show(noticeOf(error));
     } finally {
@@ -140,23 +148,23 @@ export class MarkdownPreviewPane {
   }
 
   /** Fills the first screens of a long document while the whole is still being rendered. */
-  async #showBeginning(source: string, isWanted: () => boolean): Promise<void> {
-    const end = source.lastIndexOf('\n\n', FIRST_SHOWN_UNITS);
+  async #showBeginning(source: MarkdownSource, isWanted: () => boolean): Promise<void> {
+    const start = String(source.slice(0, FIRST_SHOWN_UNITS));
+    const end = start.lastIndexOf('\n\n');
     try {
-      const beginning = source.slice(0, end > 0 ? end : FIRST_SHOWN_UNITS);
-      const markup = await this.#options.render(beginning, this.#lifetime.signal);
-      if (isWanted()) await this.#drawn.show(markup, isWanted);
+      const beginning = await this.#options.render(end > 0 ? start.slice(0, end) : start, this.#lifetime.signal);
+      if (isWanted()) await this.#drawn.show(beginning, isWanted);
     } catch {
       // The render of the whole document tells what is wrong.
     }
   }
 
-  async #lay(revision: number, markup: string): Promise<void> {
+  async #lay(revision: number, document: RenderedDocument): Promise<void> {
     const isFirst = this.#shownRevision === 0;
-    const isWhole = markup.length <= DRAWN_MARKUP_UNITS;
+    const isWhole = document.markup.length <= DRAWN_MARKUP_BYTES;
     this.#adopt(revision, isWhole ? null : { key: 'preview.cut' });
     const isCurrent = (): boolean => this.#shownRevision === revision && !this.#lifetime.signal.aborted;
-    await this.#drawn.show(isWhole ? markup : markup.slice(0, DRAWN_MARKUP_UNITS), isCurrent);
+    await this.#drawn.show(document, isCurrent);
     if (isFirst && isCurrent()) this.#scrollLink.follow();
   }
 
@@ -168,8 +176,9 @@ export class MarkdownPreviewPane {
   }
 
   #show(notice: Notice | null): void {
+    if (this.#notice === notice) return;
     this.#notice = notice;
-    this.refreshLabels();
+    this.#refreshNotice();
   }
 
   #followFragment(event: MouseEvent): void {

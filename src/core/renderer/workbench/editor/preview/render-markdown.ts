@@ -6,6 +6,8 @@ import { prepareMath } from './math.ts';
 import { fences, pluginFns } from './registries.ts';
 import { deferMarkdownFences, deferRemoteImages } from './render-policy.ts';
 import { markdownRenderPool, type MarkdownRenderPool } from './render-pool.ts';
+import type { MarkdownSource } from './render-request.ts';
+import { packDocument, type RenderedDocument } from './rendered-document.ts';
 
 /** The window's own parser and the extensions that it was built with. */
 let built: { readonly extensions: readonly ParserExtension[]; readonly parser: MarkdownIt } | undefined;
@@ -16,15 +18,34 @@ export async function renderMarkdown(
   signal: AbortSignal,
   pool: Pick<MarkdownRenderPool, 'render'> = markdownRenderPool,
 ): Promise<string> {
+  const markup = await renderWithExtensions(source, signal);
+  if (markup !== undefined) return markup;
+  const [rendered] = await pool.render({ source, plain: false, claimed: [...fences.keys()] }, signal);
+  return rendered!;
+}
+
+/** The same in blocks, for a preview that draws only those that changed. */
+export async function renderMarkdownDocument(
+  source: MarkdownSource,
+  signal: AbortSignal,
+  pool: Pick<MarkdownRenderPool, 'renderDocument'> = markdownRenderPool,
+): Promise<RenderedDocument> {
+  const markup = await renderWithExtensions(source, signal);
+  if (markup !== undefined) return packDocument(markup);
+  return pool.renderDocument({ source, plain: false, claimed: [...fences.keys()] }, signal);
+}
+
+/** Undefined when no plugin changes the parser. */
+async function renderWithExtensions(source: MarkdownSource, signal: AbortSignal): Promise<string | undefined> {
   while (pluginFns.length > 0) {
     const extensions = pluginFns;
     const parser = await markdownRenderer();
-    await prepareCodeFences(source);
+    const text = String(source);
+    await prepareCodeFences(text);
     signal.throwIfAborted();
-    if (extensions === pluginFns) return parser.render(source);
+    if (extensions === pluginFns) return parser.render(text);
   }
-  const [markup] = await pool.render({ source, plain: false, claimed: [...fences.keys()] }, signal);
-  return markup!;
+  return undefined;
 }
 
 /** The parser of the window with the rules that plugins added; made anew when they change. */

@@ -1,4 +1,8 @@
+import type { Text } from '@codemirror/state';
 import { MARKDOWN_RENDER_BUDGET } from './limits.ts';
+
+/** A document as its editor has it, or as one text. An editor's text travels in pieces, never made into one here. */
+export type MarkdownSource = string | Text;
 
 /** A range of the source, in UTF-16 code units; `to` is not part of it. */
 export interface MarkdownSegment {
@@ -6,8 +10,8 @@ export interface MarkdownSegment {
   readonly to: number;
 }
 
-export interface MarkdownRenderInput {
-  readonly source: string;
+export interface MarkdownRenderInput<Source extends MarkdownSource = string> {
+  readonly source: Source;
   /** No plugin takes part: every fence is drawn as code. */
   readonly plain: boolean;
   /** The fence languages that plugins draw. */
@@ -17,7 +21,7 @@ export interface MarkdownRenderInput {
 }
 
 /** What a render weighs against `MARKDOWN_RENDER_BUDGET`. */
-export function markdownRenderCost({ source, claimed, segments = [] }: MarkdownRenderInput): number {
+export function markdownRenderCost({ source, claimed, segments = [] }: MarkdownRenderInput<MarkdownSource>): number {
   const languages = claimed.reduce((sum, language) => sum + 2 * language.length, 0);
   return 8 * (2 * source.length + 8 * claimed.length + 16 * segments.length + languages);
 }

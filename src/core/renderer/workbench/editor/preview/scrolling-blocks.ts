@@ -6,6 +6,7 @@ const NAMES: Readonly<Record<string, MessageKey>> = {
   '.markdown-table': 'preview.table',
   '.math-block': 'preview.formula',
 };
+const BLOCKS = Object.keys(NAMES).join();
 
 /** Lets the keyboard reach the blocks of a document that are wider than its preview, and only those. */
 export class ScrollingBlocks {
@@ -15,7 +16,14 @@ export class ScrollingBlocks {
   });
 
   watch(part: ParentNode): void {
-    for (const block of part.querySelectorAll(Object.keys(NAMES).join())) this.#resizes.observe(block);
+    for (const block of part.querySelectorAll(BLOCKS)) this.#resizes.observe(block);
+  }
+
+  /** Names the blocks under `root` in the language of now. */
+  refreshNames(root: ParentNode): void {
+    for (const block of root.querySelectorAll(`:is(${BLOCKS})[aria-label]`)) {
+      block.setAttribute('aria-label', nameOf(block));
+    }
   }
 
   dispose(): void {
@@ -28,8 +36,12 @@ function markBlock(block: Element, isWide: boolean): void {
     for (const name of ['tabindex', 'role', 'aria-label']) block.removeAttribute(name);
     return;
   }
-  const [, key] = Object.entries(NAMES).find(([selector]) => block.matches(selector))!;
   block.setAttribute('tabindex', '0');
   block.setAttribute('role', 'group');
-  block.setAttribute('aria-label', t(key));
+  block.setAttribute('aria-label', nameOf(block));
+}
+
+function nameOf(block: Element): string {
+  const [, key] = Object.entries(NAMES).find(([selector]) => block.matches(selector))!;
+  return t(key);
 }
