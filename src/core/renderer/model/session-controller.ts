@@ -41,6 +41,8 @@ export interface SessionPorts {
   readonly layout: () => SessionLayout | undefined;
   /** Absent in a window that has nothing but tabs. */
   readonly panels?: PanelsPort | undefined;
+  /** Waits for the documents that are being saved: what the host has not written by then, it gives up with the project. */
+  readonly settleSaves: () => Promise<unknown>;
   /** Puts a restored document into an editor, so that its text can be stored with another project. */
   readonly readTab: (tabId: string) => Promise<unknown>;
 
@@ -104,7 +106,8 @@ export class SessionController {
 
   /** Stores the session now, with the project of the first folder. Answers whose unsaved text could not be kept. */
   async flush(folders?: readonly string[]): Promise<readonly string[]> {
-    await this.#restoration?.catch(() => undefined);
+    await this.#ports.settleSaves();
+    while (this.#restoration) await this.#restoration.catch(() => undefined);
     this.cancel();
     if (!this.#ports.enabled() || !this.#ports.isRunning()) return [];
     return this.#save(folders ?? this.#folders(), FLUSH_ROUNDS);
@@ -150,18 +153,17 @@ export class SessionController {
   async adopt(folder: string | null, outgoing: readonly string[]): Promise<void> {
     if (!this.#ports.enabled()) return;
     const previous = outgoing[0] ?? null;
-    this.cancel();
-    await this.#saving;
-    // Somebody may have typed on while the folders changed.
-    if (this.#unstored(previous).length > 0) await this.#save(outgoing, FLUSH_ROUNDS);
     await this.#withoutSaves(async () => {
+      await this.#saving;
+      // Somebody may have typed on while the folders changed.
+      if (this.#unstored(previous).length > 0) await this.#save(outgoing, FLUSH_ROUNDS);
       this.#ports.closeRestorableTabs(previous);
       this.#leaving = undefined;
       await this.#restoreFrom(folder, true, async () => undefined);
     });
   }
 
-  /** A save in the middle of a restore would replace what is stored by what is there already. */
+  /** A save that began in the middle of a restore would replace what is stored by what is there already. */
   async #withoutSaves(restore: () => Promise<void>): Promise<void> {
     this.cancel();
     const restoration = Promise.resolve().then(restore);

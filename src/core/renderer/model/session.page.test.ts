@@ -290,6 +290,26 @@ test('another project has its own tabs, and nothing typed on the way is lost', a
   expect((await restart(disk, '/q')).texts()).toEqual({ 'b*': '2/q/b' });
 });
 
+test('a project waits for the documents that are being saved', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', 'a');
+  const window = openTestWindow({ disk });
+  await window.workspace.openFolder('/p');
+  await window.editorTabs.openFilePath('/p/a');
+  window.type('mine ');
+  const { promise, resolve } = Promise.withResolvers<void>();
+  disk.writeGate = promise;
+  void window.saveTab(window.groups.activeTab!);
+  const closed = window.workspace.closeProject();
+  await new Promise((settle) => setTimeout(settle, 50));
+  expect(window.workspace.folders).toEqual(['/p']);
+  resolve();
+  await closed;
+  expect(disk.files.get('/p/a')).toBe('mine a');
+  expect(disk.sessions.get('/p')!.tabs).toMatchObject([{ path: '/p/a' }]);
+  expect(disk.sessions.get('/p')!.tabs[0]!.draft).toBeUndefined();
+});
+
 test('a window that closes on its way to another project leaves that one’s session alone', async () => {
   const disk = new TestDisk();
   for (const file of ['/p/a', '/q/b']) disk.files.set(file, file);
@@ -320,6 +340,28 @@ test('a window that closes on its way to another project leaves that one’s ses
   expect(disk.sessions.get('/p')!.tabs).toMatchObject([{ path: '/p/a', draft: { baseRevision: expect.any(String) } }]);
   expect(disk.sessions.get('/q')!.tabs).toMatchObject([{ path: '/q/b', draft: { baseRevision: expect.any(String) } }]);
   expect((await restart(disk, '/p')).texts()).toEqual({ 'a*': '1/p/a' });
+});
+
+test('a window that closes at any moment of a move keeps the session of the project that it left', async () => {
+  for (let turns = 0; turns < 40; turns++) {
+    const disk = new TestDisk();
+    disk.files.set('/p/a', 'a');
+    const moving = Promise.withResolvers<void>();
+    const window = openTestWindow({ disk, ports: { reloadConfiguration: async () => moving.resolve() } });
+    await window.workspace.openFolder('/p');
+    await window.editorTabs.openFilePath('/p/a');
+    window.answers.push('replace');
+    const switching = window.workspace.openFolder('/q');
+    await moving.promise;
+    window.type('mine ');
+    for (let turn = 0; turn < turns; turn++) await Promise.resolve();
+    await Promise.all([window.session.flush(), switching]);
+    await closeTestWindows();
+    const { tabs } = disk.sessions.get('/p')!;
+    expect(`after ${turns}: ${tabs.map(({ draft }) => disk.drafts.get(draft?.id ?? '')).join()}`).toBe(
+      `after ${turns}: mine a`,
+    );
+  }
 });
 
 test('without sessions, leaving a project asks about unsaved text', async () => {

@@ -10,7 +10,8 @@ export interface SaveRules {
 /** The text as it is written. Applying the rules again changes nothing. */
 export function applySaveRules(text: string, rules: SaveRules): string {
   let result = text;
-  if (rules.trimTrailingWhitespace) result = normalizeEol(result, 'lf').split('\n').map(trimLineEnd).join('\n');
+  if (rules.trimTrailingWhitespace)
+    result = normalizeEol(result, 'lf').split('\n').map(lineWithoutEndBlanks).join('\n');
   if (rules.insertFinalNewline) {
     result = normalizeEol(result, 'lf');
     if (result !== '' && !result.endsWith('\n')) result += '\n';
@@ -18,7 +19,8 @@ export function applySaveRules(text: string, rules: SaveRules): string {
   return normalizeEol(result, rules.eol);
 }
 
-function trimLineEnd(line: string): string {
+/** A line without the blanks and tabs at its end. */
+export function lineWithoutEndBlanks(line: string): string {
   let end = line.length;
   while (line[end - 1] === ' ' || line[end - 1] === '\t') end--;
   return end < line.length ? line.slice(0, end) : line;

@@ -165,6 +165,7 @@ it('says in the person’s words what the system refused, and to which file', as
       call(fileChannels.createDir, at('a', 'b')),
       call(fileChannels.rename, at('gone'), at('b')),
       call(fileChannels.createFile, at('x'.repeat(300))),
+      call(fileChannels.writeFile, at('gone', 'a'), ''),
     ].map((refused) => refused.then(String, (error: NodeJS.ErrnoException) => `${error.code} ${error.message}`)),
   );
   expect(refusals).toEqual([
@@ -174,6 +175,7 @@ it('says in the person’s words what the system refused, and to which file', as
     `ENOTDIR There is no folder at ${at('a', 'b')}`,
     `ENOENT ${at('gone')} does not exist any more`,
     `ENAMETOOLONG The name is too long: ${at('x'.repeat(300))}`,
+    `ENOENT ${at('gone')} does not exist any more`,
   ]);
 });
 

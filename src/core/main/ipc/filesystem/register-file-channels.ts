@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
 
 import { fileChannels } from '#contracts/shared/channels/files.ts';
 import type { Call, CallOwner, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
@@ -96,7 +97,8 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
     fileChannels.writeFile,
     async (call, path, text, options, principal) => {
       const actor = actorOf(call, principal);
-      const write = (): Promise<WrittenFile> => tellingPath(effects.writeText(actor, path, text, options), path);
+      const write = (): Promise<WrittenFile> =>
+        tellingPath(effects.writeText(actor, path, text, options), dirname(path), path);
       if (principal !== undefined) return write();
       return versions.keep({ actor, path, text, ...options }, write);
     },
@@ -122,8 +124,16 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
     },
     owner,
   );
-  channels.handle(fileChannels.createFile, (call, path) => tellingPath(effects.createFile(call, path), path), owner);
-  channels.handle(fileChannels.createDir, (call, path) => tellingPath(effects.createDir(call, path), path), owner);
+  channels.handle(
+    fileChannels.createFile,
+    (call, path) => tellingPath(effects.createFile(call, path), dirname(path), path),
+    owner,
+  );
+  channels.handle(
+    fileChannels.createDir,
+    (call, path) => tellingPath(effects.createDir(call, path), dirname(path), path),
+    owner,
+  );
   channels.handle(
     fileChannels.rename,
     (call, from, to) => tellingPath(effects.rename(call, from, to), from, to),

@@ -1,5 +1,5 @@
-import type { ChangeSpec } from '@codemirror/state';
-import { applySaveRules, type SaveRules } from '#core/shared/text/save-rules.ts';
+import type { ChangeSpec, Text } from '@codemirror/state';
+import { lineWithoutEndBlanks, type SaveRules } from '#core/shared/text/save-rules.ts';
 import type { EditorHandle } from '../../workbench/editor/contract.ts';
 
 /**
@@ -8,28 +8,31 @@ import type { EditorHandle } from '../../workbench/editor/contract.ts';
  */
 export function applySaveRulesToEditor(
   editor: EditorHandle,
-  rules: Omit<SaveRules, 'eol'>,
+  { trimTrailingWhitespace, insertFinalNewline }: Omit<SaveRules, 'eol'>,
   keepCursorLines: boolean,
 ): void {
-  if (!rules.trimTrailingWhitespace && !rules.insertFinalNewline) return;
   const { view } = editor;
   const { doc, selection, readOnly } = view.state;
   if (readOnly) return;
-  const before = editor.getDoc();
-  const after = applySaveRules(before, { ...rules, eol: 'lf' });
-  if (after === before) return;
   const kept = new Set(keepCursorLines ? selection.ranges.map(({ head }) => doc.lineAt(head).number) : []);
+  const changes = trimTrailingWhitespace ? blanksAtLineEnds(doc, kept) : [];
+  const last = doc.line(doc.lines).text;
+  const endsOpen = (trimTrailingWhitespace ? lineWithoutEndBlanks(last) : last) !== '';
+  if (insertFinalNewline && endsOpen) changes.push({ from: doc.length, insert: '\n' });
+  if (changes.length > 0) view.dispatch({ changes, userEvent: 'format.save' });
+}
+
+/** Goes line by line: a long document never stands here as one string. */
+function blanksAtLineEnds(doc: Text, kept: ReadonlySet<number>): ChangeSpec[] {
   const changes: ChangeSpec[] = [];
   let [from, number] = [0, 1];
-  const lines = after.split('\n');
-  for (const line of before.split('\n')) {
-    const ruled = lines[number - 1]!;
+  for (const line of doc.iterLines()) {
+    const ruled = lineWithoutEndBlanks(line);
     if (ruled.length < line.length && !kept.has(number)) {
       changes.push({ from: from + ruled.length, to: from + line.length });
     }
     from += line.length + 1;
     number += 1;
   }
-  if (lines.length >= number) changes.push({ from: doc.length, insert: '\n' });
-  if (changes.length > 0) view.dispatch({ changes, userEvent: 'format.save' });
+  return changes;
 }

@@ -65,6 +65,11 @@ export class DocumentPersistenceController {
     return save;
   }
 
+  /** Waits for the saves that run or wait now, however they end. */
+  settled(): Promise<unknown> {
+    return Promise.all([...this.#entries.values()].map(({ tail }) => tail));
+  }
+
   remove(documentId: string): void {
     this.#entries.delete(documentId);
   }

@@ -13,6 +13,7 @@ import {
   type DocumentsHost,
   type DocumentsWindow,
 } from '../documents/compose-documents.ts';
+import { withTimeout } from '../lifecycle/with-timeout.ts';
 import { createWorkbenchFocusHandler } from '../workspace/focus-handler.ts';
 import { pathComparison } from '../workspace/paths.ts';
 import { askAboutLeavingUnsaved, askHowToOpen } from '../workspace/project-questions.ts';
@@ -23,6 +24,9 @@ import { createEditorTabLifecycle, createPreviewTabLifecycle } from './editor-ta
 import { buildTabCloseController, type CaptureJoin, type TabCloseController } from './tab-close.ts';
 import { TabLifecycles } from './tab-lifecycles.ts';
 import { closeInTurn, showGroupMenu, showTabCloseContextMenu, type ShowMenu } from './tab-menus.ts';
+
+/** How long a project or window waits for its last saves. Their texts are kept all the same when a disk hangs. */
+const RUNNING_SAVES_MS = 10_000;
 
 export type TabsHost = DocumentsHost &
   Pick<
@@ -232,6 +236,7 @@ export function composeTabs(window: TabsWindow): Tabs {
     openTabs: () => openTabsOf(groups, lifecycles),
     activeGroupIndex: () => groups.groups.indexOf(groups.active),
     layout: () => groups.layout(),
+    settleSaves: () => withTimeout(persistence.settled(), RUNNING_SAVES_MS, 'running saves').catch(() => undefined),
     readTab: (tabId) => editorTabs.openings.load(tabId),
     replaceFolder: (folder) => workspace.restoreReplace(folder),
     attachFolder: (folder) => workspace.restoreAttach(folder),
