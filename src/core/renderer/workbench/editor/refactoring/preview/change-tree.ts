@@ -13,7 +13,7 @@ export class ChangeTree {
     role: 'tree',
     tabindex: 0,
     onscroll: () => this.#rows.renderVirtualWindow(),
-    onkeydown: (event) => this.#onKey(event),
+    onkeydown: (event) => this.onKey(event),
   });
   readonly #review: WorkspaceEditReview;
   readonly #rows: TreeVirtual<ReviewRow>;
@@ -77,6 +77,37 @@ export class ChangeTree {
     this.clear();
   }
 
+  /** Moves between the rows, and checks them. Every key that it takes is marked as handled. */
+  onKey(event: KeyboardEvent): void {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    const { rows } = this.#rows;
+    const index = this.#selectedIndex();
+    const row = rows[index];
+    const page = Math.max(
+      1,
+      Math.floor(this.el.clientHeight / (this.el.querySelector('.review-row')?.clientHeight || 1)) - 1,
+    );
+    const steps: Readonly<Record<string, number>> = {
+      ArrowDown: index + 1,
+      ArrowUp: index - 1,
+      PageDown: index + page,
+      PageUp: index - page,
+      Home: 0,
+      End: rows.length - 1,
+    };
+    const next = steps[event.key];
+    if (next !== undefined) this.#go(Math.min(Math.max(next, 0), rows.length - 1));
+    else if (!row) return;
+    else if (event.key === 'ArrowRight') this.#setExpanded(row, true);
+    else if (event.key === 'ArrowLeft') {
+      if (row.change) this.#go(rows.findIndex(({ file }) => file === row.file));
+      else this.#setExpanded(row, false);
+    } else if (event.key === ' ') {
+      this.#review.setChecked({ file: row.file, change: row.change?.id }, this.#stateOf(row).check !== 'checked');
+    } else return;
+    event.preventDefault();
+  }
+
   #showRows(): void {
     const rows = this.#files.flatMap((planned, file): ReviewRow[] => {
       const row = { file, planned, isFolder: this.#view?.folders.has(file) ?? false };
@@ -119,36 +150,6 @@ export class ChangeTree {
     const row = this.#rows.rows[this.#selectedIndex()];
     if (row) this.el.setAttribute('aria-activedescendant', rowId(row));
     else this.el.removeAttribute('aria-activedescendant');
-  }
-
-  #onKey(event: KeyboardEvent): void {
-    if (event.ctrlKey || event.metaKey || event.altKey) return;
-    const { rows } = this.#rows;
-    const index = this.#selectedIndex();
-    const row = rows[index];
-    const page = Math.max(
-      1,
-      Math.floor(this.el.clientHeight / (this.el.querySelector('.review-row')?.clientHeight || 1)) - 1,
-    );
-    const steps: Readonly<Record<string, number>> = {
-      ArrowDown: index + 1,
-      ArrowUp: index - 1,
-      PageDown: index + page,
-      PageUp: index - page,
-      Home: 0,
-      End: rows.length - 1,
-    };
-    const next = steps[event.key];
-    if (next !== undefined) this.#go(Math.min(Math.max(next, 0), rows.length - 1));
-    else if (!row) return;
-    else if (event.key === 'ArrowRight') this.#setExpanded(row, true);
-    else if (event.key === 'ArrowLeft') {
-      if (row.change) this.#go(rows.findIndex(({ file }) => file === row.file));
-      else this.#setExpanded(row, false);
-    } else if (event.key === ' ') {
-      this.#review.setChecked({ file: row.file, change: row.change?.id }, this.#stateOf(row).check !== 'checked');
-    } else return;
-    event.preventDefault();
   }
 
   #go(index: number): void {

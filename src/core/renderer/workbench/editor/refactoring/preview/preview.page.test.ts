@@ -76,8 +76,8 @@ test('a person looks through the changes, keeps some and applies them by keyboar
     'Line 21',
   ]);
   const tree = el.querySelector<HTMLElement>('[role=tree]')!;
-  tree.focus();
   press(' ');
+  expect(document.activeElement).toBe(tree);
   expect(marks()).toBe('-.xxxx');
   press('ArrowUp');
   press(' ');

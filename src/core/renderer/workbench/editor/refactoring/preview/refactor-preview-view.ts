@@ -127,9 +127,19 @@ export class RefactorPreviewView {
     if (!this.#review?.current()) return;
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void this.#review.apply();
     else if (event.key === 'Escape') this.#review.discard();
-    else return;
+    else {
+      // A review that just came into sight is driven at once, without a way to its list.
+      if (event.target === this.el) this.#driveTree(event);
+      return;
+    }
     event.preventDefault();
     event.stopPropagation();
+  }
+
+  #driveTree(event: KeyboardEvent): void {
+    const { tree } = this.#connection!;
+    tree.onKey(event);
+    if (event.defaultPrevented) tree.el.focus();
   }
 
   #render(): void {
