@@ -73,8 +73,9 @@ describe('line diff', () => {
       expectWhole(rows, left, right);
       const common = longestCommon(left, right);
       expect(rows.filter((row) => row.kind === 'equal').length).toBe(common);
-      const { pairs } = fewestLeftOut(numbersOf(left), numbersOf(right));
-      expect(pairs.filter(([first, second]) => left[first] === right[second]).length).toBe(common);
+      let found = 0;
+      fewestLeftOut(numbersOf(left), numbersOf(right)).pairs((i, j) => (found += Number(left[i] === right[j])));
+      expect(found).toBe(common);
     }
   });
 });

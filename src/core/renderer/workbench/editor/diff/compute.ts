@@ -1,4 +1,4 @@
-import { compareLines, diffStats } from '#contracts/shared/diff/line-diff.ts';
+import { matchLines, visitRows } from '#contracts/shared/diff/line-diff.ts';
 import { DIFF_COMPUTE_LIMITS } from './limits.ts';
 import {
   DIFF_KINDS,
@@ -9,46 +9,29 @@ import {
   type PackedDiff,
 } from './packed-diff.ts';
 
-const CARRIAGE_RETURN = 13;
-
-/** Start and end offset of every line; a line ends before its LF and a CR directly before that. */
-export function lineOffsets(text: string): Int32Array {
-  let count = 1;
-  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) {
-    if (++count > DIFF_COMPUTE_LIMITS.rows) throw new DiffComputeError('row-limit');
-  }
-  const offsets = new Int32Array(count * 2);
-  let start = 0;
-  for (let line = 0; line < count; line++) {
-    const feed = text.indexOf('\n', start);
-    let end = feed < 0 ? text.length : feed;
-    if (feed > start && text.charCodeAt(feed - 1) === CARRIAGE_RETURN) end--;
-    offsets[line * 2] = start;
-    offsets[line * 2 + 1] = end;
-    start = feed + 1;
-  }
-  return offsets;
-}
-
 /** Compares two texts into packed columns. Runs in the diff worker, never in a window's page. */
 export function computePackedDiff(input: DiffInput): PackedDiff {
   diffReservation(input);
-  const left = lineOffsets(input.leftText);
-  const right = lineOffsets(input.rightText);
-  const found = compareLines(input.leftText, input.rightText, input.ignoreTrimWhitespace);
-  if (found.length > DIFF_COMPUTE_LIMITS.rows) throw new DiffComputeError('row-limit');
-  const stats = diffStats(found);
-  const rows = new Int32Array(found.length * DIFF_ROW_STRIDE);
-  const inline = new Int32Array(found.length + stats.changed);
+  checkLineCount(input.leftText);
+  checkLineCount(input.rightText);
+  const matched = matchLines(input.leftText, input.rightText, input.ignoreTrimWhitespace);
+  const counts = { equal: 0, added: 0, removed: 0, changed: 0 };
+  visitRows(matched, (kind) => counts[kind]++);
+  const { equal, ...stats } = counts;
+  const count = equal + stats.added + stats.removed + stats.changed;
+  if (count > DIFF_COMPUTE_LIMITS.rows) throw new DiffComputeError('row-limit');
+  const rows = new Int32Array(count * DIFF_ROW_STRIDE);
+  const inline = new Int32Array(count + stats.changed);
   const blocks: number[] = [];
   const inlineBlocks: number[] = [];
+  let row = 0;
   let tokens = 0;
   let insideBlock = false;
-  for (const [row, { kind, leftLine, rightLine }] of found.entries()) {
+  visitRows(matched, (kind, leftLine, rightLine) => {
     const cell = row * DIFF_ROW_STRIDE;
     rows[cell] = DIFF_KINDS.indexOf(kind);
-    writeSide(rows, cell + 1, cell + 3, left, leftLine);
-    writeSide(rows, cell + 2, cell + 5, right, rightLine);
+    writeSide(rows, cell + 1, cell + 3, matched.left, leftLine);
+    writeSide(rows, cell + 2, cell + 5, matched.right, rightLine);
     if (kind !== 'equal' && !insideBlock) {
       blocks.push(row);
       inlineBlocks.push(tokens);
@@ -56,7 +39,8 @@ export function computePackedDiff(input: DiffInput): PackedDiff {
     insideBlock = kind !== 'equal';
     inline[tokens++] = 2 * row;
     if (kind === 'changed') inline[tokens++] = 2 * row + 1;
-  }
+    row++;
+  });
   return {
     rows,
     inline,
@@ -66,14 +50,15 @@ export function computePackedDiff(input: DiffInput): PackedDiff {
   };
 }
 
-function writeSide(
-  rows: Int32Array,
-  numberCell: number,
-  offsetCell: number,
-  offsets: Int32Array,
-  line: number | null,
-): void {
-  if (line === null) return;
+function checkLineCount(text: string): void {
+  let count = 1;
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) {
+    if (++count > DIFF_COMPUTE_LIMITS.rows) throw new DiffComputeError('row-limit');
+  }
+}
+
+function writeSide(rows: Int32Array, numberCell: number, offsetCell: number, offsets: Int32Array, line: number): void {
+  if (line === 0) return;
   rows[numberCell] = line;
   rows[offsetCell] = offsets[(line - 1) * 2]!;
   rows[offsetCell + 1] = offsets[(line - 1) * 2 + 1]!;

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { computePackedDiff, lineOffsets } from './compute.ts';
+import { lineOffsets } from '#contracts/shared/diff/text-lines.ts';
+import { computePackedDiff } from './compute.ts';
 import { DIFF_COMPUTE_LIMITS } from './limits.ts';
 import { diffReservation, isPackedDiff, type PackedDiff } from './packed-diff.ts';
 import { DiffProjection } from './projection.ts';
@@ -55,7 +56,7 @@ describe('a packed diff', () => {
   it('keeps to its limits', () => {
     const lines = '\n'.repeat(DIFF_COMPUTE_LIMITS.rows - 1);
     expect(compare(lines, lines).count(false)).toBe(DIFF_COMPUTE_LIMITS.rows);
-    expect(() => lineOffsets(`${lines}\n`)).toThrow('diff_compute_row-limit');
+    expect(() => compare(`${lines}\n`, '')).toThrow('diff_compute_row-limit');
     const half = 'x'.repeat(DIFF_COMPUTE_LIMITS.inputCodeUnits / 2);
     const input = { leftText: half, rightText: half, ignoreTrimWhitespace: false };
     expect(diffReservation(input).total).toBeLessThan(DIFF_COMPUTE_LIMITS.reservedBytes);
