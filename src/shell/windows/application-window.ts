@@ -64,6 +64,10 @@ export class ApplicationWindow implements ShellWindow {
     this.page.on('ready-to-show', () => {
       if (this.#opened && this.#wanted.visible) void ports.keyboard.handOn(this.#opened.session);
     });
+    // The new document does not get it by itself, even in the window that is in front.
+    this.page.on('reloaded', () => {
+      if (this.#isFocused) this.focus();
+    });
     // Whoever creates a window also shows and maximizes it in this turn: it then opens that way.
     queueMicrotask(() => {
       this.#open().catch((error: unknown) => {

@@ -24,3 +24,15 @@ test('a new window has the keyboard, and the one before gets it back', async () 
   second.window.close();
   await soon(() => expect(desktop.focusedWindow).toBe(first.window));
 });
+
+test('the document that follows a lost one has the keyboard too', async () => {
+  const { desktop } = application;
+  const { window, run, reloaded } = await application.open();
+  await soon(() => expect(desktop.focusedWindow).toBe(window));
+  window.page.onGone(() => window.page.reload());
+  const isThere = reloaded();
+  process.kill((await window.page.processId()) as number, 'SIGKILL');
+  await isThere;
+  await vi.waitFor(async () => expect(await run('return document.hasFocus()')).toBe(true));
+  await soon(() => expect(desktop.focusedWindow).toBe(window));
+});
