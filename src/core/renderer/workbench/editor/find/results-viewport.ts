@@ -1,5 +1,6 @@
 import type { SearchHit } from '#contracts/shared/channels/search.ts';
-import { element } from '../../../ui/kit/element.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
+import { element, type ElementChild } from '../../../ui/kit/element.ts';
 import { icon } from '../../../ui/kit/icon.ts';
 import type { FindResultGroup, FindResultModel, FindResultRow } from './result-model.ts';
 import { scrollScale, type ScrollScale } from './scaled-scroll.ts';
@@ -180,7 +181,7 @@ export class FindResultsViewport {
           onclick: () => this.#toggle(group),
         },
         element('span', { class: 'fif-caret' }, icon('chevron-right')),
-        element('span', { class: 'fif-file-name' }, element('bdi', {}, this.#ports.displayPath(group.path))),
+        element('span', { class: 'fif-file-name' }, ...nameAndFolder(this.#ports.displayPath(group.path))),
         element('span', { class: 'v-count fif-file-count' }, group.hits.length),
       );
       elements = { el: element('div', { class: 'fif-file' }), header, hits: new Map() };
@@ -292,4 +293,11 @@ export class FindResultsViewport {
     this.#groups.clear();
     this.#content.replaceChildren();
   }
+}
+
+/** The name tells a file best, so that it stands first and is never cut for its folder's sake. */
+function nameAndFolder(path: string): readonly ElementChild[] {
+  const name = baseName(path);
+  const folder = path.slice(0, -name.length - 1);
+  return [element('bdi', {}, name), folder && element('bdi', { class: 'fif-file-folder' }, folder)];
 }
