@@ -58,6 +58,18 @@ test('the keyboard reaches every part of the window, is seen wherever it is, and
     expect(names).toContain(part);
   }
 
+  // One key leads into the explorer, another back to the text.
+  const focusedClass = (): Promise<unknown> =>
+    page.evaluate('document.activeElement.id || document.activeElement.className');
+  await page.keyboard.press('Control+1');
+  expect(await focusedClass()).toBe('cm-content');
+  await page.keyboard.press('Control+B');
+  expect(await focusedClass()).toBe('cm-content');
+  await page.keyboard.press('Control+B');
+  expect(await focusedClass()).toBe('file-tree');
+  await page.keyboard.press('Control+B');
+  expect(await focusedClass()).toBe('cm-content');
+
   // Shift+F10 opens the menu of what has the keyboard, and Escape gives it back.
   await page.locator('.tab').focus();
   await page.keyboard.press('Shift+F10');

@@ -36,6 +36,7 @@ import { composeStatus } from './compose-status.ts';
 import { composeTerminals } from './compose-terminals.ts';
 import { composeWindowClose } from './compose-window-close.ts';
 import { textMenuEntries } from './text-menu.ts';
+import { toggleExplorer } from './toggle-explorer.ts';
 import { noticeUnwatchedFolders } from './watch-notices.ts';
 
 export interface WorkbenchPorts {
@@ -203,7 +204,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
       runBackground('switch theme', () =>
         settings.update({ theme: settings.theme.type === 'dark' ? 'light-modern' : 'vorn-dark' }),
       ),
-    toggleSidebar: () => docks.sidePanels.toggle(hostViewKey('explorer')),
+    toggleSidebar: () => toggleExplorer({ explorer: page.explorer, docks, tabs }),
     async openFile() {
       const path = await hostApi.chooseFile();
       if (path !== null) await tabs.editorTabs.openFilePath(path);

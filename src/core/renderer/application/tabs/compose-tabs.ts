@@ -5,7 +5,7 @@ import { type PanelsPort, SessionController } from '../../model/session-controll
 import { SessionDrafts } from '../../model/session-drafts.ts';
 import { openTabsOf, restoreSessionTabs } from '../../model/session-tabs.ts';
 import type { confirmUnsavedDialog } from '../../ui/dialogs/choose-dialog.ts';
-import { tellTabsApart, type EditorGroup, type Tab } from '../../workbench/tabs/contract.ts';
+import { groupNumberKeys, tellTabsApart, type EditorGroup, type Tab } from '../../workbench/tabs/contract.ts';
 import { GroupManager } from '../../workbench/tabs/group-manager.ts';
 import {
   composeDocuments,
@@ -295,6 +295,7 @@ export function composeTabs(window: TabsWindow): Tabs {
 
   const listeners = new AbortController();
   const { signal } = listeners;
+  globalThis.addEventListener('keydown', (event) => groupNumberKeys(event, groups), { signal });
   globalThis.addEventListener(
     'blur',
     () =>

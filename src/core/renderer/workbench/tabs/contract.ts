@@ -7,6 +7,7 @@ import type { LineEnding } from '#core/shared/text/line-endings.ts';
 export type { TabManager } from './tab-manager.ts';
 export type { EditorGroup } from './editor-group.ts';
 export type { GroupManager, TabPlace } from './group-manager.ts';
+export { groupNumberKeys } from './group-keys.ts';
 export { nextTabId } from './tab-ids.ts';
 export { tellTabsApart } from './tab-places.ts';
 

@@ -14,3 +14,16 @@ export function groupKeys(event: KeyboardEvent, groups: GroupManager): void {
   event.preventDefault();
   event.stopPropagation();
 }
+
+/** Ctrl+1 to Ctrl+9 lead to the groups from anywhere in the workbench, unless what has the focus takes the key. */
+export function groupNumberKeys(event: KeyboardEvent, groups: GroupManager): void {
+  const { altKey, code, ctrlKey, defaultPrevented, metaKey, shiftKey, target } = event;
+  const number = /^Digit([1-9])$/.exec(code)?.[1];
+  if (number === undefined || ctrlKey === metaKey || altKey || shiftKey || defaultPrevented) return;
+  const group = groups.groups[Number(number) - 1];
+  if (!group || (target instanceof Element && target.closest('[aria-modal=true], [role=menu]'))) return;
+  groups.setActive(group);
+  const { active } = group.tabManager;
+  if (active) group.tabManager.activate(active.id);
+  event.preventDefault();
+}
