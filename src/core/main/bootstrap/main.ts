@@ -2,6 +2,7 @@ import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isAutomationRun } from '#contracts/shared/channels/bridge-arguments.ts';
 import { startShell } from '#shell/index.ts';
+import { outliveOutputReaders } from './closed-output.ts';
 import { startHost } from './host.ts';
 import { MainStartupMetrics } from './startup-metrics.ts';
 
@@ -9,6 +10,7 @@ import { MainStartupMetrics } from './startup-metrics.ts';
 const built = fileURLToPath(new URL('..', import.meta.url));
 const application = path.dirname(built);
 
+outliveOutputReaders();
 const metrics = new MainStartupMetrics();
 const shell = startShell({
   name: 'Vorn',
