@@ -278,6 +278,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     // The first tab could not take the keyboard as long as the welcome screen stood in its place.
     if (wasFree) tabs.groups.activeTab?.onActivate?.(true);
     commands.router.refreshCommandContext();
+    palette.fileShown(tabs.groups.activeTab?.filePath);
     docks.panels.activeFileChanged();
     updateStatus();
   }

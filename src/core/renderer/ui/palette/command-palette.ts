@@ -8,6 +8,7 @@ import { PaletteFileItems } from './file-items.ts';
 import { modeOf, PLACEHOLDERS, PREFIX, type PaletteMode } from './modes.ts';
 import { relativeTo } from './paths.ts';
 import { notice, projectPaletteItems } from './project-items.ts';
+import { RecentFiles } from './recent-files.ts';
 import { symbolIcon } from './symbol-icons.ts';
 
 const MAX_RECENT_COMMANDS = 20;
@@ -25,6 +26,7 @@ interface Location {
 export class CommandPalette {
   readonly #ports: PalettePorts;
   readonly #files: PaletteFileItems;
+  readonly #recentFiles: RecentFiles;
   #recentCommands: readonly string[] = [];
   #opening = 0;
   /** The command router's generation when the last list of commands was made. */
@@ -35,6 +37,7 @@ export class CommandPalette {
   constructor(ports: PalettePorts) {
     this.#ports = ports;
     this.#files = new PaletteFileItems(ports);
+    this.#recentFiles = new RecentFiles(ports);
   }
 
   open(mode: PaletteMode = 'commands'): Promise<void> {
@@ -44,6 +47,11 @@ export class CommandPalette {
   /** Call it when files were made, moved or removed. */
   invalidateFiles(): void {
     this.#files.invalidate();
+  }
+
+  /** Call it whenever another file is shown in the window, or none. */
+  fileShown(path: string | undefined): void {
+    this.#recentFiles.note(path);
   }
 
   async run(initialValue: string): Promise<void> {
@@ -92,8 +100,13 @@ export class CommandPalette {
       case 'files':
         return this.#ports.workspaceFolders().length === 0
           ? Promise.resolve([notice('hint', t('palette.openFolderFirst'))])
-          : this.#files.source(signal);
+          : this.#fileItems(text, signal);
     }
+  }
+
+  async #fileItems(text: string, signal: AbortSignal): Promise<readonly QuickPickItem[]> {
+    const files = await this.#files.source(signal);
+    return text.trim() === '' ? this.#recentFiles.atTop(files) : files;
   }
 
   async #commandItems(signal: AbortSignal): Promise<readonly QuickPickItem[]> {

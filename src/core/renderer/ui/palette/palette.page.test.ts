@@ -166,6 +166,18 @@ test('a search by meaning keeps its own order and tells how far its index is', a
 });
 
 describe('the list of files', () => {
+  test('begins with those last looked at, but the one in sight', async () => {
+    const { palette, log, state } = paletteWith();
+    for (const path of ['/work/app/src/open.ts', '/work/app/inner/a.md', '/work/app/inner/b.md'])
+      palette.fileShown(path);
+    await pick(palette, '');
+    expect(log).toEqual([['openFile', '/work/app/inner/a.md']]);
+    state.revision += 1;
+    void palette.open('files');
+    await settled();
+    expect(rows()[0]).toContain('open.ts');
+  });
+
   test('is made once, until the workspace changes', async () => {
     const listFiles = vi.fn(async () => ['/work/app/a.ts']);
     const { palette, state } = paletteWith({ listFiles });
