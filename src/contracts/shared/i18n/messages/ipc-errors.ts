@@ -94,6 +94,10 @@ export const ipcErrors = {
     en: '{{path}} exists already, so nothing was written over it',
     ru: 'Путь {{path}} уже занят, поэтому там ничего не перезаписано',
   },
+  projectFolder: {
+    en: '{{path}} is open as a project and stays where it is',
+    ru: 'Папка {{path}} открыта как проект и остаётся на месте',
+  },
   folderNotEmpty: {
     en: 'The folder {{path}} is not empty, so it was not deleted',
     ru: 'Папка {{path}} не пуста, поэтому она не удалена',

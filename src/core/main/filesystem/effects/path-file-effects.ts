@@ -128,9 +128,10 @@ export class PathFileEffects {
 
   /** Moves an entry to a free path. Only a change of letter case may name the entry itself. */
   async rename(actor: PathFileActor, from: string, to: string): Promise<void> {
-    await this.createFolderOf(actor, to);
     const authorize = authorizeEntryFor(this.#ports.access, actor);
     const source = authorize(from);
+    assertNoRoot(this.#ports.access, source);
+    if (existsSync(source)) await this.createFolderOf(actor, to);
     const destination = this.#announced(actor, authorize)(to);
     renameToFreePath(undecodedEntry(source) ?? source, destination, to);
     assertPathFileCurrent(actor);
@@ -180,6 +181,11 @@ export class PathFileEffects {
       return allowed;
     };
   }
+}
+
+/** A window's own folder is closed, never moved or removed. */
+export function assertNoRoot(access: FileAccess, path: string): void {
+  if (access.workspaceRoot(path) !== null) throw fileError('EPERM', t('ipcErrors.projectFolder', { path }));
 }
 
 /** Putting another file in its place takes no right over the file itself: a write-protected one would be lost unasked. */

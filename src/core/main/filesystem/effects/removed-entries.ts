@@ -9,7 +9,7 @@ import type { FileAccess } from '../access/file-access.ts';
 import { fileError } from '../file-errors.ts';
 import { type PathFileActor, assertPathFileCurrent, authorizeEntryFor } from './actor.ts';
 import { copyEntry } from './copy-path.ts';
-import type { PathFileEffects } from './path-file-effects.ts';
+import { assertNoRoot, type PathFileEffects } from './path-file-effects.ts';
 
 interface RemovedEntry {
   readonly path: string;
@@ -33,6 +33,7 @@ export class RemovedEntries {
     recursive: boolean,
   ): Promise<string> {
     const source = authorizeEntryFor(access, actor)(target);
+    assertNoRoot(access, source);
     if (!recursive && (await lstat(source)).isDirectory() && (await readdir(source)).length > 0) {
       throw fileError('ENOTEMPTY', t('ipcErrors.folderNotEmpty', { path: target }));
     }

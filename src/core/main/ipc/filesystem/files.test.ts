@@ -264,7 +264,12 @@ it('brings back what was removed, with everything in it, where nothing else stan
   unlinkSync(at('folder'));
   await call(fileChannels.restoreEntry, id);
   expect(readFileSync(at('folder', 'deep', 'logo'))).toEqual(Buffer.from([0xff, 0x00]));
-  await expect(call(fileChannels.removeEntry, path.join(folder, '..', 'data2'), true)).rejects.toThrow();
+  for (const change of [
+    call(fileChannels.removeEntry, folder, true),
+    call(fileChannels.rename, folder, `${folder}2`),
+  ]) {
+    await expect(change).rejects.toMatchObject({ code: expect.stringMatching('EPERM|EACCES') as string });
+  }
   await rooms.release(page);
   await expect(call(fileChannels.restoreEntry, id)).rejects.toMatchObject({ code: 'ENOENT' });
 });
