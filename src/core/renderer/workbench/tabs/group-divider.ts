@@ -25,6 +25,7 @@ export function groupDivider({ direction, begin, share }: DividerPorts): HTMLEle
     tabindex: 0,
     'aria-orientation': isColumn ? 'vertical' : 'horizontal',
     'aria-label': t('tabs.resize'),
+    'data-i18n-aria': 'tabs.resize',
     onkeydown: (event) => {
       if (event.key !== back && event.key !== forward) return;
       event.preventDefault();
