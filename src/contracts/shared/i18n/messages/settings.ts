@@ -52,6 +52,8 @@ export const settings = {
   themesLight: { en: 'Light', ru: 'Светлые' },
   themeInstall: { en: 'Install…', ru: 'Установить…' },
   themeRemove: { en: 'Remove', ru: 'Удалить' },
+  themeRemoveConfirm: { en: 'Remove the theme “{{name}}”?', ru: 'Удалить тему «{{name}}»?' },
+  themeRemoveHint: { en: 'Its folder is deleted for good.', ru: 'Её папка будет удалена безвозвратно.' },
   themeFolder: { en: 'Open folder', ru: 'Открыть папку' },
   islands: { en: 'Rounded panels with gaps between them', ru: 'Скруглённые панели с промежутками' },
   webPreview: { en: 'Web preview', ru: 'Веб-предпросмотр' },

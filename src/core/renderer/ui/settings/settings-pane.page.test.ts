@@ -137,7 +137,8 @@ test('themes are listed by kind and follow the catalogue', async () => {
   await userEvent.selectOptions(field, 'sea');
   expect(patches).toEqual([{ theme: 'sea' }]);
   remove().click();
-  expect(uninstall).toHaveBeenCalledWith('sea');
+  await page.getByRole('dialog', { name: 'Remove the theme “Sea”?' }).getByRole('button', { name: 'Remove' }).click();
+  await vi.waitFor(() => expect(uninstall).toHaveBeenCalledWith('sea'));
   expect(patches.at(-1)).toEqual({ theme: 'light-modern' });
 });
 

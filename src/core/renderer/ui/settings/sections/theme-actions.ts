@@ -2,6 +2,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { baseThemeFor } from '#core/shared/themes/builtin.ts';
 import type { ThemeCatalogue } from '#core/shared/themes/catalogue.ts';
 import type { Theme } from '#core/shared/themes/theme.ts';
+import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
 import type { SettingsForm } from '../contract.ts';
@@ -36,18 +37,24 @@ export function themeActions(form: SettingsForm, themes: ThemeCatalogue, ports: 
     await ports.openFolder();
     return {};
   };
-  const removeChosen = (): void => {
-    const { id, type } = chosen();
+  const removeChosen = async (): Promise<void> => {
+    const { id, name, type } = chosen();
     if (!isOwn()) return;
+    const isSure = await confirmDialog(() => t('settings.themeRemoveConfirm', { name }), {
+      hint: () => t('settings.themeRemoveHint'),
+      ok: () => t('settings.themeRemove'),
+      danger: true,
+    });
+    if (!isSure) return;
     form.emit({ theme: baseThemeFor(type).id });
     form.rebuild();
-    void attempt(() => ports.uninstall(id));
+    await attempt(() => ports.uninstall(id));
   };
   const remove = kitButton({
     label: t('settings.themeRemove'),
     variant: 'danger',
     disabled: !isOwn(),
-    onClick: removeChosen,
+    onClick: () => void removeChosen(),
   });
   const row = element(
     'div',
