@@ -9,7 +9,7 @@ import { programLines } from './texts.ts';
 import { startWindow } from './window.ts';
 
 const MOST_MB = 600;
-const WATCHED_MS = 2500;
+const WATCHED_MS = 1500;
 /** By then the cursor has stopped blinking. */
 const REST_MS = 12_000;
 
@@ -35,6 +35,7 @@ const bench: Bench = async (compare) => {
         return loads[0]!;
       },
       peer: { name: 'a bare Chromium window with a text cursor', run: () => bareLoad },
+      rounds: 7,
       atMost: { value: 1 },
     });
     await window.openFile(join(folder, 'open.ts'));

@@ -1,5 +1,5 @@
 import { event, oneWay, request } from './channel.ts';
-import { oneOf, optional, record, text, wholeNumber } from './checks.ts';
+import { bytes, oneOf, optional, record, text, wholeNumber } from './checks.ts';
 import { filePath } from './file-arguments.ts';
 
 /** UTF-16 units of one write. The window cuts longer input, never inside a surrogate pair. */
@@ -107,6 +107,12 @@ export const terminalChannels = {
   ptyWrite: oneWay<(id: string, data: string) => void>(
     'pty:write',
     [sessionId, text({ max: MAX_PTY_WRITE_CHARS })],
+    windowBound,
+  ),
+  /** Input that is no text: the mouse reports of older programs. */
+  ptyWriteBytes: oneWay<(id: string, data: Uint8Array) => void>(
+    'pty:write-bytes',
+    [sessionId, bytes(MAX_PTY_WRITE_CHARS)],
     windowBound,
   ),
   ptyResize: oneWay<(id: string, cols: number, rows: number) => void>(

@@ -51,6 +51,9 @@ export function registerTerminalChannels(channels: ChannelRegistrar, ports: Term
 
   channels.on(terminalChannels.ptyAttach, ({ page }, id) => manager.attach(page, id));
   channels.on(terminalChannels.ptyWrite, ({ page }, id, data) => manager.session(page, id)?.input.write(data));
+  channels.on(terminalChannels.ptyWriteBytes, ({ page }, id, data) =>
+    manager.session(page, id)?.input.writeBytes(data),
+  );
   channels.on(terminalChannels.ptyResize, ({ page }, id, cols, rows) =>
     manager.session(page, id)?.backend.pty.resize(cols, rows),
   );

@@ -4,7 +4,7 @@ import type { Environment } from '../../platform/process/environment.ts';
 /** One program behind a pseudo-terminal, or behind what the system has in its place. */
 export interface PtyBackend {
   /** Throws when the program takes no input any more. */
-  write(text: string): void;
+  write(input: string | Uint8Array): void;
   resize(cols: number, rows: number): void;
   /** Stops reading the program's output, so that it waits as soon as the system's buffer is full. */
   pause(): void;

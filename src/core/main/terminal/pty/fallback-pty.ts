@@ -55,7 +55,9 @@ export class FallbackPty implements PtyBackend {
 
   readonly whenReady = (): Promise<void> => this.#started.promise;
 
-  write(text: string): void {
+  write(text: string | Uint8Array): void {
+    // Without a terminal there are no reports either.
+    if (typeof text !== 'string') return;
     const input = this.#child.stdin;
     if (!input?.writable) throw new Error('The program takes no more input');
     let echo = '';

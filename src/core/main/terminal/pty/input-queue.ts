@@ -30,7 +30,7 @@ export function splitPtyInput(text: string, chunkBytes: number): string[] {
 }
 
 export interface InputQueuePorts {
-  readonly write: (text: string) => void;
+  readonly write: (input: string | Uint8Array) => void;
   /** Told once when a piece could not be written. What waits behind it is dropped, and all later input. */
   readonly onFailed: (error: unknown) => void;
   readonly clock?: Clock;
@@ -44,7 +44,7 @@ export class PtyInputQueue {
   readonly #clock: Clock;
   readonly #chunkBytes: number;
   readonly #paceMs: number;
-  #pending: string[] = [];
+  #pending: (string | Uint8Array)[] = [];
   #next = 0;
   #cancelTimer: CancelTimer | undefined;
   #lastWriteAt = -Infinity;
@@ -68,6 +68,13 @@ export class PtyInputQueue {
     this.#drain();
   }
 
+  /** Queues what is no text, as one piece. */
+  writeBytes(bytes: Uint8Array): void {
+    if (this.#disposed) return;
+    this.#pending.push(bytes);
+    this.#drain();
+  }
+
   dispose(): void {
     this.#disposed = true;
     this.#pending = [];
@@ -78,8 +85,9 @@ export class PtyInputQueue {
 
   /** A person who interrupts does not want to wait for the rest of what they pasted. */
   #cutPaste(): void {
-    const written = this.#pending[this.#next - 1] ?? '';
-    const whole = written + this.#pending.slice(this.#next).join('');
+    const texts = this.#pending.map((piece) => (typeof piece === 'string' ? piece : ''));
+    const written = texts[this.#next - 1] ?? '';
+    const whole = written + texts.slice(this.#next).join('');
     const end = whole.lastIndexOf(PASTE_END);
     // The program must learn that the paste is over, or it would take the next keys for pasted text.
     this.#pending = end < 0 ? [] : [whole.slice(Math.max(end, written.length), end + PASTE_END.length)].filter(Boolean);

@@ -79,9 +79,9 @@ export class IsolatedNativePty implements PtyBackend {
 
   readonly whenReady = (): Promise<void> => this.#ready.promise;
 
-  write(text: string): void {
+  write(input: string | Uint8Array): void {
     if (this.#stopping || this.#exit || this.#helperExited) throw new Error('The terminal is closed');
-    for (const data of ptyHelperTextChunks(text)) this.#send({ type: 'write', data });
+    for (const data of ptyHelperTextChunks(textOf(input))) this.#send({ type: 'write', data });
   }
 
   resize(cols: number, rows: number): void {
@@ -228,6 +228,11 @@ export class IsolatedNativePty implements PtyBackend {
     this.#timers.add(cancel);
     return cancel;
   }
+}
+
+/** The Windows pseudo-terminal takes text only, in which a byte is a character. */
+function textOf(input: string | Uint8Array): string {
+  return typeof input === 'string' ? input : Buffer.from(input).toString('latin1');
 }
 
 function processExists(pid: number): boolean {

@@ -63,8 +63,8 @@ export class NativePty implements PtyBackend {
   /** The program runs from the moment the system answered its id. */
   readonly whenReady = async (): Promise<void> => {};
 
-  write(text: string): void {
-    this.#writer.write(text);
+  write(input: string | Uint8Array): void {
+    this.#writer.write(input);
   }
 
   resize(cols: number, rows: number): void {

@@ -33,7 +33,7 @@ export class PtySession {
     this.id = id;
     this.backend = backend;
     this.input = new PtyInputQueue({
-      write: (text) => backend.pty.write(text),
+      write: (input) => backend.pty.write(input),
       onFailed(error) {
         // Keys pressed as the program ended are no loss.
         backend.pty.waitForExit(INPUT_LOSS_GRACE_MS).catch(() => {

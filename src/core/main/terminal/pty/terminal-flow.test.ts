@@ -27,7 +27,7 @@ describe('input', () => {
   it('goes at once when it is typed, and in steps when it is pasted', async () => {
     const clock = createTestClock();
     const written: string[] = [];
-    const write = (text: string): void => void written.push(`${clock.monotonic()}: ${text.length}`);
+    const write = ({ length }: string | Uint8Array): void => void written.push(`${clock.monotonic()}: ${length}`);
     const queue = new PtyInputQueue({ write, onFailed: vi.fn<() => void>(), clock });
     queue.write('k');
     await clock.advance(1);
@@ -55,8 +55,8 @@ describe('input', () => {
   it('never goes on after a piece was lost', async () => {
     const clock = createTestClock();
     const onFailed = vi.fn<() => void>();
-    const write = vi.fn<(text: string) => void>((text) => {
-      if (text.startsWith('b')) throw new Error('EIO');
+    const write = vi.fn<(input: string | Uint8Array) => void>((input) => {
+      if (input === 'bbbb') throw new Error('EIO');
     });
     const queue = new PtyInputQueue({ write, onFailed, clock, chunkBytes: 4 });
     queue.write('aaaabbbbcccc');

@@ -20,8 +20,8 @@ export class TerminalWriter {
   }
 
   /** Throws once something could not be written. */
-  write(text: string): void {
-    this.#waiting.push(Buffer.from(text));
+  write(input: string | Uint8Array): void {
+    this.#waiting.push(Buffer.from(input));
     if (!this.#cancelRetry) this.#drain();
     if (this.#failure !== undefined) throw this.#failure;
   }

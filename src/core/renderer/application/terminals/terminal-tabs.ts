@@ -109,6 +109,14 @@ export class TerminalTabs {
     };
   }
 
+  /** The name, with a number when another terminal has it. */
+  #freeTitle(name: string): string {
+    const taken = new Set([...this.#panes.keys()].map((id) => this.#ports.groups.findTab(id)?.tab.title));
+    let title = name;
+    for (let number = 2; taken.has(title); number++) title = `${name} ${number}`;
+    return title;
+  }
+
   /** Names the tab after its program, until the person gives it a name. */
   #lifecycleOf(tab: Tab, { launch }: TerminalLaunch): TerminalLifecycle {
     let given = tab.title;
@@ -121,7 +129,7 @@ export class TerminalTabs {
     return {
       running: (program) => {
         this.#busy.add(tab.id);
-        if (tab.titleKey !== undefined) rename(program);
+        if (tab.titleKey !== undefined) rename(this.#freeTitle(program));
       },
       exited: markIdle,
       failed: markIdle,

@@ -34,7 +34,7 @@ it('a person runs programs in terminals, starts them again, and is asked before 
   await expect.poll(() => readFileSync(join(folder, 'a.txt'), 'utf8'), patience).toBe('two\n');
 
   await page.getByRole('button', { name: 'New terminal' }).click();
-  await expect.poll(() => tabs.count(), patience).toBe(2);
+  await expect.poll(() => tabs.last().textContent(), patience).toContain('bash 2');
   await expect.poll(prompts, patience).toBe(1);
   await page.keyboard.type('exit 3\n');
   await shows('code 3');

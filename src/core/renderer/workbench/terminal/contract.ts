@@ -9,6 +9,7 @@ export type PtyHost = Pick<
   | 'ptyCreate'
   | 'ptyAttach'
   | 'ptyWrite'
+  | 'ptyWriteBytes'
   | 'ptyResize'
   | 'ptyAck'
   | 'ptyIsBusy'

@@ -34,6 +34,7 @@ export class FakePtyHost {
     },
     ptyAttach: (id) => void this.attached.push(id),
     ptyWrite: (_id, data) => void this.written.push(data),
+    ptyWriteBytes: (_id, data) => void this.written.push([...data].join(' ')),
     ptyResize: (_id, cols, rows) => void this.sizes.push([cols, rows]),
     ptyAck: (_id, chars) => void (this.acknowledged += chars),
     ptyIsBusy: async () => this.busy,

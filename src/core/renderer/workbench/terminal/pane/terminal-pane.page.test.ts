@@ -261,6 +261,17 @@ it('scrolls a program that fills the screen by three lines with a notch of the w
   expect(pty.typed).toBe('\u001B[B'.repeat(3) + '\u001B[A'.repeat(3));
 });
 
+it('tells a program in bytes where the mouse was pressed, also far to the right', async () => {
+  const { pty, box } = await openTerminal();
+  pty.data('\u001B[?1000h');
+  await vi.waitFor(() => expect(pty.acknowledged).toBe(8));
+  const cellWidth = box.querySelector('.xterm-screen')!.clientWidth / pty.created[0]!.cols;
+  await userEvent.click(box.querySelector('.xterm-scrollable-element')!, { position: { x: 99.5 * cellWidth, y: 5 } });
+  // A press and a release around column 100, whose sign takes one byte as a report and two in a text.
+  const report = (kind: number): unknown => expect.stringMatching(`^27 91 77 ${kind} 1[34]\\d 33$`);
+  expect(pty.written).toEqual([report(32), report(35)]);
+});
+
 it('can be read out from when a screen reader is switched on', async () => {
   const { pty, shows, box, switchScreenReader } = await openTerminal();
   pty.data('done in 3 s');

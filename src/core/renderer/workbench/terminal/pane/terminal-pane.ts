@@ -56,7 +56,7 @@ export class TerminalPane {
       this.#process.send(input);
     };
     term.onData(send);
-    term.onBinary(send);
+    term.onBinary((report) => this.#process.sendBytes(report));
     term.onResize(({ cols, rows }) => this.#process.resize(cols, rows));
     bindGestures({ term, box: this.#box, window, find: () => this.find(), restart: () => this.#restart() });
     this.#stopBlinking = blinkCursor(term, this.#box, () => window.settings().terminalCursorBlink);

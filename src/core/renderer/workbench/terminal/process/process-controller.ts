@@ -96,6 +96,16 @@ export class TerminalProcessController {
     else if (this.#machine.process.phase === 'starting' && !this.#stopRequested) this.#pendingInput.push(text);
   }
 
+  /** Gives the process what is no text: each unit stands for a byte. */
+  sendBytes(data: string): void {
+    const id = this.ptyId;
+    if (id !== undefined)
+      this.#ports.host.ptyWriteBytes(
+        id,
+        Uint8Array.from(data, (unit) => unit.charCodeAt(0)),
+      );
+  }
+
   resize(cols: number, rows: number): void {
     if (this.ptyId !== undefined) this.#ports.host.ptyResize(this.ptyId, cols, rows);
     else this.#pendingSize = [cols, rows];
