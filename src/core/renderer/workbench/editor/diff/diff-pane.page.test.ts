@@ -57,6 +57,16 @@ it('compares in a worker and shows both layouts of one answer', async () => {
   ]);
 });
 
+it('marks what differs within a changed line, in whole characters', async () => {
+  const texts = { leftText: 'const count = 1;\na 😀 b\nnothing alike', rightText: 'const total = 1;\na 😁 b\nXYZ' };
+  const { pane } = openPane(texts);
+  await pane.whenReady();
+  const marks = () => [...pane.el.querySelectorAll('mark')].map((mark) => mark.textContent);
+  expect(marks()).toEqual(['count', 'total', '😀', '😁']);
+  pane.applyLayout({ sideBySide: false });
+  expect(marks()).toEqual(['count', 'total', '😀', '😁']);
+});
+
 it('steps through blocks, round at both ends, and builds only what is in view', async () => {
   const changed = new Set([50, 400, 900]);
   const right = lines(1000, (line) => (changed.has(line) ? 'x' : String(line)));

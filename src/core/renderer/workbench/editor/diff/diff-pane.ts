@@ -1,4 +1,3 @@
-import type { DiffRow } from '#contracts/shared/diff/line-diff.ts';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../ui/kit/element.ts';
@@ -70,7 +69,7 @@ export class DiffPane {
     this.#inline = options.sideBySide === false;
     this.#ignoreTrimWhitespace = options.ignoreTrimWhitespace === true;
     this.#rows = new RowWindow(
-      (index) => renderDiffRow(this.#row(index), this.#inline),
+      (index) => this.#renderRow(index),
       DIFF_OVERSCAN_ROWS,
       options.fontFamily,
       options.fontSize,
@@ -214,8 +213,9 @@ export class DiffPane {
     this.#rows.reset(this.#projection?.count(this.#inline) ?? 0);
   }
 
-  #row(index: number): DiffRow {
-    return this.#projection!.row(index, this.#inline);
+  #renderRow(index: number): HTMLElement {
+    const [projection, inline] = [this.#projection!, this.#inline];
+    return renderDiffRow(projection.row(index, inline), inline, projection.wholeRow(index, inline));
   }
 
   #blocks(): Int32Array {

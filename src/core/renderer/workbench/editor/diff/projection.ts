@@ -31,6 +31,11 @@ export class DiffProjection {
     return end;
   }
 
+  /** The row in two columns to which a row of either layout belongs. */
+  wholeRow(index: number, inline: boolean): DiffRow {
+    return this.row(inline ? this.packed.inline[index]! >> 1 : index, false);
+  }
+
   row(index: number, inline: boolean): DiffRow {
     const token = inline ? this.packed.inline[index]! : index * 2;
     const start = (token >> 1) * DIFF_ROW_STRIDE;
