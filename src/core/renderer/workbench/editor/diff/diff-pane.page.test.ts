@@ -58,13 +58,17 @@ it('compares in a worker and shows both layouts of one answer', async () => {
 });
 
 it('marks what differs within a changed line, in whole characters', async () => {
-  const texts = { leftText: 'const count = 1;\na 😀 b\nnothing alike', rightText: 'const total = 1;\na 😁 b\nXYZ' };
+  const long = (end: string) => `${'word '.repeat(300)}${end}${' word'.repeat(300)}`;
+  const texts = {
+    leftText: `const count = one(a);\n${long('😀')}\nnothing alike`,
+    rightText: `const total = one(ab);\n${long('😁')}\nXYZ`,
+  };
   const { pane } = openPane(texts);
   await pane.whenReady();
   const marks = () => [...pane.el.querySelectorAll('mark')].map((mark) => mark.textContent);
-  expect(marks()).toEqual(['count', 'total', '😀', '😁']);
+  expect(marks()).toEqual(['count', 'a', 'total', 'ab', '😀', '😁']);
   pane.applyLayout({ sideBySide: false });
-  expect(marks()).toEqual(['count', 'total', '😀', '😁']);
+  expect(marks()).toEqual(['count', 'a', 'total', 'ab', '😀', '😁']);
 });
 
 it('steps through blocks, round at both ends, and builds only what is in view', async () => {

@@ -1,6 +1,6 @@
 import type { DiffRow } from '#contracts/shared/diff/line-diff.ts';
 import { element, type ElementChild } from '../../../ui/kit/element.ts';
-import { changedPart } from './changed-part.ts';
+import { changedParts, type TextParts } from './changed-parts.ts';
 import { MAX_SHOWN_UNITS } from './limits.ts';
 
 interface Side {
@@ -8,8 +8,10 @@ interface Side {
   readonly lines: readonly (number | null)[];
   readonly text: string;
   /** Where the text differs from the other side's. */
-  readonly changed?: readonly [start: number, end: number] | null;
+  readonly changed: TextParts;
 }
+
+const NO_PARTS = { left: [], right: [] };
 
 /**
  * One displayed row of a comparison: a side per text, or one with both line numbers. `whole` is the row itself or, of a
@@ -17,9 +19,9 @@ interface Side {
  */
 export function renderDiffRow(row: DiffRow, inline: boolean, whole: DiffRow): HTMLElement {
   const { kind, leftLine, rightLine, leftText, rightText } = row;
-  const part = whole.kind === 'changed' ? changedPart(whole.leftText, whole.rightText) : null;
-  const left = { text: leftText, changed: part && ([part.start, part.leftEnd] as const) };
-  const right = { text: rightText, changed: part && ([part.start, part.rightEnd] as const) };
+  const changed = whole.kind === 'changed' ? changedParts(whole.leftText, whole.rightText) : NO_PARTS;
+  const left = { text: leftText, changed: changed.left };
+  const right = { text: rightText, changed: changed.right };
   const sides: readonly Side[] = inline
     ? [{ kind, lines: [leftLine, rightLine], ...(kind === 'removed' ? left : right) }]
     : [
@@ -35,11 +37,16 @@ function renderSide({ kind, lines, text, changed }: Side): HTMLElement {
     'div',
     { class: `diff-side diff-side-${kind}` },
     ...lines.map((line) => element('span', { class: 'diff-gutter' }, line)),
-    element('span', { class: 'diff-text' }, ...(changed ? markPart(shown, ...changed) : [shown])),
+    element('span', { class: 'diff-text' }, ...markParts(shown, changed)),
   );
 }
 
-function markPart(text: string, start: number, end: number): ElementChild[] {
-  const part = text.slice(start, end);
-  return [text.slice(0, start), part && element('mark', {}, part), text.slice(end)];
+function markParts(text: string, parts: TextParts): ElementChild[] {
+  let at = 0;
+  const pieces = parts.flatMap(([start, end]): ElementChild[] => {
+    const before = text.slice(at, start);
+    at = end;
+    return [before, element('mark', {}, text.slice(start, end))];
+  });
+  return [...pieces, text.slice(at)];
 }

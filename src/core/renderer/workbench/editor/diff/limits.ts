@@ -19,3 +19,6 @@ export const DIFF_OVERSCAN_ROWS = 8;
 
 /** Characters shown of one line. Nobody reads on, and laying out megabytes in one line takes seconds. */
 export const MAX_SHOWN_UNITS = 10_000;
+
+/** Two lines up to this many characters together are compared word by word as they come into view. */
+export const MAX_WORDWISE_UNITS = 2_000;
