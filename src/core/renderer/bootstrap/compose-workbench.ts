@@ -35,6 +35,7 @@ import { composeSettings } from './compose-settings.ts';
 import { composeStatus } from './compose-status.ts';
 import { composeTerminals } from './compose-terminals.ts';
 import { composeWindowClose } from './compose-window-close.ts';
+import { installFieldMenu } from './field-menu.ts';
 import { textMenuEntries } from './text-menu.ts';
 import { toggleExplorer } from './toggle-explorer.ts';
 import { noticeUnwatchedFolders } from './watch-notices.ts';
@@ -255,6 +256,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
   const welcome = new WelcomeScreen(page.welcome, page.groups, { commands: commands.menu, folders });
   const scrollbars = installCustomScrollbars();
   lifecycle.own(installContextMenuKey());
+  lifecycle.own(installFieldMenu({ host: hostApi, runBackground }));
   const settingsScreen = composeSettings({
     hostApi,
     settings,

@@ -21,7 +21,6 @@ export function textMenuEntries(
     view.dispatch({ selection: { anchor: offset } });
   }
   const selected = view.state.selection.ranges.filter((range) => !range.empty);
-  const keys = (letter: string): string => formatAccelerator(`CmdOrCtrl+${letter}`, host.platform === 'darwin');
   const copy = (removes: boolean) => () =>
     runBackground('copy', async () => {
       const { state } = view;
@@ -36,18 +35,36 @@ export function textMenuEntries(
       view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true });
       view.focus();
     });
-  return [
-    { label: t('editor.cut'), keybinding: keys('X'), action: copy(true), disabled: readOnly || selected.length === 0 },
-    { label: t('editor.copy'), keybinding: keys('C'), action: copy(false), disabled: selected.length === 0 },
-    { label: t('editor.paste'), keybinding: keys('V'), action: paste, disabled: readOnly },
-    'sep',
-    {
-      label: t('editor.selectAll'),
-      keybinding: keys('A'),
-      action() {
-        selectAll(view);
-        view.focus();
-      },
+  return clipboardEntries(host.platform, {
+    cut: !readOnly && selected.length > 0 && copy(true),
+    copy: selected.length > 0 && copy(false),
+    paste: !readOnly && paste,
+    selectAll() {
+      selectAll(view);
+      view.focus();
     },
+  });
+}
+
+/** What the menu of any text offers; false for what is not possible now. */
+export interface ClipboardActions {
+  readonly cut: false | (() => void);
+  readonly copy: false | (() => void);
+  readonly paste: false | (() => void);
+  selectAll(): void;
+}
+
+export function clipboardEntries(platform: string, actions: ClipboardActions): readonly MenuEntry[] {
+  const keys = (letter: string): string => formatAccelerator(`CmdOrCtrl+${letter}`, platform === 'darwin');
+  const entry = (name: 'cut' | 'copy' | 'paste', letter: string): MenuEntry => {
+    const action = actions[name];
+    return { label: t(`editor.${name}`), keybinding: keys(letter), action: action || (() => {}), disabled: !action };
+  };
+  return [
+    entry('cut', 'X'),
+    entry('copy', 'C'),
+    entry('paste', 'V'),
+    'sep',
+    { label: t('editor.selectAll'), keybinding: keys('A'), action: () => actions.selectAll() },
   ];
 }

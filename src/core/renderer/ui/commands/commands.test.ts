@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import { CommandRouter, type CommandRouterPorts, type CommandTarget } from './command-router.ts';
 import { ContextKeyRegistry, MAX_CONTEXT_KEYS } from './context-keys.ts';
+import { acceleratorsOf } from './hotkey-registry.ts';
 
 describe('context keys', () => {
   test('are declared once, by a proper name, up to their limit', () => {
@@ -98,4 +99,15 @@ test("plugins' commands are replaced as a whole, and only while their list is cu
   expect(sync(['b'])).toBe(true);
   expect(['a', 'b'].map((id) => router.dispatch(id))).toEqual([false, true]);
   expect(run.mock.calls).toEqual([['a'], ['b']]);
+});
+
+test.each([
+  ['a Latin layout', 's', 'KeyS', ['control+s']],
+  ['a Russian layout', 'ы', 'KeyS', ['control+ы', 'control+s']],
+  ['the slash of a Russian layout', '.', 'Slash', ['control+.', 'control+/']],
+  ['Undo on a French layout, where W is on an English one', 'z', 'KeyW', ['control+z']],
+  ['a letter that was recorded by its place', 'm', 'Semicolon', ['control+m', 'control+;']],
+])('a key press means its character first, then its place: %s', (_, key, code, accelerators) => {
+  const press = { key, code, ctrlKey: true, metaKey: false, altKey: false, shiftKey: false } as KeyboardEvent;
+  expect(acceleratorsOf(press, 'linux')).toEqual(accelerators);
 });

@@ -36,9 +36,9 @@ export class HotkeyRegistry {
 
   #onKey(event: KeyboardEvent): void {
     if (event.defaultPrevented || event.isComposing || isAskedInDialog(event.target)) return;
-    const keys = acceleratorsOf(event, this.#ports.platform).find((each) => this.#actions.has(each));
-    if (keys === undefined || this.#ports.isTakenByFocus(event)) return;
-    if (!this.#actions.get(keys)?.some((action) => this.#ports.run(action))) return;
+    const actions = acceleratorsOf(event, this.#ports.platform).flatMap((keys) => this.#actions.get(keys) ?? []);
+    if (actions.length === 0 || this.#ports.isTakenByFocus(event)) return;
+    if (!actions.some((action) => this.#ports.run(action))) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   }
@@ -64,9 +64,12 @@ const PHYSICAL_SIGNS: Readonly<Record<string, string>> = {
   Slash: '/',
 };
 
+/** Undo, the clipboard and Select all go by their letters alone, or Undo would close a tab on a French keyboard. */
+const TEXT_KEY = /^[acvxyz]$/i;
+
 /**
- * What a key press can mean, in canonical form: by the character on the key and, where the layout has no
- * Latin letters or Shift changed the sign, by the key's place on the keyboard.
+ * What a key press can mean, in canonical form, the likelier first: by the character on the key, and by its place on
+ * the keyboard, since layouts may have no Latin letters, Shift changes signs, and keys are recorded by their place.
  */
 export function acceleratorsOf(event: KeyboardEvent, platform: Platform): readonly string[] {
   const modifiers = [
@@ -76,10 +79,10 @@ export function acceleratorsOf(event: KeyboardEvent, platform: Platform): readon
     event.shiftKey && 'Shift',
   ].filter((modifier) => modifier !== false);
   const physical = PHYSICAL_KEY.exec(event.code)?.[1] ?? PHYSICAL_SIGNS[event.code];
-  const keys = [event.key === '+' ? 'Plus' : event.key, physical];
-  return keys.flatMap((key) => {
+  const keys = [event.key === '+' ? 'Plus' : event.key, TEXT_KEY.test(event.key) ? undefined : physical];
+  const accelerators = keys.flatMap((key) => {
     if (key === undefined || canonicalKeyName(key) === null) return [];
-    const accelerator = canonicalAccelerator([...modifiers, key].join('+'), platform);
-    return accelerator ? [accelerator] : [];
+    return canonicalAccelerator([...modifiers, key].join('+'), platform) ?? [];
   });
+  return [...new Set(accelerators)];
 }

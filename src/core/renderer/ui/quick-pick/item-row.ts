@@ -16,7 +16,8 @@ export function createItemRow({ item, matches }: ScoredRow): HTMLButtonElement {
       { class: 'quick-pick-main' },
       item.icon && element('span', { class: 'quick-pick-icon' }, drawIcon(item.icon)),
       label,
-      item.description && element('span', { class: 'quick-pick-description' }, item.description),
+      item.description &&
+        element('span', { class: 'quick-pick-description', title: item.description }, item.description),
       item.keybinding && element('span', { class: 'quick-pick-key' }, item.keybinding),
     ),
     item.detail && element('span', { class: 'quick-pick-detail' }, item.detail),

@@ -20,6 +20,8 @@ type ChoiceKey = SettingOf<string>;
 interface TextRowOptions extends TextFieldOptions {
   /** A blank entry gives way to the value before it. */
   readonly required?: boolean;
+  /** Turns what was typed into the value to store. */
+  readonly tidy?: (text: string) => string;
 }
 
 /** Fills a section of the settings screen, row by row. A setting that nothing follows gets no row. */
@@ -57,9 +59,10 @@ export class SectionRows {
     );
   }
 
-  text(key: ChoiceKey, label: MessageKey, { required = false, ...options }: TextRowOptions = {}): void {
+  text(key: ChoiceKey, label: MessageKey, { required = false, tidy, ...options }: TextRowOptions = {}): void {
     this.row(key, label, undefined, () => {
-      const change = (text: string): string | null => {
+      const change = (typed: string): string | null => {
+        const text = tidy?.(typed) ?? typed;
         if (required && text === '') return null;
         this.form.emit({ [key]: text });
         return text;

@@ -7,6 +7,8 @@ import { LIGHT_MODERN, VORN_DARK } from '#core/shared/themes/builtin.ts';
 import { themeCssVars } from '#core/shared/themes/css-variables.ts';
 import { showSettings } from './testing.ts';
 
+const FONTS = '"M PLUS 1 Code", Menlo, monospace';
+
 beforeEach(async () => {
   await page.viewport(1440, 900);
   setLanguage('en');
@@ -50,6 +52,7 @@ describe('an edit', () => {
     ['Rulers at columns', '80, wide', '', []],
     ['Font size', '12.5', '12.5', [{ fontSize: 12.5 }]],
     ['Font', ' ', expect.stringContaining('Menlo'), []],
+    ['Font', "M PLUS 1 Code, 'Menlo'", FONTS, [{ fontFamily: FONTS }]],
   ])('of “%s” to “%s” leaves “%s” and stores %j', async (label, entry, shown, stored) => {
     const { control, patches } = showSettings();
     const field = control(label);

@@ -2,13 +2,14 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { FONT_SIZE, TAB_SIZE } from '#core/shared/settings/limits.ts';
 import type { SettingsForm } from '../contract.ts';
 import { parseRulers } from '../controls.ts';
+import { fontFamilies } from '../font-families.ts';
 import { SectionRows } from '../section-rows.ts';
 
 const LONGEST_TOOLTIP_DELAY_MS = 60_000;
 
 export function renderEditorSection(form: SettingsForm, parent: HTMLElement): void {
   const rows = new SectionRows(form, parent);
-  rows.text('fontFamily', 'settings.fontFamily', { required: true, maxLength: 1000 });
+  rows.text('fontFamily', 'settings.fontFamily', { required: true, maxLength: 1000, tidy: fontFamilies });
   rows.number('fontSize', 'settings.fontSize', { ...FONT_SIZE, step: 0.5 });
   rows.number(
     'lineHeight',

@@ -4,6 +4,7 @@ import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
 import type { SettingsForm } from '../contract.ts';
+import { fontFamilies } from '../font-families.ts';
 import { SectionRows } from '../section-rows.ts';
 
 export interface TerminalSectionPorts {
@@ -20,6 +21,7 @@ export function renderTerminalSection(form: SettingsForm, parent: HTMLElement, p
   rows.text('terminalFontFamily', 'settings.terminalFontFamily', {
     placeholder: t('settings.terminalFontInherited'),
     maxLength: 1000,
+    tidy: fontFamilies,
   });
   rows.number(
     'terminalFontSize',
