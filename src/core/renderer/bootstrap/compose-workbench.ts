@@ -160,6 +160,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     projectChanged() {
       edits.review.discard();
       titleBar.refresh();
+      void welcome.refresh();
       palette.invalidateFiles();
     },
     folderChanged: () => palette.invalidateFiles(),

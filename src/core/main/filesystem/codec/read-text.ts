@@ -3,10 +3,11 @@ import type { FileHandle } from 'node:fs/promises';
 import { BulkText } from '#contracts/shared/shell/index.ts';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { FileTextForm } from '#contracts/shared/files/file-records.ts';
+import { MAX_TEXT_FILE_BYTES } from '#contracts/shared/files/limits.ts';
 import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
 
 import { ImmediateChannel } from '../../platform/immediate-channel.ts';
-import { boundedReadChunks } from '../reads/bounded-read.ts';
+import { boundedReadChunks, firstBytes } from '../reads/bounded-read.ts';
 import { type ReadControl, checkControl } from '../reads/read-control.ts';
 import { PieceDecoder } from './piece-decoder.ts';
 import { TextSurvey } from './text-survey.ts';
@@ -21,15 +22,15 @@ export interface FoundText {
 /** Decoding a piece takes some hundredths of a millisecond; the clock ends the slice. */
 const PIECES_PER_SLICE = 256;
 
-/** Settles how a file's text is read without keeping it: for files that are sent on later. */
+/** Settles how the first bytes of a file are read without keeping them: for files that are sent on later. */
 export async function surveyFile(
   handle: FileHandle,
-  maxBytes: number,
+  bytes: number,
   control: ReadControl,
   encoding?: FileEncoding,
 ): Promise<FileTextForm> {
   const survey = new TextSurvey(encoding);
-  for await (const chunk of boundedReadChunks(handle, maxBytes, control, 1)) {
+  for await (const chunk of firstBytes(boundedReadChunks(handle, MAX_TEXT_FILE_BYTES, control, 1), bytes)) {
     control.signal?.throwIfAborted();
     survey.add(chunk);
   }

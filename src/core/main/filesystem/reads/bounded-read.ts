@@ -67,6 +67,16 @@ export async function* boundedReadChunks(
   }
 }
 
+/** The beginning of a file that may grow while it is read. */
+export async function* firstBytes(chunks: AsyncIterable<Buffer>, bytes: number): AsyncGenerator<Buffer, void, void> {
+  let left = bytes;
+  for await (const chunk of chunks) {
+    yield chunk.subarray(0, left);
+    left -= chunk.length;
+    if (left <= 0) return;
+  }
+}
+
 /** The SHA-256 of the file's bytes in lower-case hexadecimal digits: its content revision. */
 export async function hashFileHandleBounded(
   handle: FileHandle,

@@ -9,7 +9,7 @@ import { BulkText } from '#contracts/shared/shell/index.ts';
 import { Utf8Pieces } from '../codec/utf8-pieces.ts';
 import { fileError } from '../file-errors.ts';
 import { closeQuietly } from '../reads/authorized-open.ts';
-import { boundedReadChunks } from '../reads/bounded-read.ts';
+import { boundedReadChunks, firstBytes } from '../reads/bounded-read.ts';
 import { FILE_PIECES_AHEAD, FILE_READ_START_TIMEOUT_MS } from './limits.ts';
 
 /** An opened file whose text form is known and which waits to be sent. */
@@ -17,6 +17,8 @@ export interface PreparedRead {
   readonly path: string;
   readonly handle: FileHandle;
   readonly form: FileTextForm;
+  /** The bytes that the form tells of. The file may have grown since, as logs do. */
+  readonly size: number;
   /** The plugin in whose name the window reads. */
   readonly pluginId: string | undefined;
   /** Throws once the reader has lost the right to the file. */
@@ -85,12 +87,13 @@ export class FileStream {
   }
 
   async #sendPieces(): Promise<void> {
-    const { handle, form, path, assertCurrent } = this.#read;
+    const { handle, form, path, size, assertCurrent } = this.#read;
     const { signal } = this.#stop;
     const control = { signal, assertCurrent };
     const utf8 = new Utf8Pieces(form);
     const hash = createHash('sha256');
-    for await (const chunk of boundedReadChunks(handle, MAX_TEXT_FILE_BYTES, control, FILE_PIECES_AHEAD)) {
+    const chunks = boundedReadChunks(handle, MAX_TEXT_FILE_BYTES, control, FILE_PIECES_AHEAD);
+    for await (const chunk of firstBytes(chunks, size)) {
       signal.throwIfAborted();
       hash.update(chunk);
       await this.#sendPiece([...utf8.add(chunk)]);

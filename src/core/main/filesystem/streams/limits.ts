@@ -9,3 +9,7 @@ export const MAX_FILE_READS_PER_WINDOW = 32;
 
 /** A window starts a stream as soon as it has the answer. */
 export const FILE_READ_START_TIMEOUT_MS = 30_000;
+
+/** A file that is written to all the time, such as a log, is read between two writes. */
+export const READ_ATTEMPTS = 5;
+export const READ_RETRY_MS = 20;

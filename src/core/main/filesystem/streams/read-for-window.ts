@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
 
 import type { FileRead, FileReadOptions } from '#contracts/shared/files/file-records.ts';
 import { MAX_TEXT_FILE_BYTES } from '#contracts/shared/files/limits.ts';
@@ -8,16 +9,28 @@ import type { FileAccess } from '../access/file-access.ts';
 import { foundString, readDecodedFile, surveyFile } from '../codec/read-text.ts';
 import { type PathFileActor, authorizeFor, controlOf } from '../effects/actor.ts';
 import { assertStillAt } from '../effects/revisions.ts';
-import { fileError } from '../file-errors.ts';
+import { errorCode, fileError } from '../file-errors.ts';
 import { closeQuietly, openAuthorizedReadFileExact } from '../reads/authorized-open.ts';
-import { INLINE_READ_BYTES } from './limits.ts';
+import { INLINE_READ_BYTES, READ_ATTEMPTS, READ_RETRY_MS } from './limits.ts';
 import type { PreparedRead } from './file-stream.ts';
 
 /**
  * Reads a text file for an editor. A small one is answered whole; a large one is looked through, stays open, and is
  * handed to `keep` until the window lets its pieces come.
  */
-export async function readFileForWindow(
+export async function readFileForWindow(...request: Parameters<typeof readOnce>): Promise<FileRead> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await readOnce(...request);
+    } catch (error) {
+      // A program writes it just now.
+      if (errorCode(error) !== 'ESTALE' || attempt === READ_ATTEMPTS) throw error;
+      await delay(READ_RETRY_MS * attempt);
+    }
+  }
+}
+
+async function readOnce(
   access: FileAccess,
   actor: PathFileActor,
   target: string,
@@ -40,10 +53,9 @@ export async function readFileForWindow(
       const content = await foundString(found, control);
       return { ...found.form, size, external, streamed: false, content };
     }
-    const form = await surveyFile(handle, MAX_TEXT_FILE_BYTES, control, encoding);
-    assertStillAt(path, stat, target, authorize);
+    const form = await surveyFile(handle, size, control, encoding);
     const requestId = randomUUID();
-    keep(requestId, { path, handle, form, pluginId: actor.pluginId, assertCurrent: control.assertCurrent });
+    keep(requestId, { path, handle, form, size, pluginId: actor.pluginId, assertCurrent: control.assertCurrent });
     kept = true;
     return { ...form, size, external, streamed: true, requestId };
   } finally {

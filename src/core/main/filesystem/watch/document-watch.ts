@@ -6,7 +6,7 @@ import type { DocumentChange, WatchUnavailable } from '#contracts/shared/files/f
 
 import { errorCode } from '../file-errors.ts';
 import { identityOf } from './folder-presence.ts';
-import { DOCUMENT_ABSENCE_MS, DOCUMENT_SETTLE_MS, LOST_FOLDER_RETRY_MS } from './limits.ts';
+import { DOCUMENT_ABSENCE_MS, DOCUMENT_SETTLE_MS, DOCUMENT_UNSEEN_MS, LOST_FOLDER_RETRY_MS } from './limits.ts';
 
 export interface DocumentWatchPorts {
   readonly changed: (change: DocumentChange) => void;
@@ -20,6 +20,8 @@ interface WatchedDocument {
   /** Changes with every write to the file; null while there is none. */
   state: string | null;
   check: NodeJS.Timeout | null;
+  /** When the first change came that nobody looked at yet. */
+  unseenSince: number;
 }
 
 interface WatchedFolder {
@@ -66,7 +68,7 @@ export class DocumentWatch {
   }
 
   async #enter(asked: string, canonical: string): Promise<void> {
-    const document: WatchedDocument = { path: asked, canonical, state: null, check: null };
+    const document: WatchedDocument = { path: asked, canonical, state: null, check: null, unseenSince: 0 };
     this.#documents.set(asked, document);
     const directory = path.dirname(canonical);
     const folder = this.#folders.get(directory) ?? emptyFolder();
@@ -135,11 +137,16 @@ export class DocumentWatch {
   }
 
   #checkLater(document: WatchedDocument, delayMs: number): void {
+    const now = performance.now();
+    if (document.check === null) document.unseenSince = now;
+    // A log may be written without a pause.
+    else if (now - document.unseenSince > DOCUMENT_UNSEEN_MS) return;
     clearTimeout(document.check ?? undefined);
     document.check = setTimeout(() => void this.#check(document, delayMs), delayMs).unref();
   }
 
   async #check(document: WatchedDocument, waitedMs: number): Promise<void> {
+    document.check = null;
     const state = await fileState(document.canonical);
     if (state === document.state || this.#documents.get(document.path) !== document) return;
     if (state === null && waitedMs < DOCUMENT_ABSENCE_MS) {

@@ -51,8 +51,9 @@ beforeEach(() => {
     destroyed: false,
     documentId: 'd1',
     send(channel: string, value: unknown) {
-      sent.push([channel, value]);
       const { requestId, data } = value as Partial<SentChunk>;
+      // The piece's memory serves a later one.
+      sent.push([channel, data === undefined ? value : { ...(value as SentChunk), data: wholeText(data) }]);
       if (data !== undefined) void call(fileChannels.fileReadReceived, requestId);
     },
   } as unknown as Page;
@@ -138,6 +139,24 @@ it('streams a large file in any encoding and saves its pieces back unchanged', a
   expect(snapshot.content).toBeInstanceOf(BulkText);
   await call(fileChannels.writeFile, at('large'), snapshot.content, { encoding: read.encoding });
   expect(readFileSync(at('large')).equals(bytes)).toBe(true);
+});
+
+it('opens logs that grow meanwhile, as they were', async () => {
+  const log = 'line\n'.repeat(1_000_000);
+  writeFileSync(at('large'), log);
+  writeFileSync(at('small'), 'line\n');
+  const grow = setInterval(() => ['large', 'small'].forEach((name) => appendFileSync(at(name), 'more\n')), 5);
+  onTestFinished(() => clearInterval(grow));
+  const small = await call<FileRead & { content: string }>(fileChannels.readFile, at('small'));
+  expect(small.content).toMatch(/^line\n(more\n)*$/);
+  const large = await call<FileRead & { requestId: string }>(fileChannels.readFile, at('large'));
+  const { text, error } = await streamed(large.requestId);
+  expect(error).toBeUndefined();
+  expect(text.length).toBe(large.size);
+  expect(text.startsWith(log)).toBe(true);
+
+  await call(fileChannels.watchDocuments, [at('small')]);
+  await vi.waitFor(() => expect(eventsOf(fileChannels.onDocumentsChanged)).not.toEqual([]), 5000);
 });
 
 it('tells the window when a large file changed while it was sent, and drops what nobody wants', async () => {

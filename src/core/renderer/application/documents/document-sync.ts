@@ -38,6 +38,8 @@ export class DocumentSyncController {
   readonly #documents = new Map<string, TrackedDocument>();
   /** Tabs whose file is being written; changes seen meanwhile may be their own. */
   readonly #writing = new Map<string, { changed: boolean }>();
+  /** Comparisons that run, and the next ones, which begin after them. */
+  readonly #checks = new Map<string, { readonly done: Promise<void>; next?: Promise<void> }>();
   #followed = '';
 
   constructor(ports: DocumentSyncPorts) {
@@ -96,8 +98,16 @@ export class DocumentSyncController {
     for (const tabId of this.#documents.keys()) this.#checkInBackground(tabId);
   }
 
-  /** Compares a document with its file now. */
-  async check(tabId: string): Promise<void> {
+  /** Compares a document with its file as it is now. One comparison runs at a time: a log may change all the time. */
+  check(tabId: string): Promise<void> {
+    const running = this.#checks.get(tabId);
+    if (running) return (running.next ??= running.done.catch(() => undefined).then(() => this.check(tabId)));
+    const done = this.#compareWithFile(tabId).finally(() => this.#checks.delete(tabId));
+    this.#checks.set(tabId, { done });
+    return done;
+  }
+
+  async #compareWithFile(tabId: string): Promise<void> {
     const document = this.#documents.get(tabId);
     if (!document) return;
     const { path, encoding, revision } = document;
