@@ -6,7 +6,13 @@ import type { DocumentChange, WatchUnavailable } from '#contracts/shared/files/f
 
 import { errorCode } from '../file-errors.ts';
 import { identityOf } from './folder-presence.ts';
-import { DOCUMENT_ABSENCE_MS, DOCUMENT_SETTLE_MS, DOCUMENT_UNSEEN_MS, LOST_FOLDER_RETRY_MS } from './limits.ts';
+import {
+  DOCUMENT_ABSENCE_MS,
+  DOCUMENT_SETTLE_MS,
+  DOCUMENT_UNSEEN_MS,
+  LOST_FOLDER_RETRY_MS,
+  REREAD_BYTES_PER_MS,
+} from './limits.ts';
 
 export interface DocumentWatchPorts {
   readonly changed: (change: DocumentChange) => void;
@@ -22,6 +28,8 @@ interface WatchedDocument {
   check: NodeJS.Timeout | null;
   /** When the first change came that nobody looked at yet. */
   unseenSince: number;
+  /** Until when no further change is told. */
+  restsUntil: number;
 }
 
 interface WatchedFolder {
@@ -68,7 +76,14 @@ export class DocumentWatch {
   }
 
   async #enter(asked: string, canonical: string): Promise<void> {
-    const document: WatchedDocument = { path: asked, canonical, state: null, check: null, unseenSince: 0 };
+    const document: WatchedDocument = {
+      path: asked,
+      canonical,
+      state: null,
+      check: null,
+      unseenSince: 0,
+      restsUntil: 0,
+    };
     this.#documents.set(asked, document);
     const directory = path.dirname(canonical);
     const folder = this.#folders.get(directory) ?? emptyFolder();
@@ -77,7 +92,7 @@ export class DocumentWatch {
       this.#folders.set(directory, folder);
       this.#watchFolder(directory, folder);
     }
-    document.state = await fileState(canonical);
+    document.state = (await fileState(canonical)).state;
   }
 
   #leave(document: WatchedDocument): void {
@@ -142,18 +157,20 @@ export class DocumentWatch {
     // A log may be written without a pause.
     else if (now - document.unseenSince > DOCUMENT_UNSEEN_MS) return;
     clearTimeout(document.check ?? undefined);
-    document.check = setTimeout(() => void this.#check(document, delayMs), delayMs).unref();
+    const wait = Math.max(delayMs, document.restsUntil - now);
+    document.check = setTimeout(() => void this.#check(document, delayMs), wait).unref();
   }
 
   async #check(document: WatchedDocument, waitedMs: number): Promise<void> {
     document.check = null;
-    const state = await fileState(document.canonical);
+    const { state, size } = await fileState(document.canonical);
     if (state === document.state || this.#documents.get(document.path) !== document) return;
     if (state === null && waitedMs < DOCUMENT_ABSENCE_MS) {
       this.#checkLater(document, DOCUMENT_ABSENCE_MS);
       return;
     }
     document.state = state;
+    document.restsUntil = performance.now() + size / REREAD_BYTES_PER_MS;
     this.#ports.changed({ path: document.path, kind: state === null ? 'removed' : 'changed' });
   }
 }
@@ -172,11 +189,11 @@ function isBelowAny(file: string, folders: ReadonlySet<string>): boolean {
   return true;
 }
 
-async function fileState(file: string): Promise<string | null> {
+async function fileState(file: string): Promise<{ readonly state: string | null; readonly size: number }> {
   try {
     const { ino, size, mtimeNs } = await stat(file, { bigint: true });
-    return `${ino} ${size} ${mtimeNs}`;
+    return { state: `${ino} ${size} ${mtimeNs}`, size: Number(size) };
   } catch {
-    return null;
+    return { state: null, size: 0 };
   }
 }

@@ -7,6 +7,12 @@ export const DOCUMENT_SETTLE_MS = 50;
 /** A change is told at the latest after this time, also while the file is still being written. */
 export const DOCUMENT_UNSEEN_MS = 1000;
 
+/**
+ * Every change has the window read the whole file again, 100 MB in about two seconds. A log that grows all the time must
+ * not keep it busy.
+ */
+export const REREAD_BYTES_PER_MS = 10_000;
+
 /** A folder that is replaced by another one is gone for a moment. */
 export const FOLDER_SETTLE_MS = 100;
 
