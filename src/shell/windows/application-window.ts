@@ -88,6 +88,7 @@ export class ApplicationWindow implements ShellWindow {
 
   hide(): void {
     this.#wanted.visible = false;
+    this.#isFocused = false;
     if (!this.#placement || !this.#opened) return;
     const { state } = this.#placement.current;
     if (state !== 'minimized') this.#wanted.state = state;
@@ -261,7 +262,8 @@ export class ApplicationWindow implements ShellWindow {
   #note(channel: string, values: readonly Clone[]): void {
     if (channel === FOCUS) {
       const hadFocus = this.#isFocused;
-      this.#isFocused = values[0] === true;
+      // The page of a hidden window only believes to have the focus.
+      this.#isFocused = values[0] === true && this.#wanted.visible;
       void this.#placement?.read();
       if (!this.#isFocused || hadFocus) return;
       this.#ports.focused(this);

@@ -36,3 +36,16 @@ test('the document that follows a lost one has the keyboard too', async () => {
   await vi.waitFor(async () => expect(await run('return document.hasFocus()')).toBe(true));
   await soon(() => expect(desktop.focusedWindow).toBe(window));
 });
+
+test('a window that is hidden only believes to have the keyboard, and has it when it is shown again', async () => {
+  const { desktop } = application;
+  const first = await application.open();
+  const second = await application.open();
+  await soon(() => expect(desktop.focusedWindow).toBe(second.window));
+  first.window.hide();
+  await vi.waitFor(async () => expect(await first.run('return document.hasFocus()')).toBe(true));
+  await soon(() => expect(first.window.minimized()).toBe(true));
+  expect(desktop.focusedWindow).toBe(second.window);
+  first.window.show();
+  await soon(() => expect(desktop.focusedWindow).toBe(first.window));
+});
