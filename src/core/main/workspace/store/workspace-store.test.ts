@@ -168,6 +168,18 @@ test('a renamed folder keeps its state; a new folder never takes over another on
   expect(adopts).toEqual([{ folder: reused, from: moved }]);
 });
 
+test('a project’s settings follow its renamed folder also when sessions are not kept', async () => {
+  const [before, after] = [path.join(directory, 'before'), path.join(directory, 'after')];
+  await mkdir(before);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  const store = newStore();
+  await store.activate(before, () => {});
+  await writeFile(store.settingsFileFor(before), '{}');
+  await rename(before, after);
+  await store.activate(after, () => {});
+  expect(await readFile(store.settingsFileFor(after), 'utf8')).toBe('{}');
+});
+
 test('a fresh clone is asked about, and only under the same name', async () => {
   repository = 'host/team/app';
   const old = path.join(directory, 'a', 'app');

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import path from 'node:path';
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
@@ -70,6 +71,8 @@ export class WorkspaceStore {
         console.error('[workspace] could not take over the state of a moved folder:', error),
       );
       assertCurrent();
+      // Without a description its settings and secrets would stay behind when the folder is renamed.
+      if (!existsSync(this.#metaFile(folder))) await this.#describe(folder);
     }
     await this.#remember(folder, assertCurrent);
     assertCurrent();
@@ -174,6 +177,10 @@ export class WorkspaceStore {
     return run;
   }
 
+  #metaFile(folder: string): string {
+    return path.join(this.directoryFor(folder), 'meta.json');
+  }
+
   #sessionFile(folder: string | null): string {
     return path.join(this.directoryFor(folder), 'session.json');
   }
@@ -234,7 +241,7 @@ export class WorkspaceStore {
     this.#described.add(folder);
     try {
       const meta = await describeFolder(folder, await this.#ports.repositoryOf(folder));
-      await workspaceMetaDocument(path.join(this.directoryFor(folder), 'meta.json')).publish(serialised(meta));
+      await workspaceMetaDocument(this.#metaFile(folder)).publish(serialised(meta));
     } catch (error) {
       console.error('[workspace] could not describe the project directory:', error);
     }
