@@ -159,20 +159,6 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
       await page.keyboard.press('Control+End');
     },
   },
-  {
-    name: 'comparison',
-    async open(page, folder) {
-      const choose = async (path: string, item: RegExp): Promise<void> => {
-        await row(page, folder, path).click({ button: 'right' });
-        await page.getByRole('menuitem', { name: item }).click();
-      };
-      await openFolderRows(page, folder, 'src', 'src/forecast');
-      await choose('src/cache.ts', /^(Choose for comparison|Выбрать для сравнения)$/);
-      await choose('src/forecast/station.ts', /^(Compare with|Сравнить с) /);
-      await page.locator('.diff-changed').first().waitFor();
-      await page.locator('.diff-nav >> nth=1').click();
-    },
-  },
   pressing('editor-find', 'Control+F', 'station'),
   pressing('editor-replace', 'Control+H'),
   pressing('palette-commands', 'Control+Shift+P', 'tog'),
@@ -229,6 +215,20 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
       await openFile(page, folder, 'docs/forecast.md');
       await page.keyboard.press('Control+Shift+V');
       await page.locator('.markdown-content .task-item').first().waitFor();
+    },
+  },
+  {
+    name: 'comparison',
+    async open(page, folder) {
+      const choose = async (path: string, item: RegExp): Promise<void> => {
+        await row(page, folder, path).click({ button: 'right' });
+        await page.getByRole('menuitem', { name: item }).click();
+      };
+      await openFolderRows(page, folder, 'src', 'src/forecast');
+      await choose('src/cache.ts', /^(Choose for comparison|Выбрать для сравнения)$/);
+      await choose('src/forecast/station.ts', /^(Compare with|Сравнить с) /);
+      await page.locator('.diff-changed').first().waitFor();
+      await page.locator('.diff-nav >> nth=1').click();
     },
   },
   {
