@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { makeFolder } from '#test/driver/fixture.ts';
 import type { Bench } from './harness.ts';
 import { bundle } from './page-tasks.ts';
@@ -7,10 +8,15 @@ import { programLines } from './texts.ts';
 import { type BenchWindow, startWindow } from './window.ts';
 
 /** Letters that are taken back at once: a line that gets longer with each round would come to scroll. */
-const KEYS = [...'typedletters'.split(''), ...Array<string>(12).fill('Backspace')];
+const KEYS = [...'letter'.split(''), ...Array<string>(6).fill('Backspace')];
+/** Of somebody who types quickly. Without it several keys of the cheaper editor would share a frame. */
+const PAUSE_MS = 40;
 const EXTRA_MS = 4;
 
-/** What a key press costs the page in an editor tab, beside the editor component alone in the same window. */
+/**
+ * What a key press costs the page in an editor tab, beside the editor component alone: in the same window, in the same
+ * size, with the same text in the same language.
+ */
 const bench: Bench = async (compare) => {
   const files = { 'short.ts': 200, 'long.ts': 200_000 };
   const folder = makeFolder(
@@ -26,13 +32,18 @@ const bench: Bench = async (compare) => {
       for (const digit of String(lines >> 1)) await window.press(digit);
       await window.press('Enter');
       await window.press('End');
+      await coloured(window);
+      await window.evaluate(`makeBareEditor(${lines})`);
+      await coloured(window);
+      await window.evaluate(`hideBareEditor()`);
+      await window.focusEditor();
       await compare({
         name: `a key press in ${lines.toLocaleString('en')} lines`,
         run: () => costOfKey(window),
         peer: {
           name: 'the bare editor component',
           async run() {
-            await window.evaluate(`showBareEditor(${lines})`);
+            await window.evaluate(`showBareEditor()`);
             const cost = await costOfKey(window);
             await window.evaluate(`hideBareEditor()`);
             await window.focusEditor();
@@ -49,11 +60,20 @@ const bench: Bench = async (compare) => {
 };
 export default bench;
 
+/** Waits until the editor with the keyboard has read its text as far as it shows it. */
+async function coloured(window: BenchWindow): Promise<void> {
+  const spans = `document.activeElement.querySelectorAll('.cm-line span').length`;
+  while (Number(await window.evaluate(spans)) < 50) await window.rest();
+}
+
 /** The processor time of the page's main thread for each key, drawing included. */
 async function costOfKey(window: BenchWindow): Promise<number> {
   await window.rest();
   const tasks = await window.tasksDuring(async () => {
-    for (const key of KEYS) await window.press(key);
+    for (const key of KEYS) {
+      await window.press(key);
+      await delay(PAUSE_MS);
+    }
     await window.frames(2);
   });
   return tasks.reduce((sum, task) => sum + task, 0) / KEYS.length;

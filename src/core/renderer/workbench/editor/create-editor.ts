@@ -42,6 +42,7 @@ import { reportCursor, reportScroll } from './base/reports.ts';
 import { rulers } from './base/rulers.ts';
 import { folding } from './folding/folding-extension.ts';
 import { codeHighlighters } from './highlight/code-highlight.ts';
+import { parseToView } from './highlight/parse-to-view.ts';
 import { searchExtension } from './search/search-extension.ts';
 
 /**
@@ -170,7 +171,9 @@ function editing({ largeFile, readOnly = false }: EditorOptions): Extension {
     dropCursor(),
     highlightSpecialChars(),
     history(),
-    largeFile ? [] : [indentOnInput(), autocompletion(), codeHighlighters.map((each) => syntaxHighlighting(each))],
+    largeFile
+      ? []
+      : [indentOnInput(), autocompletion(), codeHighlighters.map((each) => syntaxHighlighting(each)), parseToView],
     keymap.of(largeFile ? [] : [...completionKeymap, { key: 'Tab', run: acceptCompletion }]),
     // The menus name this key for it on every system.
     keymap.of([...historyKeymap, { key: 'Mod-Shift-z', run: redo }, ...defaultKeymap, indentWithTab]),

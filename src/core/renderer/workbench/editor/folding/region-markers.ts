@@ -1,4 +1,5 @@
 import { RangeSet, RangeValue, StateField, type EditorState, type Range, type Text } from '@codemirror/state';
+import { MARKER_LINE_UNITS } from './limits.ts';
 
 /** The comment signs before which a region's name may stand. */
 const SIGNS = String.raw`^\s*(?:\/\/+|\/\*+|<!--+|--+|;+|%+|'|#+)\s*`;
@@ -71,7 +72,7 @@ function markersIn(doc: Text, from: number, to: number): Array<Range<RegionMarke
   let start = first.from;
   for (const text of doc.iterLines(first.number, doc.lineAt(to).number + 1)) {
     // Most lines hold neither word, and a search for plain text is quick.
-    if (text.includes('egion') || text.includes('editor-fold')) {
+    if (text.length <= MARKER_LINE_UNITS && (text.includes('egion') || text.includes('editor-fold'))) {
       if (isRegionStart(text)) found.push(opener.range(start));
       else if (isRegionEnd(text)) found.push(closer.range(start));
     }

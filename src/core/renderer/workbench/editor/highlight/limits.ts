@@ -15,3 +15,6 @@ export const FIND_HIGHLIGHT_UNITS = 524_288;
 
 /** Cut of an error's text in a worker's reply. */
 export const MAX_ERROR_UNITS = 4_096;
+
+/** Longest piece of the reading ahead in an editor: a key that comes meanwhile waits no longer. */
+export const PARSE_SLICE_MS = 12;

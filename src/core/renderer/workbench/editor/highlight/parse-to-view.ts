@@ -1,0 +1,29 @@
+import { ensureSyntaxTree, language, syntaxTreeAvailable } from '@codemirror/language';
+import { ViewPlugin } from '@codemirror/view';
+import { PARSE_SLICE_MS } from './limits.ts';
+
+/**
+ * Reads a long text as far as it is in view whenever the page has time. The editor component itself gives up after three
+ * seconds in half a minute: the end of a long file would stay without colours, and every key typed there would go on
+ * with the reading.
+ */
+export const parseToView = ViewPlugin.define((view) => {
+  let waiting = 0;
+  const isBehind = (): boolean =>
+    view.state.facet(language) !== null && !syntaxTreeAvailable(view.state, view.viewport.to);
+  const schedule = (): void => {
+    if (waiting === 0 && isBehind()) waiting = requestIdleCallback(read);
+  };
+  const read = (deadline: IdleDeadline): void => {
+    waiting = 0;
+    const isThere = ensureSyntaxTree(view.state, view.viewport.to, Math.min(deadline.timeRemaining(), PARSE_SLICE_MS));
+    // An empty transaction has what was read drawn.
+    if (isThere) view.dispatch({});
+    else schedule();
+  };
+  schedule();
+  return {
+    update: schedule,
+    destroy: () => cancelIdleCallback(waiting),
+  };
+});
