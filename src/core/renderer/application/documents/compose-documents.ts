@@ -19,6 +19,7 @@ import { DocumentSessionStore } from './document-sessions.ts';
 import { DocumentSyncController } from './document-sync.ts';
 import { EditorTabService } from './editor-tabs.ts';
 import { readDocument, type DocumentReadHost } from './read-document.ts';
+import { SavedTexts } from './saved-texts.ts';
 
 export type DocumentsHost = DocumentReadHost &
   Pick<HostApi, 'writeFile' | 'readDraft' | 'watchDocuments' | 'onDocumentsChanged' | 'onWatchUnavailable'>;
@@ -102,8 +103,11 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     samePath: paths.isSame,
   });
 
+  const savedTexts = new SavedTexts((tabId) => sync.baseRevision(tabId));
   const editorTabs: EditorTabService = new EditorTabService({
     ...ports,
+    savedTexts,
+    becameClean,
     code,
     persistence,
     sessions,
@@ -135,6 +139,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     });
   const saves: DocumentSaves = new DocumentSaves({
     ...ports,
+    savedTexts,
     persistence,
     sessions,
     sync,

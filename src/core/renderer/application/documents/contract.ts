@@ -14,6 +14,7 @@ import type { GroupManager } from '../../workbench/tabs/contract.ts';
 import type { DocumentPersistenceController } from './document-persistence.ts';
 import type { DocumentSessionStore, PreviewPane } from './document-sessions.ts';
 import type { DocumentSyncController } from './document-sync.ts';
+import type { SavedTexts } from './saved-texts.ts';
 import type { EditorReceipt } from './editor-file-index.ts';
 import type { DocumentRead, DocumentReadOptions } from './read-document.ts';
 
@@ -84,6 +85,9 @@ export interface DocumentPorts {
   readonly isRunning: () => boolean;
   /** The text of a document changed, also from outside. Called within keystrokes. */
   readonly textChanged: () => void;
+  readonly savedTexts: SavedTexts;
+  /** Editing brought back the text that the file holds. */
+  readonly becameClean: (tabId: string) => void;
   /** A person or a command changed the text. */
   readonly documentEdited: (tabId: string) => void;
   readonly updateStatus: () => void;

@@ -9,6 +9,7 @@ import { applySaveRulesToEditor } from './apply-save-rules.ts';
 import type { DocumentPersistenceController } from './document-persistence.ts';
 import type { DocumentSessionStore } from './document-sessions.ts';
 import type { DocumentSyncController } from './document-sync.ts';
+import type { SavedTexts } from './saved-texts.ts';
 import { askAboutConflict, askAboutEncoding, type ChooseQuestion } from './save-questions.ts';
 import { showSaving } from './saving-progress.ts';
 
@@ -19,6 +20,7 @@ export interface DocumentSavePorts {
   readonly sessions: DocumentSessionStore;
   readonly persistence: DocumentPersistenceController;
   readonly sync: DocumentSyncController;
+  readonly savedTexts: SavedTexts;
   readonly writeFile: HostApi['writeFile'];
   /** Answers whether the tab's document is in an editor. */
   readonly load: (tabId: string) => Promise<boolean>;
@@ -165,6 +167,7 @@ export class DocumentSaves {
     }
     applySaveRulesToEditor(editor, settings(), automatic);
     const endProgress = showSaving(clock, tab);
+    this.#ports.savedTexts.forget(tab);
     const text = editor.packFileText(tab.eol ?? settings().defaultEol);
     const endWrite = sync.beginWrite(tab.id);
     let encoding = tab.encoding;

@@ -1,3 +1,4 @@
+import { redo, undo } from '@codemirror/commands';
 import { afterEach, expect, test, vi } from 'vitest';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
@@ -35,6 +36,31 @@ test('a file opens once, is edited and saved', async () => {
   expect(window.texts()).toEqual({ 'a.txt': 'one\ntwo' });
   expect(disk.files.get('/p/a.txt')).toBe('one\ntwo');
   expect(window.notices).toEqual([]);
+});
+
+test('undoing all edits leaves nothing to save, unless the file holds another text by then', async () => {
+  const { disk, window, save } = await openFile();
+  const { view } = window.sessions.getEditor(window.groups.activeTab!.id)!;
+  window.type('two');
+  undo(view);
+  expect(window.texts()).toEqual({ 'a.txt': 'one\n' });
+  window.type('two');
+  const gate = Promise.withResolvers<void>();
+  disk.writeGate = gate.promise;
+  const saved = save();
+  await pause();
+  undo(view);
+  expect(window.texts()).toEqual({ 'a.txt*': 'one\n' });
+  gate.resolve();
+  await saved;
+  expect(window.texts()).toEqual({ 'a.txt*': 'one\n' });
+  redo(view);
+  await save();
+  undo(view);
+  expect(window.texts()).toEqual({ 'a.txt*': 'one\n' });
+  redo(view);
+  expect(window.texts()).toEqual({ 'a.txt': 'twoone\n' });
+  expect(disk.files.get('/p/a.txt')).toBe('twoone\n');
 });
 
 test('a file opens beside the keyboard, until the person turns to it', async () => {

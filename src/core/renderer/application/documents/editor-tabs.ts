@@ -200,12 +200,16 @@ export class EditorTabService {
   onDocChanged(tabId: string, change: ChangeRecord): void {
     const ports = this.#ports;
     if (!ports.isRunning() || ports.persistence.markEdited(tabId) === undefined) return;
-    if (!change.external) ports.groups.findTab(tabId)?.group.tabManager.setDirty(tabId, true);
+    const place = ports.groups.findTab(tabId);
+    const text = ports.sessions.getEditor(tabId)?.view.state.doc;
+    const isBack = !change.external && place && text && ports.savedTexts.isBack(place.tab, change.before, text);
+    if (!change.external && !isBack) place?.group.tabManager.setDirty(tabId, true);
     ports.updateStatus();
     ports.code.documentChanged(tabId);
     ports.textChanged();
     this.notifyHandledDocument(tabId);
-    if (!change.external) ports.documentEdited(tabId);
+    if (isBack) ports.becameClean(tabId);
+    else if (!change.external) ports.documentEdited(tabId);
     this.previews.sourceChanged(tabId);
   }
 

@@ -54,6 +54,8 @@ export interface IndentRecord {
 export interface ChangeRecord {
   /** True when the editor's text was replaced from outside (a reload), false for every edit of a person or a command. */
   readonly external: boolean;
+  /** The text that was changed. */
+  readonly before: Text;
 }
 
 /** Where the main cursor stands, as shown to a person: line and column count from one. */

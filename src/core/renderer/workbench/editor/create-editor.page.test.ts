@@ -21,9 +21,9 @@ describe('the text of an editor', () => {
     editor.view.dispatch({ selection: EditorSelection.cursor(7) });
     type(editor, '!');
     editor.setDoc('one two!', { undoable: true });
-    expect(editor.changes).toEqual([{ external: false }]);
+    expect(editor.changes).toMatchObject([{ external: false }]);
     editor.setDoc('one', { undoable: true });
-    expect(editor.changes.at(-1)).toEqual({ external: true });
+    expect(editor.changes.at(-1)).toMatchObject({ external: true });
     expect(editor.view.state.selection.main.head).toBe(3);
     undo(editor.view);
     expect(editor.getDoc()).toBe('one two!');

@@ -183,6 +183,7 @@ function editing({ largeFile, readOnly = false }: EditorOptions): Extension {
 function reportChanges({ onDocChanged }: EditorOptions): Extension {
   return EditorView.updateListener.of((update) => {
     if (!update.docChanged) return;
-    onDocChanged({ external: update.transactions.some((each) => each.annotation(externalRevision) === true) });
+    const external = update.transactions.some((each) => each.annotation(externalRevision) === true);
+    onDocChanged({ external, before: update.startState.doc });
   });
 }
