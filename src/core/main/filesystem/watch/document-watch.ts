@@ -8,6 +8,7 @@ import { errorCode } from '../file-errors.ts';
 import { identityOf } from './folder-presence.ts';
 import {
   DOCUMENT_ABSENCE_MS,
+  DOCUMENT_OPENING_MS,
   DOCUMENT_SETTLE_MS,
   DOCUMENT_UNSEEN_MS,
   LOST_FOLDER_RETRY_MS,
@@ -92,7 +93,12 @@ export class DocumentWatch {
       this.#folders.set(directory, folder);
       this.#watchFolder(directory, folder);
     }
-    document.state = (await fileState(canonical)).state;
+    const { state, changedAt } = await fileState(canonical);
+    document.state = state;
+    // The window read the file a moment ago, perhaps before its last change.
+    if (Date.now() - changedAt > DOCUMENT_OPENING_MS) return;
+    document.state = 'unknown';
+    this.#checkLater(document, DOCUMENT_SETTLE_MS);
   }
 
   #leave(document: WatchedDocument): void {
@@ -189,11 +195,18 @@ function isBelowAny(file: string, folders: ReadonlySet<string>): boolean {
   return true;
 }
 
-async function fileState(file: string): Promise<{ readonly state: string | null; readonly size: number }> {
+interface FileState {
+  /** Differs after every write; null where there is no file. */
+  readonly state: string | null;
+  readonly size: number;
+  readonly changedAt: number;
+}
+
+async function fileState(file: string): Promise<FileState> {
   try {
-    const { ino, size, mtimeNs } = await stat(file, { bigint: true });
-    return { state: `${ino} ${size} ${mtimeNs}`, size: Number(size) };
+    const { ino, size, mtimeMs, mtimeNs } = await stat(file, { bigint: true });
+    return { state: `${ino} ${size} ${mtimeNs}`, size: Number(size), changedAt: Number(mtimeMs) };
   } catch {
-    return { state: null, size: 0 };
+    return { state: null, size: 0, changedAt: 0 };
   }
 }

@@ -4,6 +4,9 @@ export const MAX_LISTED_CHANGES = 500;
 /** Programs write a file in several steps; they count as one change. */
 export const DOCUMENT_SETTLE_MS = 50;
 
+/** A window follows a file only once it shows it, which takes some seconds for a large one. */
+export const DOCUMENT_OPENING_MS = 10_000;
+
 /** A change is told at the latest after this time, also while the file is still being written. */
 export const DOCUMENT_UNSEEN_MS = 1000;
 

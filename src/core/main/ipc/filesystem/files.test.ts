@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   unlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
@@ -212,6 +213,7 @@ it('asks before it reads outside the project', async () => {
 it('follows folders and open documents until told otherwise', async () => {
   mkdirSync(at('sub'));
   writeFileSync(at('sub', 'open.txt'), '1');
+  utimesSync(at('sub', 'open.txt'), 1, 1);
   await call(fileChannels.watchFolders, [folder, at('missing')]);
   await call(fileChannels.watchDocuments, [at('sub', 'open.txt'), '/etc/hostname']);
   expect(eventsOf(fileChannels.onWatchUnavailable)).toEqual([{ path: at('missing'), reason: 'unsupported' }]);
@@ -247,6 +249,7 @@ it('follows an open document into the new folder that takes the place of one abo
   const file = at('dist', 'out', 'open.txt');
   mkdirSync(path.dirname(file), { recursive: true });
   writeFileSync(file, '1');
+  utimesSync(file, 1, 1);
   await call(fileChannels.watchFolders, [folder]);
   await call(fileChannels.watchDocuments, [file]);
   const told = (): number => eventsOf(fileChannels.onDocumentsChanged).length;
@@ -259,6 +262,15 @@ it('follows an open document into the new folder that takes the place of one abo
   writeFileSync(file, '333');
   await vi.waitFor(() => expect(told()).toBe(2), 5000);
   expect(eventsOf(fileChannels.onDocumentsChanged)).toEqual(Array(2).fill({ path: file, kind: 'changed' }));
+});
+
+it('tells of a change that came between the reading of a document and its watch', async () => {
+  writeFileSync(at('a'), '1');
+  await call(fileChannels.readFile, at('a'));
+  writeFileSync(at('a'), '2');
+  await call(fileChannels.watchDocuments, [at('a')]);
+  const changed = [{ path: at('a'), kind: 'changed' }];
+  await vi.waitFor(() => expect(eventsOf(fileChannels.onDocumentsChanged)).toEqual(changed), 5000);
 });
 
 it('ends everything of a page that goes', async () => {
