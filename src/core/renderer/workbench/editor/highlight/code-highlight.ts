@@ -49,24 +49,39 @@ export async function prepareCodeLanguages(languages: Iterable<string>): Promise
   }
 }
 
-/** Visits the styled ranges of a code text in order. Answers false, without a visit, for a language that is not ready. */
-export function visitCodeHighlightsReady(code: string, language: string, visit: HighlightVisitor): boolean {
+/**
+ * Visits the styled ranges of a code text in order. Answers false, without a visit, for a language that is not ready and
+ * for code that can't be read until `deadline`, a time of the page's clock.
+ */
+export function visitCodeHighlightsReady(
+  code: string,
+  language: string,
+  visit: HighlightVisitor,
+  deadline = Number.POSITIVE_INFINITY,
+): boolean {
   const description = LanguageDescription.matchLanguageName(catalogue, language, true);
   const support = description && ready.get(description);
   if (!support) return false;
-  highlightTree(support.language.parser.parse(code), codeHighlighters, visit);
+  const reading = support.language.parser.startParse(code);
+  let tree = reading.advance();
+  while (!tree) {
+    if (performance.now() > deadline) return false;
+    tree = reading.advance();
+  }
+  highlightTree(tree, codeHighlighters, visit);
   return true;
 }
 
-/** The code text as markup of classed spans, or undefined for a language that is not ready. */
-export function highlightCodeReady(code: string, language: string): string | undefined {
+/** The code text as markup of classed spans, or undefined as above. */
+export function highlightCodeReady(code: string, language: string, deadline?: number): string | undefined {
   const parts: string[] = [];
   let end = 0;
-  const visited = visitCodeHighlightsReady(code, language, (from, to, classes) => {
+  const visit: HighlightVisitor = (from, to, classes) => {
     parts.push(escapeCodeHtml(code.slice(end, from)));
     parts.push(`<span class="${classes}">${escapeCodeHtml(code.slice(from, to))}</span>`);
     end = to;
-  });
+  };
+  const visited = visitCodeHighlightsReady(code, language, visit, deadline);
   return visited ? parts.join('') + escapeCodeHtml(code.slice(end)) : undefined;
 }
 

@@ -1,4 +1,4 @@
-import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
+import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
 import { BackgroundChannel } from './background-channel.ts';
 import { PartHolder } from './block-holders.ts';
 import { DrawnBlocks } from './drawn-blocks.ts';
@@ -26,9 +26,12 @@ export class DrawnDocument {
       this.#root.replaceChildren();
       this.#blocks = new DrawnBlocks(new PartHolder(this.#root));
     }
+    const steps = blocksOf(document, DRAWN_MARKUP_BYTES);
+    const blocks = await runSteps(steps, new CooperativeTask(1, BackgroundChannel), isCurrent);
+    if (!blocks || !this.#blocks) return;
     const task = new CooperativeTask(1, BackgroundChannel);
     try {
-      await this.#blocks.replace(blocksOf(document, DRAWN_MARKUP_BYTES), { task, isCurrent, hydrate: this.#hydrate });
+      await this.#blocks.replace(blocks, { task, isCurrent, hydrate: this.#hydrate });
     } finally {
       task.close();
     }

@@ -18,6 +18,17 @@ export const INLINE_FORMULA_UNITS = 4_096;
 /** Most lines of a formula of its own. */
 export const BLOCK_FORMULA_LINES = 256;
 
+/** Longest formula that is typeset, and the most markup that one may become: it is laid out in one piece. */
+export const FORMULA_UNITS = 16_384;
+export const FORMULA_MARKUP_UNITS = 131_072;
+
+/** Time for the formulas of a document, and for its code. What is left then is shown as it is written. */
+export const FORMULAS_MS = 6_000;
+export const HIGHLIGHTS_MS = 6_000;
+
+/** Emphasis and links within each other: the page takes for ever to read thousands of them. */
+export const INLINE_DEPTH = 32;
+
 /** Largest size that a formula may ask for, in ems: more would leave the preview. */
 export const FORMULA_SIZE_EMS = 50;
 
@@ -39,8 +50,14 @@ export const PART_BYTES = 6_144;
 /** A block of more markup is cut into runs: to lay out a table of thousands of rows would hold the page for seconds. */
 export const LONG_BLOCK_UNITS = 16_384;
 
+/** The same for a paragraph, where a cut shows as a line that ends early. A formula alone has thousands of units. */
+export const LONG_TEXT_UNITS = 65_536;
+
 /** Markup of one run. */
 export const RUN_MARKUP_UNITS = 4_096;
+
+/** A run that finds no good place to end by then ends anywhere in a text. */
+export const LONGEST_RUN_UNITS = 16_384;
 
 /** Markup that a preview draws. What follows would cost the page gigabytes. */
 export const DRAWN_MARKUP_BYTES = 33_554_432;

@@ -1,4 +1,4 @@
-import { RUN_MARKUP_UNITS } from './limits.ts';
+import { LONG_TEXT_UNITS, LONGEST_RUN_UNITS, RUN_MARKUP_UNITS } from './limits.ts';
 import type { MarkupBlock } from './markup-blocks.ts';
 import { tagsOf } from './markup-tags.ts';
 import { tableColumns } from './table-columns.ts';
@@ -12,9 +12,6 @@ const WHOLE = /^<(?:button|svg|math|span class="katex|div class="(?:math-block|m
 /** Deeper elements are not opened again in the next run. */
 const REOPENED_TAGS = 64;
 
-/** A run that finds no good place to end by then ends anywhere in a text. */
-const LONGEST_RUN_UNITS = 4 * RUN_MARKUP_UNITS;
-
 interface OpenTag {
   readonly name: string;
   readonly markup: string;
@@ -24,9 +21,9 @@ interface OpenTag {
 
 /** Cuts a long block between its items, lines or words. Undefined when it must stay whole. */
 export function cutLongBlock(block: string): MarkupBlock | undefined {
-  if (WHOLE.test(block)) return undefined;
   const isCode = block.startsWith('<pre><code');
   const isGroup = /^<(?:ul|ol|dl|blockquote|div)\b/.test(block);
+  if (WHOLE.test(block) || (!isCode && !isGroup && block.length <= LONG_TEXT_UNITS)) return undefined;
   const columns = block.startsWith('<div class="markdown-table">') ? tableColumns(block) : '';
   return new BlockCutter(block, isCode ? 'code' : isGroup ? 'group' : 'text', columns).cut();
 }
@@ -71,7 +68,7 @@ class BlockCutter {
         }
         this.#pop();
       }
-      if (kind !== 'opening' && end - this.#start >= RUN_MARKUP_UNITS && this.#isBetween()) this.#endRun(end);
+      if (kind !== 'opening' && this.#isComplete(end)) this.#endRun(end);
     }
     if (this.#start < this.#block.length) this.#endRun(this.#block.length);
     return { markup: holder + closing, runs: this.#runs };
@@ -89,10 +86,14 @@ class BlockCutter {
     if (tag && WHOLE.test(tag.markup)) this.#whole--;
   }
 
-  /** Whether a run may end after an element. */
-  #isBetween(): boolean {
-    if (this.#sort === 'group') return GROUPS.has(this.#open.at(-1)?.name ?? '');
-    return this.#sort === 'text' && this.#whole === 0 && this.#open.length >= this.#shared;
+  /** Whether a run may end after the element that ends there: between items, or in a text that finds no other place. */
+  #isComplete(end: number): boolean {
+    const length = end - this.#start;
+    const parent = this.#open.at(-1)?.name ?? '';
+    // A row of thousands of cells goes on below.
+    if (this.#sort === 'group' && parent === 'tr') return length >= LONGEST_RUN_UNITS;
+    if (this.#sort === 'group') return length >= RUN_MARKUP_UNITS && GROUPS.has(parent);
+    return length >= LONGEST_RUN_UNITS && this.#whole === 0 && this.#open.length >= this.#shared;
   }
 
   #cutText(from: number, to: number): void {
@@ -136,14 +137,14 @@ function closingTags(open: readonly OpenTag[]): string {
 
 /** Where to cut a text that goes from `from` to `to`; undefined when it is better left whole. */
 function placeToCut(block: string, from: number, to: number): number | undefined {
-  const size = RUN_MARKUP_UNITS;
-  const line = block.indexOf('\n', from) + 1;
-  if (line > 0 && line <= to && line - from <= size) return line;
-  if (to - from <= size) return undefined;
-  const word = block.indexOf(' ', from) + 1;
-  if (word > 0 && word <= to && word - from <= size) return word;
+  // No search goes further: the next line may be a whole document away.
+  const near = block.slice(from, Math.min(to, from + RUN_MARKUP_UNITS));
+  const line = near.indexOf('\n');
+  if (line >= 0) return from + line + 1;
+  if (from + near.length === to) return undefined;
+  const word = near.indexOf(' ');
+  if (word >= 0) return from + word + 1;
   // Neither within a character nor within its name.
-  const reference = /&[^;&\s]{0,31}$/.exec(block.slice(from, from + size));
-  const end = from + (reference?.index ?? size);
+  const end = from + (/&[^;&\s]{0,31}$/.exec(near)?.index ?? near.length);
   return /[\uDC00-\uDFFF]/.test(block[end]!) ? end + 1 : end;
 }

@@ -1,4 +1,5 @@
 import type { default as Engine, MarkdownIt } from 'markdown-it';
+import { limitNesting } from './inline-nesting.ts';
 import { installMath } from './math.ts';
 import { installTaskLists } from './task-lists.ts';
 
@@ -26,6 +27,7 @@ export function createMarkdownParser(MarkdownParser: MarkdownEngine, highlight: 
   const parser = new MarkdownParser({ html: false, linkify: true, highlight });
   installTaskLists(parser);
   installMath(parser);
+  limitNesting(parser);
   // A wide table scrolls in its own box.
   parser.renderer.rules['table_open'] = () => '<div class="markdown-table"><table>\n';
   parser.renderer.rules['table_close'] = () => '</table></div>\n';

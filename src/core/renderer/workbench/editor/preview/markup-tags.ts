@@ -18,10 +18,15 @@ export function* tagsOf(markup: string): Generator<Tag, void> {
     const isClosing = markup[start + 1] === '/';
     const nameStart = isClosing ? start + 2 : start + 1;
     let nameEnd = nameStart;
-    while (nameEnd < end && /[\w-]/.test(markup[nameEnd]!)) nameEnd++;
-    const name = markup.slice(nameStart, nameEnd).toLowerCase();
+    while (isNameCode(markup.charCodeAt(nameEnd))) nameEnd++;
+    const name = markup.slice(nameStart, nameEnd);
     const isVoid = name === '' || VOID_ELEMENTS.has(name) || markup[end - 2] === '/';
     yield { start, end, name, kind: isClosing ? 'closing' : isVoid ? 'void' : 'opening' };
     start = markup.indexOf('<', end);
   }
+}
+
+/** Small letters, and the figures of headings. */
+function isNameCode(code: number): boolean {
+  return (code >= 97 && code <= 122) || (code >= 48 && code <= 57);
 }

@@ -1,11 +1,21 @@
 import type katex from 'katex';
 import type { Env, MarkdownIt, StateBlock, StateInline } from 'markdown-it';
-import { BLOCK_FORMULA_LINES, FORMULA_EXPANSIONS, FORMULA_SIZE_EMS, INLINE_FORMULA_UNITS } from './limits.ts';
+import {
+  BLOCK_FORMULA_LINES,
+  FORMULA_EXPANSIONS,
+  FORMULA_MARKUP_UNITS,
+  FORMULA_SIZE_EMS,
+  FORMULA_UNITS,
+  FORMULAS_MS,
+  INLINE_FORMULA_UNITS,
+} from './limits.ts';
 
 type Typesetter = typeof katex;
 
 /** Marks the environment of a document that holds formulas. */
 const HAS_MATH = Symbol('formulas');
+/** When to stop typesetting a document's formulas, by the clock of the page or worker. */
+const DEADLINE = Symbol('deadline');
 const DOLLAR = 36;
 
 let typesetter: Typesetter | undefined;
@@ -16,22 +26,27 @@ export function installMath(parser: MarkdownIt): void {
   parser.block.ruler.before('fence', 'math', readBlockFormula, {
     alt: ['paragraph', 'reference', 'blockquote', 'list'],
   });
-  parser.renderer.rules['math_inline'] = (tokens, index) => {
+  parser.renderer.rules['math_inline'] = (tokens, index, _, env) => {
     const { content, markup } = tokens[index]!;
-    return drawFormula(content, markup === '$$');
+    return typeset(content, markup === '$$', env) ?? `<code>${escapeText(content)}</code>`;
   };
-  parser.renderer.rules['math_block'] = (tokens, index) =>
-    `<div class="math-block">${drawFormula(tokens[index]!.content, true)}</div>\n`;
+  parser.renderer.rules['math_block'] = (tokens, index, _, env) => {
+    const { content } = tokens[index]!;
+    const drawn = typeset(content, true, env);
+    if (drawn === undefined) return `<pre><code>${escapeText(content.trim())}</code></pre>\n`;
+    return `<div class="math-block">${drawn}</div>\n`;
+  };
 }
 
 /** Loads the typesetter when a parsed document needs it. Without it formulas stay as they are written. */
 export async function prepareMath(env: Env): Promise<void> {
-  if (typesetter || env[HAS_MATH] !== true) return;
+  if (env[HAS_MATH] !== true) return;
   try {
-    typesetter = (await import('katex')).default;
+    typesetter ??= (await import('katex')).default;
   } catch (error) {
     console.error('[markdown] formulas can not be typeset', error);
   }
+  env[DEADLINE] = performance.now() + FORMULAS_MS;
 }
 
 function readInlineFormula(state: StateInline, silent: boolean): boolean {
@@ -98,7 +113,10 @@ function readBlockFormula(state: StateBlock, startLine: number, endLine: number,
   return true;
 }
 
-function drawFormula(tex: string, displayMode: boolean): string {
+/** Undefined for a formula that is better shown as it is written. */
+function typeset(tex: string, displayMode: boolean, env: Env = {}): string | undefined {
+  const deadline = env[DEADLINE];
+  if (tex.length > FORMULA_UNITS || (typeof deadline === 'number' && performance.now() > deadline)) return undefined;
   try {
     const drawn = typesetter?.renderToString(tex, {
       displayMode,
@@ -108,11 +126,12 @@ function drawFormula(tex: string, displayMode: boolean): string {
       maxExpand: FORMULA_EXPANSIONS,
     });
     // The sanitiser would turn the source beside the formula into text within it.
-    if (drawn !== undefined) return drawn.replace(/<annotation .*<\/annotation>|<\/?semantics>/gs, '');
+    const markup = drawn?.replace(/<annotation .*<\/annotation>|<\/?semantics>/gs, '');
+    return markup !== undefined && markup.length <= FORMULA_MARKUP_UNITS ? markup : undefined;
   } catch {
-    // Too deeply nested even for an error in place: the source is shown.
+    // Too deeply nested even for an error in place.
+    return undefined;
   }
-  return `<code>${escapeText(tex)}</code>`;
 }
 
 function escapeText(text: string): string {

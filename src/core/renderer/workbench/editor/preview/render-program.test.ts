@@ -61,3 +61,14 @@ it.each([
 ])('refuses request %#', async (input) => {
   await expect(renderMarkdownProgram(input)).rejects.toThrow('Markdown preview exceeds its source limit');
 });
+
+it('draws marks within marks only as deep as people write them', async () => {
+  const markup = await render(`${'*a **b '.repeat(900)}x${' c** d*'.repeat(900)}`);
+  const beforeInnermost = markup.slice(0, markup.indexOf('x'));
+  expect(beforeInnermost.match(/<(?:em|strong)>/g)).toHaveLength(32);
+  expect(markup.match(/<\/(?:em|strong)>/g)).toHaveLength(32);
+});
+
+it('shows a formula that would take too long as it is written', async () => {
+  expect(await render(`$$\n${'x + '.repeat(9_000)}x\n$$`)).toMatch(/^<pre><code>x \+ x/);
+});

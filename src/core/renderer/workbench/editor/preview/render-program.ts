@@ -1,6 +1,6 @@
 import type { Env, Token } from 'markdown-it';
 import type { highlightCodeReady } from '../highlight/code-highlight.ts';
-import { MARKDOWN_RENDER_BUDGET } from './limits.ts';
+import { HIGHLIGHTS_MS, MARKDOWN_RENDER_BUDGET } from './limits.ts';
 import { createMarkdownParser, fenceLanguage, loadMarkdownEngine } from './markdown-parser.ts';
 import { prepareMath } from './math.ts';
 import { deferMarkdownFences, deferRemoteImages } from './render-policy.ts';
@@ -11,9 +11,10 @@ export async function renderMarkdownProgram(input: unknown): Promise<string[]> {
   const { source, plain, claimed, segments } = checkMarkdownRequest(input);
   const owners = new Set(plain ? [] : claimed.map((language) => language.toLowerCase()));
   let highlight: typeof highlightCodeReady | undefined;
+  let deadline = 0;
   const parser = createMarkdownParser(await loadMarkdownEngine(), (code, language) => {
     try {
-      return highlight?.(code, language) ?? '';
+      return performance.now() < deadline ? (highlight?.(code, language, deadline) ?? '') : '';
     } catch {
       return '';
     }
@@ -28,6 +29,7 @@ export async function renderMarkdownProgram(input: unknown): Promise<string[]> {
     const core = await import('../highlight/code-highlight.ts');
     await core.prepareCodeLanguages(languages);
     highlight = core.highlightCodeReady;
+    deadline = performance.now() + HIGHLIGHTS_MS;
   }
   await prepareMath(env);
 

@@ -23,6 +23,7 @@ export interface RenderedBlock {
 }
 
 const COLUMNS = 3;
+const STEP_ROWS = 4_096 * COLUMNS;
 const BLOCK = 0;
 const LONG_BLOCK = 1;
 const RUN = 2;
@@ -48,8 +49,11 @@ export function packDocument(markup: string): RenderedDocument {
   return encode(texts, rows);
 }
 
-/** The blocks of a document, as far as their markup ends within `limit` bytes. */
-export function blocksOf({ markup, index }: RenderedDocument, limit: number): RenderedBlock[] {
+/** The blocks of a document, as far as their markup ends within `limit` bytes. Runs in steps of a millisecond or less. */
+export function* blocksOf(
+  { markup, index }: RenderedDocument,
+  limit: number,
+): Generator<undefined, readonly RenderedBlock[], void> {
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
   const blocks: RenderedBlock[] = [];
   let runs: RenderedBlock[] = [];
@@ -57,6 +61,7 @@ export function blocksOf({ markup, index }: RenderedDocument, limit: number): Re
   for (let row = 0; row < index.length; row += COLUMNS) {
     const [level, end, key] = [index[row]!, index[row + 1]!, index[row + 2]!];
     if (end > limit) break;
+    if (row % STEP_ROWS === STEP_ROWS - COLUMNS) yield;
     const from = start;
     const block = { key, size: end - start, read: () => decoder.decode(markup.subarray(from, end)) };
     start = end;

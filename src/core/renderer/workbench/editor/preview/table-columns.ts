@@ -1,5 +1,7 @@
 /** Rows that tell how wide the columns of a long table should be. */
 const MEASURED_ROWS = 200;
+/** A table with more columns has no good widths anyway. */
+const MOST_COLUMNS = 64;
 /** Text beyond this breaks into lines rather than taking room from other columns. */
 const WIDEST_TEXT = 60;
 const NARROWEST_TEXT = 6;
@@ -17,6 +19,7 @@ export function tableColumns(table: string): string {
     rows++;
     if (rows === MEASURED_ROWS) break;
   }
+  if (widths.length > MOST_COLUMNS) return '';
   const sum = widths.reduce((total, width) => total + width, 0);
   const columns = widths.map((width) => `<col style="width:${((100 * width) / sum).toFixed(2)}%">`);
   return `<colgroup>${columns.join('')}</colgroup>`;
