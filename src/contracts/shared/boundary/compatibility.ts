@@ -22,6 +22,11 @@ export class BoundaryCompatibilityError extends Error {
   }
 }
 
+/** Whether work ended because nobody wants its result any more: the window moved on to another project, perhaps. */
+export function isCancellation(error: unknown): boolean {
+  return error instanceof BoundaryCompatibilityError && error.category === 'cancelled';
+}
+
 /** The first rule that matches decides: "token_missing" is an authentication failure. */
 const LEGACY_CATEGORIES: readonly (readonly [RegExp, BoundaryCategory])[] = [
   [/^(?:cancelled|canceled|aborted)$/, 'cancelled'],

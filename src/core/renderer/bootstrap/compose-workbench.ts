@@ -1,3 +1,4 @@
+import { isCancellation } from '#contracts/shared/boundary/index.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { AppLifecycle } from '../application/lifecycle/app-lifecycle.ts';
@@ -56,6 +57,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
   };
   const runBackground = (label: string, operation: () => Promise<unknown>): void => {
     operation().catch((error: unknown) => {
+      if (isCancellation(error)) return;
       reportBackgroundError(label, error);
       status.notify(error instanceof Error ? error.message : String(error), true);
     });
