@@ -50,8 +50,6 @@ export default defineConfig({
           environment: 'node',
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          // A window manager that is short of time now and then gives the keyboard to the wrong window.
-          retry: 2,
           fileParallelism: false,
           expect: { poll: { timeout: 30_000, interval: 50 } },
         },

@@ -5,6 +5,8 @@ import { startBareSocket } from './bare-socket.ts';
 import type { Bench } from './harness.ts';
 
 const LARGE = 256 * 1024 * 1024;
+/** As few as the harness takes: each lasts seconds. */
+const PASSAGES = 7;
 
 /** Defines, in the page, `requests`: how long each small request takes until `isOver` answers true. */
 const SMALL_REQUESTS = `
@@ -92,12 +94,14 @@ const bench: Bench = async (compare) => {
           passages.push(one);
           return one.duration;
         },
+        rounds: PASSAGES,
         ...more,
       });
       // The same passages, seen from those who share the way.
       const seen = (name: string, pick: (one: Passage) => number, value: number): Promise<unknown> => {
         let next = 0;
-        return compare({ name: `${name} meanwhile`, run: () => pick(passages[next++] as Passage), atMost: { value } });
+        const run = (): number => pick(passages[next++] as Passage);
+        return compare({ name: `${name} meanwhile`, run, rounds: PASSAGES, atMost: { value } });
       };
       await seen('a small request', ({ middle }) => middle, 1);
       await seen('one small request in 100', ({ slow }) => slow, 10);
