@@ -56,7 +56,7 @@ it('lists the hits of all files and walks them by keyboard', async () => {
   const { panel, open, status, rows, press, focused } = openPanel(files);
   panel.focus('one');
   await vi.waitFor(() => expect(status()).toBe('3 matches in 2 files'));
-  expect(rows()).toEqual(['a.ts2', '1one', '2two one', 'src/b.ts1', '1one = 1']);
+  expect(rows()).toEqual(['a.ts2', '1one', '2two one', 'b.tssrc1', '1one = 1']);
   expect(panel.el.querySelectorAll('.fif-match').length).toBe(3);
   panel.el.querySelector<HTMLElement>('[data-row="0:0"]')!.click();
   expect(open.mock.lastCall![0]).toMatchObject({ path: '/work/a.ts', line: 0 });
@@ -67,11 +67,11 @@ it('lists the hits of all files and walks them by keyboard', async () => {
   expect(focused()).toBe('0:0');
   press('ArrowLeft');
   press('ArrowLeft');
-  expect(rows()).toEqual(['a.ts2', 'src/b.ts1', '1one = 1']);
+  expect(rows()).toEqual(['a.ts2', 'b.tssrc1', '1one = 1']);
   press('End');
   expect(focused()).toBe('1:0');
   await panel.runSearch();
-  expect(rows()).toEqual(['a.ts2', 'src/b.ts1', '1one = 1']);
+  expect(rows()).toEqual(['a.ts2', 'b.tssrc1', '1one = 1']);
   expect(focused()).toBe('0:-1');
 });
 
