@@ -53,7 +53,7 @@ const bench: Bench = async (compare) => {
     await compare(atRest('with a terminal in front'));
     const { windowId } = (await window.command('Browser.getWindowForTarget')) as { readonly windowId: number };
     await window.command('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
-    await pause(WATCHED_MS);
+    await pause(REST_MS);
     await compare(atRest('minimized'));
   } finally {
     await display.end();

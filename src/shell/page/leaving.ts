@@ -6,9 +6,6 @@ interface NavigateEvent extends Event {
   readonly destination: { readonly url: string; readonly sameDocument: boolean };
 }
 
-/** Where a window was moved to is of use when it opens again: a page at rest rather sleeps. */
-const LOOK_AT_PLACE_MS = 1000;
-
 /** Keeps the document in its window: no new windows, no way to addresses that never pass the host. */
 export function guardLeaving(connection: HostConnection): void {
   let navigating = false;
@@ -59,14 +56,13 @@ export function guardLeaving(connection: HostConnection): void {
     tellSize();
     tellFocus();
   });
-  // A move raises no event. Here it costs next to nothing to look; the host would have to ask the browser each time.
+  // A move raises no event, so the page looks whenever the host asks whether it still answers.
   let [left, top] = [window.screenX, window.screenY];
-  setInterval(() => {
-    if (window.screenX === left && window.screenY === top) return;
+  connection.on(PING, () => {
+    if (window.screenX !== left || window.screenY !== top) tellSize();
     [left, top] = [window.screenX, window.screenY];
-    tellSize();
-  }, LOOK_AT_PLACE_MS);
-  connection.on(PING, () => connection.send(PONG, []));
+    connection.send(PONG, []);
+  });
 }
 
 /** A file dropped where the page takes none would otherwise be opened in its place. */
