@@ -68,12 +68,16 @@ test('a save keeps what it replaces, in its own encoding and at its own time', a
   await expect(
     versions.keep({ actor, path: file, text: 'x', encoding: 'utf8' }, () => Promise.reject(new Error('full'))),
   ).rejects.toThrow('full');
-  writeFileSync(file, 'all that is left');
-  await versions.keepReplaced({ actor, path: file }, async () => rmSync(file));
-  expect((await kept())[0]).toBe('all that is left');
+  const gone = path.join(folder, 'gone.txt');
+  writeFileSync(gone, 'all that is left');
+  utimesSync(gone, written, written);
+  await versions.keepReplaced({ actor, path: gone }, async () => rmSync(gone));
+  const [left] = await store.list(gone);
+  expect(await store.read(gone, left!.id)).toBe('all that is left');
+  expect(left!.time).toBeGreaterThan(written.getTime());
   enabled = false;
   await save('unkept', 'utf8');
-  expect(await kept()).toHaveLength(6);
+  expect(await kept()).toHaveLength(5);
 });
 
 test('nothing is kept of credential files and of very large ones, and no id leaves the directory', async () => {

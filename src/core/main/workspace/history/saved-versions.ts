@@ -44,19 +44,22 @@ export class SavedVersions {
   /** Carries out a save. Versions that can't be kept never keep a text from being saved. */
   async keep(save: TextSave, write: () => Promise<WrittenFile>): Promise<WrittenFile> {
     const { access, enabled } = this.#ports;
-    const written = await this.keepReplaced(save, write);
+    const former = await this.#formerText(save);
+    const written = await write();
     if (!enabled()) return written;
     const path = access.assert(save.path);
     this.#written.set(path, written.contentRevision);
+    if (former) this.#push(path, former.text, former.writtenAt);
     this.#push(path, save.text);
     return written;
   }
 
   /** Carries out what takes a file away, or its text. */
   async keepReplaced<Answer>(replaced: Omit<TextSave, 'text'>, act: () => Promise<Answer>): Promise<Answer> {
-    const former = this.#ports.enabled() ? await this.#formerText(replaced) : undefined;
+    const former = await this.#formerText(replaced);
     const answer = await act();
-    if (former) this.#push(former.path, former.text, former.writtenAt);
+    // As of now: what is the newest version of a file for long would soon be swept away.
+    if (former) this.#push(former.path, former.text);
     return answer;
   }
 
@@ -69,7 +72,7 @@ export class SavedVersions {
   /** What stands in the file; undefined when that is no text, or none that the history takes. */
   async #formerText(replaced: Omit<TextSave, 'text'>): Promise<FormerText | undefined> {
     const { actor, path, encoding, expectedRevision } = replaced;
-    if (isCredentialFile(path)) return undefined;
+    if (!this.#ports.enabled() || isCredentialFile(path)) return undefined;
     const control = controlOf(actor);
     const limit = MAX_LOCAL_HISTORY_SNAPSHOT_BYTES;
     try {
