@@ -6,6 +6,9 @@ export type Result = Record<string, any>; // eslint-disable-line typescript/no-e
 
 type EventListener = (event: Result) => void;
 
+/** The browser's code for a command to a page that went while the command was on its way. */
+const SESSION_NOT_FOUND = -32001;
+
 /** The browser is gone, or what a command spoke to is. */
 export class ProtocolEnded extends Error {}
 
@@ -98,8 +101,10 @@ export class Protocol {
     const waiting = this.#waiting.get(message['id']);
     if (!waiting) return;
     this.#waiting.delete(message['id']);
-    if (message['error']) waiting.reject(new Error(`${waiting.method}: ${message['error'].message}`));
-    else waiting.resolve(message['result']);
+    const { error, result } = message;
+    if (!error) waiting.resolve(result);
+    else if (error.code === SESSION_NOT_FOUND) waiting.reject(new ProtocolEnded(`${waiting.method}: the page is gone`));
+    else waiting.reject(new Error(`${waiting.method}: ${error.message}`));
   }
 }
 
