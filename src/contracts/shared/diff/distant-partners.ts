@@ -12,35 +12,37 @@ const REPEATED = -2;
  * out as few as possible; in lists that differ a lot, items that stand once in either hold them together.
  */
 export class DistantPartners {
+  /** For each left item the index of its right one; -1 for none. */
+  readonly partners: Int32Array;
   readonly #left: Int32Array;
   readonly #right: Int32Array;
-  readonly #partners: Int32Array;
   /** Where each item stands in the range at hand: its index, `ABSENT` or `REPEATED`. */
   readonly #leftPlaces: Int32Array;
   readonly #rightPlaces: Int32Array;
   #searchedCells = 0;
 
-  /** Writes for each left item the index of its right one into `partners`. Items are numbers below `count`. */
-  constructor(left: Int32Array, right: Int32Array, partners: Int32Array, count: number) {
+  /** Items are numbers below `count`. */
+  constructor(left: Int32Array, right: Int32Array, count: number) {
     this.#left = left;
     this.#right = right;
-    this.#partners = partners;
+    this.partners = new Int32Array(left.length).fill(ABSENT);
     this.#leftPlaces = new Int32Array(count).fill(ABSENT);
     this.#rightPlaces = new Int32Array(count).fill(ABSENT);
+    this.#pairRange(0, left.length, 0, right.length);
   }
 
-  pairRange(leftFrom: number, leftTo: number, rightFrom: number, rightTo: number): void {
+  #pairRange(leftFrom: number, leftTo: number, rightFrom: number, rightTo: number): void {
     while (leftFrom < leftTo && rightFrom < rightTo && this.#left[leftFrom] === this.#right[rightFrom]) {
-      this.#partners[leftFrom++] = rightFrom++;
+      this.partners[leftFrom++] = rightFrom++;
     }
     while (leftFrom < leftTo && rightFrom < rightTo && this.#left[leftTo - 1] === this.#right[rightTo - 1]) {
-      this.#partners[--leftTo] = --rightTo;
+      this.partners[--leftTo] = --rightTo;
     }
     if (leftFrom === leftTo || rightFrom === rightTo || this.#searchedCells >= MAX_SEARCHED_CELLS) return;
     const left = this.#left.subarray(leftFrom, leftTo);
     const right = this.#right.subarray(rightFrom, rightTo);
     const found = this.#search(left, right);
-    if (found.isWhole) found.pairs((i, j) => (this.#partners[leftFrom + i] = rightFrom + j));
+    if (found.isWhole) found.pairs((i, j) => (this.partners[leftFrom + i] = rightFrom + j));
     else this.#divide(leftFrom, leftTo, rightFrom, rightTo);
   }
 
@@ -60,12 +62,12 @@ export class DistantPartners {
       return;
     }
     for (const left of anchors) {
-      const right = this.#partners[left]!;
-      this.pairRange(leftFrom, left, rightFrom, right);
+      const right = this.partners[left]!;
+      this.#pairRange(leftFrom, left, rightFrom, right);
       leftFrom = left + 1;
       rightFrom = right + 1;
     }
-    this.pairRange(leftFrom, leftTo, rightFrom, rightTo);
+    this.#pairRange(leftFrom, leftTo, rightFrom, rightTo);
   }
 
   /** Pairs most of the items that stand once on either side, and answers their left indexes. */
@@ -84,7 +86,7 @@ export class DistantPartners {
     for (let rank = 0; rank < anchors.length; rank++) {
       const place = anchors[rank]!;
       const index = candidates[place]!;
-      this.#partners[index] = partners[place]!;
+      this.partners[index] = partners[place]!;
       anchors[rank] = index;
     }
     return anchors;
@@ -98,14 +100,14 @@ export class DistantPartners {
     let rightAt = 0;
     while (leftAt < left.length && rightAt < right.length && this.#searchedCells < MAX_SEARCHED_CELLS) {
       const found = this.#search(left.subarray(leftAt), right.subarray(rightAt));
-      found.pairs((i, j) => (this.#partners[leftIndexes[leftAt + i]!] = rightIndexes[rightAt + j]!));
+      found.pairs((i, j) => (this.partners[leftIndexes[leftAt + i]!] = rightIndexes[rightAt + j]!));
       leftAt += found.leftEnd;
       rightAt += found.rightEnd;
     }
   }
 
   #search(left: Int32Array, right: Int32Array): LeftOutSearch {
-    const found = fewestLeftOut(left, right);
+    const found = fewestLeftOut(left.length, right.length, (i, j) => left[i] === right[j]);
     this.#searchedCells += found.cells;
     return found;
   }

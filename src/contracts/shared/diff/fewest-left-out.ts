@@ -17,7 +17,11 @@ export interface LeftOutSearch {
  * Pairs equal items of two lists so that as few items as possible are left out. Where those are too many, it answers
  * the way that leads furthest. Costs little where the lists are much alike, however long they are.
  */
-export function fewestLeftOut(left: Int32Array, right: Int32Array): LeftOutSearch {
+export function fewestLeftOut(
+  leftLength: number,
+  rightLength: number,
+  isEqual: (left: number, right: number) => boolean,
+): LeftOutSearch {
   /**
    * How far into the left list one comes with so many items left out: row by row with one item more, and in a row from
    * all left out on the right to all on the left.
@@ -29,12 +33,12 @@ export function fewestLeftOut(left: Int32Array, right: Int32Array): LeftOutSearc
     for (let column = 0; column <= count; column++) {
       const lead = 2 * column - count;
       let at = startOf(rows, count, column);
-      while (at < left.length && at - lead < right.length && left[at] === right[at - lead]) at++;
+      while (at < leftLength && at - lead < rightLength && isEqual(at, at - lead)) at++;
       row[column] = at;
-      if (at >= left.length && at - lead >= right.length) return searchOf(rows, column, true);
+      if (at >= leftLength && at - lead >= rightLength) return searchOf(rows, column, true);
     }
   }
-  return searchOf(rows, furthestColumn(rows.at(-1)!, left.length, right.length), false);
+  return searchOf(rows, furthestColumn(rows.at(-1)!, leftLength, rightLength), false);
 }
 
 /** Where the step to a column ends, before the equal items that follow. */

@@ -74,7 +74,8 @@ describe('line diff', () => {
       const common = longestCommon(left, right);
       expect(rows.filter((row) => row.kind === 'equal').length).toBe(common);
       let found = 0;
-      fewestLeftOut(numbersOf(left), numbersOf(right)).pairs((i, j) => (found += Number(left[i] === right[j])));
+      const isEqual = (i: number, j: number) => left[i] === right[j];
+      fewestLeftOut(left.length, right.length, isEqual).pairs((i, j) => (found += Number(isEqual(i, j))));
       expect(found).toBe(common);
     }
   });
@@ -89,10 +90,6 @@ function expectWhole(rows: readonly DiffRow[], left: readonly string[], right: r
 
 function randomNumbers(seed: number): (below: number) => number {
   return (below) => (seed = (seed * 48_271) % 2_147_483_647) % below;
-}
-
-function numbersOf(lines: readonly string[]): Int32Array {
-  return Int32Array.from(lines, (line) => line.charCodeAt(0));
 }
 
 function longestCommon(left: readonly string[], right: readonly string[]): number {

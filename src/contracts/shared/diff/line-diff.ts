@@ -1,6 +1,6 @@
-import { commonLines, NO_PARTNER } from './common-lines.ts';
+import { commonItems, NO_PARTNER } from './common-items.ts';
 import { LineNumbers } from './line-numbers.ts';
-import { lineOffsets, trimmedOffsets } from './text-lines.ts';
+import { isSameText, lineOffsets, trimmedOffsets } from './text-lines.ts';
 
 /** What a row of a comparison shows: both lines alike, both lines unlike, or a line of one side only. */
 export type DiffRowKind = 'equal' | 'added' | 'removed' | 'changed';
@@ -64,12 +64,25 @@ export interface MatchedLines {
 export function matchLines(leftText: string, rightText: string, ignoreTrimWhitespace: boolean): MatchedLines {
   const left = lineOffsets(leftText);
   const right = lineOffsets(rightText);
-  const numbers = new LineNumbers((left.length + right.length) / 2);
-  const numbersOf = (text: string, offsets: Int32Array): Int32Array =>
-    numbers.of(text, ignoreTrimWhitespace ? trimmedOffsets(text, offsets) : offsets);
-  const leftNumbers = numbersOf(leftText, left);
-  const rightNumbers = numbersOf(rightText, right);
-  return { left, right, partners: commonLines(leftNumbers, rightNumbers, numbers.count) };
+  const ends = ignoreTrimWhitespace
+    ? [trimmedOffsets(leftText, left), trimmedOffsets(rightText, right)]
+    : [left, right];
+  const [leftEnds, rightEnds] = ends as [Int32Array, Int32Array];
+  const partners = commonItems({
+    leftLength: left.length / 2,
+    rightLength: right.length / 2,
+    isEqual: (i, j) =>
+      isSameText(leftText, leftEnds[2 * i]!, leftEnds[2 * i + 1]!, rightText, rightEnds[2 * j]!, rightEnds[2 * j + 1]!),
+    numbered(leftRange, rightRange) {
+      const numbers = new LineNumbers(leftRange.to - leftRange.from + rightRange.to - rightRange.from);
+      return {
+        left: numbers.of(leftText, leftEnds, leftRange),
+        right: numbers.of(rightText, rightEnds, rightRange),
+        count: numbers.count,
+      };
+    },
+  });
+  return { left, right, partners };
 }
 
 /** Told of a row with its line numbers counted from one; 0 stands for a side without a line. */
@@ -79,7 +92,8 @@ export type VisitRow = (kind: DiffRowKind, leftLine: number, rightLine: number) 
 export function visitRows({ left, right, partners }: MatchedLines, visit: VisitRow): void {
   let leftCursor = 0;
   let rightCursor = 0;
-  for (const [line, partner] of partners.entries()) {
+  for (let line = 0; line < partners.length; line++) {
+    const partner = partners[line]!;
     if (partner === NO_PARTNER) continue;
     visitBlock(visit, leftCursor, line, rightCursor, partner);
     visit('equal', line + 1, partner + 1);

@@ -1,3 +1,6 @@
+import type { Range } from './common-items.ts';
+import { isSameText } from './text-lines.ts';
+
 const HASH_START = 0x11c9dc5;
 const HASH_FACTOR = 0x01000193;
 
@@ -27,11 +30,11 @@ export class LineNumbers {
     return this.#texts.length;
   }
 
-  /** The numbers of a text's lines, given by their start and end offsets. */
-  of(text: string, offsets: Int32Array): Int32Array {
-    const numbers = new Int32Array(offsets.length / 2);
-    for (let line = 0; line < numbers.length; line++) {
-      numbers[line] = this.#numberOf(text, offsets[line * 2]!, offsets[line * 2 + 1]!);
+  /** The numbers of some lines of a text, given by their start and end offsets. */
+  of(text: string, offsets: Int32Array, { from, to }: Range): Int32Array {
+    const numbers = new Int32Array(to - from);
+    for (let line = from; line < to; line++) {
+      numbers[line - from] = this.#numberOf(text, offsets[line * 2]!, offsets[line * 2 + 1]!);
     }
     return numbers;
   }
@@ -55,12 +58,6 @@ export class LineNumbers {
   }
 
   #isLine(number: number, text: string, start: number, end: number): boolean {
-    const from = this.#starts[number]!;
-    if (this.#ends[number]! - from !== end - start) return false;
-    const known = this.#texts[number]!;
-    for (let at = start; at < end; at++) {
-      if (text.charCodeAt(at) !== known.charCodeAt(from + at - start)) return false;
-    }
-    return true;
+    return isSameText(this.#texts[number]!, this.#starts[number]!, this.#ends[number]!, text, start, end);
   }
 }

@@ -34,3 +34,20 @@ export function trimmedOffsets(text: string, offsets: Int32Array): Int32Array {
   }
   return trimmed;
 }
+
+/** Whether two parts of texts are equal, without cutting them out. */
+export function isSameText(
+  left: string,
+  leftStart: number,
+  leftEnd: number,
+  right: string,
+  rightStart: number,
+  rightEnd: number,
+): boolean {
+  if (leftEnd - leftStart !== rightEnd - rightStart) return false;
+  const shift = rightStart - leftStart;
+  for (let at = leftStart; at < leftEnd; at++) {
+    if (left.charCodeAt(at) !== right.charCodeAt(at + shift)) return false;
+  }
+  return true;
+}

@@ -1,4 +1,4 @@
-import { commonLines, NO_PARTNER } from '#contracts/shared/diff/common-lines.ts';
+import { commonItems, NO_PARTNER } from '#contracts/shared/diff/common-items.ts';
 import { MAX_WORDWISE_UNITS } from './limits.ts';
 
 /** Start and end of each part of a text, in its order. */
@@ -14,14 +14,24 @@ export interface ChangedParts {
 export function changedParts(leftText: string, rightText: string): ChangedParts {
   const isLong = leftText.length + rightText.length > MAX_WORDWISE_UNITS;
   const [left, right] = isLong ? aroundMiddle(leftText, rightText) : [wordsOf(leftText), wordsOf(rightText)];
-  const numbers = new Map<string, number>();
-  const numberOf = (word: string): number => {
-    const number = numbers.get(word) ?? numbers.size;
-    numbers.set(word, number);
-    return number;
-  };
-  const [leftNumbers, rightNumbers] = [Int32Array.from(left, numberOf), Int32Array.from(right, numberOf)];
-  const partners = commonLines(leftNumbers, rightNumbers, numbers.size);
+  const partners = commonItems({
+    leftLength: left.length,
+    rightLength: right.length,
+    isEqual: (i, j) => left[i] === right[j],
+    numbered(leftRange, rightRange) {
+      const numbers = new Map<string, number>();
+      const numberOf = (word: string): number => {
+        const number = numbers.get(word) ?? numbers.size;
+        numbers.set(word, number);
+        return number;
+      };
+      return {
+        left: Int32Array.from(left.slice(leftRange.from, leftRange.to), numberOf),
+        right: Int32Array.from(right.slice(rightRange.from, rightRange.to), numberOf),
+        count: numbers.size,
+      };
+    },
+  });
   const kept = new Set(partners);
   const common = left.reduce((units, word, index) => units + (partners[index] === NO_PARTNER ? 0 : word.length), 0);
   if (2 * common < Math.min(leftText.length, rightText.length)) return { left: [], right: [] };
