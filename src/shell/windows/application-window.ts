@@ -121,7 +121,9 @@ export class ApplicationWindow implements ShellWindow {
   }
 
   focus(): void {
-    if (this.#opened) void this.#ports.keyboard.give(this.#opened.session);
+    if (!this.#opened) return;
+    // A page that believed to have the focus while it was hidden tells nothing new when it gets it.
+    void this.#ports.keyboard.give(this.#opened.session).then((hasIt) => hasIt && this.#note(FOCUS, [true]));
   }
 
   restore(): void {

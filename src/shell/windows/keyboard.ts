@@ -12,8 +12,8 @@ export class Keyboard {
   #owner: ProtocolSession | null = null;
   #attempts = 0;
 
-  /** Brings a window to the front with the keyboard in its page. */
-  async give(session: ProtocolSession): Promise<void> {
+  /** Brings a window to the front with the keyboard in its page. Answers whether the page has it. */
+  async give(session: ProtocolSession): Promise<boolean> {
     this.#owner = session;
     const mine = ++this.#attempts;
     for (let attempt = 0; attempt < ATTEMPTS && mine === this.#attempts; attempt++) {
@@ -21,8 +21,9 @@ export class Keyboard {
       await pause(PAUSE_MS, null, { ref: false });
       const answer = await session.ask('Runtime.evaluate', { expression: 'document.hasFocus()' }).catch(() => null);
       // Without an answer the page is gone.
-      if (answer?.['result'].value !== false) return;
+      if (answer?.['result'].value !== false) return answer !== null;
     }
+    return false;
   }
 
   /**
