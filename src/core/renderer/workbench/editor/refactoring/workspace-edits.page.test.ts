@@ -82,8 +82,9 @@ test('an edit of disk and editors is written after the review, and taken back wh
   expect(files()).toEqual({ ...before, '/p/b.ts': 'one!' });
   expect(window.texts()).toEqual({ 'b.ts*': 'one' });
   expect(edits.review.history()).toEqual([]);
+  // Back at what is on the disk.
   undo(window.sessions.getEditor(window.groups.activeTab!.id)!.view);
-  expect(window.texts()).toEqual({ 'b.ts*': 'one!' });
+  expect(window.texts()).toEqual({ 'b.ts': 'one!' });
 });
 
 test('nothing newer is written over: the person decides about the rest', async () => {
