@@ -34,7 +34,6 @@ const bench: Bench = async (compare) => {
       await window.press('End');
       await coloured(window);
       await window.evaluate(`makeBareEditor(${lines})`);
-      await coloured(window);
       await window.evaluate(`hideBareEditor()`);
       await window.focusEditor();
       await compare({

@@ -1,5 +1,5 @@
 import { defaultKeymap, history, historyKeymap } from '@codemirror/commands';
-import { defaultHighlightStyle, LanguageDescription, syntaxHighlighting } from '@codemirror/language';
+import { defaultHighlightStyle, forceParsing, LanguageDescription, syntaxHighlighting } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
 import { EditorState } from '@codemirror/state';
 import { drawSelection, EditorView, highlightSpecialChars, keymap, lineNumbers } from '@codemirror/view';
@@ -32,6 +32,8 @@ async function makeBareEditor(lines: number): Promise<void> {
   editor.dom.style.cssText = `position: fixed; z-index: 1000; left: ${left}px; top: ${top}px; width: ${width}px; height: ${height}px; background: white`;
   editor.dispatch({ selection: { anchor: editor.state.doc.line(lines >> 1).to } });
   showBareEditor();
+  // By itself it stops before the middle of a long text, and would go on with each key.
+  forceParsing(editor, editor.state.doc.length >> 1, Number.POSITIVE_INFINITY);
 }
 
 function showBareEditor(): void {
