@@ -8,6 +8,30 @@ import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { FolderWatch } from './folder-watch.ts';
 
+test.each([
+  ['moved', (from: string, to: string) => renameSync(from, to)],
+  [
+    'made with its content',
+    (_from: string, to: string) => mkdirSync(path.join(to, 'deep', 'deeper'), { recursive: true }),
+  ],
+])('changes are seen below a folder that was %s', async (_how, arrive) => {
+  const folder = temporaryFolder();
+  const [from, to] = [path.join(folder, 'old'), path.join(folder, 'new')];
+  mkdirSync(path.join(from, 'deep', 'deeper'), { recursive: true });
+  const seen = new Set<string>();
+  const changed = vi.fn(({ paths }: FolderChanges) => paths.forEach((each) => seen.add(each)));
+  const watch = new FolderWatch({ authorize: (asked) => asked, changed, unavailable: () => {} });
+  onTestFinished(() => watch.dispose());
+  await watch.follow([folder]);
+  arrive(from, to);
+  if (process.platform === 'linux') {
+    await vi.waitFor(() => expect(changed).toHaveBeenCalledWith({ path: folder, paths: [], bulk: true }), 20_000);
+  }
+  const file = path.join(to, 'deep', 'deeper', 'a');
+  writeFileSync(file, '');
+  await vi.waitFor(() => expect(seen).toContain(file), 20_000);
+});
+
 test('a folder that goes, comes back or is replaced is told as a whole, and followed again', async () => {
   const parent = temporaryFolder();
   const folder = path.join(parent, 'project');

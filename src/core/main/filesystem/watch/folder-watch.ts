@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 
 import watcher from '@parcel/watcher';
@@ -6,7 +7,7 @@ import type { FolderChanges, WatchUnavailable } from '#contracts/shared/files/fi
 
 import { isTemporaryName } from '../durable/temporary-file.ts';
 import { FolderPresence } from './folder-presence.ts';
-import { MAX_LISTED_CHANGES, UNWATCHED_BELOW_FOLDERS } from './limits.ts';
+import { FOLDER_RENEWAL_FACTOR, FOLDER_RENEWAL_MS, MAX_LISTED_CHANGES, UNWATCHED_BELOW_FOLDERS } from './limits.ts';
 
 export interface FolderWatchPorts {
   /** The canonical path of a folder that the window may read; throws for any other. */
@@ -19,6 +20,10 @@ interface FollowedFolder {
   readonly presence: FolderPresence;
   /** Absent while the folder can't be followed. */
   subscription?: watcher.AsyncSubscription;
+  /** How long it took to follow it. */
+  effortMs?: number;
+  /** Set while it waits to be followed anew. */
+  renewal?: NodeJS.Timeout;
 }
 
 /** Follows a window's folders with everything below them. */
@@ -46,19 +51,24 @@ export class FolderWatch {
       if (folders.has(folder)) continue;
       this.#folders.delete(folder);
       followed.presence.dispose();
+      clearTimeout(followed.renewal);
       await followed.subscription?.unsubscribe();
     }
     for (const folder of folders) {
       if (this.#folders.has(folder)) continue;
-      const followed = { presence: new FolderPresence(folder, (isThere) => this.#replaced(folder, isThere)) };
+      const followed: FollowedFolder = {
+        presence: new FolderPresence(folder, (isThere) => this.#replaced(folder, isThere)),
+      };
       this.#folders.set(folder, followed);
       await this.#begin(folder, followed);
     }
   }
 
   async #begin(folder: string, followed: FollowedFolder): Promise<void> {
+    const start = performance.now();
     try {
       followed.subscription = await this.#subscribe(folder);
+      followed.effortMs = performance.now() - start;
     } catch (error) {
       this.#ports.unavailable({ path: folder, reason: isWatchLimit(error) ? 'too-many-roots' : 'unsupported' });
     }
@@ -76,6 +86,24 @@ export class FolderWatch {
     });
   }
 
+  /**
+   * On Linux nothing is seen of the folders in one that was moved, or that was made with its content in one go. When such
+   * a one is there, everything is followed anew a moment later.
+   */
+  async #renewAfterArrivals(folder: string, events: readonly watcher.Event[]): Promise<void> {
+    const followed = this.#folders.get(folder);
+    if (process.platform !== 'linux' || !followed) return;
+    for (const { type, path: changed } of events) {
+      if (followed.renewal || this.#folders.get(folder) !== followed) return;
+      if (type === 'delete' || !(await holdsFolders(changed))) continue;
+      const delay = Math.max(FOLDER_RENEWAL_MS, FOLDER_RENEWAL_FACTOR * (followed.effortMs ?? 0));
+      followed.renewal ??= setTimeout(() => {
+        delete followed.renewal;
+        this.#replaced(folder, true);
+      }, delay).unref();
+    }
+  }
+
   async #subscribe(folder: string): Promise<watcher.AsyncSubscription> {
     const canonical = this.#ports.authorize(folder);
     const asNamed = (changed: string): string => path.join(folder, path.relative(canonical, changed));
@@ -87,6 +115,7 @@ export class FolderWatch {
           this.#ports.changed({ path: folder, paths: [], bulk: true });
           return;
         }
+        void this.#renewAfterArrivals(folder, events);
         const paths = events.map((event) => event.path).filter((changed) => !isTemporaryName(path.basename(changed)));
         if (paths.length === 0) return;
         const bulk = paths.length > MAX_LISTED_CHANGES;
@@ -95,6 +124,11 @@ export class FolderWatch {
       { ignore: UNWATCHED_BELOW_FOLDERS },
     );
   }
+}
+
+async function holdsFolders(directory: string): Promise<boolean> {
+  const entries = await readdir(directory, { withFileTypes: true }).catch(() => []);
+  return entries.some((entry) => entry.isDirectory());
 }
 
 function isWatchLimit(error: unknown): boolean {

@@ -16,6 +16,12 @@ export const DOCUMENT_UNSEEN_MS = 1000;
  */
 export const REREAD_BYTES_PER_MS = 10_000;
 
+/** Copying a tree or changing branches makes many folders, which are followed together. */
+export const FOLDER_RENEWAL_MS = 1000;
+
+/** Following a folder anew takes at most this small a part of the time, however often folders come. */
+export const FOLDER_RENEWAL_FACTOR = 10;
+
 /** A folder that is replaced by another one is gone for a moment. */
 export const FOLDER_SETTLE_MS = 100;
 
