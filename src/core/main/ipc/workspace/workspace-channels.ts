@@ -38,7 +38,11 @@ export function registerWorkspaceChannels(channels: ChannelRegistrar, ports: Wor
   );
   channels.handle(workspaceChannels.setWorkspaceRoots, ({ page }, roots) => applyWindowRoots(activation(page), roots));
   channels.handle(workspaceChannels.chooseFolder, async ({ page }) => {
-    const chosen = await shell.openDialog({ title: t('workspaceDialogs.openFolder'), folder: true }, windowOf(page));
+    const current = ports.currentFolder();
+    // Projects mostly lie beside one another.
+    const place = startIn(current === null ? null : path.dirname(current));
+    const options = { title: t('workspaceDialogs.openFolder'), folder: true, ...place };
+    const chosen = await shell.openDialog(options, windowOf(page));
     if (!chosen?.[0]) return null;
     access.allowFolder(chosen[0]);
     return chosen[0];

@@ -1,6 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { pathOfFileUri } from '#core/shared/files/file-uri.ts';
-import type { QuickPickItem } from '../quick-pick/contract.ts';
+import type { QuickPickItem, QuickPickList } from '../quick-pick/contract.ts';
 import { showQuickPick } from '../quick-pick/quick-pick.ts';
 import { paletteCommandItems } from './command-items.ts';
 import type { IntentAnswer, IntentSymbol, PalettePorts, TextRange } from './contract.ts';
@@ -85,7 +85,7 @@ export class CommandPalette {
     if (picked && isCurrent()) this.#accept(picked);
   }
 
-  #itemsFor(mode: PaletteMode, text: string, signal: AbortSignal): Promise<readonly QuickPickItem[]> {
+  #itemsFor(mode: PaletteMode, text: string, signal: AbortSignal): Promise<QuickPickList<QuickPickItem>> {
     switch (mode) {
       case 'commands':
         return this.#commandItems(signal);
@@ -100,13 +100,8 @@ export class CommandPalette {
       case 'files':
         return this.#ports.workspaceFolders().length === 0
           ? Promise.resolve([notice('hint', t('palette.openFolderFirst'))])
-          : this.#fileItems(text, signal);
+          : this.#files.source(signal).then((files) => this.#recentFiles.atTop(files));
     }
-  }
-
-  async #fileItems(text: string, signal: AbortSignal): Promise<readonly QuickPickItem[]> {
-    const files = await this.#files.source(signal);
-    return text.trim() === '' ? this.#recentFiles.atTop(files) : files;
   }
 
   async #commandItems(signal: AbortSignal): Promise<readonly QuickPickItem[]> {

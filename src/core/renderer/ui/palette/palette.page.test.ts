@@ -166,6 +166,19 @@ test('a search by meaning keeps its own order and tells how far its index is', a
 });
 
 describe('the list of files', () => {
+  test('prefers the one last looked at among files of the same name', async () => {
+    const listFiles = async () => ['/work/app/x/same.ts', '/work/app/y/same.ts', '/work/app/z/same.ts'];
+    const { palette, log } = paletteWith({ listFiles });
+    palette.fileShown('/work/app/y/same.ts');
+    palette.fileShown(undefined);
+    const done = palette.run('same');
+    await settled();
+    expect(rows()).toHaveLength(3);
+    await userEvent.keyboard('{Enter}');
+    await done;
+    expect(log).toEqual([['openFile', '/work/app/y/same.ts']]);
+  });
+
   test('begins with those last looked at, but the one in sight', async () => {
     const { palette, log, state } = paletteWith();
     for (const path of ['/work/app/src/open.ts', '/work/app/inner/a.md', '/work/app/inner/b.md'])

@@ -1,11 +1,12 @@
-import type { QuickPickItem } from '../quick-pick/contract.ts';
-import { MAX_QUICK_PICK_ITEMS } from '../quick-pick/limits.ts';
+import type { QuickPickItem, QuickPickList } from '../quick-pick/contract.ts';
 import type { PalettePorts } from './contract.ts';
 import { fileItem } from './file-items.ts';
 
 const MAX_RECENT_FILES = 20;
 
-/** The files of this project that a person looked at: before anything is typed, the way back to them comes first. */
+const listedAbove: QuickPickItem = { id: '', label: '', disabled: true };
+
+/** The files of this project that a person looked at: among files that fit as well, the way back to them comes first. */
 export class RecentFiles {
   readonly #ports: Pick<PalettePorts, 'workspaceFolders' | 'workspaceRevision'>;
   #revision: unknown;
@@ -24,11 +25,18 @@ export class RecentFiles {
   }
 
   /** The files in their order, but the last ones looked at before all others. The one in sight is no way back. */
-  atTop(files: readonly QuickPickItem[]): readonly QuickPickItem[] {
+  atTop(files: readonly QuickPickItem[]): QuickPickList<QuickPickItem> {
     const folders = this.#ports.workspaceFolders();
     const recent = this.#known().flatMap((path) => (path === this.#shown ? [] : [fileItem(path, folders)]));
     const ids = new Set(recent.map(({ id }) => id));
-    return [...recent, ...files.slice(0, MAX_QUICK_PICK_ITEMS).filter(({ id }) => !ids.has(id))];
+    if (recent.length === 0) return files;
+    return {
+      length: recent.length + files.length,
+      itemAt(index) {
+        const item = recent[index] ?? files[index - recent.length]!;
+        return index >= recent.length && ids.has(item.id) ? listedAbove : item;
+      },
+    };
   }
 
   #known(): readonly string[] {
