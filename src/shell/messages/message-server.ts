@@ -6,8 +6,11 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { MESSAGE_BYTES } from '../wire/limits.ts';
 
 const TOKEN_BYTES = 32;
-/** A page sends its token as soon as the host has told it: whoever takes longer is none. */
-const TOKEN_TIMEOUT_MS = 10_000;
+/**
+ * A page sends its token as soon as the host has told it, which takes a busy machine some seconds. Whoever takes far
+ * longer is none. A page turned away would never speak to the host.
+ */
+const TOKEN_TIMEOUT_MS = 60_000;
 
 /**
  * Where pages connect to the host: a port of this machine alone, since a page has no other fast road.
