@@ -105,7 +105,7 @@ export interface MoveEffect {
   readonly newPath: string;
 }
 
-/** A folder, or a file that is no text, went to the trash. */
+/** A file or folder went to the trash. */
 export interface RemovalEffect {
   readonly kind: 'removal';
   readonly path: string;

@@ -1,7 +1,7 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { DiskFile, FileMutation, ResourceEffect, WorkspaceReviewWriter } from './contract.ts';
 
-/** Runs one operation on a file and tells the workbench. The answer takes it back. */
+/** Creates or renames one file and tells the workbench. The answer takes it back. */
 export async function mutateFile(
   writer: WorkspaceReviewWriter,
   request: FileMutation,
@@ -22,8 +22,7 @@ async function leftBy(
   { kind, path }: FileMutation,
   source: DiskFile | null,
 ): Promise<DiskFile | null> {
-  if (kind === 'create') return writer.readFileSnapshot(path).catch(() => null);
-  return kind === 'rename' ? source : null;
+  return kind === 'rename' ? source : writer.readFileSnapshot(path).catch(() => null);
 }
 
 /** Takes back one operation. Rejects when the files are not as it left them. */

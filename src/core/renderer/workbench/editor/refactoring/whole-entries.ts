@@ -15,7 +15,7 @@ export async function moveFolder(
   return { kind: 'move', path, newPath };
 }
 
-/** Moves a folder, or a file that is no text, to the trash. */
+/** Moves a file or folder to the trash. */
 export async function removeEntry(
   writer: WorkspaceReviewWriter,
   { path, recursive }: ResourceOperation,

@@ -131,16 +131,17 @@ class EditWrite {
     const { kind, path, newPath = path, overwrite, ignoreIfExists, ignoreIfNotExists } = operation;
     const source = this.#at(path)?.disk ?? null;
     if (kind !== 'create' && (await this.#isWhole(operation, source))) return this.#operateWhole(operation);
+    if (kind === 'delete') {
+      if (ignoreIfNotExists) return;
+      throw new ChangedFileError();
+    }
     const target = kind === 'rename' ? (this.#at(newPath)?.disk ?? null) : null;
     const inTheWay = kind === 'create' ? source : target;
-    if (kind !== 'delete' && inTheWay && !overwrite) {
+    if (inTheWay && !overwrite) {
       if (ignoreIfExists) return;
       throw new Error(t('refactorPreview.refusedExists'));
     }
-    if (kind !== 'create' && !source) {
-      if (kind === 'delete' && ignoreIfNotExists) return;
-      throw new ChangedFileError();
-    }
+    if (kind === 'rename' && !source) throw new ChangedFileError();
     const { publishBefore } = this.#options;
     const common = {
       path,
@@ -154,8 +155,6 @@ class EditWrite {
       const request = { kind, ...common, ...replacing, content, encoding: form.encoding, eol: form.eol };
       this.#record(path, await mutateFile(this.#writer, request, source, null));
       this.#complete.add(index);
-    } else if (kind === 'delete') {
-      this.#record(path, await mutateFile(this.#writer, { kind, ...common }, source, null));
     } else {
       const seen = this.#at(path);
       const request = { kind, ...common, ...replacing, newPath, expectedTargetRevision: target?.revision ?? null };
@@ -165,10 +164,10 @@ class EditWrite {
     }
   }
 
-  /** Only text can be brought back from this window's memory. */
+  /** A folder is moved or removed with all that is in it, a file removed with all that is not text about it. */
   async #isWhole({ kind, path }: ResourceOperation, source: DiskFile | null): Promise<boolean> {
     if (!source) return (await this.#writer.entryAt(path)) === 'folder';
-    if (kind === 'rename' || !source.lossy) return false;
+    if (kind === 'rename') return false;
     const present = await this.#writer.readFileSnapshot(path);
     if (present?.revision !== source.revision) throw new ChangedFileError();
     return true;
