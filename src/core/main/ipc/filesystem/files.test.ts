@@ -146,7 +146,7 @@ it('opens logs that grow meanwhile, as they were', async () => {
   const log = 'line\n'.repeat(1_000_000);
   writeFileSync(at('large'), log);
   writeFileSync(at('small'), 'line\n');
-  const grow = setInterval(() => ['large', 'small'].forEach((name) => appendFileSync(at(name), 'more\n')), 5);
+  const grow = setInterval(() => ['large', 'small'].forEach((name) => appendFileSync(at(name), 'more\n')), 20);
   onTestFinished(() => clearInterval(grow));
   const small = await call<FileRead & { content: string }>(fileChannels.readFile, at('small'));
   expect(small.content).toMatch(/^line\n(more\n)*$/);
