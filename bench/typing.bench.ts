@@ -8,7 +8,7 @@ import { programLines } from './texts.ts';
 import { type BenchWindow, startWindow } from './window.ts';
 
 /** Letters that are taken back at once: a line that gets longer with each round would come to scroll. */
-const KEYS = [...'letter'.split(''), ...Array<string>(6).fill('Backspace')];
+const KEYS = [...'word'.split(''), ...Array<string>(4).fill('Backspace')];
 /** Of somebody who types quickly. Without it several keys of the cheaper editor would share a frame. */
 const PAUSE_MS = 40;
 const EXTRA_MS = 4;

@@ -18,7 +18,7 @@ export class DocumentPreviews {
   /** Whether a tab's preview can be shown, and whether it is open. */
   stateOf(tab: Tab | undefined): { readonly visible: boolean; readonly pressed: boolean } {
     const isPreview = tab?.kind === 'preview' && tab.sourceTabId !== undefined;
-    const canPreview = tab?.previewable === true && this.#ports.createPreview !== undefined;
+    const canPreview = tab?.kind === 'file' && tab.previewable === true && this.#ports.createPreview !== undefined;
     const isOpen = canPreview && this.#ports.groups.findPreviewFor(tab.id) !== undefined;
     return { visible: isPreview || canPreview, pressed: isPreview || isOpen };
   }

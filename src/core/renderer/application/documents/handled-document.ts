@@ -27,7 +27,7 @@ export interface HandledEdit {
 
 export type HandledEditResult =
   | { readonly applied: true; readonly revision: number }
-  /** The text moved on, or an edit lies outside it. */
+  /** The text moved on; or an edit lies outside it, or the file is no text in its encoding. */
   | { readonly applied: false; readonly reason: 'stale' | 'invalid' };
 
 export interface HandledDocumentPorts {
@@ -85,7 +85,7 @@ export class HandledDocumentOwner {
     if (!view || revision !== this.#ports.revision()) return { applied: false, reason: 'stale' };
     const changes = edits.map(({ from, to, text }): ChangeSpec => ({ from, to, insert: text }));
     const inside = edits.every(({ from, to }) => from >= 0 && from <= to && to <= view.state.doc.length);
-    if (!inside) return { applied: false, reason: 'invalid' };
+    if (!inside || view.state.readOnly) return { applied: false, reason: 'invalid' };
     view.dispatch({ changes, userEvent: 'input.plugin' });
     return { applied: true, revision: this.#ports.revision() ?? revision };
   }

@@ -1,6 +1,7 @@
 import { redo, undo } from '@codemirror/commands';
 import { LanguageDescription, LanguageSupport, StreamLanguage } from '@codemirror/language';
 import { EditorSelection } from '@codemirror/state';
+import { EditorView } from '@codemirror/view';
 import { describe, expect, it, vi } from 'vitest';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import { EditorLanguageController } from './base/language-controller.ts';
@@ -40,6 +41,25 @@ describe('the text of an editor', () => {
     undo(editor.view);
     expect(editor.getDoc()).toBe('first\nsecond\nthird\n');
   });
+});
+
+it('types at all cursors and in place of what is selected, as one step', () => {
+  const { view, ...editor } = openTestEditor({ doc: 'one two three' });
+  const selection = [EditorSelection.range(0, 3), EditorSelection.cursor(7), EditorSelection.range(13, 8)];
+  view.dispatch({ selection: EditorSelection.create(selection, 1) });
+  const unused = (): never => {
+    throw new Error('Typed by the component');
+  };
+  expect(view.state.facet(EditorView.inputHandler).some((handle) => handle(view, 7, 7, 'é', unused))).toBe(true);
+  expect(editor.getDoc()).toBe('é twoé é');
+  expect(view.state.selection.ranges.map(({ anchor, head }) => [anchor, head])).toEqual([
+    [1, 1],
+    [6, 6],
+    [8, 8],
+  ]);
+  expect(view.state.selection.mainIndex).toBe(1);
+  undo(view);
+  expect(editor.getDoc()).toBe('one two three');
 });
 
 describe('settings', () => {

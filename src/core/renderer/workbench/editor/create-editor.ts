@@ -36,6 +36,7 @@ import {
 import { indentInEffect } from './base/indentation.ts';
 import { EditorLanguageController } from './base/language-controller.ts';
 import { lineBreaks, noOddBreaks, setOddBreaks } from './base/line-breaks.ts';
+import { typeAtManyCursors } from './base/many-cursors.ts';
 import { navigation } from './base/navigation.ts';
 import { phrases } from './base/phrases.ts';
 import { reportCursor, reportScroll } from './base/reports.ts';
@@ -168,6 +169,7 @@ function editing({ largeFile, readOnly = false }: EditorOptions): Extension {
     EditorView.clickAddsSelectionRange.of((event) => event.altKey && !event.shiftKey),
     rectangularSelection({ eventFilter: (event) => event.altKey && event.shiftKey }),
     crosshairCursor({ key: 'Alt' }),
+    typeAtManyCursors,
     dropCursor(),
     highlightSpecialChars(),
     history(),
