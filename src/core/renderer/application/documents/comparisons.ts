@@ -22,6 +22,8 @@ export interface ComparedText {
   readonly title: string;
   /** Read when the comparison opens and whenever its tab is shown again. Undefined once there is no newer text. */
   readonly text: () => string | Text | undefined;
+  /** Looks for newer text on disk. Called when the comparison comes back into sight; never rejects. */
+  readonly reload?: (() => Promise<void>) | undefined;
 }
 
 /** The tabs in which two texts stand side by side. */
@@ -62,6 +64,7 @@ export class Comparisons {
       readTexts();
       pane.update(leftText, rightText);
     };
+    let wasInSight = false;
     const id = nextTabId();
     this.#panes.set(id, pane);
     groups.active.tabManager.addTab({
@@ -76,6 +79,8 @@ export class Comparisons {
         this.#inSight.set(id, refresh);
         refresh();
         pane.onShow();
+        if (wasInSight) void Promise.all([left.reload?.(), right.reload?.()]).then(refresh);
+        wasInSight = true;
       },
     });
   }

@@ -1,3 +1,4 @@
+import type { Text } from '@codemirror/state';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import type { GroupManager, Tab } from '../../workbench/tabs/contract.ts';
@@ -13,6 +14,10 @@ export interface DocumentComparisonPorts {
   readonly load: (tabId: string) => Promise<boolean>;
   readonly read: (path: string, options: DocumentReadOptions) => Promise<DocumentRead>;
   readonly notify: (message: string, isError?: boolean) => void;
+}
+
+interface FileText extends Pick<ComparedText, 'text'> {
+  reload(): Promise<void>;
 }
 
 /** Compares documents and files with one another. Of a file that is open, the text in its editor counts. */
@@ -36,34 +41,52 @@ export class DocumentComparisons {
 
   /** Shows how a document's text differs from its file. */
   async compareWithDisk(tab: Tab): Promise<void> {
-    const text = await this.#readFile(tab.filePath!, tab.title, { encoding: tab.encoding });
-    if (!text) return;
+    const file = await this.#readFile(tab.filePath!, tab.title, { encoding: tab.encoding });
+    if (!file) return;
     this.#ports.comparisons.open(
       t('saving.comparisonTitle', { name: tab.title }),
-      { title: t('saving.onDisk'), text },
-      { title: t('saving.inEditor'), text: this.#textOf(tab) },
+      { title: t('saving.onDisk'), ...file },
+      { title: t('saving.inEditor'), text: () => this.#ports.sessions.getEditor(tab.id)?.getDoc() },
     );
   }
 
+  /** A file is followed wherever its text is: in its tab, in one that is opened later, or on disk. */
   async #side(side: Tab | string, namesPath: boolean): Promise<ComparedText | undefined> {
-    const { groups, load } = this.#ports;
+    const { groups, load, sessions } = this.#ports;
     const tab = typeof side === 'string' ? groups.findFileTab(side)?.tab : side;
     const path = typeof side === 'string' ? side : side.filePath;
     const name = tab?.title ?? baseName(path!);
     const title = namesPath ? (path ?? name) : name;
-    if (tab && (await load(tab.id))) return { title, text: this.#textOf(tab) };
-    const text = path === undefined ? undefined : await this.#readFile(path, name, {});
-    return text && { title, text };
+    const ofTab = (): string | undefined => tab && sessions.getEditor(tab.id)?.getDoc();
+    const isOpen = tab !== undefined && (await load(tab.id));
+    if (path === undefined) return isOpen ? { title, text: ofTab } : undefined;
+    const file = isOpen ? this.#fileText(path, {}) : await this.#readFile(path, name, {});
+    const inEditor = (): string | undefined => ofTab() ?? sessions.editorFiles.forFile(path)[0]?.getDoc();
+    return (
+      file && {
+        title,
+        text: () => inEditor() ?? file.text(),
+        reload: async () => (inEditor() === undefined ? file.reload() : undefined),
+      }
+    );
   }
 
-  #textOf(tab: Tab): ComparedText['text'] {
-    return () => this.#ports.sessions.getEditor(tab.id)?.getDoc();
-  }
-
-  async #readFile(path: string, name: string, options: DocumentReadOptions): Promise<ComparedText['text'] | undefined> {
+  async #readFile(path: string, name: string, options: DocumentReadOptions): Promise<FileText | undefined> {
     const read = await this.#ports.read(path, options);
-    if (read.status === 'read') return () => read.content.text;
+    if (read.status === 'read') return this.#fileText(path, options, read.content.text);
     this.#ports.notify(t('editor.reloadFailed', { name }), true);
     return undefined;
+  }
+
+  /** A file's text on disk as it was last read. */
+  #fileText(path: string, options: DocumentReadOptions, first?: Text): FileText {
+    let text = first;
+    return {
+      text: () => text,
+      reload: async () => {
+        const read = await this.#ports.read(path, options);
+        if (read.status === 'read') ({ text } = read.content);
+      },
+    };
   }
 }

@@ -162,7 +162,7 @@ test('text in conflict with its file can be compared with it', async () => {
   );
 });
 
-test('any two files can be compared, and a closed one keeps its last text', async () => {
+test('any two files can be compared, and are followed in their tabs and on disk', async () => {
   const disk = diskWith({ '/p/a': 'one', '/q/a': 'two' });
   const compared: string[] = [];
   const computeDiff = vi.fn(async ({ leftText, rightText }: { leftText: string; rightText: string }) => {
@@ -181,8 +181,9 @@ test('any two files can be compared, and a closed one keeps its last text', asyn
   window.sessions.getEditor(id)!.view.dispatch({ changes: { from: 0, insert: 'still ' } });
   await expect.poll(() => compared.at(-1)).toBe('still unsaved one | two');
   window.closeTab(id);
+  disk.files.set('/q/a', 'newer');
   comparison.onVisibilityChanged!(true);
-  expect(new Set(compared)).toEqual(new Set(['unsaved one | two', 'still unsaved one | two']));
+  await expect.poll(() => compared.at(-1)).toBe('one | newer');
   await window.documentComparisons!.compare('/p/a', '/p/gone');
   expect(window.notices).toEqual(['“gone” could not be read from disk.']);
 });
