@@ -9,9 +9,9 @@ import { programLines } from './texts.ts';
 import { startWindow } from './window.ts';
 
 const MOST_MB = 600;
-const WATCHED_MS = 1500;
+const WATCHED_MS = 1200;
 /** By then the cursor has stopped blinking. */
-const REST_MS = 12_000;
+const REST_MS = 11_000;
 
 /** A window with a project and an open file that nobody touches: its memory, and what it does all the same. */
 const bench: Bench = async (compare) => {
@@ -36,7 +36,8 @@ const bench: Bench = async (compare) => {
       },
       peer: { name: 'a bare Chromium window with a text cursor', run: () => bareLoad },
       rounds: 7,
-      atMost: { value: 1 },
+      // About one hundredth of a processor, on a machine that does nothing else.
+      atMost: { ratio: 0.5 },
     });
     await window.openFile(join(folder, 'open.ts'));
     await pause(REST_MS);
