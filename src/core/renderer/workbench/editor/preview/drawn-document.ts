@@ -1,9 +1,9 @@
-import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
+import { CooperativeTask, runSteps, type TaskChannel } from '#core/shared/lifecycle/cooperative-task.ts';
 import { BackgroundChannel } from './background-channel.ts';
 import { PartHolder } from './block-holders.ts';
 import { DrawnBlocks } from './drawn-blocks.ts';
-import { DRAWN_MARKUP_BYTES } from './limits.ts';
-import { blocksOf, type RenderedDocument } from './rendered-document.ts';
+import { DRAWN_MARKUP_BYTES, PROMPT_BYTES } from './limits.ts';
+import { blocksOf, type RenderedBlock, type RenderedDocument } from './rendered-document.ts';
 
 /** A document's markup in the page: cleaned and laid in step by step, so that a large one never holds the page. */
 export class DrawnDocument {
@@ -27,14 +27,11 @@ export class DrawnDocument {
       this.#blocks = new DrawnBlocks(new PartHolder(this.#root));
     }
     const steps = blocksOf(document, DRAWN_MARKUP_BYTES);
-    const blocks = await runSteps(steps, new CooperativeTask(1, BackgroundChannel), isCurrent);
-    if (!blocks || !this.#blocks) return;
-    const task = new CooperativeTask(1, BackgroundChannel);
-    try {
-      await this.#blocks.replace(blocks, { task, isCurrent, hydrate: this.#hydrate });
-    } finally {
-      task.close();
-    }
+    const blocks = await runSteps(steps, new CooperativeTask(1, MessageChannel), isCurrent);
+    if (!blocks) return;
+    // A person waits for the first screens, and only for them.
+    const isBegun = !this.isEmpty || (await this.#replace(beginningOf(blocks), MessageChannel, isCurrent));
+    if (isBegun) await this.#replace(blocks, BackgroundChannel, isCurrent);
   }
 
   /** Something else is drawn in its place. */
@@ -46,4 +43,23 @@ export class DrawnDocument {
     this.forget();
     this.#root.replaceChildren();
   }
+
+  async #replace(
+    blocks: readonly RenderedBlock[],
+    Channel: new () => TaskChannel,
+    isCurrent: () => boolean,
+  ): Promise<boolean> {
+    const task = new CooperativeTask(1, Channel);
+    try {
+      return (await this.#blocks?.replace(blocks, { task, isCurrent, hydrate: this.#hydrate })) ?? false;
+    } finally {
+      task.close();
+    }
+  }
+}
+
+function beginningOf(blocks: readonly RenderedBlock[]): readonly RenderedBlock[] {
+  let size = 0;
+  const end = blocks.findIndex((block) => (size += block.size) > PROMPT_BYTES);
+  return end < 0 ? blocks : blocks.slice(0, Math.max(1, end));
 }

@@ -41,6 +41,9 @@ export const WHOLE_AT_ONCE_UNITS = 65_536;
 /** The beginning that is shown first: some screens of text. */
 export const FIRST_SHOWN_UNITS = 16_384;
 
+/** Markup that is laid in before the page does anything else: the first screens. */
+export const PROMPT_BYTES = 32_768;
+
 /** Markup that is cleaned and laid in at once: half a screen of the document, and some milliseconds. */
 export const STEP_BYTES = 4_096;
 

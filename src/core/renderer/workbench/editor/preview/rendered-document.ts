@@ -23,7 +23,7 @@ export interface RenderedBlock {
 }
 
 const COLUMNS = 3;
-const STEP_ROWS = 4_096 * COLUMNS;
+const STEP_ROWS = 16_384 * COLUMNS;
 const BLOCK = 0;
 const LONG_BLOCK = 1;
 const RUN = 2;
