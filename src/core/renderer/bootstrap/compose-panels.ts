@@ -11,6 +11,7 @@ import { NO_PROBLEMS } from '../ui/panels/problems/contract.ts';
 import type { Skeleton } from '../ui/skeleton.ts';
 import { EnvironmentJournal } from '../ui/views/environment/journal.ts';
 import type { TimelinePorts } from '../ui/views/timeline/contract.ts';
+import type { Tab } from '../workbench/tabs/contract.ts';
 
 export interface PanelsCompositionPorts extends Pick<DocksPorts, 'sidebar' | 'mountOutline'> {
   readonly page: Skeleton;
@@ -58,12 +59,22 @@ export function composePanels(ports: PanelsCompositionPorts): Panels {
 }
 
 function timelinePorts({ hostApi, tabs, notify }: PanelsCompositionPorts): TimelinePorts {
+  let document: Tab | undefined;
+  /** While versions of it are compared, or its preview is in front, a document stays the one in question. */
+  const activeDocument = (): Tab | undefined => {
+    const { groups } = tabs();
+    const { activeTab } = groups;
+    if (activeTab?.kind === 'preview') document = groups.findTab(activeTab.sourceTabId ?? '')?.tab;
+    else if (activeTab?.kind !== 'diff') document = activeTab;
+    else if (document && !groups.findTab(document.id)) document = undefined;
+    return document;
+  };
   const activeEditor = () => {
-    const { activeTab } = tabs().groups;
-    return activeTab && tabs().sessions.getEditor(activeTab.id);
+    const shown = activeDocument();
+    return shown && tabs().sessions.getEditor(shown.id);
   };
   return {
-    activeFilePath: () => tabs().groups.activeTab?.filePath,
+    activeFilePath: () => activeDocument()?.filePath,
     activeContent: () => activeEditor()?.getDoc() ?? '',
     list: hostApi.historyList,
     read: hostApi.historyRead,
