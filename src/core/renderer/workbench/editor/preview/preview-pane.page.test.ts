@@ -19,7 +19,7 @@ function openPane(options: Partial<PreviewPaneOptions> = {}) {
   const pane = new MarkdownPreviewPane({
     filePath: '/project/a.md',
     scrollSync: true,
-    render: (source, signal) => renderMarkdownDocument(source, signal, pool),
+    render: (source, signal) => renderMarkdownDocument(source, signal, false, pool),
     scrollSource,
     ...options,
   });

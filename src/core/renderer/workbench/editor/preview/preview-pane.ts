@@ -17,7 +17,7 @@ export interface PreviewPaneOptions {
   readonly filePath: string | undefined;
   readonly scrollSync: boolean;
   /** `renderMarkdownDocument`. */
-  readonly render: (source: MarkdownSource, signal: AbortSignal) => Promise<RenderedDocument>;
+  readonly render: (source: MarkdownSource, signal: AbortSignal, isDraft?: boolean) => Promise<RenderedDocument>;
   /** Scrolls the source; from 0 to 1, as in `syncScroll`. */
   readonly scrollSource: (ratio: number) => void;
 }
@@ -152,7 +152,8 @@ export class MarkdownPreviewPane {
     const start = String(source.slice(0, FIRST_SHOWN_UNITS));
     const end = start.lastIndexOf('\n\n');
     try {
-      const beginning = await this.#options.render(end > 0 ? start.slice(0, end) : start, this.#lifetime.signal);
+      const text = end > 0 ? start.slice(0, end) : start;
+      const beginning = await this.#options.render(text, this.#lifetime.signal, true);
       if (isWanted()) await this.#drawn.show(beginning, isWanted);
     } catch {
       // The render of the whole document tells what is wrong.

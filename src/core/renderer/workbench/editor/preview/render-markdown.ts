@@ -28,11 +28,12 @@ export async function renderMarkdown(
 export async function renderMarkdownDocument(
   source: MarkdownSource,
   signal: AbortSignal,
+  isDraft = false,
   pool: Pick<MarkdownRenderPool, 'renderDocument'> = markdownRenderPool,
 ): Promise<RenderedDocument> {
   const markup = await renderWithExtensions(source, signal);
   if (markup !== undefined) return packDocument(markup);
-  return pool.renderDocument({ source, plain: false, claimed: [...fences.keys()] }, signal);
+  return pool.renderDocument({ source, plain: false, claimed: [...fences.keys()] }, signal, isDraft);
 }
 
 /** Undefined when no plugin changes the parser. */

@@ -34,16 +34,20 @@ export class MarkdownRenderPool {
     return rendered.map((part: Uint8Array) => decoder.decode(part));
   }
 
-  /** The whole source as a document in blocks, which must be sanitised too. */
-  async renderDocument(input: MarkdownRenderInput<MarkdownSource>, signal: AbortSignal): Promise<RenderedDocument> {
-    const rendered = await this.#compute(input, { inBlocks: true }, signal);
+  /** The whole source as a document in blocks, which must be sanitised too. A draft comes sooner, without colours. */
+  async renderDocument(
+    input: MarkdownRenderInput<MarkdownSource>,
+    signal: AbortSignal,
+    isDraft = false,
+  ): Promise<RenderedDocument> {
+    const rendered = await this.#compute(input, { inBlocks: true, isDraft }, signal);
     if (!('index' in rendered)) throw new Error(INVALID_REPLY);
     return rendered;
   }
 
   async #compute(
     input: MarkdownRenderInput<MarkdownSource>,
-    form: { readonly inBlocks?: true },
+    form: { readonly inBlocks?: true; readonly isDraft?: boolean },
     signal: AbortSignal,
   ): Promise<Rendered> {
     signal.throwIfAborted();

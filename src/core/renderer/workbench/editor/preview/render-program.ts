@@ -6,8 +6,11 @@ import { prepareMath } from './math.ts';
 import { deferMarkdownFences, deferRemoteImages } from './render-policy.ts';
 import { checkMarkdownRequest } from './render-request.ts';
 
-/** Renders for the worker: one markup text for each segment, or one for the whole source. None is safe to show yet. */
-export async function renderMarkdownProgram(input: unknown): Promise<string[]> {
+/**
+ * Renders for the worker: one markup text for each segment, or one for the whole source. None is safe to show yet. A draft
+ * comes sooner, with its code uncoloured.
+ */
+export async function renderMarkdownProgram(input: unknown, { isDraft = false } = {}): Promise<string[]> {
   const { source, plain, claimed, segments } = checkMarkdownRequest(input);
   const owners = new Set(plain ? [] : claimed.map((language) => language.toLowerCase()));
   let highlight: typeof highlightCodeReady | undefined;
@@ -25,7 +28,7 @@ export async function renderMarkdownProgram(input: unknown): Promise<string[]> {
   const env: Env = {};
   const tokens = parser.parse(source, env);
   const languages = codeLanguages(tokens, owners);
-  if (languages.size > 0) {
+  if (languages.size > 0 && !isDraft) {
     const core = await import('../highlight/code-highlight.ts');
     await core.prepareCodeLanguages(languages);
     highlight = core.highlightCodeReady;
