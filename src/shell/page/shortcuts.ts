@@ -5,7 +5,7 @@ const EDITING_KEYS = new Set(
   ),
 );
 /** Letters that edit nothing when Shift is held too. */
-const PLAIN_EDITING_LETTERS = new Set('acvxy');
+const PLAIN_EDITING_LETTERS = new Set('acxy');
 const MODIFIER_KEYS = new Set(['control', 'meta', 'shift', 'alt', 'altgraph']);
 const FUNCTION_KEY = /^f\d+$/;
 const IS_MAC = navigator.userAgent.includes('Macintosh');
