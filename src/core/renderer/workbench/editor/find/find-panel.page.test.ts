@@ -58,6 +58,8 @@ it('lists the hits of all files and walks them by keyboard', async () => {
   await vi.waitFor(() => expect(status()).toBe('3 matches in 2 files'));
   expect(rows()).toEqual(['a.ts2', '1one', '2two one', 'b.tssrc1', '1one = 1']);
   expect(panel.el.querySelectorAll('.fif-match').length).toBe(3);
+  press('ArrowDown');
+  expect(focused()).toBe('0:-1');
   panel.el.querySelector<HTMLElement>('[data-row="0:0"]')!.click();
   expect(open.mock.lastCall![0]).toMatchObject({ path: '/work/a.ts', line: 0 });
   panel.el.querySelector<HTMLElement>('[data-row="0:0"]')!.focus();
@@ -99,7 +101,7 @@ it('shows no list, and replaces nothing, when one folder failed', async () => {
     scannedFiles: 0,
     truncated: false,
     errorCode: 'invalid_pattern',
-    error: 'Unterminated group',
+    error: 'Invalid regular expression: /a(/gim: Unterminated group',
   });
   panel.focus('one');
   await vi.waitFor(() => expect(status()).toBe('Invalid pattern: Unterminated group'));

@@ -309,7 +309,7 @@ export class FindInFilesPanel {
     this.#expand.setAttribute('aria-expanded', String(this.#replaceOpen));
   }
 
-  /** A text field; Enter in one that belongs to the search searches without waiting for a pause. */
+  /** A text field; Enter in one that belongs to the search searches without waiting for a pause. Down leads to the results. */
   #field(edited: () => void, entered = () => void this.runSearch()): HTMLInputElement {
     return element('input', {
       type: 'text',
@@ -317,7 +317,11 @@ export class FindInFilesPanel {
       spellcheck: false,
       autocomplete: 'off',
       oninput: edited,
-      onkeydown: ({ key, isComposing }) => key === 'Enter' && !isComposing && entered(),
+      onkeydown: ({ key, isComposing }) => {
+        if (isComposing) return;
+        if (key === 'Enter') entered();
+        if (key === 'ArrowDown') this.#results.focus(0);
+      },
     });
   }
 }
@@ -331,7 +335,9 @@ function splitPatterns(text: string): string[] {
 
 function describeResult({ merged, model }: FindResult): string {
   const { error = '', errorCode, hits, truncated, skippedLargeFiles } = merged;
-  if (errorCode === 'invalid_pattern') return t('findInFiles.badPattern', { error });
+  if (errorCode === 'invalid_pattern') {
+    return t('findInFiles.badPattern', { error: error.replace(/^Invalid regular expression: \/.*\/\w*: /s, '') });
+  }
   if (errorCode !== undefined) return t('findInFiles.searchFailed', { error });
   const summary =
     hits.length === 0
