@@ -1,7 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, globSync, mkdirSync, readFileSync, readdirSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -67,6 +67,15 @@ export class Application implements AsyncDisposable {
 
   get userData(): string {
     return join(this.home, '.config/Vorn');
+  }
+
+  /** The unsaved texts on disk that the next start finds: those that the list of what is open names too. */
+  storedTexts(): string[] {
+    return globSync(join(this.userData, '**/drafts/*.txt')).flatMap((draft) => {
+      const list = join(draft, '../../session.json');
+      const isNamed = existsSync(list) && readFileSync(list, 'utf8').includes(basename(draft, '.txt'));
+      return isNamed ? [readFileSync(draft, 'utf8')] : [];
+    });
   }
 
   async start(): Promise<void> {

@@ -1,4 +1,4 @@
-import { globSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, startApplication } from '../driver/application.ts';
@@ -10,10 +10,6 @@ async function quit(application: Application): Promise<void> {
   expect(await application.ended()).toBe(0);
   await application.kill();
 }
-
-/** The unsaved texts that the application has on disk. */
-const storedTexts = (application: Application): string[] =>
-  globSync(join(application.userData, '**/drafts/*.txt')).map((file) => readFileSync(file, 'utf8'));
 
 test('a first day: a folder, an edit on disk, two groups, a terminal whose file shows in the explorer', async () => {
   const folder = makeProject({ 'a.txt': 'one\n', 'b.txt': 'two\n' });
@@ -85,7 +81,7 @@ test('text is stored while the person types on, and a killed host costs only wha
     const word = `${typed.length} `;
     await application.page.keyboard.insertText(word);
     typed += word;
-    const [now = ''] = storedTexts(application);
+    const [now = ''] = application.storedTexts();
     if (now !== stored) changes += 1;
     stored = now;
   }
@@ -167,7 +163,7 @@ test('two applications on one folder see each other’s saves and keep each othe
   await here.tab('a.txt: changed on disk, unsaved').waitFor();
   await there.open('b.txt');
   await there.type('unsaved ');
-  await expect.poll(() => storedTexts(first).sort()).toEqual(['saved first one\n', 'unsaved two\n']);
+  await expect.poll(() => first.storedTexts().sort()).toEqual(['saved first one\n', 'unsaved two\n']);
   await first.kill();
   await second.kill();
 

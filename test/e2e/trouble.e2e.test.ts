@@ -119,11 +119,9 @@ test('a page that hangs is closed by the person, and one that dies comes back; b
   const folder = makeProject({ 'a.txt': 'one\n' });
   await using application = await startApplication({ folder });
   const editing = new Editing(application);
-  const stored = () =>
-    globSync(join(application.userData, '**/drafts/*.txt')).map((draft) => readFileSync(draft, 'utf8'));
   await editing.open('a.txt');
   await editing.type('kept ');
-  await expect.poll(stored).toEqual(['kept one\n']);
+  await expect.poll(() => application.storedTexts()).toEqual(['kept one\n']);
   application.page.evaluate('for (;;);').catch(() => {});
   await application.answer('Close');
   await application.ended();
@@ -132,7 +130,7 @@ test('a page that hangs is closed by the person, and one that dies comes back; b
   await application.start();
   await application.page.getByText('kept one').waitFor();
   await editing.type('twice ');
-  await expect.poll(stored).toEqual(['twice kept one\n']);
+  await expect.poll(() => application.storedTexts()).toEqual(['twice kept one\n']);
   endProcesses(processesWith(application.home).filter((one) => commandLine(one).includes('--type=renderer')));
   await expect
     .poll(

@@ -29,8 +29,7 @@ test('documents are opened, edited and saved, and unsaved text survives a crash'
   await open('b.txt');
   await press('Control+n');
   await type('a note');
-  // The session has a second to store what was typed.
-  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  await expect.poll(() => application.storedTexts().sort()).toEqual(['a note', 'saved unsaved one\n']);
   await application.kill();
 
   writeFileSync(join(folder, 'a.txt'), 'changed meanwhile\n');
