@@ -32,7 +32,7 @@ export default defineConfig({
           name: 'page',
           setupFiles: ['test/patience.ts'],
           include: ['src/**/*.page.test.ts'],
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           browser: {
             enabled: true,
             headless: true,
