@@ -73,14 +73,14 @@ function* fileSteps(
 ): Generator<void, readonly QuickPickItem[], void> {
   const items: QuickPickItem[] = [];
   for (const [index, path] of paths.entries()) {
-    items.push(fileItem(path, folders));
+    const description = relativeTo(path, folders);
+    const label = description.slice(description.lastIndexOf('/') + 1);
+    items.push({ id: fileItemId(path), label, description, icon: { file: label } });
     if (index % FILES_PER_STEP === 0) yield;
   }
   return items;
 }
 
-export function fileItem(path: string, folders: readonly string[]): QuickPickItem {
-  const description = relativeTo(path, folders);
-  const label = description.slice(description.lastIndexOf('/') + 1);
-  return { id: `file:${path}`, label, description, icon: { file: label } };
+export function fileItemId(path: string): string {
+  return `file:${path}`;
 }

@@ -181,8 +181,7 @@ describe('the list of files', () => {
 
   test('begins with those last looked at, but the one in sight', async () => {
     const { palette, log, state } = paletteWith();
-    for (const path of ['/work/app/src/open.ts', '/work/app/inner/a.md', '/work/app/inner/b.md'])
-      palette.fileShown(path);
+    for (const path of ['/work/app/inner/a.md', '/work/app/gone.md', '/work/app/src/open.ts']) palette.fileShown(path);
     await pick(palette, '');
     expect(log).toEqual([['openFile', '/work/app/inner/a.md']]);
     state.revision += 1;
