@@ -25,6 +25,18 @@ it('a person runs programs in terminals, starts them again, and is asked before 
   await shows('finished');
   expect(readFileSync(join(folder, 'made.txt'), 'utf8')).toBe('from the shell\n');
 
+  // The keys that terminals have for the clipboard. Its text takes a moment to get there.
+  const word = await rows.locator('> div', { hasText: /^finished/ }).boundingBox();
+  await page.mouse.dblclick(word!.x + 10, word!.y + 5);
+  await page.keyboard.press('Control+Shift+C');
+  await page.keyboard.type('echo ');
+  const paste = async () => {
+    await page.keyboard.press('Control+Shift+V');
+    return await rows.textContent();
+  };
+  await expect.poll(paste, patience).toContain('echo finished');
+  await page.keyboard.press('Control+u');
+
   // A full-screen program gets the keys that the workbench has commands for.
   await page.keyboard.type('vi a.txt\n');
   await shows('All');
