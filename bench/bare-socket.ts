@@ -29,7 +29,8 @@ export async function startBareSocket(): Promise<BareSocket> {
   const executablePath = findBrowser({ environment: process.env, platform: process.platform }) as string;
   // Pages of unknown origin may otherwise not reach this machine's ports.
   const args = ['--disable-features=LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets'];
-  const browser = await chromium.launch({ executablePath, args });
+  // The driver would close its browser in place of the whole bench.
+  const browser = await chromium.launch({ executablePath, args, handleSIGTERM: false });
   const page = await browser.newPage();
   await page.evaluate(`new Promise((resolve, reject) => {
     globalThis.socket = new WebSocket('ws://127.0.0.1:${(server.address() as AddressInfo).port}');

@@ -20,7 +20,7 @@ export interface BenchPage {
 export async function openBenchPage(name: string): Promise<BenchPage> {
   const executablePath = findBrowser({ environment: process.env, platform: process.platform });
   if (!executablePath) throw new Error('There is no browser.');
-  const browser = await chromium.launch({ executablePath });
+  const browser = await chromium.launch({ executablePath, handleSIGTERM: false });
   const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
   await servePage(page);
   await fillBenchPage(page, name);
