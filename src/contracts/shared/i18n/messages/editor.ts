@@ -7,8 +7,8 @@ export const editor = {
   openMissing: { en: 'There is no file {{path}}', ru: 'Файла {{path}} нет' },
   openFailed: { en: '“{{name}}” could not be opened: {{error}}', ru: 'Не удалось открыть «{{name}}»: {{error}}' },
   lossyEncoding: {
-    en: 'Some of this file is no text in the encoding {{encoding}}. It is shown read-only; reopen it with another encoding to edit it.',
-    ru: 'Часть файла не читается в кодировке {{encoding}}. Он открыт только для чтения; чтобы править его, откройте его в другой кодировке.',
+    en: 'This file is not text, or not text in {{encoding}}. It is shown read-only; to edit it, reopen it with its own encoding.',
+    ru: 'Это не текст или текст не в кодировке {{encoding}}. Файл открыт только для чтения; чтобы править его, откройте его в его кодировке.',
   },
   changedOnDisk: {
     en: '“{{name}}” changed on disk. Your unsaved text stays.',
