@@ -12,6 +12,8 @@ export interface SessionSnapshot {
   readonly activeGroup: number;
   /** How the editor groups share the space; absent for a single group. */
   readonly layout?: SessionLayout;
+  /** The indices of groups that had no tabs: they come back too. */
+  readonly emptyGroups?: readonly number[];
   readonly panels?: SessionPanels;
   /** The stored list was damaged, and only the unsaved texts were found again. */
   readonly isRescued?: true;
@@ -31,6 +33,7 @@ export type SessionLayout =
   | {
       readonly direction: 'row' | 'column';
       readonly parts: readonly SessionLayout[];
+      /** Weights: each part gets its share of their sum. */
       readonly sizes: readonly number[];
     };
 

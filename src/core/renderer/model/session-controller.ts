@@ -39,6 +39,8 @@ export interface SessionPorts {
   readonly openTabs: () => readonly OpenTab[];
   readonly activeGroupIndex: () => number;
   readonly layout: () => SessionLayout | undefined;
+  /** The indices of the groups without tabs. */
+  readonly emptyGroups: () => readonly number[];
   /** Absent in a window that has nothing but tabs. */
   readonly panels?: PanelsPort | undefined;
   /** Waits for the documents that are being saved: what the host has not written by then, it gives up with the project. */
@@ -114,7 +116,7 @@ export class SessionController {
   }
 
   snapshot(folders: readonly string[] = this.#folders()): SessionSnapshot {
-    const { activeGroupIndex, clock, layout, openTabs } = this.#ports;
+    const { activeGroupIndex, clock, emptyGroups, layout, openTabs } = this.#ports;
     const division = layout();
     const panels = this.#leaving ? this.#leaving.panels : this.#ports.panels?.capture();
     return {
@@ -123,7 +125,7 @@ export class SessionController {
       folders,
       tabs: openTabs().flatMap((tab) => this.#entryOf(tab, folders[0] ?? null)),
       activeGroup: activeGroupIndex(),
-      ...(division === undefined ? {} : { layout: division }),
+      ...(division === undefined ? {} : { layout: division, emptyGroups: emptyGroups() }),
       ...(panels === undefined ? {} : { panels }),
     };
   }

@@ -29,6 +29,11 @@ export function openTabsOf(groups: GroupManager, lifecycles: TabLifecycles): rea
   );
 }
 
+/** The groups that hold no tab at all: one whose tabs no session keeps is not meant to come back empty. */
+export function emptyGroupsOf({ groups }: GroupManager): readonly number[] {
+  return groups.flatMap(({ tabManager }, index) => (tabManager.all().length === 0 ? [index] : []));
+}
+
 /**
  * Opens the tabs of a snapshot and shows those that were shown. All of them are there when this returns; their
  * documents are read as somebody looks at them. Answers how many came back.
@@ -53,10 +58,12 @@ export function restoreSessionTabs(
     count += 1;
     if (entry.active || !shown.has(group)) shown.set(group, tab);
   }
+  // Without any tab there is nothing to divide.
+  const empty = new Set(count > 0 ? snapshot.emptyGroups?.map((index) => places[index]) : []);
   const front = places[snapshot.activeGroup];
-  if (front && shown.has(front)) groups.setActive(front);
+  if (front && (shown.has(front) || empty.has(front))) groups.setActive(front);
   for (const [group, tab] of shown) if (!group.tabManager.active) group.tabManager.activate(tab.id);
-  for (const group of places) groups.closeGroup(group);
+  for (const group of places) if (!empty.has(group)) groups.closeGroup(group);
   return count;
 }
 

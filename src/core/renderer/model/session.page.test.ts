@@ -48,6 +48,27 @@ test('a window comes back as it was: groups, tabs, lines and unsaved text', asyn
   await vi.waitFor(() => expect(next.texts()['c*']).toBe('unsaved c\n\nlast'));
 });
 
+test('a group without tabs comes back, but not one whose tabs no session keeps', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', 'a');
+  const window = openTestWindow({ disk });
+  await window.editorTabs.openFilePath('/p/a');
+  window.groups.openSplit('right');
+  window.editorTabs.newFile();
+  window.groups.openSplit('down');
+  await window.session.flush();
+
+  const next = await restart(disk);
+  const tabsOf = ({ groups }: TestWindow): number[] => groups.groups.map(({ tabManager }) => tabManager.all().length);
+  expect(tabsOf(next)).toEqual([1, 0]);
+  expect(next.groups.active).toBe(next.groups.groups[1]);
+
+  disk.sessions.set(null, { ...disk.sessions.get(null)!, tabs: [] });
+  expect(tabsOf(await restart(disk))).toEqual([0]);
+  disk.sessions.set(null, { ...disk.sessions.get(null)!, emptyGroups: [0, 7], activeGroup: 7 });
+  expect(tabsOf(await restart(disk))).toEqual([0]);
+});
+
 test('line endings that were chosen and not saved yet come back', async () => {
   const disk = new TestDisk();
   disk.files.set('/p/a', 'one\ntwo\n');

@@ -23,6 +23,8 @@ export interface StoredSession extends SessionSnapshot {
 
 /** Deeper splits than anybody makes; a damaged file must not exhaust the stack. */
 const MAX_LAYOUT_DEPTH = 8;
+/** Heavier than a group gets by any dragging; a sum of such weights stays finite. */
+const MAX_LAYOUT_WEIGHT = 1000;
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
@@ -64,8 +66,8 @@ function sanitizeLayout(value: unknown, depth = 0): SessionLayout | null {
   const { direction, parts, sizes } = value;
   if ((direction !== 'row' && direction !== 'column') || !Array.isArray(parts) || !Array.isArray(sizes)) return null;
   const sound = parts.map((part) => sanitizeLayout(part, depth + 1));
-  const shares = sizes.every((size) => typeof size === 'number' && size > 0 && size <= 1);
-  if (sound.includes(null) || sound.length < 2 || sizes.length !== sound.length || !shares) return null;
+  const areWeights = sizes.every((size) => typeof size === 'number' && size > 0 && size <= MAX_LAYOUT_WEIGHT);
+  if (sound.includes(null) || sound.length < 2 || sizes.length !== sound.length || !areWeights) return null;
   return { direction, parts: sound as SessionLayout[], sizes: sizes as number[] };
 }
 
@@ -84,7 +86,7 @@ function sanitizePanels(value: unknown): SessionPanels | null {
  */
 export function sanitizeSession(value: unknown): StoredSession | null {
   if (!isRecord(value) || value['version'] !== 1 || !Array.isArray(value['tabs'])) return null;
-  const { savedAt, folders, tabs, activeGroup, pickedFiles } = value;
+  const { savedAt, folders, tabs, activeGroup, emptyGroups, pickedFiles } = value;
   const sound = tabs.map(sanitizeTab).filter((tab) => tab !== null);
   const layout = sanitizeLayout(value['layout']);
   const panels = sanitizePanels(value['panels']);
@@ -95,6 +97,9 @@ export function sanitizeSession(value: unknown): StoredSession | null {
     tabs: sound.filter((tab, index) => index < MAX_TABS || tab.draft),
     activeGroup: groupIndex(activeGroup),
     ...(layout === null ? {} : { layout }),
+    ...(layout !== null && Array.isArray(emptyGroups)
+      ? { emptyGroups: emptyGroups.filter((group) => Number.isInteger(group)).slice(0, MAX_TABS) }
+      : {}),
     ...(panels === null ? {} : { panels }),
     ...(Array.isArray(pickedFiles)
       ? { pickedFiles: pickedFiles.filter((file) => typeof file === 'string').slice(0, MAX_PICKED_FILES) }

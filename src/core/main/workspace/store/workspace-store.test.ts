@@ -205,6 +205,19 @@ test.each([
   ['', null],
 ])('the repository %s', (raw, expected) => expect(canonicalRepositoryUrl(raw)).toBe(expected));
 
+test('a division of the editor area is kept as it was dragged, with its empty groups', () => {
+  const layout = { direction: 'row', parts: [0, 1], sizes: [1.6, 0.4] };
+  const session = { version: 1, tabs: [], folders: [], activeGroup: 1, savedAt: 1 };
+  expect(sanitizeSession({ ...session, layout, emptyGroups: [1, 'x'] })).toEqual({
+    ...session,
+    layout,
+    emptyGroups: [1],
+  });
+  for (const size of [0, -1, 1e308, null]) {
+    expect(sanitizeSession({ ...session, layout: { ...layout, sizes: [1, size] }, emptyGroups: [1] })).toEqual(session);
+  }
+});
+
 test('what is no session or tab is dropped, the rest stays', () => {
   const tabs = [
     { kind: 'file', title: 'x' },

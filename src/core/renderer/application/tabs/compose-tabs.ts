@@ -3,7 +3,7 @@ import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { type PanelsPort, SessionController } from '../../model/session-controller.ts';
 import { SessionDrafts } from '../../model/session-drafts.ts';
-import { openTabsOf, restoreSessionTabs } from '../../model/session-tabs.ts';
+import { emptyGroupsOf, openTabsOf, restoreSessionTabs } from '../../model/session-tabs.ts';
 import type { confirmUnsavedDialog } from '../../ui/dialogs/choose-dialog.ts';
 import { groupNumberKeys, tellTabsApart, type EditorGroup, type Tab } from '../../workbench/tabs/contract.ts';
 import { GroupManager } from '../../workbench/tabs/group-manager.ts';
@@ -236,6 +236,7 @@ export function composeTabs(window: TabsWindow): Tabs {
     openTabs: () => openTabsOf(groups, lifecycles),
     activeGroupIndex: () => groups.groups.indexOf(groups.active),
     layout: () => groups.layout(),
+    emptyGroups: () => emptyGroupsOf(groups),
     settleSaves: () => withTimeout(persistence.settled(), RUNNING_SAVES_MS, 'running saves').catch(() => undefined),
     readTab: (tabId) => editorTabs.openings.load(tabId),
     replaceFolder: (folder) => workspace.restoreReplace(folder),

@@ -39,6 +39,17 @@ export function removeGroup<Group>(columns: LayoutColumn<Group>[], group: Group)
     column.entries.splice(row, 1);
     if (column.entries.length === 0) columns.splice(index, 1);
   });
+  balance(columns);
+}
+
+/** Brings the weights to an average of one, in their proportions: a sum below one would leave space unused. */
+function balance(columns: readonly LayoutColumn<unknown>[]): void {
+  const width = columns.reduce((sum, column) => sum + column.width, 0) / columns.length;
+  for (const column of columns) {
+    column.width /= width;
+    const height = column.entries.reduce((sum, entry) => sum + entry.height, 0) / column.entries.length;
+    for (const entry of column.entries) entry.height /= height;
+  }
 }
 
 /**
@@ -71,6 +82,12 @@ export function toSessionLayout(columns: readonly LayoutColumn<unknown>[]): Sess
 
 /** The columns of a stored layout. What is nested deeper than groups in columns stands below one another. */
 export function fromSessionLayout(layout: SessionLayout): LayoutColumn<number>[] {
+  const columns = columnsOf(layout).filter(({ entries }) => entries.length > 0);
+  balance(columns);
+  return columns;
+}
+
+function columnsOf(layout: SessionLayout): LayoutColumn<number>[] {
   if (typeof layout === 'number') return [{ width: 1, entries: [{ group: layout, height: 1 }] }];
   if (layout.direction === 'column') return [columnOf(layout, 1)];
   return layout.parts.map((part, at) => columnOf(part, weight(layout.sizes[at])));

@@ -124,7 +124,7 @@ export class GroupManager {
   /** Makes the groups of a stored layout. Only for an editor area without tabs. */
   restoreLayout(layout: SessionLayout): void {
     if (this.allTabs().length > 0) return;
-    const stored = fromSessionLayout(layout).filter((column) => column.entries.length > 0);
+    const stored = fromSessionLayout(layout);
     if (stored.length === 0 || groupsOf(stored).length > MAX_GROUPS) return;
     for (const group of this.groups) group.el.remove();
     this.#columns = stored.map(({ width, entries }) => ({

@@ -143,6 +143,15 @@ describe('groups', () => {
     expect(restored.groups).toHaveLength(3);
   });
 
+  test('the last group takes all the space, however narrow it was', () => {
+    const groups = openTestGroups();
+    groups.restoreLayout({ direction: 'row', parts: [0, 1], sizes: [1.6, 0.4] });
+    const [wide, narrow] = groups.groups;
+    expect(wide!.el.offsetWidth / narrow!.el.offsetWidth).toBeCloseTo(4, 0);
+    groups.closeGroup(wide!);
+    expect(narrow!.el.offsetWidth).toBe(groups.container.clientWidth);
+  });
+
   test('there is a most, and a group with tabs stays', () => {
     const groups = withTabs('a');
     while (groups.count < MAX_GROUPS) groups.split('right');
