@@ -22,6 +22,14 @@ export const saving = {
   onDisk: { en: 'On disk', ru: 'На диске' },
   inEditor: { en: 'Your text', ru: 'Ваш текст' },
   compare: { en: 'Compare', ru: 'Сравнить' },
+  folderGoneTitle: {
+    en: 'The folder of “{{name}}” is not there any more',
+    ru: 'Папки, в которой лежал файл «{{name}}», больше нет',
+  },
+  folderGoneHint: {
+    en: 'Your text is not saved yet. Save it in another place.',
+    ru: 'Ваш текст ещё не сохранён. Сохраните его в другом месте.',
+  },
   encodingTitle: {
     en: 'The encoding {{encoding}} lacks some characters of “{{name}}”',
     ru: 'В кодировке {{encoding}} нет некоторых знаков из «{{name}}»',

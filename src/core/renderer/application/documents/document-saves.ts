@@ -10,7 +10,7 @@ import type { DocumentPersistenceController } from './document-persistence.ts';
 import type { DocumentSessionStore } from './document-sessions.ts';
 import type { DocumentSyncController } from './document-sync.ts';
 import type { SavedTexts } from './saved-texts.ts';
-import { askAboutConflict, askAboutEncoding, type ChooseQuestion } from './save-questions.ts';
+import { askAboutConflict, askAboutEncoding, askAboutMissingFolder, type ChooseQuestion } from './save-questions.ts';
 import { showSaving } from './saving-progress.ts';
 
 export interface DocumentSavePorts {
@@ -217,6 +217,7 @@ export class DocumentSaves {
         options: () => ({ ...target.options(), ...(allowLossyEncoding ? { allowLossyEncoding } : {}) }),
       });
     }
+    if (code === 'ENOENT' && !automatic) return (await askAboutMissingFolder(choose, tab.title)) && this.saveAs(tab);
     notify(t('saving.failed', { name: tab.title, error: String(message ?? error) }), true);
     return false;
   }

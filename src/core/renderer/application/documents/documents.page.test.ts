@@ -163,6 +163,27 @@ test('a file that is not wholly text is never written, neither anew nor elsewher
   expect(disk.files.size).toBe(0);
 });
 
+test('text whose folder was deleted is saved in another place', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a.txt', 'one');
+  const host = disk.host();
+  const writeFile: typeof host.writeFile = async (path, ...text) => {
+    if (path.startsWith('/p/')) throw Object.assign(new Error('no folder'), { code: 'ENOENT' });
+    return host.writeFile(path, ...text);
+  };
+  const window = openTestWindow({ disk, ports: { host: { ...host, writeFile } } });
+  await window.editorTabs.openFilePath('/p/a.txt');
+  window.type('mine ');
+  disk.files.delete('/p/a.txt');
+  expect(await window.saveTab(window.groups.activeTab!)).toBe(false);
+  expect(window.texts()).toEqual({ 'a.txt*': 'mine one' });
+  window.answers.push('save-as', '/q/b.txt');
+  expect(await window.saveTab(window.groups.activeTab!)).toBe(true);
+  expect(window.texts()).toEqual({ 'b.txt': 'mine one' });
+  expect([...disk.files]).toEqual([['/q/b.txt', 'mine one']]);
+  expect(window.questions).toEqual(Array(2).fill('The folder of “a.txt” is not there any more'));
+});
+
 test('a deleted file is written again', async () => {
   const { disk, window, save } = await openFile('one');
   window.type('1');

@@ -21,6 +21,16 @@ export function askAboutConflict(choose: ChooseQuestion, name: string, canCompar
   });
 }
 
+/** Whether the text goes to another place, since the folder of its file was deleted. */
+export async function askAboutMissingFolder(choose: ChooseQuestion, name: string): Promise<boolean> {
+  const answer = await choose<'save-as' | 'cancel'>(() => t('saving.folderGoneTitle', { name }), {
+    hint: () => t('saving.folderGoneHint'),
+    options: [{ id: 'save-as', label: () => t('commands.save-as'), primary: true }],
+    dismissId: 'cancel',
+  });
+  return answer === 'save-as';
+}
+
 export type EncodingAnswer = 'utf8' | 'replace' | 'cancel';
 
 /** The file's encoding can't hold the text. */
