@@ -32,6 +32,8 @@ const bench: Bench = async (compare) => {
       for (const digit of String(lines >> 1)) await window.press(digit);
       await window.press('Enter');
       await window.press('End');
+      // The document stays edited: otherwise each turn would store its unsaved text anew.
+      await window.press('x');
       await coloured(window);
       await window.evaluate(`makeBareEditor(${lines})`);
       await window.evaluate(`hideBareEditor()`);

@@ -22,13 +22,19 @@ export function reportCursor(report: (cursor: CursorRecord) => void): Extension 
 
 /** Reports the scroll position as a share of the way from top to end. */
 export function reportScroll(report: (ratio: number) => void): Extension {
-  return ViewPlugin.define(({ scrollDOM }) => {
+  return ViewPlugin.define((view) => {
+    const { scrollDOM } = view;
     const owner = new AbortController();
-    const reportRatio = (): void => {
-      const range = scrollDOM.scrollHeight - scrollDOM.clientHeight;
-      report(range > 0 ? Math.min(1, scrollDOM.scrollTop / range) : 0);
+    // Read with the editor's own sizes: in the event itself the page would be laid out once more.
+    const measure = {
+      key: report,
+      read: (): number => {
+        const range = scrollDOM.scrollHeight - scrollDOM.clientHeight;
+        return range > 0 ? Math.min(1, scrollDOM.scrollTop / range) : 0;
+      },
+      write: report,
     };
-    scrollDOM.addEventListener('scroll', reportRatio, { passive: true, signal: owner.signal });
+    scrollDOM.addEventListener('scroll', () => view.requestMeasure(measure), { passive: true, signal: owner.signal });
     return { destroy: () => owner.abort() };
   });
 }
