@@ -1,7 +1,7 @@
 import './highlight/code.css';
 import { acceptCompletion, autocompletion, completionKeymap } from '@codemirror/autocomplete';
 import { defaultKeymap, history, historyKeymap, indentWithTab, redo } from '@codemirror/commands';
-import { indentOnInput, syntaxHighlighting } from '@codemirror/language';
+import { indentOnInput } from '@codemirror/language';
 import { Compartment, EditorState, Prec, Transaction, type Extension } from '@codemirror/state';
 import {
   crosshairCursor,
@@ -35,6 +35,7 @@ import {
 } from './base/features.ts';
 import { indentInEffect } from './base/indentation.ts';
 import { EditorLanguageController } from './base/language-controller.ts';
+import { COMPLETE_WHILE_TYPING_UNITS } from './base/limits.ts';
 import { lineBreaks, noOddBreaks, setOddBreaks } from './base/line-breaks.ts';
 import { typeAtManyCursors } from './base/many-cursors.ts';
 import { navigation } from './base/navigation.ts';
@@ -42,7 +43,7 @@ import { phrases } from './base/phrases.ts';
 import { reportCursor, reportScroll } from './base/reports.ts';
 import { rulers } from './base/rulers.ts';
 import { folding } from './folding/folding-extension.ts';
-import { codeHighlighters } from './highlight/code-highlight.ts';
+import { codeColours } from './highlight/colour-view.ts';
 import { parseToView } from './highlight/parse-to-view.ts';
 import { searchExtension } from './search/search-extension.ts';
 
@@ -159,7 +160,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
 }
 
 /** What every editor can do, whatever its settings. */
-function editing({ largeFile, readOnly = false }: EditorOptions): Extension {
+function editing({ doc, largeFile, readOnly = false }: EditorOptions): Extension {
   return [
     // Text has line feeds only. Without this, a stray carriage return would be taken for a line break and lost.
     EditorState.lineSeparator.of('\n'),
@@ -173,13 +174,16 @@ function editing({ largeFile, readOnly = false }: EditorOptions): Extension {
     dropCursor(),
     highlightSpecialChars(),
     history(),
-    largeFile
-      ? []
-      : [indentOnInput(), autocompletion(), codeHighlighters.map((each) => syntaxHighlighting(each)), parseToView],
+    largeFile ? [] : [indentOnInput(), completion(doc.length), codeColours, parseToView],
     keymap.of(largeFile ? [] : [...completionKeymap, { key: 'Tab', run: acceptCompletion }]),
     // The menus name this key for it on every system.
     keymap.of([...historyKeymap, { key: 'Mod-Shift-z', run: redo }, ...defaultKeymap, indentWithTab]),
   ];
+}
+
+/** Offers to complete names: by itself only as long as the search for them does not hold the typing. */
+function completion(length: number): Extension {
+  return autocompletion({ activateOnTyping: length <= COMPLETE_WHILE_TYPING_UNITS });
 }
 
 function reportChanges({ onDocChanged }: EditorOptions): Extension {
