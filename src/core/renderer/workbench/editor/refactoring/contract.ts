@@ -96,6 +96,8 @@ export interface ResourceEffect {
   readonly target: DiskFile | null;
   /** What the operation left at its destination. */
   readonly after: DiskFile | null;
+  /** The folders that came with it, the innermost first. */
+  readonly madeFolders: readonly string[];
 }
 
 /** A folder went to another place with everything in it. */
@@ -103,6 +105,8 @@ export interface MoveEffect {
   readonly kind: 'move';
   readonly path: string;
   readonly newPath: string;
+  /** The folders that came with it, the innermost first. */
+  readonly madeFolders: readonly string[];
 }
 
 /** A file or folder went to the trash. */

@@ -1,5 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { DiskFile, FileMutation, ResourceEffect, WorkspaceReviewWriter } from './contract.ts';
+import { missingFoldersOf } from './made-folders.ts';
 
 /** Creates or renames one file and tells the workbench. The answer takes it back. */
 export async function mutateFile(
@@ -11,9 +12,10 @@ export async function mutateFile(
   // What is taken back is written from its text: other bytes would come back damaged.
   const replaced = request.kind === 'rename' ? target : source;
   if (replaced?.lossy) throw new Error(t('refactorPreview.refusedBinary'));
+  const madeFolders = replaced ? [] : await missingFoldersOf(writer, request.newPath ?? request.path);
   await writer.mutateFileResource(request);
   writer.fileResourceApplied(request);
-  return { kind: 'resource', request, source, target, after: await leftBy(writer, request, source) };
+  return { kind: 'resource', request, source, target, after: await leftBy(writer, request, source), madeFolders };
 }
 
 /** A created file that can't be read is taken for changed, and no undo touches it. */

@@ -7,8 +7,14 @@ import { composeWorkspaceEdits, type WorkspaceEdits } from './compose-workspace-
 
 const failure = (code: string): Error => Object.assign(new Error(code), { code });
 
+export interface TestEdits extends WorkspaceEdits {
+  readonly writes: string[];
+  /** The folders that edits made. */
+  readonly folders: ReadonlySet<string>;
+}
+
 /** The review of edits in a window of a test, over the window's disk in memory. */
-export function openTestEdits(disk: TestDisk, window: TestWindow): WorkspaceEdits & { readonly writes: string[] } {
+export function openTestEdits(disk: TestDisk, window: TestWindow): TestEdits {
   const files = disk.host();
   const writes: string[] = [];
   const revisionOf = async (path: string): Promise<string | null> =>
@@ -18,6 +24,12 @@ export function openTestEdits(disk: TestDisk, window: TestWindow): WorkspaceEdit
   };
   const trash: [path: string, text: string][][] = [];
   const below = (folder: string): string[] => [...disk.files.keys()].filter((path) => path.startsWith(`${folder}/`));
+  /** Those that came with a file, and stay without it. */
+  const folders = new Set<string>();
+  const makeFoldersOf = (path: string): void => {
+    for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1))
+      folders.add(path.slice(0, end));
+  };
   const edits = composeWorkspaceEdits(
     {
       clock: systemClock,
@@ -35,19 +47,23 @@ export function openTestEdits(disk: TestDisk, window: TestWindow): WorkspaceEdit
           return files.writeFile(path, text, options);
         },
         async statFile(path) {
-          const directory = below(path).length > 0;
+          const directory = folders.has(path) || below(path).length > 0;
           if (!directory && !disk.files.has(path)) return null;
           return { mtime: 0, size: 0, directory, identity: null };
         },
         async rename(path, newPath) {
           if (disk.files.has(newPath) || below(newPath).length > 0) throw failure('EEXIST');
+          makeFoldersOf(newPath);
+          folders.delete(path);
           for (const file of below(path)) {
             const text = disk.files.get(file)!;
             disk.change(file, null);
             disk.change(newPath + file.slice(path.length), text);
           }
         },
-        async removeEntry(path) {
+        async removeEntry(path, recursive) {
+          if (!recursive && below(path).length > 0) throw failure('ENOTEMPTY');
+          folders.delete(path);
           const files = disk.files.has(path) ? [path] : below(path);
           trash.push(files.map((file) => [file, disk.files.get(file)!]));
           for (const file of files) disk.change(file, null);
@@ -58,6 +74,7 @@ export function openTestEdits(disk: TestDisk, window: TestWindow): WorkspaceEdit
         },
         async mutateFileResource({ kind, path, newPath, expectedRevision, content, ...rest }: FileMutation) {
           await expect(path, expectedRevision);
+          if (kind !== 'delete') makeFoldersOf(newPath ?? path);
           if (kind === 'create') return disk.change(path, joined(content ?? ''));
           const text = disk.files.get(path)!;
           if (newPath !== undefined) await expect(newPath, rest.expectedTargetRevision);
@@ -74,5 +91,5 @@ export function openTestEdits(disk: TestDisk, window: TestWindow): WorkspaceEdit
     { show: () => undefined, finished: () => undefined },
   );
   document.body.append(edits.preview.el);
-  return { ...edits, writes };
+  return { ...edits, writes, folders };
 }

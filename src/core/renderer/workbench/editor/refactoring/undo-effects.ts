@@ -7,6 +7,7 @@ import { currentFileBaseline } from './baselines.ts';
 import type { Ask, DiskFile, FileBaseline, TouchedFile, WorkspaceEffect, WorkspaceReviewWriter } from './contract.ts';
 import { canRestore, restoreSnapshot } from './file-edits.ts';
 import { STEPS_PER_NOTICE } from './limits.ts';
+import { removeMadeFolders } from './made-folders.ts';
 import { reverseResourceEffect } from './resource-effects.ts';
 import { isWithin, TouchedPaths } from './touched-paths.ts';
 import { reverseWholeEntry } from './whole-entries.ts';
@@ -75,6 +76,7 @@ export async function reverseWorkspaceEffects(
       if (effect.kind === 'text') await restoreSnapshot(writer, effect.file, untouched.get(paths[0]!));
       else if (effect.kind === 'resource') await reverseResourceEffect(writer, effect);
       else await reverseWholeEntry(writer, effect);
+      if ('madeFolders' in effect) await removeMadeFolders(writer, effect.madeFolders);
       reversed.add(effect);
       for (const key of paths) untouched.delete(key);
     } catch (error) {

@@ -1,5 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { MoveEffect, RemovalEffect, ResourceOperation, WorkspaceReviewWriter } from './contract.ts';
+import { missingFoldersOf } from './made-folders.ts';
 
 /** Moves a folder with everything in it. Answers nothing where the edit is content with what stands there. */
 export async function moveFolder(
@@ -11,8 +12,9 @@ export async function moveFolder(
     if (ignoreIfExists) return null;
     throw new Error(t('refactorPreview.refusedExists'));
   }
+  const madeFolders = await missingFoldersOf(writer, newPath);
   await move(writer, path, newPath);
-  return { kind: 'move', path, newPath };
+  return { kind: 'move', path, newPath, madeFolders };
 }
 
 /** Moves a file or folder to the trash. */

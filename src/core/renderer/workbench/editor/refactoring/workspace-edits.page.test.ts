@@ -3,15 +3,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import type { TextEdit } from '#core/shared/text/text-edits.ts';
 import { closeTestWindows, openTestWindow, TestDisk, type TestWindow } from '../../../application/tabs/testing.ts';
-import type { WorkspaceEdits } from './compose-workspace-edits.ts';
 import type { ReviewOptions, ReviewOutcome } from './contract.ts';
-import { openTestEdits } from './testing.ts';
+import { openTestEdits, type TestEdits } from './testing.ts';
 
 failOnLeaks();
 
 let disk: TestDisk;
 let window: TestWindow;
-let edits: WorkspaceEdits & { readonly writes: string[] };
+let edits: TestEdits;
 
 beforeEach(() => {
   disk = new TestDisk();
@@ -204,6 +203,31 @@ test('a folder is renamed and another deleted, with edits of what is in them, an
   await edits.review.undoLatest();
   expect([files(), edits.review.history()]).toEqual([before, []]);
   expect(window.texts()).toEqual({ 'a.ts': 'a' });
+});
+
+test('an undo removes the folders that the edit made, unless something else came into them', async () => {
+  const before = { '/p/a.ts': 'a', '/p/old/b.ts': 'b' };
+  put(before);
+  const edit = {
+    documentChanges: [
+      { kind: 'create', uri: '/p/new/deep/c.ts' },
+      { kind: 'rename', oldUri: '/p/a.ts', newUri: '/p/new/a.ts' },
+      { kind: 'rename', oldUri: 'file:///p/old', newUri: 'file:///p/other/old' },
+    ],
+  };
+  const made = ['/p/new', '/p/new/deep', '/p/other'];
+  const standing = (): string[] => made.filter((folder) => edits.folders.has(folder));
+  await open(edit);
+  await edits.review.apply();
+  expect(standing()).toEqual(made);
+  await edits.review.undoLatest();
+  expect([files(), standing()]).toEqual([before, []]);
+
+  await open(edit);
+  await edits.review.apply();
+  disk.files.set('/p/new/mine.ts', 'mine');
+  await edits.review.undoLatest();
+  expect([files(), standing()]).toEqual([{ ...before, '/p/new/mine.ts': 'mine' }, ['/p/new']]);
 });
 
 test('nothing below a folder is changed when the folder could not be renamed', async () => {
