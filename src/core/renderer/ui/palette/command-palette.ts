@@ -1,4 +1,4 @@
-import { t } from '#contracts/shared/i18n/translation.ts';
+import { onLanguageChanged, t } from '#contracts/shared/i18n/translation.ts';
 import { pathOfFileUri } from '#core/shared/files/file-uri.ts';
 import type { QuickPickItem, QuickPickList } from '../quick-pick/contract.ts';
 import { showQuickPick } from '../quick-pick/quick-pick.ts';
@@ -59,15 +59,19 @@ export class CommandPalette {
     const opening = this.#opening;
     const revision = this.#ports.workspaceRevision();
     const isCurrent = (): boolean => revision === this.#ports.workspaceRevision();
-    let lastMode = modeOf(initialValue).mode;
+    let lastInput = initialValue;
+    const stopLanguageListener = onLanguageChanged(() =>
+      // Afterwards, since everybody else still has to hear of the new language.
+      queueMicrotask(() => opening === this.#opening && void this.run(lastInput)),
+    );
     const picked = await showQuickPick({
-      placeholder: t(PLACEHOLDERS[lastMode]),
+      placeholder: t(PLACEHOLDERS[modeOf(initialValue).mode]),
       value: initialValue,
       emptyText: t('palette.noFiles'),
       items: async (input, signal) => {
+        lastInput = input;
         if (!isCurrent()) return [];
         const { mode, text } = modeOf(input);
-        lastMode = mode;
         return this.#itemsFor(mode, text, signal);
       },
       // Where the answer has an order of its own, or is what was typed, it is not ranked again.
@@ -80,6 +84,7 @@ export class CommandPalette {
         if (range && isCurrent()) this.#ports.revealRange(range);
       },
     });
+    stopLanguageListener();
     if (opening !== this.#opening) return;
     this.#files.cancelPending();
     if (picked && isCurrent()) this.#accept(picked);

@@ -61,6 +61,8 @@ function paletteWith(ports: Partial<PalettePorts> = {}) {
 const rows = () => [...document.querySelectorAll('.quick-pick-item')].map((row) => row.textContent);
 const settled = () => vi.waitFor(() => expect(document.querySelector('[aria-busy=false]')).not.toBeNull());
 
+const settledTask = () => new Promise((resolve) => setTimeout(resolve));
+
 async function pick(palette: CommandPalette, input: string, keys = ''): Promise<void> {
   const done = palette.run(input);
   await settled();
@@ -117,6 +119,29 @@ test('notices stand above whatever is typed', async () => {
   void palette.run('#t');
   await settled();
   expect(rows()).toEqual(['Search by meaning', 'Type at least two characters']);
+});
+
+test('follows the language while it is open, with what was typed', async () => {
+  const { palette, log } = paletteWith({ pluginCommands: async () => [] });
+  void palette.open();
+  await settled();
+  await userEvent.keyboard('save');
+  await settled();
+  expect(rows()[0]).toMatch(/^Save/);
+  setLanguage('ru');
+  const input = await vi.waitFor(() => {
+    const found = document.querySelector<HTMLInputElement>('.quick-pick-input')!;
+    expect(found.placeholder).toMatch(/[а-я]/);
+    return found;
+  });
+  expect([input.value, document.activeElement]).toEqual(['>save', input]);
+  await userEvent.keyboard('{Backspace}{Backspace}{Backspace}{Backspace}Сохранить как');
+  await vi.waitFor(() => expect(rows()[0]).toMatch(/^Сохранить как/));
+  await userEvent.keyboard('{Enter}');
+  setLanguage('en');
+  await settledTask();
+  expect(document.querySelector('.quick-pick')).toBeNull();
+  expect(log).toEqual([['dispatch', 'save-as', 7]]);
 });
 
 test('moving through the symbols of a file previews them, nested ones indented', async () => {
