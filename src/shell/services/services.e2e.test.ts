@@ -134,9 +134,10 @@ test('filters hide other files, and a folder dialog shows only folders', async (
   expect(await answerOf(inner)).toEqual([join(folder, 'inner')]);
 });
 
-test('saving asks before it replaces, adds the ending, and makes folders', async () => {
+test('saving begins near a folder that is gone, asks before it replaces, adds the ending, and makes folders', async () => {
+  const startIn = join(folder, 'gone/deep');
   const filters = [{ name: 'JSON', extensions: ['json'] }];
-  const target = application.services.saveDialog({ title: 'Save', defaultName: 'a', startIn: folder, filters });
+  const target = application.services.saveDialog({ title: 'Save', defaultName: 'a', startIn, filters });
   const dialog = await nextDialog();
   await dialog.getByRole('button', { name: 'Save' }).click();
   await dialog.getByText('“a.json” exists already').waitFor();

@@ -72,7 +72,9 @@ export function createDialogs({
     const filters = withAllFiles(options.filters);
     const data: FileDialogData = {
       mode: options.mode,
-      listing: await listFolder(await firstFolder([options.startIn, lastFolder, home(), '/'])),
+      listing: await listFolder(
+        await firstFolder([options.startIn, ...foldersAbove(options.startIn), lastFolder, home(), '/']),
+      ),
       places: listPlaces(home()),
       filters,
       defaultName: options.defaultName,
@@ -115,6 +117,12 @@ export function createDialogs({
 function withAllFiles(filters: readonly FileFilter[]): readonly FileFilter[] {
   const hasAll = filters.some(({ extensions }) => extensions.includes('*'));
   return hasAll ? filters : [...filters, { name: t('fileDialog.allFiles'), extensions: ['*'] }];
+}
+
+/** Where to begin when a folder is gone, the nearest first. The root is no better place than the home folder. */
+function foldersAbove(path = ''): readonly string[] {
+  const above = dirname(path);
+  return above === '.' || above === dirname(above) ? [] : [above, ...foldersAbove(above)];
 }
 
 async function firstFolder(candidates: readonly (string | undefined)[]): Promise<string> {
