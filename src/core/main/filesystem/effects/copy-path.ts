@@ -1,10 +1,11 @@
 import { constants } from 'node:fs';
-import { copyFile, cp, lstat, mkdir, readlink, rm, symlink } from 'node:fs/promises';
+import { chmod, copyFile, cp, lstat, mkdir, readlink, rm, symlink } from 'node:fs/promises';
 
 import { t } from '#contracts/shared/i18n/translation.ts';
 
 import { isInsideFsPath } from '../../platform/paths/comparable-path.ts';
 import type { FileAccess } from '../access/file-access.ts';
+import { PRIVATE_DIRECTORY_MODE } from '../durable/limits.ts';
 import { errorCode, fileError } from '../file-errors.ts';
 import { type PathFileActor, assertPathFileCurrent, authorizeEntryFor } from './actor.ts';
 
@@ -21,7 +22,7 @@ export async function copyPath(access: FileAccess, actor: PathFileActor, from: s
 export async function copyEntry(source: string, destination: string, checkCurrent: () => void): Promise<void> {
   const status = await lstat(source);
   try {
-    if (status.isDirectory()) await mkdir(destination);
+    if (status.isDirectory()) await mkdir(destination, { mode: PRIVATE_DIRECTORY_MODE });
     else if (status.isSymbolicLink()) await symlink(await readlink(source), destination);
     else await copyFile(source, destination, constants.COPYFILE_EXCL);
   } catch (error) {
@@ -38,6 +39,8 @@ export async function copyEntry(source: string, destination: string, checkCurren
         return true;
       },
     });
+    // `cp` gives their rights to all folders but this one, which it found.
+    await chmod(destination, status.mode);
   } catch (error) {
     await rm(destination, { recursive: true, force: true });
     throw error;

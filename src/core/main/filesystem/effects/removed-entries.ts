@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdtempSync } from 'node:fs';
+import { lstat, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 
@@ -22,7 +23,7 @@ interface RemovedEntry {
  */
 export class RemovedEntries {
   readonly #entries = new Map<string, RemovedEntry>();
-  #directory: Promise<string> | null = null;
+  #directory: string | null = null;
 
   /** Answers the id by which `restore` knows the entry. Without `recursive` a folder must be empty. */
   async remove(
@@ -38,11 +39,16 @@ export class RemovedEntries {
       throw fileError('ENOTEMPTY', t('ipcErrors.folderNotEmpty', { path: target }));
     }
     // Only this user can read what `mkdtemp` makes.
-    this.#directory ??= mkdtemp(path.join(tmpdir(), 'vorn-removed-'));
+    this.#directory ??= mkdtempSync(path.join(tmpdir(), 'vorn-removed-'));
     const id = randomUUID();
-    const copy = path.join(await this.#directory, id);
+    const copy = path.join(this.#directory, id);
     await copyEntry(source, copy, () => assertPathFileCurrent(actor));
-    await effects.trash(actor, target);
+    try {
+      await effects.trash(actor, target);
+    } catch (error) {
+      await rm(copy, { recursive: true, force: true });
+      throw error;
+    }
     this.#entries.set(id, { path: target, copy });
     return id;
   }
@@ -57,7 +63,6 @@ export class RemovedEntries {
 
   async dispose(): Promise<void> {
     this.#entries.clear();
-    const directory = await this.#directory;
-    if (directory !== null) await rm(directory, { recursive: true, force: true });
+    if (this.#directory !== null) await rm(this.#directory, { recursive: true, force: true });
   }
 }

@@ -1,10 +1,12 @@
 import {
   appendFileSync,
+  chmodSync,
   existsSync,
   mkdirSync,
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   unlinkSync,
   utimesSync,
   writeFileSync,
@@ -286,6 +288,7 @@ it('ends everything of a page that goes', async () => {
 
 it('brings back what was removed, with everything in it, where nothing else stands by then', async () => {
   mkdirSync(at('folder', 'deep'), { recursive: true });
+  chmodSync(at('folder'), 0o750);
   writeFileSync(at('folder', 'deep', 'logo'), Buffer.from([0xff, 0x00]));
   await expect(call(fileChannels.removeEntry, at('folder'), false)).rejects.toMatchObject({ code: 'ENOTEMPTY' });
   const id = await call<string>(fileChannels.removeEntry, at('folder'), true);
@@ -295,6 +298,7 @@ it('brings back what was removed, with everything in it, where nothing else stan
   unlinkSync(at('folder'));
   await call(fileChannels.restoreEntry, id);
   expect(readFileSync(at('folder', 'deep', 'logo'))).toEqual(Buffer.from([0xff, 0x00]));
+  if (process.platform !== 'win32') expect(statSync(at('folder')).mode & 0o777).toBe(0o750);
   for (const change of [
     call(fileChannels.removeEntry, folder, true),
     call(fileChannels.rename, folder, `${folder}2`),
