@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat, utimes } from 'node:fs/promises';
 import path from 'node:path';
 import { type LongText, textBytes, textPieces } from '#contracts/shared/channels/long-text.ts';
 import { atomicWriteTextFile } from '../../filesystem/durable/atomic-write.ts';
@@ -43,7 +43,7 @@ export class LocalHistoryStore {
 
   /**
    * Keeps a text, unless it is the newest version already, too large, or of a credential file. One that was written
-   * earlier takes its place in time, but never before a version that is there.
+   * earlier takes its place in time, but always after the versions that are there, whatever the clock said then.
    */
   push(filePath: string, content: LongText, writtenAt = Date.now()): Promise<void> {
     const pushed = this.#stored.then(() => this.#push(filePath, content, writtenAt));
@@ -64,11 +64,16 @@ export class LocalHistoryStore {
     const newest = ids.findLast((id) => !id.startsWith(IMAGE));
     if (newest !== undefined) {
       const stored = await readFile(path.join(directory, newest + SNAPSHOT)).catch(() => null);
-      if (stored?.equals(Buffer.concat(pieces))) return;
+      if (stored?.equals(Buffer.concat(pieces))) {
+        // The retention period begins anew, as with a version that is added.
+        await utimes(directory, new Date(), new Date());
+        return;
+      }
     }
     const latest = ids.at(-1);
-    const time = Math.max(writtenAt, latest === undefined ? 0 : timeOf(latest));
-    await this.#store(directory, ids, this.#newTextId(Math.min(time, Date.now())), pieces);
+    const earliest = latest === undefined ? 0 : timeOf(latest) + 1;
+    const time = Math.max(earliest, Math.min(writtenAt, Date.now()));
+    await this.#store(directory, ids, this.#newTextId(time), pieces);
   }
 
   /** Keeps the exact bytes of a file, or that there was none. */
@@ -124,7 +129,9 @@ export class LocalHistoryStore {
     for (const directory of await this.#directories()) {
       const newest = (await snapshotIds(directory)).at(-1);
       if (newest === undefined) continue;
-      const isRemoved = timeOf(newest) < cutOff && (await removeWhole(directory));
+      const status = await stat(directory).catch(() => null);
+      const savedAt = Math.max(timeOf(newest), status?.mtimeMs ?? 0);
+      const isRemoved = savedAt < cutOff && (await removeWhole(directory));
       if (isRemoved) removed += 1;
       else keptBytes += await sizeOf(directory);
     }

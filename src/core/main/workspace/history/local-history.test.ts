@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import { FileAccess } from '../../filesystem/access/file-access.ts';
 import { encodedPieces } from '../../filesystem/codec/encode-text.ts';
@@ -74,7 +74,7 @@ test('a save keeps what it replaces, in its own encoding and at its own time', a
   await versions.keepReplaced({ actor, path: gone }, async () => rmSync(gone));
   const [left] = await store.list(gone);
   expect(await store.read(gone, left!.id)).toBe('all that is left');
-  expect(left!.time).toBeGreaterThan(written.getTime());
+  expect(left!.time).toBe(written.getTime());
   enabled = false;
   await save('unkept', 'utf8');
   expect(await kept()).toHaveLength(5);
@@ -95,6 +95,31 @@ test('a file that is gone keeps its versions for the whole retention period', as
   await store.push('/gone/a.txt', 'all that is left');
   expect(await store.sweep(Date.now() + 29 * DAY, 30)).toEqual({ removed: 0, keptBytes: 16 });
   expect(await store.sweep(Date.now() + 31 * DAY, 30)).toEqual({ removed: 1, keptBytes: 0 });
+});
+
+test('the retention period of a text begins anew when the text is kept again', async () => {
+  const root = path.join(temporaryFolder(), 'history');
+  const store = new LocalHistoryStore(root, () => 5);
+  const longAgo = new Date(Date.now() - 29 * DAY);
+  await store.push('/gone/a.txt', 'all that is left', longAgo.getTime());
+  utimesSync(path.join(root, readdirSync(root)[0]!), longAgo, longAgo);
+  await store.push('/gone/a.txt', 'all that is left');
+  expect(await store.sweep(Date.now() + 29 * DAY, 30)).toEqual({ removed: 0, keptBytes: 16 });
+  expect(await store.list('/gone/a.txt')).toHaveLength(1);
+});
+
+test('versions stand in the order in which they were kept, whatever the clocks said', async () => {
+  const store = new LocalHistoryStore(path.join(temporaryFolder(), 'history'), () => 3);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + DAY });
+  onTestFinished(() => void vi.useRealTimers());
+  await store.push('/p/a.txt', '0');
+  vi.useRealTimers();
+  for (const text of ['1', '2', '3', '4', '5', '6']) {
+    await store.push('/p/a.txt', text, Date.now() - DAY);
+    await store.push('/p/b.txt', text);
+  }
+  const entries = await store.list('/p/a.txt');
+  expect(await Promise.all(entries.map(({ id }) => store.read('/p/a.txt', id)))).toEqual(['6', '5', '4']);
 });
 
 test('an image is read as it was written, and nothing else is', () => {

@@ -44,10 +44,10 @@ export class SavedVersions {
   /** Carries out a save. Versions that can't be kept never keep a text from being saved. */
   async keep(save: TextSave, write: () => Promise<WrittenFile>): Promise<WrittenFile> {
     const { access, enabled } = this.#ports;
+    const path = access.assert(save.path);
     const former = await this.#formerText(save);
     const written = await write();
     if (!enabled()) return written;
-    const path = access.assert(save.path);
     this.#written.set(path, written.contentRevision);
     if (former) this.#push(path, former.text, former.writtenAt);
     this.#push(path, save.text);
@@ -58,8 +58,7 @@ export class SavedVersions {
   async keepReplaced<Answer>(replaced: Omit<TextSave, 'text'>, act: () => Promise<Answer>): Promise<Answer> {
     const former = await this.#formerText(replaced);
     const answer = await act();
-    // As of now: what is the newest version of a file for long would soon be swept away.
-    if (former) this.#push(former.path, former.text);
+    if (former) this.#push(former.path, former.text, former.writtenAt);
     return answer;
   }
 
