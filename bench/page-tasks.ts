@@ -36,7 +36,7 @@ export async function openBenchPage(name: string): Promise<BenchPage> {
 }
 
 /** Puts a page of `bench/pages` into an empty one. */
-export async function fillBenchPage(page: Page, name: string): Promise<void> {
+async function fillBenchPage(page: Page, name: string): Promise<void> {
   const { script, style } = await bundle(name);
   await page.setContent('<!doctype html><html data-theme="dark" data-islands="on"><body></body></html>');
   await page.addStyleTag({ content: style });

@@ -47,7 +47,7 @@ const textOf = (path) => (existsSync(path) ? readFileSync(path, 'utf8') : '');
 
 /** The runtime needs a library that a bare Debian lacks, and the install scripts of dependencies run on it already. */
 function runtimeCanLoad() {
-  if (process.platform !== 'linux') return true;
+  if (process.platform !== 'linux' || !existsSync('/usr/lib')) return true;
   const folders = ['/usr/lib', '/usr/lib64', ...readdirSync('/usr/lib').map((name) => join('/usr/lib', name))];
   return folders.some((folder) => existsSync(join(folder, 'libatomic.so.1')));
 }

@@ -10,18 +10,18 @@ const PAUSE_MS = 120;
  */
 export class Keyboard {
   #owner: ProtocolSession | null = null;
-  #attempts = 0;
+  #requests = 0;
 
   /** Brings a window to the front with the keyboard in its page. Answers whether the page has it. */
   async give(session: ProtocolSession): Promise<boolean> {
     this.#owner = session;
-    const mine = ++this.#attempts;
-    for (let attempt = 0; attempt < ATTEMPTS && mine === this.#attempts; attempt++) {
+    const mine = ++this.#requests;
+    for (let attempt = 0; attempt < ATTEMPTS && mine === this.#requests; attempt++) {
       session.tell('Page.bringToFront');
       await pause(PAUSE_MS, null, { ref: false });
       const answer = await session.ask('Runtime.evaluate', { expression: 'document.hasFocus()' }).catch(() => null);
       // Without an answer the page is gone.
-      if (answer?.['result'].value !== false) return answer !== null;
+      if (answer?.['result'].value !== false) return answer !== null && mine === this.#requests;
     }
     return false;
   }

@@ -2,7 +2,7 @@ import { DistantPartners } from './distant-partners.ts';
 import { fewestLeftOut } from './fewest-left-out.ts';
 
 /** The largest table of all pairs: 16 MB, about 30 ms. Longer lists are divided where they surely agree. */
-export const MAX_MATRIX_CELLS = 4_000_000;
+const MAX_MATRIX_CELLS = 4_000_000;
 
 /** Stands for an item without an equal one on the other side. */
 export const NO_PARTNER = -1;

@@ -94,6 +94,7 @@ export class DocumentWatch {
       this.#watchFolder(directory, folder);
     }
     const { state, changedAt } = await fileState(canonical);
+    if (this.#documents.get(asked) !== document) return;
     document.state = state;
     // The window read the file a moment ago, perhaps before its last change.
     if (Date.now() - changedAt > DOCUMENT_OPENING_MS) return;

@@ -52,7 +52,7 @@ export class FolderWatch {
       this.#folders.delete(folder);
       followed.presence.dispose();
       clearTimeout(followed.renewal);
-      await followed.subscription?.unsubscribe();
+      await followed.subscription?.unsubscribe().catch(() => undefined);
     }
     for (const folder of folders) {
       if (this.#folders.has(folder)) continue;
