@@ -284,6 +284,7 @@ export class SessionController {
     for (const { tabId, unread } of openTabs()) {
       if (unread && unread.folder !== folder) await readTab(tabId);
     }
+    this.#forgetMendedFailures();
     for (const { tabId, title, unsaved } of openTabs()) {
       if (!unsaved || drafts.isStored(tabId, unsaved, folder)) continue;
       if (!isUrgent && drafts.isResting(tabId)) {
@@ -295,6 +296,12 @@ export class SessionController {
         (error: unknown) => this.#reportFailure(tabId, title, error),
       );
     }
+  }
+
+  /** Of a document that was saved or closed meanwhile nothing is left to store. */
+  #forgetMendedFailures(): void {
+    const unsaved = new Set(this.#ports.openTabs().flatMap((tab) => (tab.unsaved ? [tab.tabId] : [])));
+    for (const tabId of this.#failing) if (!unsaved.has(tabId)) this.#failing.delete(tabId);
   }
 
   /** Once for each document: the person may go on typing for long. */

@@ -235,6 +235,22 @@ test('who types on while the session is stored is not told that the text can not
   expect(disk.sessions.get(null)?.tabs).toHaveLength(1);
 });
 
+test('a document that could not be kept safe is forgotten once it is saved', async () => {
+  const disk = new TestDisk();
+  const clock = createTestClock();
+  disk.files.set('/p/a', 'a');
+  disk.draftsFull = true;
+  const window = openTestWindow({ disk, clock });
+  await window.editorTabs.openFilePath('/p/a');
+  window.type('x');
+  await window.session.flush();
+  await window.saveTab(window.groups.activeTab!);
+  await clock.advance(6_000);
+  disk.sessions.clear();
+  await clock.advance(20_000);
+  expect(disk.sessions.size).toBe(0);
+});
+
 test.each([
   ['changed', 'theirs', 'changed-on-disk'],
   ['deleted', null, 'removed-on-disk'],

@@ -90,6 +90,8 @@ it('chooses whole lines by their numbers', () => {
   expect(chosen()).toBe('b\nc');
   press(0, true);
   expect(chosen()).toBe('a\nb\n');
+  press(0, true);
+  expect(chosen()).toBe('a\nb\n');
 });
 
 it('marks occurrences by their kind and drops those outside the text', () => {

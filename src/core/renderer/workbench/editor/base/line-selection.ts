@@ -4,8 +4,9 @@ import type { BlockInfo, EditorView } from '@codemirror/view';
 /** Chooses whole lines by their numbers: one with a press, several when it is dragged on or made with Shift. */
 export function selectLines(view: EditorView, line: BlockInfo, event: Event): boolean {
   if (!(event instanceof MouseEvent) || event.button !== 0) return false;
-  const { main } = view.state.selection;
-  const first = event.shiftKey ? view.lineBlockAt(main.anchor) : line;
+  const { anchor, head } = view.state.selection.main;
+  // Lines that were chosen upwards begin after the break of the first one.
+  const first = event.shiftKey ? view.lineBlockAt(anchor > head ? anchor - 1 : anchor) : line;
   select(view, first, line);
   view.focus();
   const released = new AbortController();

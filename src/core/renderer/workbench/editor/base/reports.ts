@@ -3,7 +3,7 @@ import { EditorView, ViewPlugin } from '@codemirror/view';
 import type { CursorRecord } from '../contract.ts';
 
 /** The main cursor as the status bar shows it. */
-export function cursorRecord({ doc, selection }: EditorState): CursorRecord {
+function cursorRecord({ doc, selection }: EditorState): CursorRecord {
   const { head } = selection.main;
   const line = doc.lineAt(head);
   return {

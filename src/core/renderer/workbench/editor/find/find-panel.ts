@@ -317,10 +317,13 @@ export class FindInFilesPanel {
       spellcheck: false,
       autocomplete: 'off',
       oninput: edited,
-      onkeydown: ({ key, isComposing }) => {
-        if (isComposing) return;
-        if (key === 'Enter') entered();
-        if (key === 'ArrowDown') this.#results.focus(0);
+      onkeydown: (event) => {
+        if (event.isComposing) return;
+        if (event.key === 'Enter') entered();
+        if (event.key !== 'ArrowDown' || event.shiftKey) return;
+        // Otherwise the list, which has the focus then, would scroll.
+        event.preventDefault();
+        this.#results.focus(0);
       },
     });
   }

@@ -22,7 +22,7 @@ let catalogue: readonly LanguageDescription[] = [];
 const ready = new WeakMap<LanguageDescription, LanguageSupport>();
 
 /** Escapes text for the content of an element; not for attributes. */
-export function escapeCodeHtml(text: string): string {
+function escapeCodeHtml(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 }
 

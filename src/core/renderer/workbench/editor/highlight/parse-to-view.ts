@@ -15,11 +15,11 @@ export const parseToView = ViewPlugin.define((view) => {
     if (waiting === 0 && isBehind()) waiting = requestIdleCallback(read);
   };
   const read = (deadline: IdleDeadline): void => {
-    waiting = 0;
     const isThere = ensureSyntaxTree(view.state, view.viewport.to, Math.min(deadline.timeRemaining(), PARSE_SLICE_MS));
-    // An empty transaction has what was read drawn.
+    // An empty transaction has what was read drawn. What is still missing then waits for a language that is being loaded.
     if (isThere) view.dispatch({});
-    else schedule();
+    waiting = 0;
+    if (!isThere) schedule();
   };
   schedule();
   return {

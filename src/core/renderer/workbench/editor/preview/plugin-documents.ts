@@ -44,7 +44,7 @@ export function hydratePreview(root: ParentNode): void {
 }
 
 /** Colours the code of a document that a plugin rendered. */
-export async function highlightCodeBlocks(root: HTMLElement, current: () => boolean): Promise<void> {
+async function highlightCodeBlocks(root: HTMLElement, current: () => boolean): Promise<void> {
   for (const block of root.querySelectorAll<HTMLElement>('pre > code[class*="language-"]')) {
     const language = languageOf(block);
     if (language === '' || fences.has(language) || block.dataset['highlighted'] === 'true') continue;
@@ -67,7 +67,7 @@ async function highlightCode(code: string, language: string): Promise<string | u
 }
 
 /** Tells the plugin that rendered a document which of its elements a person used. */
-export function bindPluginActions(root: HTMLElement, owner: DocumentRenderer): void {
+function bindPluginActions(root: HTMLElement, owner: DocumentRenderer): void {
   const isBound = actionOwners.has(root);
   actionOwners.set(root, owner);
   if (isBound) return;

@@ -56,7 +56,7 @@ async function markdownRenderer(): Promise<MarkdownIt> {
   return built.parser;
 }
 
-export function buildMarkdownParser(Engine: MarkdownEngine): MarkdownIt {
+function buildMarkdownParser(Engine: MarkdownEngine): MarkdownIt {
   const parser = createMarkdownParser(Engine, (code, language) => highlightCodeReady(code, language) ?? '');
   for (const { pluginId, fn } of pluginFns) {
     try {
@@ -72,7 +72,7 @@ export function buildMarkdownParser(Engine: MarkdownEngine): MarkdownIt {
 }
 
 /** Loads what the window's parser needs to draw the code and the formulas of a document. */
-export async function prepareCodeFences(source: string): Promise<void> {
+async function prepareCodeFences(source: string): Promise<void> {
   const env = {};
   const tokens = (await markdownRenderer()).parse(source, env);
   const languages = new Set(tokens.filter(({ type }) => type === 'fence').map(({ info }) => fenceLanguage(info)));

@@ -26,7 +26,8 @@ export class TouchedPaths {
   }
 }
 
-function foldersAbove(key: string): string[] {
+/** The folders that hold a path in comparable form, the innermost first. */
+export function foldersAbove(key: string): string[] {
   const folders: string[] = [];
   for (let end = key.lastIndexOf('/'); end > 0; end = key.lastIndexOf('/', end - 1)) folders.push(key.slice(0, end));
   return folders;

@@ -9,7 +9,7 @@ import { canRestore, restoreSnapshot } from './file-edits.ts';
 import { STEPS_PER_NOTICE } from './limits.ts';
 import { removeMadeFolders } from './made-folders.ts';
 import { reverseResourceEffect } from './resource-effects.ts';
-import { isWithin, TouchedPaths } from './touched-paths.ts';
+import { foldersAbove, isWithin, TouchedPaths } from './touched-paths.ts';
 import { reverseWholeEntry } from './whole-entries.ts';
 
 export interface UndoneEffects {
@@ -124,6 +124,12 @@ function expectedEnd(
   const expectEntry = (path: string, entry: 'folder' | null): void => {
     expected.set(writer.comparablePath(path), { path, entry, text: null, isAsLeft: () => true });
   };
+  /** What was put into a folder that had moved or gone made it anew. */
+  const expectFoldersOf = (path: string): void => {
+    for (const key of foldersAbove(writer.comparablePath(path))) {
+      if (expected.get(key)?.entry === null) expected.delete(key);
+    }
+  };
   for (const effect of effects) {
     if (effect.kind === 'text') {
       const { file } = effect;
@@ -135,6 +141,7 @@ function expectedEnd(
       if (newPath !== undefined) expect(path, null, (present) => present === null);
       const text = moved ?? after?.content ?? null;
       expect(newPath ?? path, text, (present) => isFile(present, after, text));
+      expectFoldersOf(newPath ?? path);
     } else {
       const from = writer.comparablePath(effect.path);
       const inside = [...expected].filter(([key]) => isWithin(key, from));
@@ -145,6 +152,7 @@ function expectedEnd(
           expected.set(writer.comparablePath(path), { ...expectation, path });
         }
         expectEntry(effect.newPath, 'folder');
+        expectFoldersOf(effect.newPath);
       }
       expectEntry(effect.path, null);
     }

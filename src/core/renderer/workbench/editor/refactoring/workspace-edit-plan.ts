@@ -36,10 +36,6 @@ export function planWorkspaceEdit(edit: unknown, ports: PlanPorts): WorkspaceEdi
   }
 }
 
-export function allChangeIds({ files }: WorkspaceEditPlan): string[] {
-  return files.flatMap(({ changes }) => changes.map(({ id }) => id));
-}
-
 interface OpenFile {
   filePath: string;
   initialPath?: string | undefined;
@@ -214,7 +210,7 @@ function comparePositions(one: TextPosition, other: TextPosition): number {
   return one.line - other.line || one.character - other.character;
 }
 
-export function isTextEdit(value: unknown): value is TextEdit & { readonly annotationId?: unknown } {
+function isTextEdit(value: unknown): value is TextEdit & { readonly annotationId?: unknown } {
   if (!isFields(value) || typeof value['newText'] !== 'string' || !isFields(value['range'])) return false;
   const { start, end } = value['range'];
   return isPosition(start) && isPosition(end) && comparePositions(start, end) <= 0;
@@ -226,7 +222,7 @@ interface ChangeAnnotation {
   readonly description?: string;
 }
 
-export function annotationOf(value: unknown): ChangeAnnotation | null {
+function annotationOf(value: unknown): ChangeAnnotation | null {
   if (!isFields(value) || typeof value['label'] !== 'string') return null;
   const { label, needsConfirmation, description } = value;
   return {

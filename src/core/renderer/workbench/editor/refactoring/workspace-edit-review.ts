@@ -416,7 +416,7 @@ function needsReview(plan: WorkspaceEditPlan, { verification, forcePreview }: Re
 }
 
 /** What to do about files that changed since the person looked at them. */
-export function partialApplyQuestion(refused: readonly string[], total: number, canRecompute: boolean): ReviewQuestion {
+function partialApplyQuestion(refused: readonly string[], total: number, canRecompute: boolean): ReviewQuestion {
   const rest = total - refused.length;
   return {
     title: t('refactorPreview.partialTitle', { count: refused.length, total }),

@@ -205,6 +205,23 @@ test('a folder is renamed and another deleted, with edits of what is in them, an
   expect(window.texts()).toEqual({ 'a.ts': 'a' });
 });
 
+test('a folder moves, a file takes its place, and everything comes back', async () => {
+  const before = { '/p/old/a.ts': 'a', '/p/gone/b.ts': 'b' };
+  put(before);
+  await open({
+    documentChanges: [
+      { kind: 'rename', oldUri: '/p/old', newUri: '/p/new' },
+      { kind: 'create', uri: '/p/old/index.ts' },
+      { kind: 'delete', uri: '/p/gone', options: { recursive: true } },
+      { kind: 'create', uri: '/p/gone/deep/index.ts' },
+    ],
+  });
+  await edits.review.apply();
+  expect(files()).toEqual({ '/p/new/a.ts': 'a', '/p/old/index.ts': '', '/p/gone/deep/index.ts': '' });
+  await edits.review.undoLatest();
+  expect([files(), edits.review.history()]).toEqual([before, []]);
+});
+
 test('an undo removes the folders that the edit made, unless something else came into them', async () => {
   const before = { '/p/a.ts': 'a', '/p/old/b.ts': 'b' };
   put(before);

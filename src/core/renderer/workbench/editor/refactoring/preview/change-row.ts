@@ -47,7 +47,7 @@ export function checkbox(name: string, onChange: (isChecked: boolean) => void): 
   return box;
 }
 
-export function setCheckbox(box: HTMLInputElement, state: CheckState, isDisabled: boolean): void {
+function setCheckbox(box: HTMLInputElement, state: CheckState, isDisabled: boolean): void {
   const isMixed = state === 'mixed';
   box.checked = state === 'checked';
   box.indeterminate = isMixed;
