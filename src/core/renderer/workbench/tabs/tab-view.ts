@@ -79,7 +79,7 @@ export class TabView {
     classList.toggle('external', tab.external === true);
     classList.toggle('changed-on-disk', tab.diskState === 'changed-on-disk');
     classList.toggle('removed-on-disk', tab.diskState === 'removed-on-disk');
-    const name = describe(tab, visibleText(tab.title));
+    const name = describe(tab, visibleText(tab.folder ? `${tab.title}, ${tab.folder}` : tab.title));
     this.root.setAttribute('aria-label', tab.dirty ? t('tabs.unsaved', { title: name }) : name);
     this.root.title = describe(tab, tab.filePath ?? tab.title);
     this.#close.title = t('tabs.close');

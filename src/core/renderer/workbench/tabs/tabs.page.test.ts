@@ -82,11 +82,12 @@ describe('the tabs of a group', () => {
     const groups = withTabs('a');
     const { tabManager } = groups.active;
     const tab = tabManager.elementOf('a')!;
+    tabManager.active!.folder = 'src';
     tabManager.setDiskState('a', 'changed-on-disk');
     tabManager.setDiskState('a', 'removed-on-disk');
     tabManager.setDirty('a', true);
     expect([...tab.classList].sort()).toEqual(['active', 'dirty', 'removed-on-disk', 'tab']);
-    expect(tab.getAttribute('aria-label')).toBe('a: no longer on disk, unsaved');
+    expect(tab.getAttribute('aria-label')).toBe('a, src: no longer on disk, unsaved');
     tabManager.setDiskState('a', 'in-sync');
     expect(tab.className).toBe('tab active dirty');
   });

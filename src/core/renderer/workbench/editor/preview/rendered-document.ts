@@ -75,10 +75,10 @@ export function* blocksOf(
 function encode(texts: readonly string[], rows: readonly number[]): RenderedDocument {
   const markup = new TextEncoder().encode(texts.join(''));
   const index = Float64Array.from(rows);
-  const isLatin = markup.length === texts.reduce((sum, { length }) => sum + length, 0);
+  const isAscii = markup.length === texts.reduce((sum, { length }) => sum + length, 0);
   let end = 0;
   for (const [at, text] of texts.entries()) {
-    end += isLatin ? text.length : new TextEncoder().encode(text).length;
+    end += isAscii ? text.length : new TextEncoder().encode(text).length;
     index[at * COLUMNS + 1] = end;
   }
   return { markup, index };

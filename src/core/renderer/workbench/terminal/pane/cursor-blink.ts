@@ -11,7 +11,8 @@ export function blinkCursor(term: Terminal, box: HTMLElement, isWanted: () => bo
     () => (term.options.cursorBlink = false),
   );
   const restart = (): void => {
-    if (!isWanted()) return;
+    // The terminal also answers programs by itself, whoever has the keyboard.
+    if (!isWanted() || !box.contains(document.activeElement)) return;
     term.options.cursorBlink = true;
     blink.restart();
   };
