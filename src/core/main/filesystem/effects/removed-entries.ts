@@ -7,6 +7,7 @@ import path from 'node:path';
 import { t } from '#contracts/shared/i18n/translation.ts';
 
 import type { FileAccess } from '../access/file-access.ts';
+import { tellingPath } from '../displayable-error.ts';
 import { fileError } from '../file-errors.ts';
 import { type PathFileActor, assertPathFileCurrent, authorizeEntryFor } from './actor.ts';
 import { copyEntry } from './copy-path.ts';
@@ -53,12 +54,16 @@ export class RemovedEntries {
     return id;
   }
 
-  /** Puts an entry back to its old path, where nothing may stand. */
-  async restore(access: FileAccess, actor: PathFileActor, id: string): Promise<void> {
+  /** Puts an entry back to its old path, where nothing may stand. Folders above it that are gone come back empty. */
+  async restore(effects: PathFileEffects, access: FileAccess, actor: PathFileActor, id: string): Promise<void> {
     const entry = this.#entries.get(id);
     if (!entry) throw fileError('ENOENT', t('ipcErrors.removedEntryGone'));
-    const destination = authorizeEntryFor(access, actor)(entry.path);
-    await copyEntry(entry.copy, destination, () => assertPathFileCurrent(actor));
+    const restored = async (): Promise<void> => {
+      await effects.createFolderOf(actor, entry.path);
+      const destination = authorizeEntryFor(access, actor)(entry.path);
+      await copyEntry(entry.copy, destination, () => assertPathFileCurrent(actor));
+    };
+    await tellingPath(restored(), entry.path);
   }
 
   async dispose(): Promise<void> {

@@ -305,6 +305,10 @@ it('brings back what was removed, with everything in it, where nothing else stan
   ]) {
     await expect(change).rejects.toMatchObject({ code: expect.stringMatching('EPERM|EACCES') as string });
   }
+  const deep = await call<string>(fileChannels.removeEntry, at('folder', 'deep'), true);
+  rmSync(at('folder'), { recursive: true });
+  await call(fileChannels.restoreEntry, deep);
+  expect(existsSync(at('folder', 'deep', 'logo'))).toBe(true);
   await rooms.release(page);
   await expect(call(fileChannels.restoreEntry, id)).rejects.toMatchObject({ code: 'ENOENT' });
 });

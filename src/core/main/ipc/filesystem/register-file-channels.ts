@@ -153,7 +153,7 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
   );
   channels.handle(
     fileChannels.restoreEntry,
-    (call, id) => rooms.of(call.page).removed.restore(access, call, id),
+    (call, id) => rooms.of(call.page).removed.restore(effects, access, call, id),
     owner,
   );
   channels.handle(
