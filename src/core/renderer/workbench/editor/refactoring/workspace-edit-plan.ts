@@ -54,7 +54,7 @@ class Planner {
   /** The files by the path that each has at this point of the edit. */
   readonly #standing = new Map<string, OpenFile>();
   /** So far, the latest first. What is renamed may be a folder. */
-  readonly #renames: { readonly path: string; readonly newPath: string }[] = [];
+  readonly #renames: { readonly path: string; readonly newPath: string; readonly newKey: string }[] = [];
   #changes = 0;
   #needsConfirmation = false;
   #resourceOperations = 0;
@@ -122,23 +122,27 @@ class Planner {
 
   #moveFiles(path: string, newPath: string): void {
     const from = this.#key(path);
+    const newKey = this.#key(newPath);
     const moved = [...this.#standing].filter(([key]) => isWithin(key, from));
     for (const [key] of moved) this.#standing.delete(key);
     for (const [key, file] of moved) {
-      this.#standing.set(this.#key(newPath) + key.slice(from.length), file);
+      this.#standing.set(newKey + key.slice(from.length), file);
       if (file.text === 'none') {
         file.initialPath ??= file.filePath;
         file.filePath = retargetPath(file.filePath, path, newPath);
       } else file.text = 'closed';
     }
-    this.#renames.unshift({ path, newPath });
+    this.#renames.unshift({ path, newPath, newKey });
   }
 
   /** Where a file stood before the renames so far. */
   #originOf(filePath: string): string {
     let origin = filePath;
-    for (const { path, newPath } of this.#renames) {
-      if (isWithin(this.#key(origin), this.#key(newPath))) origin = retargetPath(origin, newPath, path);
+    let key = this.#key(filePath);
+    for (const { path, newPath, newKey } of this.#renames) {
+      if (!isWithin(key, newKey)) continue;
+      origin = retargetPath(origin, newPath, path);
+      key = this.#key(origin);
     }
     return origin;
   }
