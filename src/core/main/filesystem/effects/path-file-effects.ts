@@ -139,6 +139,7 @@ export class PathFileEffects {
 
   async trash(actor: PathFileActor, target: string): Promise<void> {
     const entry = this.#announced(actor, authorizeEntryFor(this.#ports.access, actor))(target);
+    assertNoRoot(this.#ports.access, entry);
     await this.#ports.trash(entry);
     assertPathFileCurrent(actor);
   }

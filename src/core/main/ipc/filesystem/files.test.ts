@@ -301,6 +301,7 @@ it('brings back what was removed, with everything in it, where nothing else stan
   if (process.platform !== 'win32') expect(statSync(at('folder')).mode & 0o777).toBe(0o750);
   for (const change of [
     call(fileChannels.removeEntry, folder, true),
+    call(fileChannels.trash, folder),
     call(fileChannels.rename, folder, `${folder}2`),
   ]) {
     await expect(change).rejects.toMatchObject({ code: expect.stringMatching('EPERM|EACCES') as string });
