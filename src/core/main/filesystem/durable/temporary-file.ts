@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 
-import { errorCode, isNotFound } from '../file-errors.ts';
+import { isProcessAlive } from '../../platform/process/process-alive.ts';
+import { isNotFound } from '../file-errors.ts';
 import { type FileCalls, type FileSteps, settled } from './file-calls.ts';
 import { ORPHANED_TEMPORARY_MS, STALE_TEMPORARY_MS } from './limits.ts';
 
@@ -53,14 +54,5 @@ export function* removeTemporaryFile(calls: FileCalls, temporary: string): FileS
     yield* settled(calls.remove(temporary));
   } catch (error) {
     if (!isNotFound(error)) throw error;
-  }
-}
-
-function isProcessAlive(processId: number): boolean {
-  try {
-    process.kill(processId, 0);
-    return true;
-  } catch (error) {
-    return errorCode(error) !== 'ESRCH';
   }
 }

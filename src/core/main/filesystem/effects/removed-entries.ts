@@ -6,6 +6,7 @@ import path from 'node:path';
 
 import { t } from '#contracts/shared/i18n/translation.ts';
 
+import { isProcessAlive } from '../../platform/process/process-alive.ts';
 import type { FileAccess } from '../access/file-access.ts';
 import { tellingPath } from '../displayable-error.ts';
 import { fileError } from '../file-errors.ts';
@@ -39,8 +40,7 @@ export class RemovedEntries {
     if (!recursive && (await lstat(source)).isDirectory() && (await readdir(source)).length > 0) {
       throw fileError('ENOTEMPTY', t('ipcErrors.folderNotEmpty', { path: target }));
     }
-    // Only this user can read what `mkdtemp` makes.
-    this.#directory ??= mkdtempSync(path.join(tmpdir(), 'vorn-removed-'));
+    this.#directory ??= makeDirectory();
     const id = randomUUID();
     const copy = path.join(this.#directory, id);
     await copyEntry(source, copy, () => assertPathFileCurrent(actor));
@@ -69,5 +69,23 @@ export class RemovedEntries {
   async dispose(): Promise<void> {
     this.#entries.clear();
     if (this.#directory !== null) await rm(this.#directory, { recursive: true, force: true });
+  }
+}
+
+/** Only this user can read it. */
+function makeDirectory(): string {
+  removeOrphans().catch((error: unknown) => console.error('[files] copies of removed files stay behind:', error));
+  return mkdtempSync(path.join(tmpdir(), `vorn-removed-${process.pid}-`));
+}
+
+/** An application that was killed leaves its copies behind. */
+async function removeOrphans(): Promise<void> {
+  for (const name of await readdir(tmpdir())) {
+    const [, owner] = /^vorn-removed-(\d+)-/.exec(name) ?? [];
+    if (owner === undefined || isProcessAlive(Number(owner))) continue;
+    const orphan = path.join(tmpdir(), name);
+    const status = await lstat(orphan).catch(() => null);
+    // Another user could have the removal of a directory end in one of this user's.
+    if (status?.uid === (process.getuid?.() ?? 0)) await rm(orphan, { recursive: true, force: true });
   }
 }

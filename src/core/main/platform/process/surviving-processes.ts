@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { SURVIVOR_CHECK_MS, SURVIVOR_CHECKS, SURVIVOR_TERMINATION_WAIT_MS } from './limits.ts';
 import { hasEnded, ownsProcessGroup, posixProcessGroupExists } from './process-group.ts';
+import { isProcessAlive } from './process-alive.ts';
 import { type KillableChild, terminateProcessTreeSettled } from './process-tree.ts';
 
 /** A process that did not end when it was told to. */
@@ -41,16 +42,6 @@ export async function terminateSurvivingProcesses(): Promise<SurvivingProcess[]>
 }
 
 function isRunning(child: KillableChild): boolean {
-  if (!hasEnded(child)) return isAlive(child.pid);
+  if (!hasEnded(child)) return child.pid !== undefined && isProcessAlive(child.pid);
   return child.pid !== undefined && ownsProcessGroup(child) && posixProcessGroupExists(child.pid);
-}
-
-function isAlive(pid: number | undefined): boolean {
-  if (pid === undefined) return false;
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
 }

@@ -10,7 +10,10 @@ import { emptyTally, readKeybindingTextFile } from './keymap-reading.ts';
 import { parseJetBrains } from './jetbrains-keymap.ts';
 import { parseVscode } from './vscode-keymap.ts';
 
-/** Reads a keymap of another editor and lays the keys of some commands over those present once it is read. Stores nothing. */
+/**
+ * Reads a keymap of another editor and lays the keys of some commands over those present once it is read. Stores
+ * nothing.
+ */
 export async function importKeybindingsFile(
   source: KeymapSource,
   file: string,

@@ -1,4 +1,5 @@
 import { type CancelTimer, type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
+import { isProcessAlive } from '../../platform/process/process-alive.ts';
 import { type KillableChild, terminateProcessTreeSettled } from '../../platform/process/process-tree.ts';
 import { ADMISSION_RETIRED, NeverStartedError, type PtyBackend } from './contract.ts';
 import {
@@ -61,7 +62,7 @@ export class IsolatedNativePty implements PtyBackend {
   constructor(launch: PtyHelperLaunch, ports: IsolatedPtyPorts) {
     this.#launch = launch;
     this.#clock = ports.clock ?? systemClock;
-    this.#isAlive = ports.isAlive ?? processExists;
+    this.#isAlive = ports.isAlive ?? isProcessAlive;
     this.#endTree = ports.endTree ?? ((child) => terminateProcessTreeSettled(child, true));
     this.#retirement = new Retirement(this.#clock);
     ({ whenRetired: this.whenRetired, waitForExit: this.waitForExit } = this.#retirement);
@@ -233,13 +234,4 @@ export class IsolatedNativePty implements PtyBackend {
 /** The Windows pseudo-terminal takes text only, in which a byte is a character. */
 function textOf(input: string | Uint8Array): string {
   return typeof input === 'string' ? input : Buffer.from(input).toString('latin1');
-}
-
-function processExists(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== 'ESRCH';
-  }
 }
