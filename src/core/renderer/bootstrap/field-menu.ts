@@ -1,28 +1,42 @@
-import { showContextMenu } from '../ui/menus/context-menu.ts';
+import { isInMenu, showContextMenu } from '../ui/menus/context-menu.ts';
 import { clipboardEntries, type TextMenuPorts } from './text-menu.ts';
 
 /** Gives every text field of the window its menu: the browser's own is off. Answers how to stop. */
 export function installFieldMenu(ports: TextMenuPorts): () => void {
   const listeners = new AbortController();
+  const { signal } = listeners;
   document.addEventListener(
     'contextmenu',
     (event) => {
       const { clientX, clientY, target } = event;
-      // A terminal listens through a field of its own.
-      if (!(target instanceof Element) || !target.matches(TEXT_FIELDS) || target.closest('.xterm')) return;
+      if (!isTextField(target)) return;
       event.preventDefault();
-      const field = target as HTMLInputElement | HTMLTextAreaElement;
-      field.focus();
-      showContextMenu(clientX, clientY, fieldEntries(ports, field));
+      target.focus();
+      showContextMenu(clientX, clientY, fieldEntries(ports, target));
     },
-    { signal: listeners.signal },
+    { signal },
+  );
+  // A name half typed is taken as soon as its field is left, and the way to the menu is no leaving.
+  document.addEventListener(
+    'blur',
+    (event) => {
+      if (isTextField(event.target) && isInMenu(event.relatedTarget)) event.stopPropagation();
+    },
+    { capture: true, signal },
   );
   return () => listeners.abort();
 }
 
 const TEXT_FIELDS = 'textarea, input:is(:not([type]), [type=text], [type=search], [type=password], [type=url])';
 
-function fieldEntries({ host, runBackground }: TextMenuPorts, field: HTMLInputElement | HTMLTextAreaElement) {
+type TextField = HTMLInputElement | HTMLTextAreaElement;
+
+function isTextField(target: EventTarget | null): target is TextField {
+  // A terminal listens through a field of its own.
+  return target instanceof Element && target.matches(TEXT_FIELDS) && !target.closest('.xterm');
+}
+
+function fieldEntries({ host, runBackground }: TextMenuPorts, field: TextField) {
   const selected = field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
   const canCopy = selected !== '' && field.type !== 'password';
   const canChange = !field.readOnly && !field.disabled;

@@ -1,5 +1,6 @@
 import { onLanguageChanged, t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../kit/element.ts';
+import { isInMenu } from '../menus/context-menu.ts';
 import { label, type DialogText } from './dialog-text.ts';
 import './dialogs.css';
 
@@ -52,7 +53,7 @@ export function openShell({ title, hint, details, pluginName, onCancel }: Dialog
   window.addEventListener(
     'keydown',
     (event) => {
-      if (event.key !== 'Escape' || event.isComposing) return;
+      if (event.key !== 'Escape' || event.isComposing || isInMenu(event.target)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
       onCancel();

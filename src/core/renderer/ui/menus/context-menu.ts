@@ -39,6 +39,11 @@ export function closeContextMenu(): void {
   openMenu = undefined;
 }
 
+/** Whether an event belongs to a menu: one that opened above a dialog or a field leaves both as they are. */
+export function isInMenu(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest('.ctx-menu') !== null;
+}
+
 class ContextMenu {
   readonly #menu: HTMLElement;
   readonly #listeners = new AbortController();

@@ -1,6 +1,7 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
 import { element } from '../kit/element.ts';
+import { isInMenu } from '../menus/context-menu.ts';
 import type { QuickPickItem, QuickPickOptions, ScoredRow } from './contract.ts';
 import { createItemRow } from './item-row.ts';
 import { PAGE_ITEMS, STEPS_PER_SLICE } from './limits.ts';
@@ -198,7 +199,8 @@ class QuickPick<Item extends QuickPickItem> {
   /** Escape closes wherever the focus is, and Tab does not leave the pick. */
   #onPageKey(event: KeyboardEvent): void {
     // A dialog that opened above the pick has made it inert, and takes these keys itself.
-    if (this.#overlay.inert || event.isComposing || (event.key !== 'Escape' && event.key !== 'Tab')) return;
+    if (this.#overlay.inert || isInMenu(event.target)) return;
+    if (event.isComposing || (event.key !== 'Escape' && event.key !== 'Tab')) return;
     event.preventDefault();
     event.stopPropagation();
     if (event.key === 'Escape') this.close(null);
