@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync } from 'node:fs';
+import { existsSync, mkdtempSync } from 'node:fs';
 import { lstat, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -40,7 +40,8 @@ export class RemovedEntries {
     if (!recursive && (await lstat(source)).isDirectory() && (await readdir(source)).length > 0) {
       throw fileError('ENOTEMPTY', t('ipcErrors.folderNotEmpty', { path: target }));
     }
-    this.#directory ??= makeDirectory();
+    // The system clears its temporary directory of what rested for days.
+    if (this.#directory === null || !existsSync(this.#directory)) this.#directory = makeDirectory();
     const id = randomUUID();
     const copy = path.join(this.#directory, id);
     await copyEntry(source, copy, () => assertPathFileCurrent(actor));
