@@ -47,11 +47,15 @@ export function restoreSessionTabs(
   if (snapshot.layout !== undefined) groups.restoreLayout(snapshot.layout);
   const { groups: places, active } = groups;
   const openBefore = groups.allTabs();
+  // Where several windows worked in the project, one may have had a file only open that another had unsaved.
+  const unsaved = new Set(snapshot.tabs.flatMap(({ path, draft }) => (draft && path) ?? []));
+  const hasOtherTab = (path: string): boolean =>
+    unsaved.has(path) || openBefore.some(({ tab }) => groups.showsFile(tab, path));
   const shown = new Map<EditorGroup, Tab>();
   let count = 0;
   for (const entry of snapshot.tabs) {
     const { path, draft } = entry;
-    if (path !== undefined && !draft && openBefore.some(({ tab }) => groups.showsFile(tab, path))) continue;
+    if (path !== undefined && !draft && hasOtherTab(path)) continue;
     const group = places[entry.group] ?? active;
     const tab = lifecycles.restore(inputOf(entry, folder), group);
     if (!tab) continue;

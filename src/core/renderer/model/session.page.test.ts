@@ -69,6 +69,21 @@ test('a group without tabs comes back, but not one whose tabs no session keeps',
   expect(tabsOf(await restart(disk))).toEqual([0]);
 });
 
+test('a file that one window had unsaved and another only open comes back once', async () => {
+  const disk = new TestDisk();
+  disk.files.set('/p/a', 'a');
+  const window = openTestWindow({ disk });
+  await window.editorTabs.openFilePath('/p/a');
+  await window.session.flush();
+  const [saved] = disk.sessions.get(null)!.tabs;
+  window.type('unsaved ');
+  await window.session.flush();
+  const stored = disk.sessions.get(null)!;
+  disk.sessions.set(null, { ...stored, tabs: [saved!, ...stored.tabs] });
+  const next = await restart(disk);
+  await vi.waitFor(() => expect(next.texts()).toEqual({ 'a*': 'unsaved a' }));
+});
+
 test('line endings that were chosen and not saved yet come back', async () => {
   const disk = new TestDisk();
   disk.files.set('/p/a', 'one\ntwo\n');

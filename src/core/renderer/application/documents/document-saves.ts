@@ -191,7 +191,6 @@ export class DocumentSaves {
       return result.status !== 'removed';
     } catch (error) {
       endWrite();
-      endProgress();
       return this.#recover(tab, automatic, target, error);
     } finally {
       endWrite();

@@ -60,6 +60,11 @@ test.each<[string, Partial<WindowClosePorts>, string[]]>([
     ['not kept big.txt?', 'cancelled'],
   ],
   [
+    'text that the person gives up is named in the log',
+    { flushSession: async () => ['big.txt'], confirmNotKept: async () => true },
+    ['deferred', 'inert', 'session_not_stored', 'tear down', 'confirmed'],
+  ],
+  [
     'a session that can not be stored is a question',
     { flushSession: () => Promise.reject(new Error('disk full')) },
     ['Error: disk full?', 'cancelled'],

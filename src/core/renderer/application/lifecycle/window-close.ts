@@ -86,7 +86,8 @@ export class WindowClose {
   /** Documents can change until the window is hidden: by the person's keys, and by work that is brought to its end. */
   async #storeLateChanges(): Promise<void> {
     try {
-      await withTimeout(this.#ports.flushSession(), this.#timeoutMs, 'renderer.close.session');
+      const notKept = await withTimeout(this.#ports.flushSession(), this.#timeoutMs, 'renderer.close.session');
+      if (notKept.length > 0) throw new Error(`not kept: ${notKept.join(', ')}`);
     } catch (error) {
       this.#ports.report({
         operationId: 'renderer.close.session',

@@ -99,6 +99,7 @@ export class TabView {
       return;
     }
     const stop = (event: Event): void => event.stopPropagation();
+    const focusBefore = document.activeElement;
     const field = element('input', {
       class: 'tab-rename',
       value: this.#tab.title,
@@ -116,7 +117,9 @@ export class TabView {
     const finish = (accepted: boolean): void => {
       if (this.#renameField !== field) return;
       this.#renameField = undefined;
+      const hadFocus = document.activeElement === field;
       field.replaceWith(this.#title);
+      if (hadFocus && focusBefore instanceof HTMLElement) focusBefore.focus();
       const title = field.value.trim();
       if (accepted && title !== '' && title !== this.#tab.title) this.#gestures.rename(title);
     };

@@ -111,6 +111,12 @@ describe('the tabs of a group', () => {
     expect(ids(groups.active)).toBe('bac');
     press('Delete');
     expect(requestClose).toHaveBeenCalledWith(expect.objectContaining({ id: 'b' }));
+
+    const tab = document.activeElement;
+    groups.active.tabManager.startRename('b');
+    expect(document.activeElement?.tagName).toBe('INPUT');
+    press('Enter');
+    expect(document.activeElement).toBe(tab);
   });
 
   test('a long tab bar keeps the active tab in view', () => {
