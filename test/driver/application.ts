@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
+import { pressLast } from '#shell/testing/press-last.ts';
 import { makeFolder } from './fixture.ts';
 import { Person } from './person.ts';
 import { endProcesses, processesWith } from './processes.ts';
@@ -144,7 +145,7 @@ export class Application implements AsyncDisposable {
   async answer(button: string): Promise<void> {
     const dialog = await this.dialog();
     const closed = dialog.waitForEvent('close');
-    await dialog.getByRole('button', { name: button, exact: true }).click({ noWaitAfter: true });
+    await pressLast(dialog.getByRole('button', { name: button, exact: true }));
     await closed;
   }
 
@@ -153,7 +154,7 @@ export class Application implements AsyncDisposable {
     const dialog = await this.dialog();
     const closed = dialog.waitForEvent('close');
     await dialog.getByRole('textbox').last().fill(path);
-    await dialog.locator('.v-primary').click({ noWaitAfter: true });
+    await pressLast(dialog.locator('.v-primary'));
     await closed;
   }
 

@@ -6,6 +6,7 @@ import { type Browser, chromium, type Locator, type Page } from 'playwright-core
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { MessageBoxOptions } from '#contracts/shared/shell/index.ts';
+import { pressLast } from '../testing/press-last.ts';
 import { startTestDesktop, type TestDesktop, type TestWindow } from '../testing/test-desktop.ts';
 
 let application: TestDesktop;
@@ -60,7 +61,7 @@ test('a message box answers the pressed button; Escape and its close button give
   // Its own size, whatever that of the window below.
   await vi.waitFor(async () => expect(await first.evaluate('innerWidth')).toBeLessThan(500), 5_000);
   expect(await first.title()).toBe('Vorn');
-  await first.getByRole('button', { name: 'Replace' }).click({ noWaitAfter: true });
+  await pressLast(first.getByRole('button', { name: 'Replace' }));
   expect(await answerOf(pressed)).toBe(0);
 
   const escaped = messageBox(box, opened.window);
@@ -93,10 +94,7 @@ test('two boxes wait at once, and a plugin’s markup in their texts stays text'
   for (const [index, message] of messages.entries()) {
     const texts = await Promise.all(dialogs().map((dialog) => dialog.locator('#message').textContent()));
     const dialog = dialogs()[texts.indexOf(message)] as Page;
-    await dialog
-      .getByRole('button')
-      .nth(index + 1)
-      .click({ noWaitAfter: true });
+    await pressLast(dialog.getByRole('button').nth(index + 1));
     await answers[index];
     await vi.waitFor(() => expect(dialogs()).toHaveLength(1 - index));
   }
@@ -130,7 +128,7 @@ test('filters hide other files, and a folder dialog shows only folders', async (
   dialog = await nextDialog();
   expect(await rows().allTextContents()).toEqual(['inner']);
   await rows().click();
-  await dialog.getByRole('button', { name: 'Choose folder' }).click({ noWaitAfter: true });
+  await pressLast(dialog.getByRole('button', { name: 'Choose folder' }));
   expect(await answerOf(inner)).toEqual([join(folder, 'inner')]);
 });
 
@@ -152,7 +150,7 @@ test('saving begins near a folder that is gone, asks before it replaces, adds th
   await vi.waitFor(async () =>
     expect(await dialog.getByRole('textbox', { name: 'Folder or path' }).inputValue()).toBe(join(folder, 'new')),
   );
-  await dialog.getByRole('button', { name: 'Save' }).click({ noWaitAfter: true });
+  await pressLast(dialog.getByRole('button', { name: 'Save' }));
   expect(await answerOf(target)).toBe(join(folder, 'new/a.json'));
 });
 
