@@ -22,10 +22,15 @@ export function openTestEdits(disk: TestDisk, window: TestWindow): TestEdits {
   const expect = async (path: string, revision: string | null | undefined): Promise<void> => {
     if ((await revisionOf(path)) !== (revision ?? null)) throw failure('ESTALE');
   };
-  const trash: [path: string, text: string][][] = [];
+  const trash: { readonly files: [path: string, text: string][]; readonly folders: string[] }[] = [];
   const below = (folder: string): string[] => [...disk.files.keys()].filter((path) => path.startsWith(`${folder}/`));
   /** Those that came with a file, and stay without it. */
   const folders = new Set<string>();
+  const takeFolders = (path: string): string[] => {
+    const taken = [...folders].filter((folder) => `${folder}/`.startsWith(`${path}/`));
+    for (const folder of taken) folders.delete(folder);
+    return taken;
+  };
   const makeFoldersOf = (path: string): void => {
     for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1))
       folders.add(path.slice(0, end));
@@ -54,7 +59,7 @@ export function openTestEdits(disk: TestDisk, window: TestWindow): TestEdits {
         async rename(path, newPath) {
           if (disk.files.has(newPath) || below(newPath).length > 0) throw failure('EEXIST');
           makeFoldersOf(newPath);
-          folders.delete(path);
+          for (const folder of [path, ...takeFolders(path)]) folders.add(newPath + folder.slice(path.length));
           for (const file of below(path)) {
             const text = disk.files.get(file)!;
             disk.change(file, null);
@@ -63,14 +68,15 @@ export function openTestEdits(disk: TestDisk, window: TestWindow): TestEdits {
         },
         async removeEntry(path, recursive) {
           if (!recursive && below(path).length > 0) throw failure('ENOTEMPTY');
-          folders.delete(path);
           const files = disk.files.has(path) ? [path] : below(path);
-          trash.push(files.map((file) => [file, disk.files.get(file)!]));
+          trash.push({ files: files.map((file) => [file, disk.files.get(file)!]), folders: takeFolders(path) });
           for (const file of files) disk.change(file, null);
           return String(trash.length - 1);
         },
         async restoreEntry(id) {
-          for (const [file, text] of trash[Number(id)]!) disk.change(file, text);
+          const removed = trash[Number(id)]!;
+          for (const [file, text] of removed.files) disk.change(file, text);
+          for (const folder of removed.folders) folders.add(folder);
         },
         async mutateFileResource({ kind, path, newPath, expectedRevision, content, ...rest }: FileMutation) {
           await expect(path, expectedRevision);

@@ -79,8 +79,12 @@ class EditWrite {
     for (const [index, step] of this.#plan.steps.entries()) {
       progress?.(index);
       const file = this.#plan.files[step.file]!;
-      if (skipped?.has(step.file) || this.#failed.has(step.file) || this.#complete.has(step.file)) continue;
-      if (step.kind === 'resource' ? !this.#isWanted(step.changeId) : this.#editsOf(file).length === 0) continue;
+      if (skipped?.has(step.file) || this.#failed.has(step.file)) continue;
+      const isWanted =
+        step.kind === 'resource'
+          ? this.#isWanted(step.changeId)
+          : !this.#complete.has(step.file) && this.#editsOf(file).length > 0;
+      if (!isWanted) continue;
       try {
         if (!isCurrent()) throw new Error(t('refactorPreview.stopped'));
         this.#checkFoldersOf(step.file);
