@@ -69,6 +69,19 @@ test('a group without tabs comes back, but not one whose tabs no session keeps',
   expect(tabsOf(await restart(disk))).toEqual([0]);
 });
 
+test('notes of two windows come back with a number each', async () => {
+  const disk = new TestDisk();
+  const window = openTestWindow({ disk });
+  window.editorTabs.newFile();
+  window.type('note');
+  await window.session.flush();
+  const stored = disk.sessions.get(null)!;
+  disk.sessions.set(null, { ...stored, tabs: [...stored.tabs, ...stored.tabs] });
+  const next = await restart(disk);
+  next.editorTabs.newFile();
+  expect(Object.keys(next.texts())).toEqual(['Untitled 1*', 'Untitled 2*', 'Untitled 3']);
+});
+
 test('a file that one window had unsaved and another only open comes back once', async () => {
   const disk = new TestDisk();
   disk.files.set('/p/a', 'a');

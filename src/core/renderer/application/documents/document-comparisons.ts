@@ -84,8 +84,9 @@ export class DocumentComparisons {
     return {
       text: () => text,
       reload: async () => {
-        const read = await this.#ports.read(path, options);
-        if (read.status === 'read') ({ text } = read.content);
+        // Only a window that closes gives the reading up.
+        const read = await this.#ports.read(path, options).catch(() => undefined);
+        if (read?.status === 'read') ({ text } = read.content);
       },
     };
   }

@@ -292,7 +292,12 @@ export class EditorTabService {
   }
 
   /** Numbers are never used twice, except by the document that had one in an earlier session. */
-  #untitledTab(index = this.#untitledCount + 1): Tab {
+  /** Keeps the number of a restored document, unless one that came from another window has it. */
+  #untitledTab(wanted?: number): Tab {
+    const isTaken = this.#ports.groups
+      .allTabs()
+      .some(({ tab }) => tab.titleKey === 'tabs.untitledTitle' && tab.titleVars?.['index'] === wanted);
+    const index = wanted === undefined || isTaken ? this.#untitledCount + 1 : wanted;
     this.#untitledCount = Math.max(this.#untitledCount, index);
     return untitledTab(index);
   }
