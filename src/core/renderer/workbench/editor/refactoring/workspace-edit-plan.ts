@@ -115,7 +115,11 @@ class Planner {
     } else if (kind === 'create' || kind === 'delete') {
       const path = this.#path(change['uri']);
       const file = this.#fileAt(path);
-      if (kind === 'create') file.mayCreate = true;
+      if (kind === 'create') {
+        // A file is created with its text, which edits of an earlier one at its path would spoil.
+        if (file.text !== 'none' && !flags.ignoreIfExists) throw new RefusedEdit('invalid');
+        file.mayCreate = true;
+      }
       this.#addOperationStep(file, { kind, path, ...flags });
     } else throw new RefusedEdit('invalid');
   }

@@ -284,6 +284,16 @@ test.each([
       ],
     },
   ],
+  [
+    'a new file in place of one that it changed',
+    {
+      documentChanges: [
+        textEdit('/p/a.ts', replace(0, 0, 1, 'A')),
+        { kind: 'delete', uri: '/p/a.ts' },
+        { kind: 'create', uri: '/p/a.ts' },
+      ],
+    },
+  ],
 ])('an edit with %s is refused whole', async (_what, edit) => {
   expect(await edits.review.review(edit, { label: 'x' })).toBe('failed');
   expect(window.notices).toEqual(['The edit is invalid. Nothing was changed.']);
