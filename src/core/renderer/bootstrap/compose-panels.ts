@@ -59,36 +59,30 @@ export function composePanels(ports: PanelsCompositionPorts): Panels {
 }
 
 function timelinePorts({ hostApi, tabs, notify }: PanelsCompositionPorts): TimelinePorts {
-  let document: Tab | undefined;
   /** While versions of it are compared, or its preview is in front, a document stays the one in question. */
   const activeDocument = (): Tab | undefined => {
     const { groups } = tabs();
     const { activeTab } = groups;
-    if (activeTab?.kind === 'preview') document = groups.findTab(activeTab.sourceTabId ?? '')?.tab;
-    else if (activeTab?.kind !== 'diff') document = activeTab;
-    else if (document && !groups.findTab(document.id)) document = undefined;
-    return document;
+    return activeTab?.sourceTabId === undefined ? activeTab : groups.findTab(activeTab.sourceTabId)?.tab;
   };
-  const activeEditor = () => {
-    const shown = activeDocument();
-    return shown && tabs().sessions.getEditor(shown.id);
-  };
+  const editorOf = (document: Tab | undefined) => document && tabs().sessions.getEditor(document.id);
   return {
     activeFilePath: () => activeDocument()?.filePath,
-    activeContent: () => activeEditor()?.getDoc() ?? '',
+    activeContent: () => editorOf(activeDocument())?.getDoc() ?? '',
     list: hostApi.historyList,
     read: hostApi.historyRead,
     compare(path, label, text) {
       const name = baseName(path);
-      const current = activeEditor();
+      const document = activeDocument();
       tabs().comparisons?.open(
         `${name} (${label})`,
         { title: label, text: () => text },
-        { title: name, text: () => current?.getDoc() ?? '' },
+        { title: name, text: () => editorOf(document)?.getDoc() },
+        document?.id,
       );
     },
     restore(_path, text) {
-      const view = activeEditor()?.view;
+      const view = editorOf(activeDocument())?.view;
       view?.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text }, userEvent: 'input.restore' });
     },
     notify,

@@ -38,7 +38,8 @@ export class Comparisons {
     this.#ports = ports;
   }
 
-  open(title: string, left: ComparedText, right: ComparedText): void {
+  /** `sourceTabId` names the document whose own versions are compared. */
+  open(title: string, left: ComparedText, right: ComparedText, sourceTabId?: string): void {
     const { compute, groups, setSideBySide, settings } = this.#ports;
     const { fontFamily, fontSize } = settings();
     let [leftText, rightText] = ['', ''];
@@ -70,6 +71,7 @@ export class Comparisons {
     groups.active.tabManager.addTab({
       id,
       kind: 'diff',
+      sourceTabId,
       title,
       dirty: false,
       pane: pane.el,

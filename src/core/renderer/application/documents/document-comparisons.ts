@@ -47,6 +47,7 @@ export class DocumentComparisons {
       t('saving.comparisonTitle', { name: tab.title }),
       { title: t('saving.onDisk'), ...file },
       { title: t('saving.inEditor'), text: () => this.#ports.sessions.getEditor(tab.id)?.getDoc() },
+      tab.id,
     );
   }
 

@@ -45,7 +45,7 @@ export interface Tab {
   renamable?: boolean | undefined;
   /** "background": closing may park the tab, so that what runs behind it goes on. */
   closeBehavior?: 'background' | undefined;
-  /** The tab whose text a preview shows. */
+  /** The tab whose text a preview shows, or a comparison with an earlier or stored version. */
   sourceTabId?: string | undefined;
   encoding?: FileEncoding | undefined;
   eol?: LineEnding | undefined;
