@@ -1,6 +1,9 @@
 import type { Bench } from './harness.ts';
 import { openBenchPage } from './page-tasks.ts';
 
+/** A frame at 60 a second. */
+const MOST_MS = 16;
+
 /** The longest task while a tree of 100,000 rows is used, beside an editor component that scrolls as many lines. */
 const bench: Bench = async (compare) => {
   const page = await openBenchPage('explorer');
@@ -11,7 +14,7 @@ const bench: Bench = async (compare) => {
   ] as const;
   try {
     for (const [name, action] of cases) {
-      await compare({ name, run: () => page.longestTask(action), peer, rounds: 7, atMost: { ratio: 1 } });
+      await compare({ name, run: () => page.longestTask(action), peer, rounds: 7, atMost: { value: MOST_MS } });
     }
   } finally {
     await page.close();

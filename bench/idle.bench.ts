@@ -9,6 +9,7 @@ import { programLines } from './texts.ts';
 import { startWindow } from './window.ts';
 
 const MOST_MB = 600;
+const MOST_PERCENT = 1;
 const WATCHED_MS = 1200;
 /** By then the cursor has stopped blinking. */
 const REST_MS = 11_000;
@@ -36,8 +37,8 @@ const bench: Bench = async (compare) => {
       },
       peer: { name: 'a bare Chromium window with a text cursor', run: () => bareLoad },
       rounds: 7,
-      // About one hundredth of a processor, on a machine that does nothing else.
-      atMost: { ratio: 0.5 },
+      // On a machine that does nothing else: each waking costs several times as much on a busy one.
+      atMost: { value: MOST_PERCENT },
     });
     await window.openFile(join(folder, 'open.ts'));
     await pause(REST_MS);
