@@ -55,7 +55,8 @@ const bench: Bench = async (compare) => {
     await compare(atRest('with a terminal in front'));
     const { windowId } = (await window.command('Browser.getWindowForTarget')) as { readonly windowId: number };
     await window.command('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
-    await pause(REST_MS);
+    // Browser and runtime take the occasion to tidy their memory.
+    await pause(2 * REST_MS);
     await compare(atRest('minimized'));
   } finally {
     await display.end();
