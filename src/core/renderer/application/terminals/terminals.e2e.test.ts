@@ -39,9 +39,9 @@ it('a person runs programs in terminals, starts them again, and is asked before 
 
   // A full-screen program gets the keys that the workbench has commands for.
   await page.keyboard.type('vi a.txt\n');
-  await shows('All');
+  await shows('"a.txt" 2');
   await page.keyboard.press('Control+g');
-  await shows('2 lines');
+  await shows('--50%--');
   await page.keyboard.type('ddZZ');
   await expect.poll(() => readFileSync(join(folder, 'a.txt'), 'utf8'), patience).toBe('two\n');
 
