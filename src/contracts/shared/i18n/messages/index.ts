@@ -10,6 +10,7 @@ export { dialogs } from './dialogs.ts';
 export { diff } from './diff.ts';
 export { editor } from './editor.ts';
 export { findInFiles } from './find-in-files.ts';
+export { emmet } from './emmet.ts';
 export { findPopup } from './find-popup.ts';
 export { ipcErrors } from './ipc-errors.ts';
 export { explorer } from './explorer.ts';

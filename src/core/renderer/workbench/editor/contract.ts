@@ -19,6 +19,8 @@ export { noOddBreaks, type OddBreaks } from './base/line-breaks.ts';
 export { detectIndent } from './base/indentation.ts';
 export { offsetOf } from './base/positions.ts';
 export { isMarkdownFile } from './base/markdown-file.ts';
+export { escapeSnippetText, insertSnippet } from './base/insert-snippet.ts';
+export { codeLayersIn, pushCodeLayers, type CodeLayer, type CodeLayerKind } from './layers/code-layers.ts';
 export { hidePeekBlock, showPeekBlock } from './base/peek-block.ts';
 export {
   selectionRangeProvider,
@@ -39,6 +41,11 @@ export interface EditorSettings {
   readonly wordWrap: boolean;
   readonly lineNumbers: boolean;
   readonly minimap: boolean;
+  readonly bracketPairColorization: boolean;
+  readonly guidesBracketPairs: boolean;
+  readonly guidesIndentation: boolean;
+  readonly emmetTriggerExpansionOnTab: boolean;
+  readonly emmetExcludeLanguages: readonly string[];
   readonly renderWhitespace: string;
   readonly autoClosingBrackets: boolean;
   readonly folding: boolean;
@@ -139,7 +146,7 @@ export interface EditorHandle {
   applySettings(settings: EditorSettings, theme: EditorTheme): void;
   /** Overrides the settings' indentation in this editor; null returns to the settings. */
   setDetectedIndent(indent: IndentRecord | null): void;
-  /** The document moved: its language is chosen anew. */
+  /** The document moved: its language and its features are chosen anew. */
   setFileName(fileName: string | undefined): void;
   setDocumentHighlights(highlights: readonly DocumentHighlight[]): void;
   destroy(): void;

@@ -27,9 +27,9 @@ import { documentHighlightField, setDocumentHighlights } from './base/document-h
 import { EditorDocument, externalRevision } from './base/editor-document.ts';
 import {
   autoClosingBrackets,
-  bracketPairs,
   FeatureSlots,
   indentation,
+  matchingBrackets,
   occurrences,
   tabWidth,
 } from './base/features.ts';
@@ -42,9 +42,13 @@ import { navigation } from './base/navigation.ts';
 import { phrases } from './base/phrases.ts';
 import { reportCursor, reportScroll } from './base/reports.ts';
 import { rulers } from './base/rulers.ts';
+import { emmetExtensions } from './emmet/emmet-extension.ts';
 import { folding } from './folding/folding-extension.ts';
+import { bracketPairsInCode } from './guides/bracket-pairs.ts';
+import { indentGuides } from './guides/indent-guides.ts';
 import { codeColours } from './highlight/colour-view.ts';
 import { parseToView } from './highlight/parse-to-view.ts';
+import { minimap, refreshMinimapColors } from './minimap/minimap.ts';
 import { searchExtension } from './search/search-extension.ts';
 import { smartSelectionExtension } from './selection/smart-selection.ts';
 
@@ -62,8 +66,12 @@ const features: readonly EditorFeature[] = [
   cursor,
   lineHighlight,
   occurrences,
-  bracketPairs,
+  matchingBrackets,
+  bracketPairsInCode,
+  indentGuides,
   rulers,
+  minimap,
+  emmetExtensions,
   phrases,
   tabWidth,
   indentation,
@@ -142,7 +150,9 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
     applySettings(nextSettings: EditorSettings, nextTheme: EditorTheme) {
       settings = nextSettings;
       theme = nextTheme;
-      if (alive) view.dispatch({ effects: slots.reconfigure(context()) });
+      if (!alive) return;
+      view.dispatch({ effects: slots.reconfigure(context()) });
+      refreshMinimapColors(view);
     },
     setDetectedIndent(indent) {
       detected = indent;
@@ -150,6 +160,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
     },
     setFileName(next) {
       fileName = next;
+      if (alive) view.dispatch({ effects: slots.reconfigure(context()) });
       void languages.request(next);
     },
     setDocumentHighlights: (highlights) => view.dispatch({ effects: setDocumentHighlights.of(highlights) }),
