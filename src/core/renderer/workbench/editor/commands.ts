@@ -1,6 +1,7 @@
 import { redo, toggleBlockComment, toggleComment, undo } from '@codemirror/commands';
 import type { EditorView } from '@codemirror/view';
 import { openFind, openReplace } from './search/search-extension.ts';
+import { expandSelection, shrinkSelection } from './selection/smart-selection.ts';
 
 /** Runs a callback with the active editor's view, if there is one. */
 export type WithEditorView = (run: (view: EditorView) => void) => void;
@@ -15,6 +16,8 @@ const commands = {
   // Some languages, such as CSS, have no comments but those in blocks.
   'toggle-line-comment': toggleComment,
   'toggle-block-comment': toggleBlockComment,
+  'expand-selection': expandSelection,
+  'shrink-selection': shrinkSelection,
 } as const satisfies Readonly<Record<string, EditorCommand>>;
 
 /** The workbench commands that the active editor answers, by their ids, for the command router. */

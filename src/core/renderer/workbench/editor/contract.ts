@@ -19,6 +19,13 @@ export { noOddBreaks, type OddBreaks } from './base/line-breaks.ts';
 export { detectIndent } from './base/indentation.ts';
 export { offsetOf } from './base/positions.ts';
 export { isMarkdownFile } from './base/markdown-file.ts';
+export { hidePeekBlock, showPeekBlock } from './base/peek-block.ts';
+export {
+  selectionRangeProvider,
+  type SelectionChains,
+  type SelectionRangeProvider,
+  type Span,
+} from './selection/smart-selection.ts';
 
 /** The settings that an editor follows: part of the settings snapshot. */
 export interface EditorSettings {

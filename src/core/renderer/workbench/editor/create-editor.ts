@@ -46,6 +46,7 @@ import { folding } from './folding/folding-extension.ts';
 import { codeColours } from './highlight/colour-view.ts';
 import { parseToView } from './highlight/parse-to-view.ts';
 import { searchExtension } from './search/search-extension.ts';
+import { smartSelectionExtension } from './selection/smart-selection.ts';
 
 /**
  * The features that follow the settings, in the order in which their keys and marks take precedence.
@@ -96,6 +97,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
         options.pluginExtensions ?? [],
         navigation(options),
         searchExtension(),
+        smartSelectionExtension(),
         slots.install(context()),
         language.of([]),
         editing(options),
