@@ -17,6 +17,7 @@ import { repositoryLookup } from '../workspace/store/repository-lookup.ts';
 import { stateKey } from '../workspace/store/state-directory.ts';
 import { WorkspaceStore } from '../workspace/store/workspace-store.ts';
 import { composeApplication } from './compose-application.ts';
+import { composeLanguageServices } from './compose-language-services.ts';
 import { composeTerminals } from './compose-terminals.ts';
 import { composeWindows } from './compose-windows.ts';
 import { composeWorkspace, confirmAdoption, createWindowQuestions } from './compose-workspace.ts';
@@ -139,6 +140,7 @@ export async function startHost(options: HostOptions): Promise<Pick<DiagnosticsS
     reportFailure: (failure) => diagnostics.reportFailure(failure),
     ptyHelper: worker('pty-helper'),
   });
+  composeLanguageServices({ channels });
 
   const lifecycles = new WindowLifecycles({
     shell,

@@ -1,6 +1,5 @@
 /** Which of a file's servers does what. Host and window decide by this one rule. */
-import type { LspFileOperationMethod, LspMethod, LspRoute } from '#contracts/shared/lsp/methods.ts';
-import { LSP_CODE_ACTION_ROUTED_METHODS } from '#contracts/shared/lsp/methods.ts';
+import { LSP_CODE_ACTION_ROUTED_METHODS, type LspMethod, type LspRoute } from '#contracts/shared/lsp/methods.ts';
 import type { ConfiguredLanguageServer } from '#contracts/shared/settings/snapshot.ts';
 import { extensionOf } from './language-ids.ts';
 
@@ -37,7 +36,7 @@ export interface LanguageServerConfig extends ConfiguredLanguageServer {
   readonly languages?: readonly string[];
 }
 
-const METHOD_CAPABILITY: Record<LspMethod, LanguageServerCapability> & Record<LspFileOperationMethod, 'refactor'> = {
+const METHOD_CAPABILITY: Record<LspMethod, LanguageServerCapability> = {
   'textDocument/completion': 'completion',
   'completionItem/resolve': 'completion',
   'textDocument/hover': 'hover',
