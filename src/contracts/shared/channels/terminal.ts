@@ -10,21 +10,9 @@ import {
 } from '../terminal/locations.ts';
 import type { TerminalRun } from '../terminal/runs.ts';
 import { event, oneWay, request } from './channel.ts';
-import {
-  bytes,
-  either,
-  list,
-  oneOf,
-  optional,
-  parsedLater,
-  record,
-  recordOf,
-  text,
-  textLike,
-  wholeNumber,
-} from './checks.ts';
+import { bytes, either, list, oneOf, optional, record, recordOf, text, textLike, wholeNumber } from './checks.ts';
 import { filePath } from './file-arguments.ts';
-import type { PluginPrincipal } from './settings.ts';
+import { type PluginPrincipal, pluginPrincipal } from './principal.ts';
 
 /** UTF-16 units of one write. The window cuts longer input, never inside a surrogate pair. */
 export const MAX_PTY_WRITE_CHARS = 65_536;
@@ -132,7 +120,7 @@ export interface HostTerminalLaunchNotice {
 
 const sessionId = text({ min: 1, max: 64 });
 const cells = wholeNumber({ min: 1, max: MAX_PTY_CELLS });
-const principal = optional(parsedLater<PluginPrincipal>());
+const principal = optional(pluginPrincipal);
 const variables = { maxKeys: 1024, maxKeyLength: 256 };
 /** Linux takes no longer argument or variable. */
 const word = textLike(/^[^\0]*$/, 'a text without NUL', 131_072);
