@@ -57,7 +57,9 @@ export class RetirementCohort<Resource extends object> {
   retire(resource: Resource): Promise<void> {
     const known = this.#retirements.get(resource);
     if (known) return known;
-    const retirement = Promise.resolve().then(async () => void (await this.#close(resource)));
+    const retirement = Promise.resolve().then(async () => {
+      await this.#close(resource);
+    });
     this.#retirements.set(resource, retirement);
     this.#unfinished.add(retirement);
     retirement.then(

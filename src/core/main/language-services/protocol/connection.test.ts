@@ -64,7 +64,10 @@ describe('a request', () => {
   };
 
   it.each<[string, (ends: Ends) => unknown]>([
-    ['Language server exited (SIGKILL)', ({ process }) => process.emit('exit', null, 'SIGKILL')],
+    [
+      'Language server exited (SIGKILL)',
+      ({ process }) => [process.emit('exit', null, 'SIGKILL'), process.emit('close')],
+    ],
     ['Language server output closed', ({ process }) => process.stdout.destroy()],
     ['LSP header must hold', ({ process }) => process.stdout.write('hello\r\n\r\n')],
     ['Language server stopped reading its input', stopReading],
