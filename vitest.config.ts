@@ -13,6 +13,14 @@ function installedBrowser(): string | undefined {
 const executablePath = installedBrowser();
 const switches = ['--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync'];
 
+const endToEnd = {
+  setupFiles: ['test/patience.ts'],
+  environment: 'node',
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 30_000, interval: 50 } },
+};
+
 export default defineConfig({
   test: {
     expect: { poll: { timeout: 20_000 } },
@@ -44,15 +52,15 @@ export default defineConfig({
       },
       {
         test: {
+          ...endToEnd,
           name: 'e2e',
-          setupFiles: ['test/patience.ts'],
           include: ['{src,test}/**/*.e2e.test.ts'],
-          environment: 'node',
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          fileParallelism: false,
-          expect: { poll: { timeout: 30_000, interval: 50 } },
+          exclude: ['**/*.alone.e2e.test.ts'],
         },
+      },
+      // Tests that need the machine to themselves.
+      {
+        test: { ...endToEnd, name: 'alone', include: ['{src,test}/**/*.alone.e2e.test.ts'], fileParallelism: false },
       },
     ],
   },

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { SearchOptions } from '#contracts/shared/channels/search.ts';
 import { FileSearch } from '#core/main/filesystem/search/file-search.ts';
+import { requireProgram } from '#test/programs.mjs';
 import type { Bench } from './harness.ts';
 
 const FILES = 20_000;
@@ -43,7 +44,7 @@ export default bench;
 
 async function ripgrep(root: string, query: string, options: SearchOptions): Promise<void> {
   const argv = ['--no-config', '-n', ...(options.caseSensitive ? [] : ['-i']), '-e', query, root];
-  await promisify(execFile)('rg', argv, { maxBuffer: 1e9 });
+  await promisify(execFile)(requireProgram('rg'), argv, { maxBuffer: 1e9 });
 }
 
 /** Lines like those of programs, the same in every run. */

@@ -5,6 +5,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { missingProgramPackages } from '../test/programs.mjs';
 import { withSetupLock } from './setup-lock.mjs';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
@@ -18,12 +19,14 @@ export const runtime = () =>
 /** A failure that needs no stack: its message says what to do. */
 export class SetupFailure extends Error {}
 
-export async function setUp({ forTests = false } = {}) {
+export async function setUp({ forTests = false, forBench = false } = {}) {
+  // Where packages can't be installed, Vorn itself says how to get a browser, and the tests what they had to skip.
+  const missing = () => (canInstall() ? missingPackages(forTests, forBench) : []);
   const steps = [
     [runtimeCanLoad, () => installPackages(['libatomic1'])],
     [dependenciesAreCurrent, installDependencies],
     [bundlesAreCurrent, buildBundles],
-    [() => missingPackages(forTests).length === 0, () => installPackages(missingPackages(forTests))],
+    [() => missing().length === 0, () => installPackages(missing())],
   ];
   if (steps.every(([isDone]) => isDone())) return;
   await withSetupLock(join(root, 'dist.lock'), async () => {
@@ -114,28 +117,16 @@ const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'microsoft-ed
 const isOnPath = (...names) =>
   process.env.PATH.split(delimiter).some((folder) => names.some((name) => existsSync(join(folder, name))));
 
-/** On other systems Vorn itself looks for a browser and says how to get one. */
-function missingPackages(forTests) {
-  if (process.platform !== 'linux') return [];
-  const missing = isOnPath(...browsers) ? [] : ['chromium'];
-  if (forTests) {
-    missing.push(
-      ...['xvfb:Xvfb', 'openbox:openbox', 'xdotool:xdotool', 'vim-tiny:vi'].filter(
-        (one) => !isOnPath(one.split(':')[1]),
-      ),
-    );
-    if (!existsSync('/usr/share/fonts/truetype/dejavu')) missing.push('fonts-dejavu-core');
-  }
-  return missing.map((one) => one.split(':')[0]);
+const canInstall = () => process.platform === 'linux' && process.getuid() === 0 && isOnPath('apt-get');
+
+function missingPackages(forTests, forBench) {
+  const browser = isOnPath(...browsers) ? [] : ['chromium'];
+  return forTests || forBench ? [...browser, ...missingProgramPackages({ bench: forBench })] : browser;
 }
 
 async function installPackages(packages) {
   const names = packages.join(' ');
-  const canInstall = process.getuid() === 0 && isOnPath('apt-get');
-  if (!canInstall) {
-    if (packages.every((name) => name === 'chromium')) return;
-    throw new SetupFailure(`Vorn needs these packages of the system, please install them: ${names}.`);
-  }
+  if (!canInstall()) throw new SetupFailure(`Vorn needs these packages of the system, please install them: ${names}.`);
   say(`Installing ${names} …`);
   const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   const apt = (...parameters) => run('apt-get', ['-qq', '-o', 'DPkg::Lock::Timeout=300', ...parameters], environment);

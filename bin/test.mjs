@@ -1,17 +1,26 @@
 // Every check that a change must pass. The end-to-end tests bring their own display.
+// npm test -- [folders]: only what lies there.
 import { spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { availableParallelism, tmpdir } from 'node:os';
+import { delimiter, join, relative, resolve as resolvePath } from 'node:path';
+import { findProgram, missingProgramPackages } from '../test/programs.mjs';
 import { root, runScript, runtime, setUp } from './setup.mjs';
 
 const tools = join(root, 'node_modules/.bin');
 const environment = { ...process.env, PATH: [tools, process.env.PATH].join(delimiter) };
+const folders = process.argv.slice(2).map((folder) => relative(root, resolvePath(process.env.INIT_CWD ?? '', folder)));
+/** An application with its browser and display keeps about two processors busy. */
+const applicationsAtOnce = Math.max(1, Math.floor(availableParallelism() / 2));
 
 /** Answers whether the command succeeded. */
-function run(script, parameters, stdio = 'inherit') {
+function run(script, parameters, stdio = 'inherit', variables = {}) {
   return new Promise((resolve, reject) => {
-    const child = spawn(runtime(), [join(root, script), ...parameters], { cwd: root, env: environment, stdio });
+    const child = spawn(runtime(), [join(root, script), ...parameters], {
+      cwd: root,
+      env: { ...environment, ...variables },
+      stdio,
+    });
     let output = '';
     child.stdout?.on('data', (text) => (output += text));
     child.stderr?.on('data', (text) => (output += text));
@@ -29,26 +38,26 @@ async function check(name, script, parameters) {
   return passed;
 }
 
-/** Runs test projects; adds their counts to `total`. */
-async function test(projects, total) {
+/** Runs test projects; adds what came of them to `total`. */
+async function test(projects, switches, total) {
   const folder = mkdtempSync(join(tmpdir(), 'vorn-tests-'));
-  const report = join(folder, 'report.json');
+  const summary = join(folder, 'summary.json');
   const parameters = [
     'run',
     '--passWithNoTests',
     '--reporter=default',
-    '--reporter=json',
-    `--outputFile.json=${report}`,
-  ];
-  const passed = await run('node_modules/vitest/vitest.mjs', [
-    ...parameters,
+    '--reporter=./test/summary-reporter.ts',
     ...projects.flatMap((one) => ['--project', one]),
-  ]);
+    ...switches,
+    ...folders,
+  ];
+  const passed = await run('node_modules/vitest/vitest.mjs', parameters, 'inherit', { VORN_TEST_SUMMARY: summary });
   try {
-    const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(report, 'utf8'));
-    total.passed += numPassedTests;
-    total.failed += numFailedTests;
-    total.skipped += numPendingTests;
+    const result = JSON.parse(readFileSync(summary, 'utf8'));
+    total.passed += result.passed;
+    total.skipped += result.skipped;
+    total.failed.push(...result.failed);
+    total.unsteady.push(...result.unsteady);
   } catch {
     console.log(`No report of the tests: ${projects.join(', ')}`);
     return false;
@@ -58,18 +67,29 @@ async function test(projects, total) {
   return passed;
 }
 
+async function testEndToEnd(total) {
+  if (process.platform !== 'linux' || !['Xvfb', 'openbox', 'xdotool'].every(findProgram)) {
+    console.log('The end-to-end tests run on Linux only, with Xvfb, openbox and xdotool.');
+    return !process.env.CI || process.platform !== 'linux';
+  }
+  const together = await test(['e2e'], ['--retry=1', `--maxWorkers=${applicationsAtOnce}`], total);
+  return (await test(['alone'], ['--retry=1'], total)) && together;
+}
+
 await runScript(async () => {
   await setUp({ forTests: true });
   const checks = await Promise.all([
-    check('types', 'bin/types.mjs', []),
-    check('lint', 'node_modules/oxlint/bin/oxlint', ['--type-aware', '--deny-warnings']),
-    check('format', 'node_modules/oxfmt/bin/oxfmt', ['--check']),
+    check('types', 'bin/types.mjs', folders),
+    check('lint', 'node_modules/oxlint/bin/oxlint', ['--type-aware', '--deny-warnings', ...folders]),
+    check('format', 'node_modules/oxfmt/bin/oxfmt', ['--check', ...folders]),
   ]);
-  const total = { passed: 0, failed: 0, skipped: 0 };
+  const total = { passed: 0, skipped: 0, failed: [], unsteady: [] };
   // One after the other: the application would be slow beside all the others, and its tests would time out.
-  const tests = [await test(['node', 'page'], total)];
-  if (process.platform === 'linux') tests.push(await test(['e2e'], total));
-  else console.log('The end-to-end tests run on Linux only.');
-  console.log(`${total.passed} passed, ${total.failed} failed, ${total.skipped} skipped`);
+  const tests = [await test(['node', 'page'], [], total), await testEndToEnd(total)];
+  for (const name of total.failed) console.log(`Failed: ${name}`);
+  for (const name of total.unsteady) console.log(`Unsteady, passed only when run once more: ${name}`);
+  const missing = missingProgramPackages();
+  if (missing.length > 0) console.log(`Some tests need these packages, please install them: ${missing.join(' ')}.`);
+  console.log(`${total.passed} passed, ${total.failed.length} failed, ${total.skipped} skipped`);
   return [...checks, ...tests].every(Boolean) ? 0 : 1;
 });

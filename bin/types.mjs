@@ -1,4 +1,4 @@
-// Type-checks every runtime against its own configuration, all at once.
+// Type-checks every runtime against its own configuration, all at once. With folders, only what lies there counts.
 import { spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 
@@ -9,6 +9,10 @@ const projects = [
   'src/core/main',
   'src/core/bridge',
   'src/core/renderer',
+  'src/runtime',
+  'src/runtime/tsconfig.page.json',
+  'src/runtime/tsconfig.worker.json',
+  'src/runtime/tsconfig.process.json',
   'src/shell',
   'src/shell/page',
   '.',
@@ -26,6 +30,10 @@ const check = (project) =>
   });
 
 const results = await Promise.all(projects.map(check));
-const lines = new Set(results.flatMap(({ output }) => output.split('\n')).filter(Boolean));
-if (lines.size > 0) console.log([...lines].join('\n'));
-process.exitCode = results.some(({ status }) => status !== 0) ? 1 : 0;
+const folders = process.argv.slice(2);
+// A message goes on in indented lines.
+const messages = [...new Set(results.flatMap(({ output }) => output.trim().split(/\n(?=\S)/)))].filter(Boolean);
+const wanted = messages.filter((message) => folders.length === 0 || folders.some((one) => message.startsWith(one)));
+if (wanted.length > 0) console.log(wanted.join('\n'));
+const failed = folders.length === 0 ? results.some(({ status }) => status !== 0) : wanted.length > 0;
+process.exitCode = failed ? 1 : 0;

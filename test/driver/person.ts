@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
+import { requireProgram } from '../programs.mjs';
 import type { Rect } from '#contracts/shared/shell/index.ts';
 
 const run = promisify(execFile);
@@ -44,7 +45,9 @@ export class Person {
   }
 
   async #xdotool(...parameters: string[]): Promise<string> {
-    const { stdout } = await run('xdotool', parameters, { env: { ...process.env, DISPLAY: this.display } });
+    const { stdout } = await run(requireProgram('xdotool'), parameters, {
+      env: { ...process.env, DISPLAY: this.display },
+    });
     return stdout.trim();
   }
 }

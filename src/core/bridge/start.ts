@@ -1,8 +1,8 @@
 import { readBridgeArguments } from '#contracts/shared/channels/bridge-arguments.ts';
 import type { HostFacts } from '#contracts/shared/channels/host-api.ts';
-import { channelRows } from '#contracts/shared/channels/rows.ts';
+import { familiesOf } from '#contracts/shared/channels/rows.ts';
 import type { BridgeSide } from '#contracts/shared/shell/index.ts';
-import { createMember } from './members.ts';
+import { createMembers } from './members.ts';
 import { createSharedSubscriber } from './subscriber.ts';
 
 /** The page's claim function: its first call answers the host API object, every later one null. */
@@ -28,10 +28,9 @@ export function startBridge(side: BridgeSide, extension: object = {}): void {
     ...readBridgeArguments(side.arguments),
     pathForFile: (file) => side.pathOf(file),
   };
-  const members = channelRows(facts.automation).map(({ member, channel }) => [
-    member,
-    createMember(side, subscribe, channel),
-  ]);
+  const members = familiesOf(facts.automation).flatMap((family) =>
+    Object.entries(createMembers(side, subscribe, family)),
+  );
   const api: object = { ...Object.fromEntries(members), ...facts };
   checkExtension(api, extension);
 

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable } from 'node:stream';
+import { requireProgram } from '#test/programs.mjs';
 
 const SCREEN = '1600x1000x24';
 
@@ -12,13 +13,13 @@ export interface TestDisplay {
 
 /** A screen of a test's own with a window manager, without which windows neither close nor hide as real ones do. */
 export async function startDisplay(): Promise<TestDisplay> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', SCREEN, '-nolisten', 'tcp'], {
+  const server = spawn(requireProgram('Xvfb'), ['-displayfd', '3', '-screen', '0', SCREEN, '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   const failed = once(server, 'error').then(([error]: Error[]) => Promise.reject(error as Error));
   const [number] = (await Promise.race([once(server.stdio[3] as Readable, 'data'), failed])) as [Buffer];
   const name = `:${number.toString().trim()}`;
-  const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: name } });
+  const manager = spawn(requireProgram('openbox'), [], { stdio: 'ignore', env: { ...process.env, DISPLAY: name } });
   await once(manager, 'spawn');
   return {
     name,

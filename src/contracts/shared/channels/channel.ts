@@ -25,6 +25,17 @@
  *     channels.handle(fileChannels.readFile, async (call, path, options) => …);
  *     channels.on(fileChannels.fileReadCancel, (call, requestId) => …);
  *     sendEvent(page, fileChannels.onFileChunk, { requestId, data });
+ *
+ * A record inside a family is a group, an object of its own on the host API. A group named
+ * `forPrincipal` is a function there, which binds the first argument of its calls:
+ *
+ *     export const automationsChannels = {
+ *       automations: {
+ *         forPrincipal: { list: request<(principal: PluginPrincipal) => Row[]>("automations:list", [pluginPrincipal]) },
+ *         onChanged: event<Change>("automations:changed", { filter: sanitizeChange }),
+ *       },
+ *     };
+ *     await hostApi.automations.forPrincipal(principal).list();
  */
 import type { Check } from './checks.ts';
 
@@ -43,11 +54,20 @@ type ChecksFor<P extends readonly unknown[]> = { readonly [I in keyof P]-?: Chec
  */
 export type Binding = 'project' | 'window';
 
+/**
+ * Which arguments the bridge sends: all declared ones, also those left out; exactly those given; or
+ * the declared ones with the last only when it is given, or only when it is true. The host checks
+ * whatever comes.
+ */
+export type SentArguments = 'declared' | 'as-given' | 'last-if-present' | 'last-if-true';
+
 interface Arguments {
   /** "family:verb", unique in the whole table. */
   readonly name: string;
   readonly checks: readonly Check<unknown>[];
   readonly binding: Binding;
+  readonly sends: SentArguments;
+  readonly checkAnswer?: (answer: unknown) => void;
 }
 
 /** A request: the page gets a promise of the answer. */
@@ -79,31 +99,58 @@ export interface EventChannel<Payload = unknown> {
   readonly sort: 'event';
   readonly name: string;
   readonly bulk: false;
+  readonly filter?: (payload: unknown) => Payload | null;
   readonly payload?: Payload;
 }
 
 export type CallChannel = RequestChannel | BulkChannel | OneWayChannel;
 export type Channel = CallChannel | EventChannel;
 
+/** Channels and groups of them by the names of their members. */
+export interface ChannelFamily {
+  readonly [member: string]: Channel | ChannelFamily;
+}
+
+/** The name of a group whose calls all take a plugin's principal first. */
+export const FOR_PRINCIPAL = 'forPrincipal';
+
+export function isChannel(entry: Channel | ChannelFamily): entry is Channel {
+  return typeof entry.sort === 'string';
+}
+
 interface CallOptions {
   /** "project" unless given. */
   readonly binding?: Binding;
+  /** "declared" unless given. */
+  readonly sends?: SentArguments;
 }
+
+interface RequestOptions extends CallOptions {
+  /** Runs in the bridge. What it throws rejects the call, and the page never sees the answer. */
+  readonly checkAnswer?: (answer: unknown) => void;
+}
+
+interface EventOptions<Payload> {
+  /** Runs in the bridge: the callback gets what it answers, and is not called for null. */
+  readonly filter?: (payload: unknown) => Payload | null;
+}
+
+const USUAL = { binding: 'project', sends: 'declared' } as const;
 
 export function request<S extends Signature>(
   name: string,
   checks: ChecksOf<S>,
-  options: CallOptions = {},
+  options: RequestOptions = {},
 ): RequestChannel<S> {
-  return { sort: 'request', bulk: false, name, checks, binding: options.binding ?? 'project' };
+  return { sort: 'request', bulk: false, name, checks, ...USUAL, ...options };
 }
 
 export function bulkRequest<S extends Signature>(
   name: string,
   checks: ChecksOf<S>,
-  options: CallOptions = {},
+  options: RequestOptions = {},
 ): BulkChannel<S> {
-  return { sort: 'request', bulk: true, name, checks, binding: options.binding ?? 'project' };
+  return { sort: 'request', bulk: true, name, checks, ...USUAL, ...options };
 }
 
 export function oneWay<S extends Signature>(
@@ -111,9 +158,9 @@ export function oneWay<S extends Signature>(
   checks: ChecksOf<S>,
   options: CallOptions = {},
 ): OneWayChannel<S> {
-  return { sort: 'one-way', bulk: false, name, checks, binding: options.binding ?? 'project' };
+  return { sort: 'one-way', bulk: false, name, checks, ...USUAL, ...options };
 }
 
-export function event<Payload = void>(name: string): EventChannel<Payload> {
-  return { sort: 'event', bulk: false, name };
+export function event<Payload = void>(name: string, options: EventOptions<Payload> = {}): EventChannel<Payload> {
+  return { sort: 'event', bulk: false, name, ...options };
 }

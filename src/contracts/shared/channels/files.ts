@@ -16,16 +16,17 @@ import { bulkRequest, event, oneWay, request } from './channel.ts';
 import { type Proved, flag, list, longText, oneOf, optional, record, text } from './checks.ts';
 import { contentRevision, filePath, fileResourceMutation, lineEnding, publishBefore } from './file-arguments.ts';
 import type { LongText } from './long-text.ts';
+import { type PluginPrincipal, pluginPrincipal } from './principal.ts';
 
 const fileEncoding = oneOf(...FILE_ENCODINGS);
 /** Names the plugin in whose name the window asks. */
-const principal = optional(text({ min: 1, max: 256 }));
+const principal = optional(pluginPrincipal);
 const requestId = text({ min: 1, max: 64 });
 const resourceMutation = fileResourceMutation(fileEncoding, MAX_TEXT_FILE_BYTES);
 
 /** Files and folders. Every path is checked against what the window, or the plugin it names, may reach. */
 export const fileChannels = {
-  readFile: request<(path: string, options?: FileReadOptions, principal?: string) => FileRead>('file:read', [
+  readFile: request<(path: string, options?: FileReadOptions, principal?: PluginPrincipal) => FileRead>('file:read', [
     filePath,
     optional(record({ encoding: optional(fileEncoding) })),
     principal,
@@ -41,23 +42,22 @@ export const fileChannels = {
    * Fails with code "ESTALE" when the file isn't the expected one any more, "ETIMEDOUT" past the deadline, "EFBIG" over
    * the size limit, and "EILSEQ" when the encoding lacks some characters.
    */
-  writeFile: bulkRequest<(path: string, text: LongText, options?: FileWriteOptions, principal?: string) => WrittenFile>(
-    'file:write',
-    [
-      filePath,
-      longText(MAX_TEXT_FILE_BYTES),
-      optional(
-        record({
-          expectedRevision: optional(contentRevision),
-          encoding: optional(fileEncoding),
-          eol: optional(lineEnding),
-          publishBefore: optional(publishBefore),
-          allowLossyEncoding: optional(flag),
-        }),
-      ),
-      principal,
-    ],
-  ),
+  writeFile: bulkRequest<
+    (path: string, text: LongText, options?: FileWriteOptions, principal?: PluginPrincipal) => WrittenFile
+  >('file:write', [
+    filePath,
+    longText(MAX_TEXT_FILE_BYTES),
+    optional(
+      record({
+        expectedRevision: optional(contentRevision),
+        encoding: optional(fileEncoding),
+        eol: optional(lineEnding),
+        publishBefore: optional(publishBefore),
+        allowLossyEncoding: optional(flag),
+      }),
+    ),
+    principal,
+  ]),
   /** A whole file with its revision, or null where there is none. */
   readFileSnapshot: bulkRequest<(path: string) => FileSnapshot | null>('file:snapshot', [filePath]),
   mutateFileResource: bulkRequest<(mutation: Proved<typeof resourceMutation>) => void>('file:mutate-resource', [

@@ -1,8 +1,9 @@
 import type { automationChannels } from './automation.ts';
 import type { BridgeFacts } from './bridge-arguments.ts';
-import type { BulkChannel, EventChannel, OneWayChannel, RequestChannel } from './channel.ts';
+import type { BulkChannel, Channel, EventChannel, FOR_PRINCIPAL, OneWayChannel, RequestChannel } from './channel.ts';
 import type { channelFamilies } from './table.ts';
 import type { PageGiven, PageSide } from './long-text.ts';
+import type { PluginPrincipal } from './principal.ts';
 
 /** Ends a subscription; calling it again does nothing. */
 export type Remover = () => void;
@@ -20,7 +21,22 @@ export type Member<C> =
           : never;
 
 /** The members that a family of channels gives to the page. */
-export type Members<Family> = { readonly [K in keyof Family]: Member<Family[K]> };
+export type Members<Family> = {
+  readonly [K in keyof Family]: Family[K] extends Channel
+    ? Member<Family[K]>
+    : K extends typeof FOR_PRINCIPAL
+      ? (principal: PluginPrincipal) => BoundMembers<Family[K]>
+      : Members<Family[K]>;
+};
+
+/** The members of a group whose principal is bound. */
+export type BoundMembers<Group> = {
+  readonly [K in keyof Group]: Group[K] extends EventChannel
+    ? Member<Group[K]>
+    : Member<Group[K]> extends (principal: PluginPrincipal, ...args: infer Rest) => infer Answer
+      ? (...args: Rest) => Answer
+      : never;
+};
 
 type Intersection<Union> = (Union extends unknown ? (value: Union) => void : never) extends (value: infer All) => void
   ? All

@@ -9,11 +9,9 @@ import type {
 } from '../settings/snapshot.ts';
 import { event, request } from './channel.ts';
 import { type Check, isPlainRecord, list, oneOf, optional, parsedLater, text } from './checks.ts';
+import { type PluginPrincipal, pluginPrincipal } from './principal.ts';
 
 export type StorageScope = 'machine' | 'project';
-
-/** The plugin on whose behalf a page asks, as the host issued it; absent for the workbench itself. */
-export type PluginPrincipal = unknown;
 
 /** Every value is judged by the settings store, which refuses a patch as a whole. */
 const settingsRecord = <T>(): Check<T> => {
@@ -24,8 +22,8 @@ const path = text({ min: 1, max: 32_768 });
 /** Far above what the store takes, which says so in the person's language. */
 const secretValue = text({ max: 1_048_576 });
 const scope = oneOf('machine', 'project');
-/** Resolved by the registry of plugin principals. */
-const principal = parsedLater<PluginPrincipal>();
+/** Absent where the workbench itself asks. */
+const principal = optional(pluginPrincipal);
 
 /** Settings and recent folders. Whatever changes settings answers the state after the change. */
 export const settingsChannels = {

@@ -3,6 +3,7 @@ import { closeChannels } from './close.ts';
 import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
+import { lspChannels, packageChannels } from './lsp.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -18,6 +19,8 @@ export const channelFamilies = {
   diagnostics: diagnosticsChannels,
   files: fileChannels,
   history: historyChannels,
+  lsp: lspChannels,
+  packages: packageChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,

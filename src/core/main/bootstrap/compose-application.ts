@@ -1,67 +1,58 @@
 import path from 'node:path';
 import { applicationChannels } from '#contracts/shared/channels/application.ts';
-import { type ChannelRegistrar, sendEvent } from '#contracts/shared/channels/host.ts';
+import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { acceleratorsEqual } from '#contracts/shared/settings/accelerators.ts';
-import type { KeyInput, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
+import type { KeyInput, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { menuActionFromCommandId } from '#core/shared/settings/commands.ts';
 import { registerApplicationChannels, registerAutomationChannels } from '../ipc/application/application-channels.ts';
 import { registerDiagnosticsChannels } from '../ipc/application/diagnostics-channels.ts';
 import { registerThemeChannels } from '../ipc/application/theme-channels.ts';
 import { registerWebChannels } from '../ipc/application/web-channels.ts';
-import type { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
-import type { SettingsStore } from '../settings/settings-store.ts';
 import { UserThemes } from '../themes/user-themes.ts';
 import { productShortcutAction } from '../windows/locked-keys.ts';
 import { buildMenuTemplate } from '../windows/menu/main-menu.ts';
-import type { WorkbenchWindowRegistry } from '../windows/registry.ts';
 import { dialogAppearance } from './compose-windows.ts';
+import type { HostFeature, HostServices } from './feature.ts';
 
 /** Commands that may lie on the browser's own keys for reloading and its tools. */
 const PRODUCT_RELOAD_ACTIONS: ReadonlySet<string> = new Set(['debug-start', 'run-without-debug', 'refactor']);
 
-export interface ApplicationCompositionPorts {
-  readonly shell: Shell;
-  readonly userDataDirectory: string;
-  readonly settings: SettingsStore;
-  readonly registry: WorkbenchWindowRegistry;
-  readonly channels: ChannelRegistrar;
-  readonly automation: boolean;
-  readonly diagnostics: DiagnosticsService;
+export interface ApplicationFeature extends HostFeature {
+  /** Brings menu and dialogs in line with the settings. */
+  readonly onSettingsChanged: () => void;
+  /** A key press that the page never saw: it may still be a command. */
+  readonly lockedKey: (window: ShellWindow, input: KeyInput) => void;
 }
 
-export interface ApplicationComposition {
-  /** Brings menu and dialogs in line with the settings. */
-  applySettings(): void;
-  /** A key press that the page never saw: it may still be a command. */
-  lockedKey(window: ShellWindow, input: KeyInput): void;
-  dispose(): void;
+/** Lets a window run a command of the application menu. */
+export function sendMenuAction(window: ShellWindow | undefined | null, action: string): void {
+  if (window) sendEvent(window.page, applicationChannels.onMenuAction, action);
 }
 
 /** What belongs to the application and not to one window's project: menu, themes, clipboard. */
-export function composeApplication(ports: ApplicationCompositionPorts): ApplicationComposition {
-  const { shell, settings, registry, channels } = ports;
-  const send = (window: ShellWindow | undefined | null, action: string): void => {
-    if (window) sendEvent(window.page, applicationChannels.onMenuAction, action);
-  };
+export function composeApplication(host: HostServices): ApplicationFeature {
+  const { shell, settings, registry, channels } = host;
   registerApplicationChannels(channels, shell);
   registerWebChannels(channels);
   registerDiagnosticsChannels(channels, {
-    diagnostics: ports.diagnostics,
+    diagnostics: host.diagnostics,
     shell,
     windowFor: (page) => registry.windowFor(page),
   });
-  if (ports.automation) registerAutomationChannels(channels, () => shell.quit());
+  if (host.automation) registerAutomationChannels(channels, () => shell.quit());
   const endWatch = registerThemeChannels(channels, {
-    themes: new UserThemes(path.join(ports.userDataDirectory, 'themes')),
+    themes: new UserThemes(path.join(host.userDataDirectory, 'themes')),
     shell,
     windowFor: (page) => registry.windowFor(page),
     pages: () => registry.list().map(({ page }) => page),
   });
   return {
-    applySettings() {
+    onSettingsChanged() {
       shell.setAppearance(dialogAppearance(settings));
       shell.setMenu(
-        buildMenuTemplate(settings.get(), (action) => send(shell.focusedWindow() ?? registry.list()[0], action)),
+        buildMenuTemplate(settings.get(), (action) =>
+          sendMenuAction(shell.focusedWindow() ?? registry.list()[0], action),
+        ),
       );
     },
     lockedKey(window, input) {
@@ -71,8 +62,8 @@ export function composeApplication(ports: ApplicationCompositionPorts): Applicat
         acceleratorsEqual,
         actions: PRODUCT_RELOAD_ACTIONS,
       });
-      if (action !== null) send(window, action);
+      if (action !== null) sendMenuAction(window, action);
     },
-    dispose: endWatch,
+    shutdown: { lifecycle: endWatch },
   };
 }

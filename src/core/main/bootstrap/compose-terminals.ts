@@ -1,34 +1,10 @@
-import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
-import type { Page } from '#contracts/shared/shell/index.ts';
-import type { FileAccess } from '../filesystem/access/file-access.ts';
 import { registerTerminalChannels } from '../ipc/terminal/register-terminal-channels.ts';
-import type { SettingsStore } from '../settings/settings-store.ts';
 import { PtyBackendLifetime } from '../terminal/pty/backend-lifetime.ts';
 import { createPty, type PtyStartPorts } from '../terminal/pty/create-pty.ts';
 import { forkPtyHelper, ptyHelperLaunch } from '../terminal/pty/fork-pty-helper.ts';
 import { IsolatedNativePty } from '../terminal/pty/isolated-native-pty.ts';
 import { PtyManager } from '../terminal/pty/pty-manager.ts';
-import type { PersonEnvironment } from './person-environment.ts';
-
-export interface TerminalCompositionPorts {
-  readonly channels: ChannelRegistrar;
-  readonly access: FileAccess;
-  readonly settings: SettingsStore;
-  readonly person: PersonEnvironment;
-  readonly homeDirectory: string;
-  readonly applicationVersion: string;
-  readonly reportFailure: (failure: FailureInput) => void;
-  /** The script that holds one pseudo-terminal on Windows. */
-  readonly ptyHelper: URL;
-}
-
-export interface TerminalComposition {
-  /** Ends the terminals of one life of a page. */
-  readonly releasePage: (page: Page) => Promise<void>;
-  /** Ends every terminal. */
-  readonly dispose: () => Promise<void>;
-}
+import type { HostFeature, HostServices } from './feature.ts';
 
 /** Waits for what may take longer than anyone wants it. */
 async function unlessAborted(work: Promise<void>, signal: AbortSignal): Promise<void> {
@@ -44,16 +20,16 @@ async function unlessAborted(work: Promise<void>, signal: AbortSignal): Promise<
 }
 
 /** The windows' terminals. */
-export function composeTerminals(ports: TerminalCompositionPorts): TerminalComposition {
-  const { channels, access, settings, person, homeDirectory, applicationVersion, reportFailure, ptyHelper } = ports;
+export function composeTerminals(host: HostServices): HostFeature {
+  const { channels, access, settings, person, homeDirectory, reportFailure } = host;
   const { loginShellEnvironmentAdditions, pathWithUserToolDirectories } = person.user;
   const startPorts: PtyStartPorts = {
     environment: person.variables,
-    applicationVersion,
+    applicationVersion: host.shell.info.version,
     loginShellEnvironmentAdditions,
     pathWithUserToolDirectories,
     startIsolated: (program) =>
-      new IsolatedNativePty(ptyHelperLaunch(program), { fork: () => forkPtyHelper(ptyHelper) }),
+      new IsolatedNativePty(ptyHelperLaunch(program), { fork: () => forkPtyHelper(host.worker('pty-helper')) }),
   };
   const lifetime = new PtyBackendLifetime(async (launch, control) => {
     // The person's shells read their start-up files themselves; other programs need what those say.
@@ -70,19 +46,10 @@ export function composeTerminals(ports: TerminalCompositionPorts): TerminalCompo
     redeemLaunch: () => null,
   });
   return {
-    releasePage: (page) => manager.disposeWindow(page),
-    async dispose() {
-      const outcomes = await Promise.allSettled([manager.disposeAll('application-quit'), lifetime.dispose()]);
-      for (const outcome of outcomes) {
-        if (outcome.status === 'fulfilled') continue;
-        reportFailure({
-          ownerId: 'main:application',
-          operationId: 'terminal.dispose',
-          code: 'terminal_outlived_application',
-          message: 'A terminal did not end with the application',
-          error: outcome.reason,
-        });
-      }
+    releaseWindow: (page) => manager.disposeWindow(page),
+    shutdown: {
+      terminals: (reason) => manager.disposeAll(reason),
+      terminalBackends: () => lifetime.dispose(),
     },
   };
 }

@@ -1,14 +1,13 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
-import { type ChannelRegistrar, sendEvent } from '#contracts/shared/channels/host.ts';
+import { readOpenFolderArgument } from '#contracts/shared/channels/bridge-arguments.ts';
+import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { workspaceChannels } from '#contracts/shared/channels/workspace.ts';
 import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { Page, Shell } from '#contracts/shared/shell/index.ts';
-import { FileAccess } from '../filesystem/access/file-access.ts';
-import type { FileSearch } from '../filesystem/search/file-search.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import { FileSearch } from '../filesystem/search/file-search.ts';
 import { registerSearchChannels } from '../filesystem/search/register-search.ts';
-import type { FileRooms } from '../ipc/filesystem/file-rooms.ts';
 import { registerFileChannels } from '../ipc/filesystem/register-file-channels.ts';
 import { registerHistoryChannels } from '../ipc/workspace/history-channels.ts';
 import { registerSessionChannels } from '../ipc/workspace/session-channels.ts';
@@ -16,9 +15,6 @@ import { registerWorkspaceChannels } from '../ipc/workspace/workspace-channels.t
 import { isSameFsPath } from '../platform/paths/comparable-path.ts';
 import { endObservationTurn } from '../platform/paths/observations.ts';
 import { addRecentDirectory, forgetGoneDirectory, recentDirectoriesOf } from '../settings/recent-directories.ts';
-import type { SecretsStore } from '../settings/secrets/secrets-store.ts';
-import type { SettingsAnnouncer } from '../settings/settings-announcer.ts';
-import type { SettingsStore } from '../settings/settings-store.ts';
 import type { WorkbenchWindowRegistry } from '../windows/registry.ts';
 import type { ActivationPorts } from '../workspace/activation.ts';
 import type { WindowWorkspaceContexts } from '../workspace/contexts.ts';
@@ -27,31 +23,8 @@ import { LocalHistoryStore } from '../workspace/history/local-history-store.ts';
 import { SavedVersions } from '../workspace/history/saved-versions.ts';
 import { WindowQuestions } from '../workspace/questions.ts';
 import type { AdoptionPorts } from '../workspace/store/adoption.ts';
-import type { WorkspaceStore } from '../workspace/store/workspace-store.ts';
-
-export interface WorkspaceCompositionPorts {
-  readonly shell: Shell;
-  readonly userDataDirectory: string;
-  readonly contexts: WindowWorkspaceContexts;
-  readonly registry: WorkbenchWindowRegistry;
-  readonly channels: ChannelRegistrar;
-  readonly settings: SettingsStore;
-  readonly secrets: SecretsStore;
-  readonly announcer: SettingsAnnouncer;
-  readonly workspaces: WorkspaceStore;
-  readonly questions: WindowQuestions;
-  readonly ownerOf: (page: Page) => string;
-  /** The folder that the command line names. */
-  readonly requestedFolder: string | null;
-  readonly search: FileSearch;
-}
-
-export interface WorkspaceComposition {
-  readonly access: FileAccess;
-  readonly fileRooms: FileRooms;
-  /** Waits for the versions of saved files that are being stored. */
-  readonly settleHistory: () => Promise<void>;
-}
+import type { HostFeature, HostServices, ProjectSteps } from './feature.ts';
+import { onProjectActivated } from './plugin-ports.ts';
 
 /** The host's questions to the window whose call is running. */
 export function createWindowQuestions(
@@ -86,15 +59,14 @@ export function confirmAdoption(questions: WindowQuestions): AdoptionPorts['conf
   };
 }
 
+/** Gives the file access what the enabled plugins declare, for the asking window's project. */
+export function applyPluginReadPaths({ access, plugins }: Pick<HostServices, 'access' | 'plugins'>): void {
+  access.setPluginPaths(plugins.pathDeclarations());
+}
+
 /** Files, folders and sessions of the windows' projects. */
-export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceComposition {
-  const { shell, contexts, registry, channels, settings, secrets, announcer, workspaces, questions } = ports;
-  const access = new FileAccess({
-    userData: ports.userDataDirectory,
-    homeDir: shell.getPath('home'),
-    appPath: shell.getPath('app'),
-  });
-  access.useWorkspaceContext(contexts, () => access.setPluginPaths([]));
+export function composeWorkspace(host: HostServices, project: ProjectSteps): HostFeature {
+  const { shell, contexts, registry, channels, settings, secrets, announcer, workspaces, questions, access } = host;
   access.allowFolder(settings.activeWorkspace ?? '');
   const allowRecentFolders = (): void => recentDirectoriesOf(settings).forEach((folder) => access.allowFolder(folder));
 
@@ -102,6 +74,7 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
   /** The latest activation of each window, which overtakes the earlier ones. */
   const latest = new WeakMap<Page, object>();
   const activation = (page: Page): ActivationPorts => {
+    const window = { page, ownerId: host.windowOwnerId(page) };
     const turn = {};
     latest.set(page, turn);
     // Another process may have opened some since.
@@ -111,7 +84,18 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
       store: settings,
       secrets,
       workspaces,
-      roots: { list: () => roots.get(page) ?? [], sync: (next) => void roots.set(page, next) },
+      roots: {
+        list: () => roots.get(page) ?? [],
+        sync(next) {
+          roots.set(page, next);
+          project.syncRoots(window, next);
+        },
+        forgetProducts: () => project.forgetProductRoots(window),
+      },
+      beginProjectTransition: () => project.beginProjectTransition(window),
+      revokeProjectSessions: () => project.revokeProjectSessions(window),
+      applyPluginReadPaths: () => applyPluginReadPaths(host),
+      onProjectActivated: () => project.onProjectActivated(window),
       isSameFolder: isSameFsPath,
       assertProjectCurrent() {
         if (page.destroyed || latest.get(page) !== turn) throw new Error(GENERATION_FENCED);
@@ -146,12 +130,12 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
     access,
     questions,
     currentFolder: () => contexts.current()?.folder ?? null,
-    requestedFolder: ports.requestedFolder,
+    requestedFolder: readOpenFolderArgument(host.commandLine),
     activation,
   });
-  registerSessionChannels(channels, { store: workspaces, ownerOf: ports.ownerOf });
+  registerSessionChannels(channels, { store: workspaces, ownerOf: host.windowOwnerId });
   const history = new LocalHistoryStore(
-    path.join(ports.userDataDirectory, 'history'),
+    path.join(host.userDataDirectory, 'history'),
     () => settings.get().localHistoryLimit,
   );
   registerHistoryChannels(channels, { store: history, access });
@@ -165,12 +149,11 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
       rememberAlways: () => void settings.set({ allowExternalFiles: true }),
     },
     versions: new SavedVersions({ store: history, access, enabled: () => settings.get().localHistory }),
-    pluginOf() {
-      throw new Error(t('ipcErrors.pluginPrincipalDenied'));
-    },
+    pluginOf: host.plugins.resolvePluginPrincipal,
+    onDispatchedEffect: host.plugins.onDispatchedEffect,
   });
   registerSearchChannels(channels, {
-    files: ports.search,
+    files: new FileSearch(host.worker('search')),
     authorize: (_call, root) => void access.assert(root, 'read'),
     walkPolicy(_call, root) {
       const patterns = settings.get();
@@ -182,5 +165,17 @@ export function composeWorkspace(ports: WorkspaceCompositionPorts): WorkspaceCom
       };
     },
   });
-  return { access, fileRooms, settleHistory: () => history.settle() };
+  return {
+    release: {
+      workspaceContext({ page, ownerId }) {
+        questions.cancelOwner(contexts.windowIdentity(page));
+        contexts.retire(page);
+        if (page.destroyed) workspaces.releaseOwner(ownerId);
+      },
+    },
+    releaseWindow: (page) => fileRooms.release(page),
+    revoke: { fileStreams: ({ page, pluginId }) => fileRooms.revokePlugin(page, pluginId) },
+    project: { onProjectActivated: ({ ownerId }) => onProjectActivated(host, ownerId) },
+    flushHistory: () => history.settle(),
+  };
 }

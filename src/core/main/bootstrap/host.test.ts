@@ -34,11 +34,13 @@ async function quit(shell: FakeShell): Promise<void> {
 test('every channel of the table is served before the first window opens, and a quit ends in order', async () => {
   const folder = temporaryFolder();
   const stages: string[] = [];
+  const logged = vi.spyOn(console, 'error');
   const shell = await startIn(folder, ['--vorn-automation', `--vorn-open-folder=${folder}`], stages);
   const [window] = shell.windows();
   const state = (await window!.page.bridge.invoke(settingsChannels.getSettings.name)) as unknown as SettingsState;
   expect(state.settings.language).toMatch(/^(en|ru)$/);
   expect(stages[0]).toContain('window-created');
+  expect(logged.mock.calls).toEqual([]);
 
   // A file from outside the project may be read once the person dropped it, and no other.
   const { page } = window!;

@@ -2,6 +2,7 @@ import { closeChannels } from '#contracts/shared/channels/close.ts';
 import { type ChannelRegistrar, sendEvent } from '#contracts/shared/channels/host.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
+import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import { WindowCloseCoordinator } from '../windows/close-coordinator.ts';
 import type { WindowLifecycle } from '../windows/workbench-window.ts';
 
@@ -9,6 +10,7 @@ export interface WindowLifecyclePorts {
   readonly shell: Pick<Shell, 'messageBox' | 'quit'>;
   /** Ends what the host runs for a page: its terminals, streams and leases. */
   readonly releasePage: (page: Page) => Promise<void>;
+  readonly reportFailure: (failure: FailureInput) => void;
   readonly onQuitCancelled: () => void;
 }
 
@@ -105,7 +107,15 @@ export class WindowLifecycles {
   #release(page: Page): void {
     const release = this.#ports
       .releasePage(page)
-      .catch((error: unknown) => console.error('[window] Workbench window cleanup failed:', error))
+      .catch((error: unknown) =>
+        this.#ports.reportFailure({
+          ownerId: 'main:application',
+          operationId: 'application.resources.dispose',
+          code: 'main_cleanup_failed',
+          message: 'Workbench window cleanup failed',
+          error,
+        }),
+      )
       .finally(() => this.#releases.delete(release));
     this.#releases.add(release);
   }

@@ -27,6 +27,7 @@ export class SettingsAnnouncer {
   readonly #unsubscribe: () => void;
   #revision = 0;
   #pending = false;
+  #disposed = false;
 
   constructor(ports: SettingsAnnouncerPorts) {
     this.#ports = ports;
@@ -52,6 +53,7 @@ export class SettingsAnnouncer {
 
   /** Watches the settings files of the projects that are open now. */
   rewatch(): void {
+    if (this.#disposed) return;
     const { pages, runFor, store } = this.#ports;
     const wanted = new Set([
       store.userFile,
@@ -66,6 +68,7 @@ export class SettingsAnnouncer {
   }
 
   dispose(): void {
+    this.#disposed = true;
     this.#unsubscribe();
     for (const file of this.#watched) this.#unwatch(file);
   }

@@ -1,5 +1,6 @@
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { type PluginPrincipal, secretsChannels, settingsChannels } from '#contracts/shared/channels/settings.ts';
+import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import { secretsChannels, settingsChannels } from '#contracts/shared/channels/settings.ts';
 import type { KeymapSource } from '#contracts/shared/settings/snapshot.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { discoverKeybindingFile } from './keybindings/keymap-discovery.ts';
@@ -56,7 +57,7 @@ export function registerSettingsChannels(channels: ChannelRegistrar, ports: Sett
   channels.handle(settingsChannels.getProjectSettingsPath, () => store.projectPath);
   channels.handle(settingsChannels.ensureProjectSettingsFile, () => store.ensureProjectFile());
   channels.handle(settingsChannels.setPluginConfig, ({ page }, id, key, value, scope, principal) => {
-    if (principal != null) plugins.assertSetting(page, principal, id, key, scope);
+    if (principal !== undefined) plugins.assertSetting(page, principal, id, key, scope);
     store.setPluginConfigKeyFor(store.activeWorkspace, id, key, value, scope);
     return announcer.stateFor(page);
   });
@@ -79,8 +80,8 @@ function registerSecretsChannels(
   secrets: SecretsStore,
   plugins: PluginStorageRights,
 ): void {
-  const keyFor = (page: Page, principal: PluginPrincipal, key: string, scope: SecretScope): string =>
-    principal == null ? key : plugins.secretKey(page, principal, key, scope);
+  const keyFor = (page: Page, principal: PluginPrincipal | undefined, key: string, scope: SecretScope): string =>
+    principal === undefined ? key : plugins.secretKey(page, principal, key, scope);
   channels.handle(secretsChannels.secretsEncrypted, () => secrets.encryptionAvailable());
   channels.handle(secretsChannels.secretGet, ({ page }, key, principal, scope = 'project') =>
     secrets.get(keyFor(page, principal, key, scope), scope),

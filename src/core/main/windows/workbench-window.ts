@@ -6,6 +6,7 @@ import type {
   Shell,
   ShellWindow,
 } from '#contracts/shared/shell/index.ts';
+import { RUNNING_TERMINAL } from '#contracts/shared/terminal/running-terminal.ts';
 import { DEFAULT_WINDOW_SIZE, MIN_WINDOW_SIZE } from './limits.ts';
 import { LOCKED_KEYS } from './locked-keys.ts';
 import { isAllowedAppNavigation } from './navigation.ts';
@@ -91,6 +92,7 @@ export function createWorkbenchWindow(ports: WorkbenchWindowPorts): ShellWindow 
     },
     popup: leave,
     stoppedKeys: LOCKED_KEYS,
+    stoppedKeyTakers: RUNNING_TERMINAL,
     keyStopped: (input) => ports.lockedKey(window, input),
   });
   page.on('ready-to-show', () => ports.onStage?.('renderer-ready-to-show'));

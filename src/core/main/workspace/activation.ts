@@ -11,10 +11,17 @@ export interface ActivationPorts {
   readonly secrets: { setActiveWorkspace(folder: string | null): void };
   /** Carries state of a moved folder over and remembers the folder for the next start. */
   readonly workspaces: { activate(folder: string | null, assertCurrent: () => void): Promise<void> };
-  readonly roots: { list(): readonly string[]; sync(roots: readonly string[]): void };
+  readonly roots: { list(): readonly string[]; sync(roots: readonly string[]): void; forgetProducts?(): void };
   readonly isSameFolder: (left: string, right: string) => boolean;
   /** Throws when a later activation of this window has overtaken this one. */
   readonly assertProjectCurrent: () => void;
+  /** Brackets a change of project. */
+  readonly beginProjectTransition?: () => { release(): void };
+  /** Ends the window's sessions that are bound to its project. A change that fails does not bring them back. */
+  readonly revokeProjectSessions?: () => void;
+  readonly applyPluginReadPaths: () => void;
+  /** Only after a change. */
+  readonly onProjectActivated?: () => void;
   readonly endObservationTurn: () => void;
   readonly rewatchProjectSettings: () => void;
   /** The window shows its project, also when it began with it. */
@@ -47,17 +54,24 @@ export async function activateWindowWorkspace(ports: ActivationPorts, target: st
   }
   const previousRoots = ports.roots.list();
   const roots = target === null ? [] : [target];
+  const transition = ports.beginProjectTransition?.();
   try {
     moveStores(ports, target);
+    ports.revokeProjectSessions?.();
     await ports.workspaces.activate(target, ports.assertProjectCurrent);
     ports.assertProjectCurrent();
     moveRoots(ports, roots);
+    ports.roots.forgetProducts?.();
+    ports.applyPluginReadPaths();
   } catch (error) {
     ports.assertProjectCurrent();
     moveStores(ports, previous);
     moveRoots(ports, previousRoots);
     throw error;
+  } finally {
+    transition?.release();
   }
+  ports.onProjectActivated?.();
   ports.rewatchProjectSettings();
   ports.onActivated();
   return true;

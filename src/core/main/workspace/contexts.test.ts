@@ -81,6 +81,7 @@ test('an activation that fails leaves the window where it was', async () => {
     isSameFolder: (left, right) => left.replace(/\/$/, '') === right.replace(/\/$/, ''),
     assertProjectCurrent: () => {},
     endObservationTurn: () => {},
+    applyPluginReadPaths: () => {},
     rewatchProjectSettings: () => {},
     onActivated: () => void shown.push(folder),
     refuse: (path) => new Error(`refused ${path}`),

@@ -33,6 +33,8 @@ export interface WindowWorkspacePorts {
   /** Told of every folder a window moves to, so that a page loaded anew finds it again. */
   readonly folderSelected?: (page: Page, folder: string | null) => void;
   readonly projectKey: (folder: string | null) => string;
+  /** Without it a window's identity is unique within this process only. */
+  readonly windowOwnerId?: (page: Page) => string;
 }
 
 /**
@@ -134,7 +136,7 @@ export class WindowWorkspaceContexts implements WorkspaceContext {
     if (known) return known;
     const entry: WindowEntry = {
       page,
-      identity: Object.freeze({ ownerId: `window:${page.id}` }),
+      identity: Object.freeze({ ownerId: this.#ports.windowOwnerId?.(page) ?? `window:${page.id}` }),
       frame: Object.freeze({ folder: this.#ports.initialFolder(page), lifetime: {}, generation: {} }),
       retired: false,
     };

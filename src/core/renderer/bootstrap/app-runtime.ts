@@ -1,14 +1,14 @@
 import type { TitleBar } from '../ui/titlebar/title-bar.ts';
 import type { WelcomeScreen } from '../ui/welcome/welcome-screen.ts';
 import type { Tabs } from '../application/tabs/compose-tabs.ts';
-import type { WindowClose } from '../application/lifecycle/window-close.ts';
+import type { WindowLifecycleController } from '../application/lifecycle/window-close.ts';
 import type { Commands } from './compose-commands.ts';
 import type { Panels } from './compose-panels.ts';
 import type { Status } from './compose-status.ts';
 
 /** The finished parts of a window's workbench, through which they reach one another. */
 export interface AppRuntime {
-  readonly windowLifecycle: WindowClose;
+  readonly windowLifecycle: WindowLifecycleController;
   readonly tabs: Tabs;
   readonly docks: Panels;
   readonly status: Status;

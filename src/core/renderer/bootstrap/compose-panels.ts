@@ -4,7 +4,7 @@ import { baseName } from '#core/shared/files/base-name.ts';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import type { Tabs } from '../application/tabs/compose-tabs.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
-import { composeDocks, type Docks, type DocksPorts } from '../ui/docks/compose-docks.ts';
+import { composeDocks, type Docks, type DocksPorts } from '../plugin-host/views/compose-docks.ts';
 import { relativeTo } from '../ui/palette/paths.ts';
 import { OutputStore } from '../ui/panels/output/output-store.ts';
 import { NO_PROBLEMS } from '../ui/panels/problems/contract.ts';

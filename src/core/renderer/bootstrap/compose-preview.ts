@@ -30,7 +30,7 @@ export function composePreview({ hostApi, settings, tabs }: PreviewCompositionPo
     config: settings,
     folders: () => tabs().workspace.folders,
     editorTabs: () => ({
-      rerenderPreviews: () => tabs().editorTabs.previews.rerenderAll(),
+      rerenderPreviews: () => tabs().editorTabs.previews.rerenderPreviews(),
       openFilePath: (path) => tabs().editorTabs.openFilePath(path),
     }),
     async readText(path) {

@@ -22,6 +22,7 @@ export function composeTerminals({ hostApi, settings, tabs, status }: TerminalCo
   const terminals = new TerminalTabs({
     groups: tabs.groups,
     sessions: tabs.sessions,
+    closeTab: (tabId) => tabs.closeTab(tabId),
     confirmsClose: () => settings.current.terminalConfirmOnClose,
     window: {
       host: hostApi,

@@ -5,7 +5,7 @@ import { runConcurrentCleanup, runCleanupSequence } from '#core/shared/lifecycle
 import type { AppLifecycle } from '../application/lifecycle/app-lifecycle.ts';
 import type { CloseGuards } from '../application/lifecycle/close-guards.ts';
 import { installHostQuestions } from '../application/lifecycle/host-questions.ts';
-import { WindowClose } from '../application/lifecycle/window-close.ts';
+import { WindowLifecycleController } from '../application/lifecycle/window-close.ts';
 import { type LifecycleFailure, tearDownWindow } from '../application/lifecycle/window-teardown.ts';
 import type { Tabs } from '../application/tabs/compose-tabs.ts';
 import { chooseDialog } from '../ui/dialogs/choose-dialog.ts';
@@ -31,11 +31,11 @@ function reportFailure({ operationId, code, message, error }: LifecycleFailure):
 }
 
 /** Joins the window's close with the host's questions and the workbench's documents. */
-export function composeWindowClose(ports: WindowClosePorts): WindowClose {
+export function composeWindowClose(ports: WindowClosePorts): WindowLifecycleController {
   const { hostApi, lifecycle, closeGuards, settings, tabs } = ports;
   const accept = { ok: () => t('close.closeAnyway'), cancel: () => t('close.stay'), danger: true };
 
-  const close = new WindowClose({
+  const close = new WindowLifecycleController({
     closeGuards,
     report: reportFailure,
     async confirmBusy(guarded) {

@@ -114,7 +114,7 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
   lifecycle.own(noticeUnwatchedFolders({ hostApi, journal: docks.journal, notify, refreshTree }));
 
   const previews = composePreview({ hostApi, settings, tabs: () => tabs });
-  const newTerminal = (): void => runBackground('open terminal', () => terminals.open());
+  const newTerminal = (): void => void terminals.open();
   const tabs: Tabs = composeTabs({
     host: hostApi,
     container: page.groups,

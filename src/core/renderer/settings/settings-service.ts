@@ -1,5 +1,6 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import type { PluginPrincipal, StorageScope } from '#contracts/shared/channels/settings.ts';
+import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import type { StorageScope } from '#contracts/shared/channels/settings.ts';
 import type {
   KeymapImport,
   KeymapSource,

@@ -1,4 +1,5 @@
 import type { PreferenceSettings, SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import { DEFAULT_LANGUAGE_SERVERS } from '../lsp/default-servers.ts';
 import { DEFAULT_THEME_ID } from '../themes/builtin.ts';
 
 /** Grows when a stored value changes its meaning. Older builds then read the file but never write it. */
@@ -119,5 +120,5 @@ export const DEFAULT_SETTINGS: SettingsSnapshot = {
   debugAdapters: [],
   debugMultiSession: false,
   developerEnvironments: {},
-  languageServers: [],
+  languageServers: DEFAULT_LANGUAGE_SERVERS,
 };

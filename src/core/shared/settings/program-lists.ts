@@ -1,31 +1,7 @@
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
+import { LANGUAGE_SERVER_CAPABILITIES } from '../lsp/capabilities.ts';
 import { MAX_CONFIGURED_PROGRAMS } from './limits.ts';
 import { type Check, isBoolean, oneOf } from './value-checks.ts';
-
-/** What a configured language server may be limited to. */
-export const LANGUAGE_SERVER_CAPABILITIES = [
-  'diagnostics',
-  'completion',
-  'hover',
-  'signature-help',
-  'navigation',
-  'hierarchy',
-  'symbols',
-  'highlights',
-  'selection-ranges',
-  'semantic-tokens',
-  'inlay-hints',
-  'code-lens',
-  'document-links',
-  'document-colors',
-  'folding-ranges',
-  'linked-editing',
-  'format',
-  'on-type-formatting',
-  'code-actions',
-  'refactor',
-  'organize-imports',
-] as const;
 
 const EXTENSION = /^[a-z0-9][a-z0-9+_-]*$/i;
 const LANGUAGE_ID = /^[a-z0-9][a-z0-9+_.-]*$/i;

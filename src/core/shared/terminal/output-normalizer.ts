@@ -1,20 +1,9 @@
+import type { OutputSnapshot } from '#contracts/shared/terminal/runs.ts';
 import { OutputLine } from './output-line.ts';
 import { TERMINAL_POLICY, type TerminalPolicy } from './policy.ts';
 import { RawTail } from './raw-tail.ts';
 
-/** What is known of a command's output. */
-export interface OutputSnapshot {
-  /** The last bytes as the program wrote them; the first may be the rest of a character. */
-  readonly rawTail: Uint8Array;
-  /** What a person would read in a log. */
-  readonly text: string;
-  readonly truncatedBytes: number;
-  readonly truncatedTextUnits: number;
-  /** Characters that stand for bytes which were no UTF-8. */
-  readonly invalidUtf8: number;
-  /** Whether a full-screen program ran. Its output is not in the text. */
-  readonly alternateScreen: boolean;
-}
+export type { OutputSnapshot };
 
 type State = 'ground' | 'escape' | 'csi' | 'osc' | 'string';
 

@@ -23,6 +23,7 @@ export { navigation } from './navigation.ts';
 export { palette } from './palette.ts';
 export { output } from './output.ts';
 export { panels } from './panels.ts';
+export { pluginErrors } from './plugin-errors.ts';
 export { pluginLog } from './plugin-log.ts';
 export { plugins } from './plugins.ts';
 export { preview } from './preview.ts';

@@ -6,7 +6,7 @@ import { keymapPickerOptions } from '../../settings/keybindings/keymap-import.ts
 import type { PluginPackageFold } from '../../settings/plugin-folds.ts';
 import { SecretsStore } from '../../settings/secrets/secrets-store.ts';
 import { SettingsAnnouncer } from '../../settings/settings-announcer.ts';
-import { registerSettingsChannels } from '../../settings/settings-channels.ts';
+import { type PluginStorageRights, registerSettingsChannels } from '../../settings/settings-channels.ts';
 import type { SettingsStore } from '../../settings/settings-store.ts';
 import type { WorkbenchWindowRegistry } from '../../windows/registry.ts';
 import type { WindowWorkspaceContexts } from '../../workspace/contexts.ts';
@@ -17,6 +17,7 @@ export interface SettingsCompositionPorts {
   readonly contexts: WindowWorkspaceContexts;
   readonly registry: WorkbenchWindowRegistry;
   readonly channels: ChannelRegistrar;
+  readonly plugins: PluginStorageRights;
   /** The secrets of this person on this computer. */
   readonly machineSecretsFile: string;
   readonly packageFolds: readonly PluginPackageFold[];
@@ -56,6 +57,6 @@ export function composeSettings(ports: SettingsCompositionPorts): SettingsServic
     const files = await shell.openDialog(keymapPickerOptions(source), registry.windowFor(page) ?? undefined);
     return files?.[0] ?? null;
   };
-  registerSettingsChannels(channels, { store, secrets, announcer, pickKeymap });
+  registerSettingsChannels(channels, { store, secrets, announcer, pickKeymap, plugins: ports.plugins });
   return { secrets, announcer };
 }

@@ -62,5 +62,6 @@ export function registerTerminalChannels(channels: ChannelRegistrar, ports: Term
     const session = manager.session(page, id);
     return session !== undefined && ((await session.backend.pty.isBusy?.()) ?? true);
   });
+  channels.handle(terminalChannels.ptyResolveLink, () => null);
   channels.on(terminalChannels.ptyKill, ({ page }, id) => manager.kill(page, id));
 }

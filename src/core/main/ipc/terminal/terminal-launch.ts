@@ -41,7 +41,7 @@ export interface ReadyLaunch {
 export function readyLaunch(page: Page, options: PtyCreateOptions, ports: LaunchPorts): ReadyLaunch {
   const { cols, rows, launch } = options;
   const requested = options.cwd === undefined ? undefined : ports.authorizeFolder(options.cwd);
-  const prepared = launch ? ports.redeemLaunch(page, launch.runToken) : null;
+  const prepared = launch && 'runToken' in launch ? ports.redeemLaunch(page, launch.runToken) : null;
   if (launch && !prepared) throw new Error(t('terminal.launchExpired'));
   const cwd = prepared?.cwd ?? requested ?? ports.defaultFolder();
   const program = prepared ?? profileProgram(options.profileId, ports.settings());

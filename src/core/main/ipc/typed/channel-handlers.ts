@@ -1,8 +1,20 @@
-import type { BulkChannel, OneWayChannel, RequestChannel, Signature } from '#contracts/shared/channels/channel.ts';
+import type {
+  BulkChannel,
+  CallChannel,
+  ChannelFamily,
+  OneWayChannel,
+  RequestChannel,
+  Signature,
+} from '#contracts/shared/channels/channel.ts';
 import type { Call, CallOwner, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { channelRows } from '#contracts/shared/channels/rows.ts';
+import { familiesOf, rowsOf } from '#contracts/shared/channels/rows.ts';
+import { deferChannels } from './deferred-channels.ts';
 import { handleTypedIpc, onTypedIpc } from './handle.ts';
 import type { ChannelPort } from './port.ts';
+
+function callsOf(families: readonly ChannelFamily[]): CallChannel[] {
+  return families.flatMap(rowsOf).flatMap(({ channel }) => (channel.sort === 'event' ? [] : [channel]));
+}
 
 /** The host's registrar. It knows which channels of the table still lack a handler. */
 export class ChannelHandlers implements ChannelRegistrar {
@@ -33,11 +45,26 @@ export class ChannelHandlers implements ChannelRegistrar {
     onTypedIpc(this.#port, channel, handler, this.#owner);
   }
 
+  /**
+   * Serves families whose handlers are loaded at the first call. Answers how to make the registrar for the code that
+   * `load` brings; each attempt to load takes a new one.
+   */
+  defer(families: readonly ChannelFamily[], loading: Parameters<typeof deferChannels>[2]): () => ChannelHandlers {
+    const calls = callsOf(families);
+    for (const { name } of calls) this.#claim(name);
+    const port = deferChannels(this.#port, calls, loading);
+    return () => new ChannelHandlers(port, this.#owner);
+  }
+
   /** The names of the channels that a page could call in vain. */
   missing(automation: boolean): readonly string[] {
-    return channelRows(automation)
-      .filter(({ channel }) => channel.sort !== 'event' && !this.#registered.has(channel.name))
-      .map(({ channel }) => channel.name);
+    return this.unserved(familiesOf(automation));
+  }
+
+  unserved(families: readonly ChannelFamily[]): readonly string[] {
+    return callsOf(families)
+      .map(({ name }) => name)
+      .filter((name) => !this.#registered.has(name));
   }
 
   #claim(name: string): void {

@@ -45,7 +45,7 @@ export class DocumentPreviews {
   }
 
   /** Draws all previews anew, after a change of the rules by which they are drawn. */
-  rerenderAll(): void {
+  rerenderPreviews(): void {
     for (const { tab } of this.#ports.groups.allTabs()) {
       if (tab.kind === 'preview' && tab.sourceTabId !== undefined) this.#refresh(tab.sourceTabId);
     }

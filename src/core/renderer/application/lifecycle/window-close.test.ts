@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { AppLifecycle, AppLifecycleClosedError } from './app-lifecycle.ts';
 import { CloseGuards } from './close-guards.ts';
 import { runColdStart } from './cold-start.ts';
-import { WindowClose, type WindowClosePorts } from './window-close.ts';
+import { WindowLifecycleController, type WindowClosePorts } from './window-close.ts';
 import { tearDownWindow } from './window-teardown.ts';
 
 afterEach(() => void vi.restoreAllMocks());
@@ -13,7 +13,7 @@ function closing(ports: Partial<WindowClosePorts> = {}, timeoutMs = 20) {
     (text: string) =>
     (...values: unknown[]): void =>
       void log.push([text, ...values].join(' '));
-  const close = new WindowClose(
+  const close = new WindowLifecycleController(
     {
       closeGuards: new CloseGuards(),
       report: ({ code }) => void log.push(code),

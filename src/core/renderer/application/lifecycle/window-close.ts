@@ -30,7 +30,7 @@ export interface WindowClosePorts {
  * Leads one window through its close: questions first, then the session is stored, and only when no
  * unsaved text can be lost any more is the window hidden and taken apart.
  */
-export class WindowClose {
+export class WindowLifecycleController {
   readonly #ports: WindowClosePorts;
   readonly #timeoutMs: number;
   #inFlight = false;

@@ -1,9 +1,9 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { type PanelsPort, SessionController } from '../../model/session-controller.ts';
-import { SessionDrafts } from '../../model/session-drafts.ts';
-import { emptyGroupsOf, openTabsOf, restoreSessionTabs } from '../../model/session-tabs.ts';
+import { type PanelsPort, SessionController } from '../session/session-controller.ts';
+import { SessionDrafts } from '../session/session-drafts.ts';
+import { emptyGroupsOf, openTabsOf, restoreSessionTabs } from '../session/session-tabs.ts';
 import type { confirmUnsavedDialog } from '../../ui/dialogs/choose-dialog.ts';
 import { groupNumberKeys, tellTabsApart, type EditorGroup, type Tab } from '../../workbench/tabs/contract.ts';
 import { GroupManager } from '../../workbench/tabs/group-manager.ts';
@@ -15,7 +15,7 @@ import {
 } from '../documents/compose-documents.ts';
 import { withTimeout } from '../lifecycle/with-timeout.ts';
 import { createWorkbenchFocusHandler } from '../workspace/focus-handler.ts';
-import { pathComparison } from '../workspace/paths.ts';
+import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 import { askAboutLeavingUnsaved, askHowToOpen } from '../workspace/project-questions.ts';
 import type { RootsSnapshot } from '../workspace/roots.ts';
 import { WorkspaceShellController } from '../workspace/workspace-shell.ts';

@@ -1,4 +1,4 @@
-import type { UnsavedText } from '../../model/session-drafts.ts';
+import type { UnsavedText } from '../session/session-drafts.ts';
 import type { StoredDraft } from '../documents/contract.ts';
 import type { EditorReceipt } from '../documents/editor-file-index.ts';
 import type { EditorGroup, Tab } from '../../workbench/tabs/contract.ts';

@@ -1,8 +1,14 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../ui/kit/element.ts';
 import { nextTabId, type GroupManager, type Tab } from '../../workbench/tabs/contract.ts';
-import type { TerminalLaunch, TerminalLifecycle, TerminalWindow } from '../../workbench/terminal/contract.ts';
+import type {
+  TerminalLaunch,
+  TerminalLaunchHandle,
+  TerminalLifecycle,
+  TerminalWindow,
+} from '../../workbench/terminal/contract.ts';
 import { EarlyInput } from '../../workbench/terminal/early-input.ts';
+import { TerminalLaunchLifecycle } from '../../workbench/terminal/launch-lifecycle.ts';
 import type { TerminalPane } from '../../workbench/terminal/pane/terminal-pane.ts';
 import type { DocumentSessionStore } from '../documents/document-sessions.ts';
 import { TERMINAL_RUNNING_CLOSE_REASON } from '../tabs/tab-close.ts';
@@ -12,6 +18,8 @@ export interface TerminalTabsPorts {
   readonly groups: GroupManager;
   readonly sessions: DocumentSessionStore;
   readonly window: TerminalWindow;
+  /** Closes a tab without a question. */
+  readonly closeTab: (tabId: string) => void;
   /** Whether the person wants to be asked before a program ends with its tab. */
   readonly confirmsClose: () => boolean;
 }
@@ -19,76 +27,95 @@ export interface TerminalTabsPorts {
 export interface TerminalRequest extends TerminalLaunch {
   /** The name of the tab; without it that of the program. */
   readonly title?: string;
+  /** A command line to type into the shell, with Enter. Only one that the person asked for. */
+  readonly run?: string;
+  /** For runs that come in numbers: opens behind the tab in front, in place of the last such one that has ended. */
+  readonly quiet?: boolean;
+  /** The program goes on when its tab is closed; `reveal` of the handle brings the tab back. */
+  readonly backgroundOnClose?: boolean;
+  /** Told the id of the tab as soon as it exists. */
+  readonly created?: (tabId: string) => void;
+}
+
+interface OpenTerminal {
+  readonly tab: Tab;
+  readonly request: TerminalRequest;
+  readonly life: TerminalLaunchLifecycle;
+  pane?: TerminalPane;
+  /** It is asked about before it closes. */
+  isBusy: boolean;
 }
 
 /** The window's terminals, each in a tab of its own. */
 export class TerminalTabs {
   readonly #ports: TerminalTabsPorts;
-  readonly #panes = new Map<string, TerminalPane>();
-  /** Terminals that are asked about before they close. */
-  readonly #busy = new Set<string>();
+  /** By the id of the tab, also while that is closed over a program that goes on. */
+  readonly #terminals = new Map<string, OpenTerminal>();
 
   constructor(ports: TerminalTabsPorts) {
     this.#ports = ports;
   }
 
-  /** Opens a terminal in front. Resolves once its program runs or could not be started. */
-  async open({ title, ...launch }: TerminalRequest = {}): Promise<void> {
-    const { groups, sessions, window } = this.#ports;
-    const { tabManager } = groups.active;
-    const id = nextTabId();
+  /** Opens a terminal. Its handle is "starting": whoever subscribes at once misses nothing. */
+  open(request: TerminalRequest = {}): TerminalLaunchHandle {
+    const { title, quiet = false } = request;
     const early = new EarlyInput();
     const tab: Tab = {
-      id,
+      id: nextTabId(),
       kind: 'terminal',
       title: title ?? t('terminal.title'),
       titleKey: title === undefined ? 'terminal.title' : undefined,
       dirty: false,
       renamable: true,
       pane: element('div', { class: 'terminal-tab' }, early.el),
-      onActivate: () => (this.#panes.get(id) ?? early).focus(),
-      onVisibilityChanged: (visible) => this.#panes.get(id)?.setVisible(visible),
+      onActivate(takesFocus) {
+        if (takesFocus) (terminal.pane ?? early).focus();
+      },
+      onVisibilityChanged: (visible) => terminal.pane?.setVisible(visible),
     };
-    tabManager.addTab(tab);
-    // Windows that never open a terminal start without the emulator.
-    const { TerminalPane } = await import('../../workbench/terminal/pane/terminal-pane.ts');
-    const place = groups.findTab(id);
-    if (!place) return;
-    const pane = new TerminalPane({ window, launch, lifecycle: this.#lifecycleOf(tab, launch) });
-    this.#panes.set(id, pane);
-    sessions.setTerminal(id, pane);
-    tab.pane.append(pane.el);
-    const started = pane.start();
-    if (place.group.tabManager.active === tab) {
-      pane.setVisible(true);
-      if (groups.active === place.group) pane.focus();
-    }
-    pane.type(early.take());
-    await started;
+    const life = new TerminalLaunchLifecycle({
+      reveal: () => this.#reveal(terminal),
+      stop: async () => await (terminal.pane ? terminal.pane.stop() : this.#ports.closeTab(tab.id)),
+    });
+    const terminal: OpenTerminal = { tab, request, life, isBusy: false };
+    const replaced = quiet ? this.#all().findLast((other) => other.request.quiet && other.life.hasEnded) : undefined;
+    this.#terminals.set(tab.id, terminal);
+    this.#addTab(terminal, quiet, replaced?.tab);
+    request.created?.(tab.id);
+    this.#start(terminal, early).catch((error: unknown) => {
+      console.error('[terminal] the terminal could not be shown:', error);
+      tab.pane.replaceChildren(t('terminal.startFailed', { error: String(error) }));
+      life.failed();
+    });
+    return life.handle;
+  }
+
+  /** Opens the terminal that the host has prepared for a need of its own. */
+  openHostTerminal(runToken: string, title: string): TerminalLaunchHandle {
+    return this.open({ launch: { runToken }, title });
   }
 
   /** Opens the search of the terminal in front. */
   find(): void {
     const { activeTab } = this.#ports.groups;
-    if (activeTab) this.#panes.get(activeTab.id)?.find();
+    if (activeTab) this.#terminals.get(activeTab.id)?.pane?.find();
   }
 
   /** A sentence for each terminal whose program would be lost with the window, as far as the person wants to know. */
   async runningPrograms(): Promise<readonly string[]> {
     if (!this.#ports.confirmsClose()) return [];
-    const titles = [...this.#panes].map(async ([tabId, pane]) => {
-      const title = this.#ports.groups.findTab(tabId)?.tab.title ?? '';
-      return (await pane.isBusy()) ? [t('terminal.running', { title })] : [];
-    });
+    const titles = this.#all().map(async ({ tab: { title }, pane }) =>
+      (await pane?.isBusy()) ? [t('terminal.running', { title })] : [],
+    );
     return (await Promise.all(titles)).flat();
   }
 
   applySettings(): void {
-    for (const pane of this.#panes.values()) pane.applySettings();
+    for (const { pane } of this.#all()) pane?.applySettings();
   }
 
   refreshLabels(): void {
-    for (const pane of this.#panes.values()) pane.refreshLabels();
+    for (const { pane } of this.#all()) pane?.refreshLabels();
   }
 
   /** A terminal can't outlive its window, so no session keeps one. */
@@ -102,45 +129,113 @@ export class TerminalTabs {
       save: async () => false,
       focus: (tab) => groups.activateTab(tab.id),
       prepareClose: async (tab) => {
-        if (await this.#panes.get(tab.id)?.isBusy()) this.#busy.add(tab.id);
-        else this.#busy.delete(tab.id);
+        const terminal = this.#terminals.get(tab.id);
+        if (terminal?.pane) terminal.isBusy = await terminal.pane.isBusy();
       },
-      closeGuard: (tab) => (confirmsClose() && this.#busy.has(tab.id) ? TERMINAL_RUNNING_CLOSE_REASON : undefined),
+      closeGuard: (tab) => {
+        const terminal = this.#terminals.get(tab.id);
+        const losesProgram = terminal?.isBusy && !terminal.request.backgroundOnClose;
+        return losesProgram && confirmsClose() ? TERMINAL_RUNNING_CLOSE_REASON : undefined;
+      },
     };
+  }
+
+  #all(): OpenTerminal[] {
+    return [...this.#terminals.values()];
+  }
+
+  async #start(terminal: OpenTerminal, early: EarlyInput): Promise<void> {
+    const { groups, window } = this.#ports;
+    const { tab, request } = terminal;
+    const { title: _title, quiet: _quiet, backgroundOnClose: _background, created: _created, run, ...launch } = request;
+    // Windows that never open a terminal start without the emulator.
+    const { TerminalPane } = await import('../../workbench/terminal/pane/terminal-pane.ts');
+    const place = groups.findTab(tab.id);
+    if (!place) return;
+    const pane = new TerminalPane({ window, launch, lifecycle: this.#lifecycleOf(terminal) });
+    terminal.pane = pane;
+    tab.pane.append(pane.el);
+    const started = pane.start();
+    if (place.group.tabManager.active === tab) {
+      pane.setVisible(true);
+      if (groups.active === place.group && !request.quiet) pane.focus();
+    }
+    if (run !== undefined) pane.run(run);
+    pane.type(early.take());
+    await started;
+  }
+
+  #addTab(terminal: OpenTerminal, quiet: boolean, replaced?: Tab): void {
+    const { groups, sessions, closeTab } = this.#ports;
+    const { tab } = terminal;
+    const { tabManager } = (replaced && groups.findTab(replaced.id)?.group) ?? groups.active;
+    sessions.setTerminal(tab.id, { dispose: () => this.#tabClosed(terminal) });
+    tabManager.attachTab(tab, replaced?.id, !quiet);
+    if (quiet && tabManager.active === replaced) tabManager.activate(tab.id, false);
+    if (replaced) closeTab(replaced.id);
+  }
+
+  #tabClosed(terminal: OpenTerminal): Promise<void> | undefined {
+    const { request, pane, life } = terminal;
+    if (!request.backgroundOnClose || !pane || life.hasEnded) return this.#dispose(terminal);
+    pane.setVisible(false);
+    return undefined;
+  }
+
+  #dispose({ tab, pane, life }: OpenTerminal): Promise<void> | undefined {
+    this.#terminals.delete(tab.id);
+    life.disposed();
+    return pane?.dispose();
+  }
+
+  #reveal(terminal: OpenTerminal): boolean {
+    if (!this.#terminals.has(terminal.tab.id)) return false;
+    if (!this.#ports.groups.activateTab(terminal.tab.id)) this.#addTab(terminal, false);
+    return true;
   }
 
   /** The name, with a number when another terminal has it. */
   #freeTitle(name: string): string {
-    const taken = new Set([...this.#panes.keys()].map((id) => this.#ports.groups.findTab(id)?.tab.title));
+    const taken = new Set(this.#all().map(({ tab }) => tab.title));
     let title = name;
     for (let number = 2; taken.has(title); number++) title = `${name} ${number}`;
     return title;
   }
 
-  /** Names the tab after its program, until the person gives it a name. */
-  #lifecycleOf(tab: Tab, { launch }: TerminalLaunch): TerminalLifecycle {
+  /** Tells the handle what happens, and names the tab after its program until the person gives it a name. */
+  #lifecycleOf(terminal: OpenTerminal): TerminalLifecycle {
+    const { groups } = this.#ports;
+    const { tab, request, life } = terminal;
     let given = tab.title;
     const rename = (title: string): void => {
       tab.titleKey = undefined;
       given = title;
-      this.#ports.groups.findTab(tab.id)?.group.tabManager.setTitle(tab.id, title);
+      groups.findTab(tab.id)?.group.tabManager.setTitle(tab.id, title);
     };
-    const markIdle = (): void => void this.#busy.delete(tab.id);
+    const ended = (): void => {
+      terminal.isBusy = false;
+      if (this.#terminals.has(tab.id) && !groups.findTab(tab.id)) void this.#dispose(terminal);
+    };
     return {
       running: (program) => {
-        this.#busy.add(tab.id);
+        terminal.isBusy = true;
         if (tab.titleKey !== undefined) rename(this.#freeTitle(program));
+        life.running();
       },
-      exited: markIdle,
-      failed: markIdle,
-      disposed: () => {
-        markIdle();
-        this.#panes.delete(tab.id);
+      output: (data) => life.output(data),
+      exited(exitCode) {
+        life.exited(exitCode);
+        ended();
+      },
+      failed() {
+        life.failed();
+        ended();
       },
       // What a shell says of itself changes with every folder; a prepared program tells what it is about.
-      ...(launch && {
+      ...(request.launch && {
         sessionTitle: (title, source) => {
           if (source === 'user-rename' || tab.title === given) rename(title);
+          life.sessionTitle(title, source);
         },
       }),
     };

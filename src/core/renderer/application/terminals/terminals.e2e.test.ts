@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { startApplication } from '#test/driver/application.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
+import { program } from '#test/program.ts';
 
 const patience = { timeout: 20_000 };
 
@@ -38,7 +39,7 @@ it('a person runs programs in terminals, starts them again, and is asked before 
   await page.keyboard.press('Control+u');
 
   // A full-screen program gets the keys that the workbench has commands for.
-  await page.keyboard.type('vi a.txt\n');
+  await page.keyboard.type(`${program('vi')} a.txt\n`);
   await shows('"a.txt" 2');
   await page.keyboard.press('Control+g');
   await shows('--50%--');

@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import { retargetPath } from '#core/shared/files/moved-path.ts';
-import { pathComparison } from './paths.ts';
+import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 import { makeSnapshot, reduceIntent, type RootsIntent } from './roots.ts';
 import { WorkspaceController, WorkspaceTransitionError } from './workspace-controller.ts';
 

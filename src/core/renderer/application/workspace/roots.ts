@@ -1,4 +1,4 @@
-import type { PathComparison } from './paths.ts';
+import type { PathComparison } from '#core/shared/platform/path-comparison.ts';
 
 /** What a person wants of the window's folders. Replacing by null closes all. */
 export type RootsIntent =

@@ -1,5 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { PathComparison } from './paths.ts';
+import type { PathComparison } from '#core/shared/platform/path-comparison.ts';
 import { makeSnapshot, reduceIntent, type RootsIntent, type RootsSnapshot } from './roots.ts';
 
 /** The window's folders could not be changed. The previous ones are back, as far as that worked. */

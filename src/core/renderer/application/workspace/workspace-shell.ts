@@ -3,7 +3,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { GroupManager, Tab } from '../../workbench/tabs/contract.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import { retargetPath } from '#core/shared/files/moved-path.ts';
-import type { PathComparison } from './paths.ts';
+import type { PathComparison } from '#core/shared/platform/path-comparison.ts';
 import { ProjectSwitch, type ProjectSwitchPorts } from './project-switch.ts';
 import type { RootsSnapshot } from './roots.ts';
 import { WorkspaceController, type RootsChange, type WorkspaceControllerPorts } from './workspace-controller.ts';

@@ -3,7 +3,7 @@ import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { SettingsPatch } from '#contracts/shared/settings/snapshot.ts';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
-import { composeDocks, type Docks } from '../../ui/docks/compose-docks.ts';
+import { composeDocks, type Docks } from './compose-docks.ts';
 import { element } from '../../ui/kit/element.ts';
 import '../../ui/kit/styles.ts';
 import { OutputStore } from '../../ui/panels/output/output-store.ts';

@@ -8,7 +8,7 @@ import { closeContextMenu } from '../menus/context-menu.ts';
 import { buildSkeleton, type Skeleton } from '../skeleton.ts';
 import type { UnboundPanel } from './contract.ts';
 import { moveKeys } from './panel-order.ts';
-import { createWorkbenchDocks, type DockSettings, type WorkbenchDocks } from './workbench-docks.ts';
+import { createWorkbenchDockComposition, type DockSettings, type WorkbenchDocks } from './workbench-docks.ts';
 
 failOnLeaks();
 
@@ -23,7 +23,7 @@ beforeEach(() => {
   page = buildSkeleton();
   settings = DEFAULT_SETTINGS;
   persisted = [];
-  docks = createWorkbenchDocks(page, {
+  docks = createWorkbenchDockComposition(page, {
     settings: () => settings,
     defaults: () => DEFAULT_SETTINGS,
     persist: (patch) => void persisted.push(patch),

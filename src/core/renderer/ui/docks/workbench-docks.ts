@@ -35,7 +35,7 @@ export interface WorkbenchDocks {
 }
 
 /** The docks at both edges, with the explorer among their views and widths that a person sets. */
-export function createWorkbenchDocks(page: Skeleton, ports: WorkbenchDockPorts): WorkbenchDocks {
+export function createWorkbenchDockComposition(page: Skeleton, ports: WorkbenchDockPorts): WorkbenchDocks {
   const { docks, explorer } = page;
   const anchors = { left: docks.left.panel, right: docks.right.bar };
   const sidePanels = new SidePanelDock(docks, {

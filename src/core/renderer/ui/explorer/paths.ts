@@ -11,12 +11,6 @@ export function parentInsideRoot(path: string, root: string): string {
   return relativeWithin(root, parent) ? parent : root;
 }
 
-/** One text for every spelling of a path, with "/" between its parts. */
-export function comparablePath(path: string): string {
-  const written = path.replaceAll('\\', '/').replace(/(?<=[^/:])\/+$/, '');
-  return /^[a-z]:/i.test(written) ? written.toLowerCase() : written;
-}
-
 /** Whether a path is the root itself or lies below it. */
 export function isInside(path: string, root: string): boolean {
   return relativeWithin(root, path) !== null;

@@ -51,7 +51,7 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
   const listeners = new AbortController();
   const { signal } = listeners;
   const state = new TreeState(directoryCacheLimit);
-  const marks = new TreeMarks();
+  const marks = new TreeMarks(options.platform);
   const selection = new TreeSelection();
   let searchPanel: HTMLElement | undefined;
   let cancelReconcile: CancelTimer | undefined;

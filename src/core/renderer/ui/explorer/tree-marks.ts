@@ -1,14 +1,19 @@
-import { comparablePath } from './paths.ts';
+import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 
 /** What version control says of the files in the tree. Without a report nothing is marked. */
 export class TreeMarks {
+  readonly #comparable: (path: string) => string;
   #ignored: ReadonlySet<string> = new Set();
   #modified: ReadonlySet<string> = new Set();
   #added: ReadonlySet<string> = new Set();
 
+  constructor(platform: string) {
+    this.#comparable = pathComparison(platform).comparable;
+  }
+
   /** Answers whether anything changed. */
   setIgnoredPaths(paths: readonly string[]): boolean {
-    const ignored = comparableSet(paths);
+    const ignored = this.#keysOf(paths);
     if (isSameSet(ignored, this.#ignored)) return false;
     this.#ignored = ignored;
     return true;
@@ -16,7 +21,7 @@ export class TreeMarks {
 
   /** Answers whether anything changed. */
   setGitStatus(modified: readonly string[], added: readonly string[]): boolean {
-    const [nextModified, nextAdded] = [comparableSet(modified), comparableSet(added)];
+    const [nextModified, nextAdded] = [this.#keysOf(modified), this.#keysOf(added)];
     if (isSameSet(nextModified, this.#modified) && isSameSet(nextAdded, this.#added)) return false;
     this.#modified = nextModified;
     this.#added = nextAdded;
@@ -26,7 +31,7 @@ export class TreeMarks {
   /** Whether the path, or a folder that holds it, is ignored. */
   isIgnored(path: string): boolean {
     if (this.#ignored.size === 0) return false;
-    let rest = comparablePath(path);
+    let rest = this.#keyOf(path);
     while (rest !== '') {
       if (this.#ignored.has(rest)) return true;
       rest = rest.slice(0, Math.max(0, rest.lastIndexOf('/')));
@@ -36,17 +41,26 @@ export class TreeMarks {
 
   /** The row classes of a path. */
   classesOf(path: string): readonly string[] {
-    const comparable = comparablePath(path);
+    const comparable = this.#keyOf(path);
     const classes: string[] = [];
     if (this.isIgnored(path)) classes.push('ignored');
     if (this.#modified.has(comparable)) classes.push('git-modified');
     if (this.#added.has(comparable)) classes.push('git-added');
     return classes;
   }
-}
 
-function comparableSet(paths: readonly string[]): ReadonlySet<string> {
-  return new Set(paths.map(comparablePath).filter((path) => path !== ''));
+  #keysOf(paths: readonly string[]): ReadonlySet<string> {
+    return new Set(paths.map((path) => this.#keyOf(path)).filter((path) => path !== ''));
+  }
+
+  /** A report may name what is no absolute path; that marks nothing. */
+  #keyOf(path: string): string {
+    try {
+      return this.#comparable(path);
+    } catch {
+      return '';
+    }
+  }
 }
 
 function isSameSet(left: ReadonlySet<string>, right: ReadonlySet<string>): boolean {

@@ -5,7 +5,7 @@ import { hostTreeDirectorySource, type ListingPreferences } from './directory-so
 import { validateName } from './entry-names.ts';
 import { FIRST_ENTRIES } from './limits.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
-import { comparablePath, joinPath, parentInsideRoot, splitName } from './paths.ts';
+import { joinPath, parentInsideRoot, splitName } from './paths.ts';
 import { listingOf } from './testing/fake-disk.ts';
 import { TreeMarks } from './tree-marks.ts';
 import { projectTreeRows, type TreeProjection } from './tree-rows.ts';
@@ -156,7 +156,7 @@ test('a large listing shows its first entries before the others are sorted', asy
 });
 
 test('an ignored folder covers what lies in it, not its neighbours', () => {
-  const marks = new TreeMarks();
+  const marks = new TreeMarks('linux');
   expect(marks.setIgnoredPaths(['/a/dist', ''])).toBe(true);
   expect(marks.setIgnoredPaths(['/a/dist/'])).toBe(false);
   expect(['/a/dist/x/y', '/a/dist', '/a/dist2', '/a', ''].map((path) => marks.isIgnored(path))).toEqual([
@@ -181,7 +181,6 @@ test('paths are taken apart and joined as their system writes them', () => {
   ]);
   expect(parentInsideRoot('C:\\a\\b\\c', 'C:\\a')).toBe('C:\\a\\b');
   expect([parentInsideRoot('/a/b', '/a'), parentInsideRoot('/a', '/a')]).toEqual(['/a', '/a']);
-  expect(comparablePath('C:\\A\\b\\')).toBe('c:/a/b');
   expect(['.env', 'a.tar.gz', 'x'].map(splitName)).toEqual([
     ['.env', ''],
     ['a.tar', '.gz'],

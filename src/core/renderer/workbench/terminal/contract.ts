@@ -1,6 +1,7 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { PtyCreateOptions } from '#contracts/shared/channels/terminal.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import type { Event } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import type { Theme } from '#core/shared/themes/theme.ts';
 
 /** The host's side of a terminal's process. */
@@ -14,7 +15,9 @@ export type PtyHost = Pick<
   | 'ptyAck'
   | 'ptyIsBusy'
   | 'ptyKill'
+  | 'ptyResolveLink'
   | 'onPtyData'
+  | 'onPtyControl'
   | 'onPtyExit'
   | 'onPtyInputFailed'
 >;
@@ -35,7 +38,7 @@ export type TerminalSettings = Pick<
 >;
 
 /** What a terminal starts. Without any of it the person's shell, in the window's folder. */
-export type TerminalLaunch = Pick<PtyCreateOptions, 'cwd' | 'profileId' | 'historyMode' | 'launch'>;
+export type TerminalLaunch = Omit<PtyCreateOptions, 'cols' | 'rows'>;
 
 /**
  * Where a session's title comes from: the running program, a typed "/rename", or the first line of several words that
@@ -47,11 +50,40 @@ export type SessionTitleSource = 'terminal-title' | 'user-rename' | 'submitted-p
 export interface TerminalLifecycle {
   /** The shell or program runs; `program` is its name without a folder. */
   running?(program: string): void;
+  /** A piece of what it wrote, escape sequences and all. */
+  output?(data: string): void;
   /** It has ended, and all its output is shown. The code is -1 when it is not known. */
   exited?(exitCode: number): void;
   failed?(): void;
   disposed?(): void;
   sessionTitle?(title: string, source: SessionTitleSource): void;
+}
+
+/** All states but "starting" and "running" are final; "disposed" is a terminal that was closed over its program. */
+export interface TerminalLaunchSnapshot {
+  readonly state: 'starting' | 'running' | 'exited' | 'failed' | 'disposed';
+  readonly exitCode: number | null;
+  readonly reason?: 'stopped' | 'stop_failed';
+}
+
+export interface TerminalLaunchMetadata {
+  readonly title: string;
+  readonly source: SessionTitleSource;
+}
+
+/** What the one who opened a terminal holds of its program. */
+export interface TerminalLaunchHandle {
+  readonly snapshot: () => TerminalLaunchSnapshot;
+  readonly onDidChange: Event<TerminalLaunchSnapshot>;
+  readonly onDidMetadata: Event<TerminalLaunchMetadata>;
+  /** All that the program writes, escape sequences included, before its final state is told. */
+  readonly onDidOutput: Event<string>;
+  /** Brings the terminal to the front; false when it is gone. */
+  readonly reveal: () => boolean;
+  /** Ends the program and answers its final state. Never rejects. */
+  readonly stop: () => Promise<TerminalLaunchSnapshot>;
+  /** Ends the subscriptions. The program goes on. */
+  readonly release: () => void;
 }
 
 export interface TerminalMenuItem {

@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
 import type { CreatedPty, PtyCreateOptions } from '#contracts/shared/channels/terminal.ts';
+import type { TerminalControlMessage } from '#contracts/shared/terminal/control-messages.ts';
 import type { TerminalHost } from './contract.ts';
 
 type Listener = (event: never) => void;
@@ -39,6 +40,8 @@ export class FakePtyHost {
     ptyAck: (_id, chars) => void (this.acknowledged += chars),
     ptyIsBusy: async () => this.busy,
     ptyKill: (id) => void this.killed.push(id),
+    ptyResolveLink: async () => null,
+    onPtyControl: (listener) => this.#on('control', listener),
     onPtyData: (listener) => this.#on('data', listener),
     onPtyExit: (listener) => this.#on('exit', listener),
     onPtyInputFailed: (listener) => this.#on('input-failed', listener),
@@ -61,6 +64,10 @@ export class FakePtyHost {
 
   data(data: string, id = this.id): void {
     this.#emit('data', { id, data });
+  }
+
+  control(message: TerminalControlMessage): void {
+    this.#emit('control', message);
   }
 
   exit(exitCode: number, id = this.id): void {

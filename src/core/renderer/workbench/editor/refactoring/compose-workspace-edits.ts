@@ -84,7 +84,8 @@ function toWorkspaceEdit(files: readonly FileTextEdits[]): unknown {
   return { documentChanges: files.map(({ filePath, edits }) => ({ textDocument: { uri: filePath }, edits })) };
 }
 
-function workspaceReviewWriterFor({ host, ...window }: WorkspaceEditsWindow): WorkspaceReviewWriter {
+/** The files and editors of a window as whatever writes an edit needs them. */
+export function workspaceReviewWriterFor({ host, ...window }: WorkspaceEditsWindow): WorkspaceReviewWriter {
   return {
     ...window,
     readFileSnapshot: (path) => host.readFileSnapshot(path),

@@ -2,7 +2,7 @@ import type { FileMutation } from './contract.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import { editTargetsOf } from '../../../application/tabs/edit-targets.ts';
 import { joined, type TestDisk, type TestWindow } from '../../../application/tabs/testing.ts';
-import { pathComparison } from '../../../application/workspace/paths.ts';
+import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 import { composeWorkspaceEdits, type WorkspaceEdits } from './compose-workspace-edits.ts';
 
 const failure = (code: string): Error => Object.assign(new Error(code), { code });

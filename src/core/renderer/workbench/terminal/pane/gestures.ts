@@ -2,7 +2,7 @@ import type { Terminal } from '@xterm/xterm';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { TerminalMenuItem, TerminalWindow } from '../contract.ts';
 import { bindCopyOnSelect, pasteText } from './clipboard.ts';
-import { terminalKey } from './keys.ts';
+import { isUnitSeparator, terminalKey } from './keys.ts';
 
 export interface TerminalGesturePorts {
   readonly term: Terminal;
@@ -55,6 +55,11 @@ export function bindGestures({ term, box, window, find, restart }: TerminalGestu
       (key === 'copy' ? copy : find)();
     }
     if (key !== undefined) return false;
+    if (isUnitSeparator(event)) {
+      event.preventDefault();
+      term.input('\u001F');
+      return false;
+    }
     if (event.key !== 'Enter' || !restart()) return true;
     // The key press that follows would be the program's first input.
     event.preventDefault();

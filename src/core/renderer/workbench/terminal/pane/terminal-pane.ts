@@ -106,6 +106,16 @@ export class TerminalPane {
     this.#emulator.term.input(text);
   }
 
+  /** Types a command line and Enter. */
+  run(command: string): void {
+    this.#process.run(command);
+  }
+
+  /** Ends the process; its output stays to be read. Resolves when it is gone. */
+  stop(): Promise<void> {
+    return this.#process.stop();
+  }
+
   find(): void {
     this.#findBar.open(this.#emulator.term.getSelection());
   }
@@ -146,6 +156,7 @@ export class TerminalPane {
       // What nobody sees any more is acknowledged at once, so that the process can end.
       render: (data, done) => (this.#disposal ? done() : this.#emulator.term.write(data, done)),
       created: (created) => this.#created(created),
+      output: (data) => lifecycle?.output?.(data),
       exitDrained: (exitCode) => {
         lifecycle?.exited?.(exitCode);
         this.#ended(`\r\n${notice('muted', t('terminal.processExited', { code: exitCode }))}`);

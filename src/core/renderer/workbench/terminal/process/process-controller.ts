@@ -1,4 +1,11 @@
 import type { CreatedPty, PtyCreateOptions } from '#contracts/shared/channels/terminal.ts';
+import type { TerminalControlMessage } from '#contracts/shared/terminal/control-messages.ts';
+import type {
+  ResolvedTerminalLink,
+  TerminalLinkCandidate,
+  TerminalLinkEffect,
+} from '#contracts/shared/terminal/locations.ts';
+import type { TerminalRun } from '#contracts/shared/terminal/runs.ts';
 import type { PtyHost } from '../contract.ts';
 import { inputPieces } from './input-pieces.ts';
 import { TerminalSessionMachine } from './session-machine.ts';
@@ -8,6 +15,12 @@ export interface TerminalProcessPorts {
   readonly host: PtyHost;
   readonly render: (data: string, done: () => void) => void;
   readonly created: (created: CreatedPty) => void;
+  /** Sees a piece of output as it arrives, before it is drawn. */
+  readonly output?: (data: string) => void;
+  /** Told when the output before the message is drawn, and none after it: the cursor stands at its place. */
+  readonly control?: (message: TerminalControlMessage) => void;
+  /** The command that the end of the process has cut short; told before `exitDrained`. */
+  readonly journal?: (run: TerminalRun) => void;
   /** The process has ended and all its output is drawn. */
   readonly exitDrained: (exitCode: number) => void;
   readonly startFailed: (error: unknown) => void;
@@ -21,6 +34,8 @@ export class TerminalProcessController {
   readonly #machine = new TerminalSessionMachine();
   readonly #stream: TerminalStream;
   readonly #settled = Promise.withResolvers<void>();
+  /** The last argument of every call for a plugin's terminal. */
+  #principal: readonly [principal?: PtyCreateOptions['principal']] = [];
   #pendingInput: string[] = [];
   /** A size that came before the process did. */
   #pendingSize: readonly [cols: number, rows: number] | undefined;
@@ -35,7 +50,7 @@ export class TerminalProcessController {
       write: ports.render,
       ack: (chars) => {
         const id = this.#machine.ackPtyId;
-        if (id !== undefined) ports.host.ptyAck(id, chars);
+        if (id !== undefined) ports.host.ptyAck(id, chars, ...this.#principal);
       },
     });
   }
@@ -51,14 +66,20 @@ export class TerminalProcessController {
 
   /** Resolves once the process runs or could not be started. */
   async start(options: PtyCreateOptions): Promise<void> {
-    const { host, created, startFailed, inputFailed } = this.#ports;
+    const { host, created, output, control, startFailed, inputFailed } = this.#ports;
+    if (options.principal !== undefined) this.#principal = [options.principal];
     const machine = this.#machine;
     this.#subscriptions = [
       host.onPtyData(({ id, data }) => {
-        if (id === machine.ackPtyId) this.#stream.push(data);
+        if (id !== machine.ackPtyId) return;
+        output?.(data);
+        this.#stream.push(data);
       }),
-      host.onPtyExit(({ id, exitCode }) => {
-        if (id === machine.ptyId) this.#exited(exitCode);
+      host.onPtyControl((message) => {
+        if (message.id === machine.ptyId) this.#stream.drain(() => control?.(message));
+      }),
+      host.onPtyExit(({ id, exitCode, journal }) => {
+        if (id === machine.ptyId) this.#exited(exitCode, journal);
       }),
       host.onPtyInputFailed(({ id }) => {
         if (id === machine.ptyId) inputFailed();
@@ -71,8 +92,8 @@ export class TerminalProcessController {
         return;
       }
       created(result);
-      host.ptyAttach(result.id);
-      if (this.#pendingSize) host.ptyResize(result.id, ...this.#pendingSize);
+      host.ptyAttach(result.id, ...this.#principal);
+      if (this.#pendingSize) host.ptyResize(result.id, ...this.#pendingSize, ...this.#principal);
       if (this.#stopRequested) this.#kill(result.id);
       else for (const text of this.#pendingInput.splice(0)) this.send(text);
     } catch (error) {
@@ -92,7 +113,8 @@ export class TerminalProcessController {
   /** Gives the process input; before it runs the input waits for that. */
   send(text: string): void {
     const id = this.ptyId;
-    if (id !== undefined) for (const piece of inputPieces(text)) this.#ports.host.ptyWrite(id, piece);
+    if (id !== undefined)
+      for (const piece of inputPieces(text)) this.#ports.host.ptyWrite(id, piece, ...this.#principal);
     else if (this.#machine.process.phase === 'starting' && !this.#stopRequested) this.#pendingInput.push(text);
   }
 
@@ -103,18 +125,28 @@ export class TerminalProcessController {
       this.#ports.host.ptyWriteBytes(
         id,
         Uint8Array.from(data, (unit) => unit.charCodeAt(0)),
+        ...this.#principal,
       );
   }
 
   resize(cols: number, rows: number): void {
-    if (this.ptyId !== undefined) this.#ports.host.ptyResize(this.ptyId, cols, rows);
+    if (this.ptyId !== undefined) this.#ports.host.ptyResize(this.ptyId, cols, rows, ...this.#principal);
     else this.#pendingSize = [cols, rows];
   }
 
   /** Whether the process runs others. */
   async isBusy(): Promise<boolean> {
     const id = this.ptyId;
-    return id !== undefined && (await this.#ports.host.ptyIsBusy(id));
+    return id !== undefined && (await this.#ports.host.ptyIsBusy(id, ...this.#principal));
+  }
+
+  /** The file that a printed path names; null also once the process has ended. */
+  async resolveLink(
+    candidate: TerminalLinkCandidate,
+    effect: TerminalLinkEffect,
+  ): Promise<ResolvedTerminalLink | null> {
+    const id = this.ptyId;
+    return id === undefined ? null : await this.#ports.host.ptyResolveLink(id, candidate, effect, ...this.#principal);
   }
 
   /** Ends the process. Resolves when it is gone and all its output drawn. */
@@ -143,12 +175,13 @@ export class TerminalProcessController {
     this.#settled.resolve();
   }
 
-  #exited(exitCode: number): void {
+  #exited(exitCode: number, interrupted: TerminalRun | undefined): void {
     this.#machine.dispatch({ type: 'process.exit' });
     this.#stream.drain(() => {
       this.#unsubscribe();
       if (!this.#machine.dispatch({ type: 'process.drained' })) return;
       this.#settled.resolve();
+      if (interrupted) this.#ports.journal?.(interrupted);
       this.#ports.exitDrained(exitCode);
     });
   }
@@ -156,7 +189,7 @@ export class TerminalProcessController {
   #kill(id: string): void {
     if (id === this.#killedId) return;
     this.#killedId = id;
-    this.#ports.host.ptyKill(id);
+    this.#ports.host.ptyKill(id, ...this.#principal);
   }
 
   #unsubscribe(): void {

@@ -8,8 +8,8 @@ export interface TerminalStreamPorts {
 /** Output on its way into the emulator: every unit of it is acknowledged as soon as it is parsed. */
 export class TerminalStream {
   readonly #ports: TerminalStreamPorts;
-  #unparsed = 0;
-  #onDrained: (() => void)[] = [];
+  /** For each piece that is not parsed yet, what waits for it. */
+  readonly #unparsed: (() => void)[][] = [];
   #disposed = false;
 
   constructor(ports: TerminalStreamPorts) {
@@ -17,23 +17,30 @@ export class TerminalStream {
   }
 
   push(data: string): void {
-    this.#unparsed += 1;
+    this.#unparsed.push([]);
     this.#ports.write(data, () => {
-      this.#unparsed -= 1;
+      const waiting = this.#unparsed.shift() ?? [];
       if (this.#disposed) return;
       this.#ports.ack(data.length);
-      if (this.#unparsed === 0) for (const tell of this.#onDrained.splice(0)) tell();
+      for (const tell of waiting) {
+        // Thrown into the emulator, an error would stop its parsing for good.
+        try {
+          tell();
+        } catch (error) {
+          console.error('[terminal] a step after drawing failed:', error);
+        }
+      }
     });
   }
 
-  /** Calls back once everything pushed so far is parsed. */
+  /** Calls back once everything pushed so far is parsed, and nothing of what is pushed later. */
   drain(callback: () => void): void {
-    if (this.#unparsed === 0) callback();
-    else this.#onDrained.push(callback);
+    const last = this.#unparsed.at(-1);
+    if (last) last.push(callback);
+    else callback();
   }
 
   dispose(): void {
     this.#disposed = true;
-    this.#onDrained = [];
   }
 }

@@ -1,8 +1,12 @@
 import type { SettingsPatch, SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
-import { WorkbenchPanelRegistry, type PanelRegistryPorts } from '../../plugin-host/views/panel-registry.ts';
-import { BottomPanel } from '../panels/bottom-panel.ts';
-import type { Skeleton } from '../skeleton.ts';
-import { createWorkbenchDocks, type WorkbenchDockPorts, type WorkbenchDocks } from './workbench-docks.ts';
+import { WorkbenchPanelRegistry, type PanelRegistryPorts } from './panel-registry.ts';
+import { BottomPanel } from '../../ui/panels/bottom-panel.ts';
+import type { Skeleton } from '../../ui/skeleton.ts';
+import {
+  createWorkbenchDockComposition,
+  type WorkbenchDockPorts,
+  type WorkbenchDocks,
+} from '../../ui/docks/workbench-docks.ts';
 
 type Settings = ReturnType<WorkbenchDockPorts['settings']> & Pick<SettingsSnapshot, 'bottomPanelHeight'>;
 
@@ -30,7 +34,7 @@ export interface Docks extends WorkbenchDocks {
 /** The panels at three edges of the window with the workbench's own views. */
 export function composeDocks(page: Skeleton, ports: DocksPorts): Docks {
   const { settings, defaults, persist } = ports;
-  const docks = createWorkbenchDocks(page, ports);
+  const docks = createWorkbenchDockComposition(page, ports);
   const bottom = new BottomPanel(page.bottomPanel, {
     defaultHeight: () => defaults().bottomPanelHeight,
     persistHeight: (px) => persist({ bottomPanelHeight: px }),

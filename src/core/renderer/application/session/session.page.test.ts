@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { SessionPanels, SessionSnapshot } from '#contracts/shared/workspace/session.ts';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
-import { closeTestWindows, openTestWindow, TestDisk, type TestWindow } from '../application/tabs/testing.ts';
+import { closeTestWindows, openTestWindow, TestDisk, type TestWindow } from '../tabs/testing.ts';
 
 failOnLeaks();
 afterEach(closeTestWindows);

@@ -1,7 +1,7 @@
 import { FILE_ENCODINGS, type FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { SessionSnapshot, SessionTab } from '#contracts/shared/workspace/session.ts';
-import type { EditorInput, TabLifecycles } from '../application/tabs/tab-lifecycles.ts';
-import type { EditorGroup, GroupManager, Tab } from '../workbench/tabs/contract.ts';
+import type { EditorInput, TabLifecycles } from '../tabs/tab-lifecycles.ts';
+import type { EditorGroup, GroupManager, Tab } from '../../workbench/tabs/contract.ts';
 import type { OpenTab } from './session-controller.ts';
 
 /** The open tabs that a session keeps, group by group. */

@@ -1,4 +1,4 @@
-import { canonicalWorkspacePath, isInsideCanonicalWorkspace } from '#core/shared/platform/workspace-path.ts';
+import { canonicalWorkspacePath, isInsideCanonicalWorkspace } from './workspace-path.ts';
 
 /** How a window compares paths: by the same rules as its host. */
 export interface PathComparison {

@@ -1,0 +1,143 @@
+import path from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { isAutomationRun, readOpenFolderArgument } from '#contracts/shared/channels/bridge-arguments.ts';
+import { isLanguageCode, type LanguageCode } from '#contracts/shared/i18n/languages.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
+import { FileAccess } from '../filesystem/access/file-access.ts';
+import { useFileLeaseDirectory } from '../filesystem/durable/lease-file.ts';
+import { ChannelHandlers } from '../ipc/typed/channel-handlers.ts';
+import { createWindowWorkspaceIpc } from '../ipc/typed/window-port.ts';
+import { createProcessExecution } from '../platform/process/process-execution.ts';
+import { WorkbenchWindowRegistry } from '../windows/registry.ts';
+import { WindowWorkspaceContexts } from '../workspace/contexts.ts';
+import { ApplicationInstances } from '../workspace/instances.ts';
+import { repositoryLookup } from '../workspace/store/repository-lookup.ts';
+import { stateKey } from '../workspace/store/state-directory.ts';
+import { WorkspaceStore } from '../workspace/store/workspace-store.ts';
+import { applyPluginReadPaths, confirmAdoption, createWindowQuestions } from './compose-workspace.ts';
+import type { HostServices } from './feature.ts';
+import { HostFeatures } from './host-features.ts';
+import { PageRooms } from './page-rooms.ts';
+import { composePersonEnvironment } from './person-environment.ts';
+import { createPluginCollaborators } from './plugin-collaborators.ts';
+import { composeSettings } from './startup-settings/compose-settings.ts';
+import { createStartupSettingsStore } from './startup-settings/startup-settings.ts';
+
+export type ServiceOptions = Pick<HostServices, 'shell' | 'built' | 'commandLine' | 'environment' | 'pluginStartup'>;
+
+export interface HostCore {
+  readonly host: HostServices;
+  readonly features: HostFeatures;
+  readonly channels: ChannelHandlers;
+}
+
+/** The interface speaks the system's language until the person chooses one. */
+function systemLanguage(): LanguageCode {
+  const code = Intl.DateTimeFormat().resolvedOptions().locale.slice(0, 2);
+  return isLanguageCode(code) ? code : 'en';
+}
+
+/** Builds what all features share, and the list that they join. */
+export function composeServices(options: ServiceOptions): HostCore {
+  const { shell, built, commandLine, environment, pluginStartup } = options;
+  const userDataDirectory = shell.getPath('userData');
+  const homeDirectory = shell.getPath('home');
+  useFileLeaseDirectory(path.join(userDataDirectory, 'leases'));
+
+  const diagnostics = new DiagnosticsService({ homeDir: homeDirectory });
+  const { plugins, provide } = createPluginCollaborators();
+  const registry = new WorkbenchWindowRegistry();
+  const rooms = new PageRooms();
+  const instances = new ApplicationInstances(userDataDirectory, (id) =>
+    registry.list().some(({ page }) => String(page.id) === id),
+  );
+  const windowOwnerId = (page: Page): string => instances.ownerOf(String(page.id));
+  const contexts = new WindowWorkspaceContexts({
+    initialFolder: (page) => registry.initialFolder(page) ?? null,
+    folderSelected: (page, folder) => registry.moveTo(page, folder),
+    projectKey: stateKey,
+    windowOwnerId,
+  });
+  const questions = createWindowQuestions(contexts, registry);
+  const worker = (name: string): URL => pathToFileURL(path.join(built, `host/workers/${name}.js`));
+  const processes = createProcessExecution(worker('process-exec'));
+  const access = new FileAccess({ userData: userDataDirectory, homeDir: homeDirectory, appPath: shell.getPath('app') });
+  const workspaces = new WorkspaceStore(userDataDirectory, {
+    rights: () => access,
+    isOwnerAlive: (owner) => instances.isAlive(owner),
+    repositoryOf: repositoryLookup(processes.executeProcess),
+    confirmAdoption: confirmAdoption(questions),
+  });
+  const settings = createStartupSettingsStore({
+    userDataDirectory,
+    openFolder: readOpenFolderArgument(commandLine),
+    workspaces: {
+      settingsFileFor: (folder) => workspaces.settingsFileFor(folder),
+      lastFolder: () => workspaces.lastFolderSync(),
+    },
+    policy: { panels: {}, packageFolds: [] },
+    language: systemLanguage(),
+  });
+  access.useWorkspaceContext(contexts, () => applyPluginReadPaths({ access, plugins }));
+
+  const port = createWindowWorkspaceIpc(
+    shell.ipc,
+    (page) => registry.windowFor(page),
+    contexts,
+    (_event, report) => {
+      const { operationId, code, message } = report.envelope;
+      console.error(`[ipc] ${operationId}: ${code}, ${message}`);
+      diagnostics.recordBoundary(report);
+    },
+  );
+  const channels = new ChannelHandlers(port, (event, run) => run(rooms.resourcesFor(event.sender)));
+  const { secrets, announcer } = composeSettings({
+    shell,
+    store: settings,
+    contexts,
+    registry,
+    channels,
+    plugins,
+    machineSecretsFile: path.join(userDataDirectory, 'secrets.json'),
+    packageFolds: [],
+    onChanged: () => features.onSettingsChanged(),
+  });
+
+  const host: HostServices = {
+    shell,
+    built,
+    worker,
+    commandLine,
+    environment,
+    automation: isAutomationRun(commandLine, environment),
+    userDataDirectory,
+    homeDirectory,
+    pluginStartup,
+    channels,
+    registry,
+    contexts,
+    rooms,
+    questions,
+    windowOwnerId,
+    instances,
+    settings,
+    announcer,
+    secrets,
+    workspaces,
+    access,
+    processes,
+    person: composePersonEnvironment(environment, homeDirectory),
+    diagnostics,
+    reportFailure: (failure) => diagnostics.reportFailure(failure),
+    plugins,
+    revokePluginResources: (page, pluginId, reason) => features.revokePluginResources(page, pluginId, reason),
+  };
+  const features = new HostFeatures({ host, channels, rooms, provide });
+  features.join({
+    release: { projectSettingsWatch: () => announcer.rewatch() },
+    shutdown: { lifecycle: () => announcer.dispose() },
+    onStarted: () => announcer.rewatch(),
+  });
+  return { host, features, channels };
+}

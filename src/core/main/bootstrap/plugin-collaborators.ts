@@ -1,0 +1,111 @@
+import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import type { PluginPathDeclaration } from '../filesystem/access/access-contract.ts';
+import { secretRefusal } from '../settings/secrets/secret-errors.ts';
+import type { PluginStorageRights } from '../settings/settings-channels.ts';
+
+/** What the host's ports read of a plugin's admitted manifest. */
+export interface DeclaredPaths {
+  readonly readPaths: readonly string[];
+  readonly writePaths: readonly { readonly path: string; readonly kind: string; readonly scope?: string }[];
+}
+
+/**
+ * What the host asks of the plugin features, which come later than those who ask, or not at all. Functions only: each
+ * is answered by the one feature that `provides` it.
+ */
+export interface PluginCollaborators extends PluginStorageRights {
+  /** The id of the running plugin that a principal stands for in a window; throws for any other. */
+  resolvePluginPrincipal(page: Page, principal: PluginPrincipal): string;
+  /** The same without asking whether the plugin may still run. */
+  resolveIssuedPrincipal(page: Page, principal: PluginPrincipal): string;
+  installationIdOf(pluginId: string): string | null;
+  /** Null without an admitted manifest. */
+  declaredPathsOf(pluginId: string): DeclaredPaths | null;
+  /** Where a declared home path of a plugin lies for the asking window's project. */
+  homeLocation(pluginId: string, declaredPath: string): string | null;
+  /** What all enabled plugins may reach in the asking window's project. */
+  pathDeclarations(): readonly PluginPathDeclaration[];
+  /** The operations of agent tasks that the person allowed a plugin. */
+  agentTaskOperations(pluginId: string): readonly string[];
+  /** Told before a plugin changes anything outside the application. */
+  onDispatchedEffect(pluginId: string): void;
+
+  /** The leased package; throws when the lease is not held under this owner and installation. */
+  resolveLeaseForSidecar(ownerId: string, installationId: string, lease: unknown, binding: unknown): unknown;
+  /** Draining the leased package must stop this process. */
+  recordPackageUser(leased: unknown, user: { page: Page; pluginId: string; processId: string }): void;
+  markTunnelClosureUnknown(pluginId: string, operationId: string): void;
+
+  /** Null when there is no registry. */
+  mcpRuntimeView(page: Page, pluginId: string, consumer: string): object | null;
+  isGatewayConsumer(pluginId: string): boolean;
+  rootGrantIds(ownerId: string): readonly string[];
+  joinSchedules(ownerId: string, rootGrantIds: readonly string[], projectKey: string | null): void;
+  reevaluateGatewayProject(ownerId: string): Promise<void>;
+  /** Tells the gateway's start-up readiness which project is the active one. */
+  announceGatewayProject(): void;
+  reconcileAutomations(page: Page): void;
+}
+
+export function principalDenied(): Error {
+  return new Error(t('ipcErrors.pluginPrincipalDenied'));
+}
+
+function refusing(refusal: () => Error): () => never {
+  return () => {
+    throw refusal();
+  };
+}
+
+export function leaseNotHeld(): Error {
+  return new Error('invalid_package_lease_ref: that package lease is not held here');
+}
+
+/** A host without plugins. */
+export const NO_PLUGINS: PluginCollaborators = {
+  assertSetting: refusing(() => secretRefusal('ipcErrors.pluginPrincipalDenied')),
+  secretKey: refusing(() => secretRefusal('ipcErrors.pluginPrincipalDenied')),
+  resolvePluginPrincipal: refusing(principalDenied),
+  resolveIssuedPrincipal: refusing(principalDenied),
+  installationIdOf: () => null,
+  declaredPathsOf: () => null,
+  homeLocation: () => null,
+  pathDeclarations: () => [],
+  agentTaskOperations: () => [],
+  onDispatchedEffect() {},
+  resolveLeaseForSidecar: refusing(leaseNotHeld),
+  recordPackageUser: refusing(leaseNotHeld),
+  markTunnelClosureUnknown() {},
+  mcpRuntimeView: () => null,
+  isGatewayConsumer: () => false,
+  rootGrantIds: () => [],
+  joinSchedules() {},
+  reevaluateGatewayProject: () => Promise.resolve(),
+  announceGatewayProject() {},
+  reconcileAutomations() {},
+};
+
+type Name = keyof PluginCollaborators;
+
+/** The collaborators as everybody may keep them from the start, and the way to fill them. */
+export function createPluginCollaborators(): {
+  readonly plugins: PluginCollaborators;
+  readonly provide: (collaborators: Partial<PluginCollaborators>) => void;
+} {
+  const provided: Partial<PluginCollaborators> = {};
+  const forward =
+    (name: Name) =>
+    (...args: unknown[]): unknown =>
+      Reflect.apply(provided[name] ?? NO_PLUGINS[name], undefined, args);
+  const forwarders = Object.fromEntries(Object.keys(NO_PLUGINS).map((name) => [name, forward(name as Name)]));
+  return {
+    plugins: forwarders as unknown as PluginCollaborators,
+    provide(collaborators) {
+      const taken = Object.keys(collaborators).filter((name) => name in provided);
+      if (taken.length > 0) throw new Error(`Another feature provides ${taken.join(', ')} already`);
+      Object.assign(provided, collaborators);
+    },
+  };
+}

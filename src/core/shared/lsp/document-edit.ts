@@ -1,0 +1,28 @@
+/** The span of a text that is replaced, and what replaces it. Offsets count UTF-16 units. */
+export interface DocumentEdit {
+  readonly start: number;
+  readonly end: number;
+  readonly text: string;
+}
+
+/** The one replacement that turns `base` into `next`. Equal texts give an empty one at their end. */
+export function documentEdit(base: string, next: string): DocumentEdit {
+  const shortest = Math.min(base.length, next.length);
+  let start = 0;
+  while (start < shortest && base.charCodeAt(start) === next.charCodeAt(start)) start++;
+  let tail = 0;
+  while (tail < shortest - start && base.charCodeAt(base.length - 1 - tail) === next.charCodeAt(next.length - 1 - tail))
+    tail++;
+  // Half a character is no text: a server that keeps UTF-8 would store a replacement sign for it.
+  if (start < Math.max(base.length, next.length) && isLeadSurrogate(base.charCodeAt(start - 1))) start--;
+  if (tail > 0 && isTrailSurrogate(base.charCodeAt(base.length - tail))) tail--;
+  return { start, end: base.length - tail, text: next.slice(start, next.length - tail) };
+}
+
+function isLeadSurrogate(unit: number): boolean {
+  return unit >= 0xd800 && unit <= 0xdbff;
+}
+
+function isTrailSurrogate(unit: number): boolean {
+  return unit >= 0xdc00 && unit <= 0xdfff;
+}

@@ -1,0 +1,52 @@
+// Every real outside program that a test or a bench runs. `npm test` and `npm run bench` install from this table, and
+// tests get their programs only from it: so nothing that was installed by hand can hide a missing row.
+// Plain JavaScript, since the set-up reads it on whatever Node the machine has.
+import { existsSync } from 'node:fs';
+import { delimiter, isAbsolute, join } from 'node:path';
+
+/**
+ * `command` is a name on the path, or the absolute path of a file that the Debian package brings.
+ * Rows with `bench` are peers of measurements, which the tests don't need.
+ */
+export const PROGRAMS = {
+  // The display of the end-to-end tests
+  Xvfb: { command: 'Xvfb', package: 'xvfb' },
+  openbox: { command: 'openbox', package: 'openbox' },
+  xdotool: { command: 'xdotool', package: 'xdotool' },
+  fonts: { command: '/usr/share/fonts/truetype/dejavu', package: 'fonts-dejavu-core' },
+
+  // Terminals
+  bash: { command: 'bash', package: 'bash' },
+  vi: { command: 'vi', package: 'vim-tiny' },
+
+  // Language servers
+
+  // Tasks, debuggers, test runners and profilers
+
+  // Plugins and agents
+  git: { command: 'git', package: 'git' },
+
+  // Peers of the benches
+  rg: { command: 'rg', package: 'ripgrep', bench: true },
+};
+
+/** Where a row's program lies, or undefined. Tests call `program` of `program.ts` instead. */
+export function findProgram(name) {
+  const { command } = PROGRAMS[name];
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
+  const places = isAbsolute(command) ? [command] : folders.map((folder) => join(folder, command));
+  return places.find((place) => existsSync(place));
+}
+
+/** For code that can't be skipped: the display, the benches. */
+export function requireProgram(name) {
+  const path = findProgram(name);
+  if (path === undefined) throw new Error(`${name} is missing: install the package ${PROGRAMS[name].package}.`);
+  return path;
+}
+
+/** The Debian packages that are still missing for the tests, and with `bench` for the benches too. */
+export function missingProgramPackages({ bench = false } = {}) {
+  const missing = Object.entries(PROGRAMS).filter(([name, row]) => (bench || !row.bench) && !findProgram(name));
+  return [...new Set(missing.map(([, row]) => row.package))];
+}
