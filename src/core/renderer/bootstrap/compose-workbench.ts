@@ -76,7 +76,7 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
     onCompare: async (left, right) => tabs.documentComparisons?.compare(left, right),
     onFileTrashed: (path) => tabs.workspace.closeTabsForPath(path),
     getFileTabState: (path) => tabs.workspace.getFileTabState(path),
-    writeClipboardText: (text) => hostApi.writeClipboard(text),
+    writeClipboardText: (text) => hostApi.clipboardWriteText(text),
     openFolder: () => runBackground('open folder', () => tabs.workspace.openFolderViaDialog()),
     closeFolder: (folder) => runBackground('close folder', () => tabs.workspace.closeFolder(folder)),
     openFoldersChanged: () => tabs.session.schedule(),
