@@ -38,12 +38,10 @@ export function selectRootForPath(folders: readonly unknown[], target: unknown, 
   return { state: 'ambiguous', candidates: Object.freeze([root, ...others]) };
 }
 
-/** The folder for what belongs to no file: there is one only where the window has a single folder. */
+/** The folder for what belongs to no file: the first, which is the window's project. */
 export function selectDefaultRoot(folders: readonly unknown[], platform: PlatformId): RootSelection {
-  const [root, ...others] = canonicalWorkspaceRoots(folders, platform);
-  if (!root) return { state: 'none' };
-  if (others.length === 0) return { state: 'selected', root };
-  return { state: 'ambiguous', candidates: Object.freeze([root, ...others]) };
+  const [root] = canonicalWorkspaceRoots(folders, platform);
+  return root ? { state: 'selected', root } : { state: 'none' };
 }
 
 function canonicalOrNothing(folder: unknown, platform: PlatformId): string | undefined {

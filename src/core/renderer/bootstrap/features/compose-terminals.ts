@@ -11,7 +11,7 @@ export interface Terminals extends WindowFeature {
 }
 
 /** Makes terminals a kind of tabs, and gives them what they need of the window. */
-export function composeTerminals({ hostApi, settings, tabs, status, runBackground }: WorkbenchServices): Terminals {
+export function composeTerminals({ hostApi, settings, tabs, status }: WorkbenchServices): Terminals {
   const screenReader = new ScreenReaderPresence(() => hostApi.hasScreenReader());
   const terminals = new TerminalTabs({
     groups: tabs.groups,
@@ -39,7 +39,7 @@ export function composeTerminals({ hostApi, settings, tabs, status, runBackgroun
   return {
     terminalTabs: terminals,
     routes: {
-      'new-terminal': () => runBackground('open terminal', () => terminals.open()),
+      'new-terminal': () => void terminals.open(),
       find: () => terminals.find(),
     },
     conditions: { find: () => tabs.groups.activeTab?.kind === 'terminal' },

@@ -26,7 +26,10 @@ export class FeatureSet {
   }
 
   tell(tell: (feature: WindowFeature) => void): void {
-    this.gather((feature) => void tell(feature));
+    this.gather((feature) => {
+      tell(feature);
+      return [];
+    });
   }
 
   gather<Item>(ask: (feature: WindowFeature) => readonly Item[] | undefined): Item[] {
