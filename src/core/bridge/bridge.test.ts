@@ -28,10 +28,18 @@ const channels = {
   cancel: oneWay<(id?: string) => void>('test:cancel', [optional(text())]),
   onChunk: event<{ data: string }>('test:chunk'),
   onText: event<string>('test:chunk', { filter: (payload) => (typeof payload === 'string' ? payload.trim() : null) }),
-  call: request<(id: string, more?: string) => void>('test:call', [text(), optional(text())], { sends: 'last-if-present' }),
-  save: request<(id: string, force?: boolean) => void>('test:save', [text(), optional(flag)], { sends: 'last-if-true' }),
-  pass: request<(path: string, encoding?: string) => string>('test:read', [text(), optional(text())], { sends: 'as-given' }),
-  checked: request<(path: string) => string>('test:read', [text()], { checkAnswer: (answer) => JSON.parse(String(answer)) }),
+  call: request<(id: string, more?: string) => void>('test:call', [text(), optional(text())], {
+    sends: 'last-if-present',
+  }),
+  save: request<(id: string, force?: boolean) => void>('test:save', [text(), optional(flag)], {
+    sends: 'last-if-true',
+  }),
+  pass: request<(path: string, encoding?: string) => string>('test:read', [text(), optional(text())], {
+    sends: 'as-given',
+  }),
+  checked: request<(path: string) => string>('test:read', [text()], {
+    checkAnswer: (answer) => JSON.parse(String(answer)),
+  }),
   group: {
     read: request<(path: string) => string>('test:read', [text()]),
     forPrincipal: {
@@ -102,11 +110,24 @@ describe('a member', () => {
   it('leaves its last argument out, or passes any, where its row says so', async () => {
     const { api, calls, handleRead } = setUp();
     handleRead((path) => path);
-    await Promise.all([api.call('a'), api.call('a', ''), api.save('a', true), api.save('a', 1 as never), api.pass('a')]);
+    await Promise.all([
+      api.call('a'),
+      api.call('a', ''),
+      api.save('a', true),
+      api.save('a', 1 as never),
+      api.pass('a'),
+    ]);
     await expect((api.pass as (...args: string[]) => unknown)('a', 'b', 'c')).rejects.toMatchObject({
       code: 'invalid_ipc_arguments',
     });
-    expect(calls.map((call) => call.slice(2))).toStrictEqual([['a'], ['a', ''], ['a', true], ['a'], ['a'], ['a', 'b', 'c']]);
+    expect(calls.map((call) => call.slice(2))).toStrictEqual([
+      ['a'],
+      ['a', ''],
+      ['a', true],
+      ['a'],
+      ['a'],
+      ['a', 'b', 'c'],
+    ]);
   });
 
   it('keeps from the page what its row refuses', async () => {
@@ -132,7 +153,10 @@ describe('a member', () => {
 
   it('shares its name and its channel with no other of the table', () => {
     const rows = channelRows(true);
-    for (const names of [rows.map(({ member }) => member), rows.map(({ channel }) => `${channel.sort} ${channel.name}`)]) {
+    for (const names of [
+      rows.map(({ member }) => member),
+      rows.map(({ channel }) => `${channel.sort} ${channel.name}`),
+    ]) {
       expect(names.filter((name, index) => names.indexOf(name) !== index)).toEqual([]);
     }
   });

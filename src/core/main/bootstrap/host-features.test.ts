@@ -43,7 +43,9 @@ test.skipIf(process.platform !== 'linux')(
     expect(running()).toHaveLength(2);
 
     await quit();
-    expect(new Set(events().map(({ code }) => code))).toEqual(new Set(['window_release_failed', 'main_cleanup_failed']));
+    expect(new Set(events().map(({ code }) => code))).toEqual(
+      new Set(['window_release_failed', 'main_cleanup_failed']),
+    );
     expect(released).toEqual(new Set(pages.map(host.windowOwnerId)));
     expect(released.size).toBe(2);
     expect(rooms.map(({ disposed }) => disposed)).toEqual([true, true]);
@@ -58,7 +60,10 @@ test('a reload ends the life before it, in that window alone', async () => {
   const lives: string[] = [];
   const allDocuments = vi.fn();
   features.join({
-    release: { protectedDocumentsOfLifecycle: ({ lifecycleId }) => lives.push(lifecycleId), protectedDocuments: allDocuments },
+    release: {
+      protectedDocumentsOfLifecycle: ({ lifecycleId }) => lives.push(lifecycleId),
+      protectedDocuments: allDocuments,
+    },
   });
   const other = host.rooms.resourcesFor(openWindow());
   const room = host.rooms.resourcesFor(page);
@@ -111,7 +116,11 @@ describe('a lazy feature', () => {
     leaving.reload();
     code.resolve();
     expect(await early).toEqual(['began in undefined', `one in ${folder}`]);
-    expect(await page.bridge.invoke('notes:list')).toEqual(['began in undefined', `one in ${folder}`, `two in ${folder}`]);
+    expect(await page.bridge.invoke('notes:list')).toEqual([
+      'began in undefined',
+      `one in ${folder}`,
+      `two in ${folder}`,
+    ]);
     expect(compose).toHaveBeenCalledOnce();
   });
 
@@ -153,7 +162,16 @@ test('a change of project runs the features inside its transition, which a failu
   const api = apiOf(page);
   expect(await api.activateWorkspace(folder)).toBe(false);
   expect(await api.activateWorkspace(null)).toBe(true);
-  expect(steps.splice(0)).toEqual(['begin', 'revoke', 'roots ', 'forget', 'paths', 'release', 'automations', 'activated']);
+  expect(steps.splice(0)).toEqual([
+    'begin',
+    'revoke',
+    'roots ',
+    'forget',
+    'paths',
+    'release',
+    'automations',
+    'activated',
+  ]);
 
   revokeProjectSessions.mockImplementationOnce(fail);
   await expect(api.activateWorkspace(folder)).rejects.toThrow('broken');
@@ -186,7 +204,9 @@ test("a plugin's streamed read needs its permission, and ends with it or with th
   await expect(api.readFile(file, {}, 'bearer')).rejects.toThrow('plugin_file_permission_revoked');
 
   const held = new Set<() => void>();
-  features.join({ provides: { retainFilePermission: (_page, _id, _path, close) => (held.add(close), () => held.delete(close)) } });
+  features.join({
+    provides: { retainFilePermission: (_page, _id, _path, close) => (held.add(close), () => held.delete(close)) },
+  });
   const chunks: unknown[] = [];
   api.onFileChunk((chunk) => chunks.push(chunk));
   for (const end of [() => [...held][0]!(), () => host.revokePluginResources(page, 'git', 'uninstall')]) {

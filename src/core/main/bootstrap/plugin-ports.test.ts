@@ -33,7 +33,8 @@ test.each([
 });
 
 test('the managed runtime needs exactly one project directory', () => {
-  const rootOf = (...writePaths: DeclaredPaths['writePaths']) => managedRuntimeRoot(declaring({ readPaths: [], writePaths }), 'a');
+  const rootOf = (...writePaths: DeclaredPaths['writePaths']) =>
+    managedRuntimeRoot(declaring({ readPaths: [], writePaths }), 'a');
   expect(rootOf(directory('cache', 'machine'), directory('state'))).toBe('~/state');
   expect(() => rootOf(directory('one'), directory('two'))).toThrow('runtime_root_undeclared');
   expect(() => managedRuntimeRoot({ plugins: NO_PLUGINS }, 'a')).toThrow('runtime_root_undeclared');
@@ -77,31 +78,38 @@ test('the ports refuse until their collaborators are there, and follow them then
   expect(registry()).toBeNull();
 });
 
-test.each(['project', 'principal', 'installation', 'page'])("a decoder's caller is fenced with its %s", async (ended) => {
-  const { features, host, page } = await startTestHost();
-  const now = { principal: 'decoder', installation: 'one' };
-  features.join({ provides: { resolvePluginPrincipal: () => now.principal, installationIdOf: () => now.installation } });
-  const caller = captureResourceCaller(host, page, 'bearer', 'decoder');
-  caller.assertCurrent();
-  if (ended === 'project') await apiOf(page).activateWorkspace(null);
-  else if (ended === 'page') page.reload();
-  else Object.assign(now, { [ended]: 'another' });
-  expect(caller.assertCurrent).toThrow('invocation_generation_fenced');
-  expect(caller.signal.aborted).toBe(ended === 'page');
-});
+test.each(['project', 'principal', 'installation', 'page'])(
+  "a decoder's caller is fenced with its %s",
+  async (ended) => {
+    const { features, host, page } = await startTestHost();
+    const now = { principal: 'decoder', installation: 'one' };
+    features.join({
+      provides: { resolvePluginPrincipal: () => now.principal, installationIdOf: () => now.installation },
+    });
+    const caller = captureResourceCaller(host, page, 'bearer', 'decoder');
+    caller.assertCurrent();
+    if (ended === 'project') await apiOf(page).activateWorkspace(null);
+    else if (ended === 'page') page.reload();
+    else Object.assign(now, { [ended]: 'another' });
+    expect(caller.assertCurrent).toThrow('invocation_generation_fenced');
+    expect(caller.signal.aborted).toBe(ended === 'page');
+  },
+);
 
 test('only an end-to-end run picks a folder by itself', async () => {
   const { home, folder } = await startTestHost();
   const link = path.join(home, 'link');
   symlinkSync(folder, link);
-  const pick = (named: string, automation = true) => pickOpenFolder({ automation, environment: { VORN_E2E_OPEN_FOLDER_PICK: named } });
+  const pick = (named: string, automation = true) =>
+    pickOpenFolder({ automation, environment: { VORN_E2E_OPEN_FOLDER_PICK: named } });
   expect(pick(link, false)).toBeNull();
   expect(await pick(link)!()).toBe(folder);
   await expect(pick(process.execPath)!()).rejects.toThrow('is not a directory');
 });
 
 test('"--disable-plugins" leaves the product and a development session out', () => {
-  const start = (...argv: string[]) => initializePluginStartup(isolatedHomeEnvironment, argv, { own: 1 }, () => ({ session: 1 }));
+  const start = (...argv: string[]) =>
+    initializePluginStartup(isolatedHomeEnvironment, argv, { own: 1 }, () => ({ session: 1 }));
   expect(start()).toEqual({ pluginsAvailable: true, pluginHost: { own: 1 }, pluginDevelopment: { session: 1 } });
   expect(start('--disable-plugins')).toEqual({
     pluginsAvailable: false,

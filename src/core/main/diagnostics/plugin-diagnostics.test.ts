@@ -9,7 +9,14 @@ import { PluginDiagnosticsRegistry } from './plugin-diagnostics.ts';
 afterEach(() => void vi.restoreAllMocks());
 
 const sync = { kind: 'git.sync', code: 'slow' };
-const hostEvent = { ...sync, version: 1, level: 'warn', ownerId: 'main:application', operationId: 'sync', message: 'Slow' };
+const hostEvent = {
+  ...sync,
+  version: 1,
+  level: 'warn',
+  ownerId: 'main:application',
+  operationId: 'sync',
+  message: 'Slow',
+};
 
 test.each([
   { ...sync, more: 1 },
@@ -62,14 +69,21 @@ test('a plugin records in its own name, within one limit for both channels, and 
   expect([await api.exportSupportBundle({}), existsSync(file)]).toEqual([{ ok: false, reason: 'cancelled' }, false]);
   shell.answers.saveDialog = () => file;
   expect(await api.exportSupportBundle({})).toEqual({ ok: true, path: file, bytes: statSync(file).size });
-  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ plugins: { git: [{ code: 'again' }], other: [sync] } });
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({
+    plugins: { git: [{ code: 'again' }], other: [sync] },
+  });
 });
 
 test("a window's failure reaches the host, or else the console", async () => {
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { page, home, events } = await startTestHost();
   const { recordRendererFailure } = createRendererDiagnostics(apiOf(page));
-  const failure = { operationId: 'save', code: 'save_failed', message: `Failed in ${home}/a`, error: new Error('full') };
+  const failure = {
+    operationId: 'save',
+    code: 'save_failed',
+    message: `Failed in ${home}/a`,
+    error: new Error('full'),
+  };
   recordRendererFailure({ ...failure, ownerId: 'renderer:application' });
   recordRendererFailure({ ...failure, ownerId: 'main:application' });
   await expect.poll(() => warned).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('"type":"vorn.diagnostic"'));
