@@ -209,7 +209,7 @@ test("a plugin's streamed read needs its permission, and ends with it or with th
   });
   const chunks: unknown[] = [];
   api.onFileChunk((chunk) => chunks.push(chunk));
-  for (const end of [() => [...held][0]!(), () => host.revokePluginResources(page, 'git', 'uninstall')]) {
+  for (const end of [async () => [...held][0]!(), () => host.revokePluginResources(page, 'git', 'uninstall')]) {
     const { requestId } = (await api.readFile(file, {}, 'bearer')) as { requestId: string };
     expect(held.size).toBe(1);
     await end();
