@@ -55,7 +55,10 @@ export function coreCommands(services: WorkbenchServices, palette: CommandPalett
   const foldingRoutes = foldingCommandRoutes(withView);
   const emmetRoutes = emmetCommandRoutes({ withActiveEditor: withView, notify, runBackground }, promptDialog);
   return {
-    conditions: commandConditions({ tabs, ofEditor: Object.keys({ ...editorRoutes, ...foldingRoutes, ...emmetRoutes }) }),
+    conditions: commandConditions({
+      tabs,
+      ofEditor: Object.keys({ ...editorRoutes, ...foldingRoutes, ...emmetRoutes }),
+    }),
     routes: {
       ...withTextFieldHistory(editorRoutes),
       ...foldingRoutes,

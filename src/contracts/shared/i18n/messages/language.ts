@@ -3,7 +3,10 @@ import type { Messages } from '../catalogue.ts';
 export const language = {
   noCodeActions: { en: 'No actions are offered here', ru: 'Здесь нет доступных действий' },
   codeActionFailed: { en: 'Could not apply “{{title}}”', ru: 'Не удалось применить «{{title}}»' },
-  organizeImportsUnavailable: { en: 'No way to organize this file’s imports is offered', ru: 'Упорядочить импорты этого файла нельзя' },
+  organizeImportsUnavailable: {
+    en: 'No way to organize this file’s imports is offered',
+    ru: 'Упорядочить импорты этого файла нельзя',
+  },
   organizeImportsDone: { en: 'Imports organized', ru: 'Импорты упорядочены' },
   renameTitle: { en: 'New name for “{{name}}”', ru: 'Новое имя для «{{name}}»' },
   editedFiles: {

@@ -108,7 +108,10 @@ export const refactorPreview = {
     ru: 'Слишком велико, чтобы отменить позже: {{label}}',
   },
   nothingToUndo: { en: 'There is no refactoring to take back', ru: 'Нет рефакторинга для отмены' },
-  renameHint: { en: 'Enter to rename, Shift+Enter to preview', ru: 'Enter — переименовать, Shift+Enter — посмотреть правки' },
+  renameHint: {
+    en: 'Enter to rename, Shift+Enter to preview',
+    ru: 'Enter — переименовать, Shift+Enter — посмотреть правки',
+  },
   plan: {
     steps: { en: 'Steps of the plan', ru: 'Шаги плана' },
     manual: { en: 'Text edit', ru: 'Правка текста' },

@@ -74,7 +74,8 @@ test('abbreviations are expanded in HTML, JSX and CSS; tags are wrapped, balance
 });
 
 test('minimap, guides and bracket colours go off and on in both themes; a selection grows and shrinks', async () => {
-  const body = 'function tide(hours) {\n    if (hours) {\n        return rise([hours, 12]);\n    }\n\n    return 0;\n}\n\n';
+  const body =
+    'function tide(hours) {\n    if (hours) {\n        return rise([hours, 12]);\n    }\n\n    return 0;\n}\n\n';
   await using application = await startApplication({ folder: makeProject({ 'tide.js': body.repeat(12) }) });
   const { page } = application;
   const editing = new Editing(application);
@@ -92,13 +93,18 @@ test('minimap, guides and bracket colours go off and on in both themes; a select
     await expect.poll(() => selection(page)).toBe(shrunk);
   }
 
+  await page.keyboard.press('End');
   const parts = ['.cm-minimap', '[style*="--indent-guides"]', '[style*="--bracket-guide"]', '.cm-bracket-level-4'];
   const shown = (): Promise<boolean[]> =>
     Promise.all(parts.map(async (part) => (await page.locator(`.cm-editor ${part}`).count()) > 0));
   const setAll = async (on: boolean): Promise<void> => {
     await editing.run('Toggle minimap');
     await page.keyboard.press('Control+,');
-    await page.getByRole('searchbox').or(page.getByPlaceholder(/Search/)).first().fill('Editor');
+    await page
+      .getByRole('searchbox')
+      .or(page.getByPlaceholder(/Search/))
+      .first()
+      .fill('Editor');
     for (const name of ['Indentation guides', 'Lines between brackets', 'Colour pairs of brackets']) {
       await page.getByLabel(name).setChecked(on);
     }
@@ -112,7 +118,7 @@ test('minimap, guides and bracket colours go off and on in both themes; a select
   await setAll(true);
   await application.takePicture('editor-guides-dark');
   const dark = await strip();
-  await editing.run('theme');
+  await editing.run('Switch between dark and light');
   await expect.poll(strip).not.toBe(dark);
   await application.takePicture('editor-guides-light');
   await setAll(false);

@@ -82,6 +82,12 @@ function expandEmmetAbbreviationOnTab(view: EditorView): boolean {
   const found = emmetAbbreviationAt(state, main.head);
   const expansion = found && expandEmmet(found.abbreviation, found.scope);
   if (!found || !expansion) return false;
-  insertSnippet(view, expansion.template, { label: found.abbreviation, type: EMMET_COMPLETION_TYPE }, found.from, found.to);
+  insertSnippet(
+    view,
+    expansion.template,
+    { label: found.abbreviation, type: EMMET_COMPLETION_TYPE },
+    found.from,
+    found.to,
+  );
   return true;
 }

@@ -344,4 +344,3 @@ function splitPatterns(text: string): string[] {
     .map((pattern) => pattern.trim())
     .filter(Boolean);
 }
-

@@ -45,7 +45,12 @@ function bracketsIn(state: EditorState, from: number, to: number): Bracket[] {
 }
 
 /** Walks away from the cursor, past whole pairs, to the first wanted bracket. One that fits nothing is passed over. */
-function firstUnpaired(brackets: readonly Bracket[], entering: string, leaving: string, wanted: string): Bracket | null {
+function firstUnpaired(
+  brackets: readonly Bracket[],
+  entering: string,
+  leaving: string,
+  wanted: string,
+): Bracket | null {
   const pending: number[] = [];
   for (const bracket of brackets) {
     const kind = entering.indexOf(bracket.character);

@@ -103,6 +103,9 @@ test('lines show their guides, and those of the block and the pair that hold the
     style.getPropertyValue('--indent-guides-image').includes('active'),
     style.getPropertyValue('--bracket-guide-position'),
   ]);
-  const [none, one] = [['', false, ''], ['0ch 0', false, '']];
+  const [none, one] = [
+    ['', false, ''],
+    ['0ch 0', false, ''],
+  ];
   expect(guides).toEqual([none, one, ['0ch 0, 2ch 0', true, '2ch 0'], one, none]);
 });

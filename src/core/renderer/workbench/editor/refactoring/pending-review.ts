@@ -145,7 +145,8 @@ export class PendingReview {
     this.#baselines = baselines;
     this.#folders = folders;
     const expected = this.#computedBaselines;
-    const outdated = expected && ideComputedBaselineRefusals(this.#plan.files, baselines, expected, this.#comparablePath);
+    const outdated =
+      expected && ideComputedBaselineRefusals(this.#plan.files, baselines, expected, this.#comparablePath);
     this.#refusals = refusals.map((refusal, file) => refusal ?? outdated?.[file] ?? null);
     this.#isRead = true;
     this.#lines.clear();

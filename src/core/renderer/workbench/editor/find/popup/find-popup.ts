@@ -239,14 +239,17 @@ export class FindPopup {
     }
     if (key !== 'Enter' || target instanceof HTMLButtonElement) return false;
     const hit = this.#results.selectedHit;
-    const isListed = !this.#searching && this.#outcome?.kind === 'found' && this.#outcome.result.query === this.#query.value;
+    const isListed =
+      !this.#searching && this.#outcome?.kind === 'found' && this.#outcome.result.query === this.#query.value;
     if (hit && isListed) this.#leave(() => this.#ports.open(hit));
     else void this.#runSearch();
     return true;
   }
 
   #tab(direction: 1 | -1): void {
-    const stops = [...this.#popup.querySelectorAll<HTMLElement>('input, button:not(:disabled, .find-popup-hit), [tabindex="0"]')];
+    const stops = [
+      ...this.#popup.querySelectorAll<HTMLElement>('input, button:not(:disabled, .find-popup-hit), [tabindex="0"]'),
+    ];
     const current = stops.findIndex((stop) => stop === document.activeElement);
     stops.at((current + direction) % stops.length)?.focus();
   }
@@ -288,6 +291,7 @@ function errorOf(outcome: FindOutcome): string | null {
 
 /** Whether something lies in a menu, a picker or a dialog that opened above the popup. */
 function isAbove(target: EventTarget | null, popup: HTMLElement): boolean {
-  const layer = target instanceof Element ? target.closest('[role="dialog"], [role="alertdialog"], [role="menu"]') : null;
+  const layer =
+    target instanceof Element ? target.closest('[role="dialog"], [role="alertdialog"], [role="menu"]') : null;
   return layer !== null && layer !== popup;
 }

@@ -56,7 +56,8 @@ function result(selected: readonly string[], status: 'passed' | 'failed' = 'pass
 function provider(given: Partial<Ports> = {}): Ports {
   return {
     rules: {
-      isIdeRefactoringResult: (value): value is RefactoringResultFacts => Object.hasOwn(Object(value) as object, 'plan'),
+      isIdeRefactoringResult: (value): value is RefactoringResultFacts =>
+        Object.hasOwn(Object(value) as object, 'plan'),
       ideRefactoringVerified: ({ tests }) => tests.status === 'passed',
       remainingIdeRefactoringPlan: (whole, applied) => ({
         ...whole,

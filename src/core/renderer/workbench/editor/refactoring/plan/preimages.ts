@@ -17,7 +17,8 @@ export function ideComputedBaselineRefusals(
     if (preimage === undefined) return t('refactorPreview.plan.noPreimage');
     if (preimage === null) return present ? t('refactorPreview.plan.appeared') : null;
     const wanted = normalizeEol(preimage, 'lf');
-    const isSame = present && [present.content, present.disk.content].every((text) => normalizeEol(text, 'lf') === wanted);
+    const isSame =
+      present && [present.content, present.disk.content].every((text) => normalizeEol(text, 'lf') === wanted);
     return isSame ? null : t('refactorPreview.plan.changed');
   });
 }
