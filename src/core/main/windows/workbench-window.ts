@@ -9,7 +9,7 @@ import type {
 import { RUNNING_TERMINAL } from '#contracts/shared/terminal/running-terminal.ts';
 import { DEFAULT_WINDOW_SIZE, MIN_WINDOW_SIZE } from './limits.ts';
 import { LOCKED_KEYS } from './locked-keys.ts';
-import { isAllowedAppNavigation } from './navigation.ts';
+import { installNavigationGuards } from './navigation.ts';
 import type { WorkbenchWindowRegistry } from './registry.ts';
 import { fitIntoWorkArea, type WindowState, type WindowStateStore, WindowStateTracker } from './window-state.ts';
 
@@ -83,14 +83,7 @@ export function createWorkbenchWindow(ports: WorkbenchWindowPorts): ShellWindow 
   ports.registry.register(window, ports.folder);
   const lifecycle = ports.lifecycle(window);
   const tracker = new WindowStateTracker(window, ports.store);
-  const leave = ports.outsideNavigation(window);
-  page.guard({
-    navigate(url) {
-      const allowed = isAllowedAppNavigation(url, ports.pageUrl);
-      if (!allowed) leave(url);
-      return allowed;
-    },
-    popup: leave,
+  installNavigationGuards(page, ports.pageUrl, ports.outsideNavigation(window), {
     stoppedKeys: LOCKED_KEYS,
     stoppedKeyTakers: RUNNING_TERMINAL,
     keyStopped: (input) => ports.lockedKey(window, input),

@@ -29,6 +29,7 @@ export { preview } from './preview.ts';
 export { problems } from './problems.ts';
 export { refactorPreview } from './refactor-preview.ts';
 export { refactoring } from './refactoring.ts';
+export { running } from './running.ts';
 export { saving } from './saving.ts';
 export { search } from './search.ts';
 export { session } from './session.ts';
