@@ -14,20 +14,21 @@ import type { FeatureSet } from './features/feature-set.ts';
 
 export interface WindowClosePorts extends Pick<
   WorkbenchServices,
-  'hostApi' | 'lifecycle' | 'closeGuards' | 'settings' | 'tabs' | 'page'
+  'hostApi' | 'diagnostics' | 'lifecycle' | 'closeGuards' | 'settings' | 'tabs' | 'page'
 > {
   readonly features: Pick<FeatureSet, 'all'>;
   readonly cleanups: WindowCleanups;
   readonly pluginHostSlot: RevocableValue<WindowPluginHost>;
 }
 
-function reportFailure({ operationId, code, message, error }: LifecycleFailure): void {
-  console.error(`[close] ${operationId} ${code}: ${message}`, error);
-}
-
 /** Joins the window's close with the host's questions and the workbench's documents. */
 export function composeWindowClose(ports: WindowClosePorts): WindowLifecycleController {
   const { hostApi, lifecycle, closeGuards, settings, tabs, features, cleanups, pluginHostSlot } = ports;
+  const reportFailure = (failure: LifecycleFailure): void => {
+    // The page may be gone before the host has the record.
+    console.error(`[close] ${failure.operationId} ${failure.code}: ${failure.message}`, failure.error);
+    ports.diagnostics.recordRendererFailure({ ownerId: 'renderer:application', ...failure });
+  };
   const accept = { ok: () => t('close.closeAnyway'), cancel: () => t('close.stay'), danger: true };
 
   const close = new WindowLifecycleController({

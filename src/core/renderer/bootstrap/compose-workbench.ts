@@ -4,6 +4,7 @@ import { WindowCleanups } from '../application/lifecycle/cleanup-steps.ts';
 import { CloseGuards } from '../application/lifecycle/close-guards.ts';
 import { openCoreView } from '../application/tabs/core-view.ts';
 import type { WindowPluginHost } from '../plugin-host/contract.ts';
+import { createRendererDiagnostics } from '../ui/adapters/host/diagnostics.ts';
 import { hostViewKey } from '../ui/docks/contract.ts';
 import { composeExplorer } from '../ui/explorer/compose-explorer.ts';
 import { buildSkeleton } from '../ui/skeleton.ts';
@@ -109,6 +110,7 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
     sidebar,
     status,
     commands,
+    diagnostics: createRendererDiagnostics(hostApi),
     closeGuards: new CloseGuards(),
     runningWork: new RunningWork(),
     activeEditor: () => tabs.groups.activeTab && tabs.sessions.getEditor(tabs.groups.activeTab.id),

@@ -18,6 +18,7 @@ import type { WindowPluginHost } from '../../plugin-host/contract.ts';
 import type { SideViewBody } from '../../plugin-host/views/panel-registry.ts';
 import type { SettingsFollower } from '../../settings/settings-followers.ts';
 import type { SettingsService } from '../../settings/settings-service.ts';
+import type { RendererDiagnostics } from '../../ui/adapters/host/diagnostics.ts';
 import type { Sidebar } from '../../ui/explorer/sidebar.ts';
 import type { IconName } from '../../ui/kit/icon.ts';
 import type { MenuEntry } from '../../ui/menus/context-menu.ts';
@@ -93,6 +94,8 @@ export interface WindowFeature extends SettingsFollower {
 /** What every feature may use. A feature picks the few that it needs. */
 export interface WorkbenchServices {
   readonly hostApi: HostApi;
+  /** For failures in the background, which the support bundle should tell of. */
+  readonly diagnostics: RendererDiagnostics;
   readonly product: RendererProductOptions;
   readonly settings: SettingsService;
   readonly lifecycle: AppLifecycle;
