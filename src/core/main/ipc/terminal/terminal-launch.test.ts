@@ -263,7 +263,7 @@ describe('a plugin’s terminal', () => {
 
   it('is ended when the plugin loses its rights while it starts', async () => {
     const { create, started, release, hooks, running } = withSigned();
-    hooks.whileStarting = () => void running.clear();
+    hooks.whileStarting = () => running.clear();
     await expect(create()).rejects.toThrow('Terminal launch principal changed during preparation');
     expect([started[0]?.pty.calls, release.mock.calls.length]).toEqual([['kill'], 1]);
   });
