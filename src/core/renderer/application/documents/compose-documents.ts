@@ -149,6 +149,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     retarget,
     saved(tabId) {
       becameClean(tabId);
+      code.documentSaved(tabId);
       ports.documentSaved?.();
     },
   });

@@ -42,6 +42,8 @@ import { navigation } from './base/navigation.ts';
 import { phrases } from './base/phrases.ts';
 import { reportCursor, reportScroll } from './base/reports.ts';
 import { rulers } from './base/rulers.ts';
+import { textRevisions } from './base/text-marks.ts';
+import { EditorDiagnostics, editorDiagnosticsField } from './diagnostics/editor-diagnostics.ts';
 import { folding } from './folding/folding-extension.ts';
 import { codeColours } from './highlight/colour-view.ts';
 import { parseToView } from './highlight/parse-to-view.ts';
@@ -93,6 +95,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
       doc: options.doc,
       extensions: [
         Prec.highest(EditorView.updateListener.of((update) => document.invalidate(update.state.doc))),
+        textRevisions,
         options.languageExtensions ?? [],
         options.pluginExtensions ?? [],
         navigation(options),
@@ -103,6 +106,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
         editing(options),
         lineBreaks(options.oddBreaks),
         documentHighlightField,
+        editorDiagnosticsField,
         reportChanges(options),
         reportCursor(options.onCursor),
         options.onScroll ? reportScroll(options.onScroll) : [],
@@ -110,6 +114,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
     }),
   });
 
+  const diagnostics = new EditorDiagnostics(view);
   const reportLanguage = (name: string, plain: boolean): void => {
     languageName = name;
     options.onLanguage?.(name, plain);
@@ -126,6 +131,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
 
   return {
     view,
+    largeFile,
     get languageName() {
       return languageName;
     },
@@ -153,8 +159,12 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
       void languages.request(next);
     },
     setDocumentHighlights: (highlights) => view.dispatch({ effects: setDocumentHighlights.of(highlights) }),
+    setDiagnostics(records, capture) {
+      if (alive) diagnostics.set(records, capture);
+    },
     destroy() {
       alive = false;
+      diagnostics.dispose();
       document.dispose();
       view.destroy();
     },
