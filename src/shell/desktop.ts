@@ -143,7 +143,7 @@ export class Desktop {
 
   async #prepare(): Promise<Running> {
     const executable = this.#findBrowser();
-    const server = await startMessageServer((origin) => this.#files.isOwnOrigin(origin));
+    const server = await startMessageServer();
     const profile = createProfile(this.paths.get('userData'));
     const browser = new Browser(
       {

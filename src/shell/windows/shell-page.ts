@@ -12,7 +12,7 @@ import { allowHost } from '../browser/permissions.ts';
 import type { ProtocolSession, Result } from '../browser/protocol.ts';
 import { Emitter } from '../emitter.ts';
 import type { ChannelTable } from '../messages/host-messages.ts';
-import type { Admission, MessageServer } from '../messages/message-server.ts';
+import type { MessageServer } from '../messages/message-server.ts';
 import { PageConnection } from '../messages/page-connection.ts';
 import { FILE_PATH, KEY_STOPPED, NOTE_PREFIX, PING, PONG, POPUP, STOP_KEYS } from '../wire/notes.ts';
 import { mirrorConsole } from './page-console.ts';
@@ -33,10 +33,7 @@ export interface PagePorts {
 interface PageDocument {
   readonly id: string;
   readonly context: string;
-  readonly admission: Admission;
-  connection: PageConnection | null;
-  /** Events from before the connection. */
-  early: (readonly [channel: string, values: readonly Clone[]])[];
+  readonly connection: PageConnection;
 }
 
 interface Events {
@@ -94,6 +91,7 @@ export class ShellPage implements Page {
       session,
       files: this.#ports.files,
       mainFrame: frame,
+      hostPort: this.#ports.server.port,
       mayNavigate: (url) => url === this.#loading || (this.#guard?.navigate(this.#ports.files.toFileUrl(url)) ?? false),
     });
     session.tell('Page.enable');
@@ -120,14 +118,12 @@ export class ShellPage implements Page {
   }
 
   send(channel: string, ...values: Clone[]): void {
-    const document = this.#document;
-    if (document?.connection) document.connection.send(channel, values);
-    else document?.early.push([channel, values]);
+    this.#document?.connection.send(channel, values);
   }
 
   /** Asks the page for a sign of life. Answers false while there is no page to ask. */
   ping(): boolean {
-    if (!this.#document?.connection) return false;
+    if (!this.#document?.connection.hasSpoken) return false;
     this.send(PING);
     return true;
   }
@@ -212,32 +208,33 @@ export class ShellPage implements Page {
     if (name !== BRIDGE_WORLD || auxData.frameId !== this.#frame || !this.#ports.files.isOwnOrigin(origin)) return;
     this.#endDocument();
     this.#documents++;
-    const admission = this.#ports.server.expect(origin, (socket) => {
-      document.connection = new PageConnection(socket, {
-        request: (channel, values) => this.#request(document, channel, values),
-        notify: (channel, values) => this.#notify(document, channel, values),
-        closed: () => {
-          document.connection = null;
-        },
-      });
-      for (const [channel, values] of document.early) document.connection.send(channel, values);
-      document.early = [];
+    const connection = new PageConnection({
+      server: this.#ports.server,
+      origin,
+      giveToken: (token) => this.#giveToken(token, uniqueId),
+      request: (channel, values) => this.#request(document, channel, values),
+      notify: (channel, values) => this.#notify(document, channel, values),
+      broken: () => this.lost('unreadable', 0),
     });
-    const document: PageDocument = { id: this.documentId, context: uniqueId, admission, connection: null, early: [] };
+    const document: PageDocument = { id: this.documentId, context: uniqueId, connection };
     this.#document = document;
     this.#sendStoppedKeys();
     if (this.#documents > 1) this.#events.emit('reloaded');
-    this.#session?.tell('Runtime.evaluate', {
-      expression: `shellAccept(${JSON.stringify(admission.token)})`,
-      uniqueContextId: uniqueId,
+  }
+
+  #giveToken(token: string, context: string): void {
+    const giving = this.#session?.ask('Runtime.evaluate', {
+      expression: `shellAccept(${JSON.stringify(token)})`,
+      uniqueContextId: context,
       // The browser asks only a page that was touched whether it may be closed.
       userGesture: true,
     });
+    // A socket also closes when its document goes, which needs no other.
+    giving?.catch(() => null);
   }
 
   #endDocument(): void {
-    this.#document?.admission.withdraw();
-    this.#document?.connection?.close();
+    this.#document?.connection.close();
     this.#document = null;
   }
 
@@ -270,7 +267,7 @@ export class ShellPage implements Page {
   }
 
   #sendStoppedKeys(): void {
-    this.send(STOP_KEYS, ...((this.#guard?.stoppedKeys ?? []) as unknown as Clone[]));
+    this.send(STOP_KEYS, (this.#guard?.stoppedKeys ?? []) as unknown as Clone, this.#guard?.stoppedKeyTakers);
   }
 
   #follow({ frameId, name }: Result): void {

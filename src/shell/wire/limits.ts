@@ -15,3 +15,7 @@ export const LONG_TEXT_LENGTH = 64 * 1024;
 
 /** The largest single message. Long texts never come near it; byte arrays and lists may. */
 export const MESSAGE_BYTES = 512 * 1024 * 1024;
+
+/** After so many frames or bytes a side tells what has arrived, so that the other need not keep it for a new socket. */
+export const KEPT_FRAMES = 256;
+export const KEPT_BYTES = 1024 * 1024;

@@ -38,6 +38,8 @@ export interface PageGuard {
   popup(url: string): void;
   /** Key presses that the page never sees. */
   readonly stoppedKeys?: readonly KeyPattern[];
+  /** A CSS selector. While the keyboard is in such an element the page sees them after all; the browser never acts on them. */
+  readonly stoppedKeyTakers?: string;
   /** Told of each stopped key press. */
   keyStopped?(input: KeyInput): void;
 }
@@ -55,7 +57,8 @@ export interface Page {
   processId(): Promise<number | null>;
   /**
    * Loads a document. Of a file address the whole folder is served under one secure origin, so that
-   * module scripts and workers load; guards see file addresses all the same.
+   * module scripts and workers load; guards see file addresses all the same. A policy in the document must have a
+   * `connect-src`, to which the shell adds its own port.
    */
   load(url: string): Promise<void>;
   reload(): void;

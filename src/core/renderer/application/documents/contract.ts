@@ -15,6 +15,7 @@ import type { GroupManager } from '../../workbench/tabs/contract.ts';
 import type { DocumentPersistenceController } from './document-persistence.ts';
 import type { DocumentSessionStore, PreviewPane } from './document-sessions.ts';
 import type { DocumentSyncController } from './document-sync.ts';
+import type { OpenFileOptions } from './editor-tabs.ts';
 import type { SavedTexts } from './saved-texts.ts';
 import type { EditorReceipt } from './editor-file-index.ts';
 import type { DocumentRead, DocumentReadOptions } from './read-document.ts';
@@ -79,6 +80,10 @@ export interface DocumentPorts {
   readonly sync: DocumentSyncController;
   readonly code: CodeFeatures;
   readonly pluginEditorExtensions: (tabId: string, filePath: string | undefined) => readonly Extension[];
+  /** Asked for a file that no tab shows. Undefined, at once or later, leaves it to the text editor. */
+  readonly openWithHandler?:
+    | ((path: string, options: OpenFileOptions) => Promise<string | undefined> | undefined)
+    | undefined;
   readonly readFile: (path: string, options: DocumentReadOptions) => Promise<DocumentRead>;
   readonly readDraft: (draft: StoredDraft) => Promise<string | null>;
   /** A restored tab shows its draft: it is stored as it stands. */

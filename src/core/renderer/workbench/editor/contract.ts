@@ -151,6 +151,8 @@ export interface EditorHandle {
   setDetectedIndent(indent: IndentRecord | null): void;
   /** The document moved: its language is chosen anew. */
   setFileName(fileName: string | undefined): void;
+  /** Puts these in place of the `pluginExtensions`; text, selection and history stay. */
+  setPluginExtensions(extensions: readonly Extension[]): void;
   setDocumentHighlights(highlights: readonly DocumentHighlight[]): void;
   /** Shows all that is known of the file. The capture tells which text its provider's findings are about. */
   setDiagnostics(records: readonly DiagnosticRecord[], capture?: DiagnosticsCapture): void;

@@ -76,6 +76,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
   const { largeFile } = options;
   const slots = new FeatureSlots(features);
   const language = new Compartment();
+  const plugins = new Compartment();
   let { settings, theme, fileName } = options;
   let detected: IndentRecord | null = null;
   let languageName = '';
@@ -97,7 +98,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
         Prec.highest(EditorView.updateListener.of((update) => document.invalidate(update.state.doc))),
         textRevisions,
         options.languageExtensions ?? [],
-        options.pluginExtensions ?? [],
+        plugins.of(options.pluginExtensions ?? []),
         navigation(options),
         searchExtension(),
         smartSelectionExtension(),
@@ -157,6 +158,9 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
     setFileName(next) {
       fileName = next;
       void languages.request(next);
+    },
+    setPluginExtensions(extensions) {
+      if (alive) view.dispatch({ effects: plugins.reconfigure(extensions) });
     },
     setDocumentHighlights: (highlights) => view.dispatch({ effects: setDocumentHighlights.of(highlights) }),
     setDiagnostics(records, capture) {

@@ -1,23 +1,17 @@
-import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { TerminalTabs } from '../application/terminals/terminal-tabs.ts';
-import type { Tabs } from '../application/tabs/compose-tabs.ts';
-import type { SettingsService } from '../settings/settings-service.ts';
-import { confirmDialog } from '../ui/dialogs/confirm-dialog.ts';
-import { showContextMenu } from '../ui/menus/context-menu.ts';
-import { PASTE_PREVIEW_CHARS } from '../workbench/terminal/limits.ts';
-import { ScreenReaderPresence } from '../workbench/terminal/screen-reader.ts';
-import type { Status } from './compose-status.ts';
+import { TerminalTabs } from '../../application/terminals/terminal-tabs.ts';
+import { confirmDialog } from '../../ui/dialogs/confirm-dialog.ts';
+import { showContextMenu } from '../../ui/menus/context-menu.ts';
+import { PASTE_PREVIEW_CHARS } from '../../workbench/terminal/limits.ts';
+import { ScreenReaderPresence } from '../../workbench/terminal/screen-reader.ts';
+import type { WindowFeature, WorkbenchServices } from './contract.ts';
 
-export interface TerminalCompositionPorts {
-  readonly hostApi: HostApi;
-  readonly settings: SettingsService;
-  readonly tabs: Tabs;
-  readonly status: Pick<Status, 'notify'>;
+export interface Terminals extends WindowFeature {
+  readonly terminalTabs: TerminalTabs;
 }
 
 /** Makes terminals a kind of tabs, and gives them what they need of the window. */
-export function composeTerminals({ hostApi, settings, tabs, status }: TerminalCompositionPorts): TerminalTabs {
+export function composeTerminals({ hostApi, settings, tabs, status }: WorkbenchServices): Terminals {
   const screenReader = new ScreenReaderPresence(() => hostApi.hasScreenReader());
   const terminals = new TerminalTabs({
     groups: tabs.groups,
@@ -42,5 +36,15 @@ export function composeTerminals({ hostApi, settings, tabs, status }: TerminalCo
     },
   });
   tabs.lifecycles.register(terminals.lifecycle());
-  return terminals;
+  return {
+    terminalTabs: terminals,
+    routes: {
+      'new-terminal': () => void terminals.open(),
+      find: () => terminals.find(),
+    },
+    conditions: { find: () => tabs.groups.activeTab?.kind === 'terminal' },
+    applySettings: () => terminals.applySettings(),
+    refreshLabels: () => terminals.refreshLabels(),
+    runningPrograms: () => terminals.runningPrograms(),
+  };
 }
