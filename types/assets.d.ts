@@ -5,3 +5,8 @@ declare module '*.svg' {
   const text: string;
   export default text;
 }
+/** The package has types, but its list of exports does not lead to them. */
+declare module 'emmet' {
+  const emmet: typeof import('../node_modules/emmet/dist/index.js');
+  export = emmet;
+}

@@ -22,6 +22,8 @@ export { detectIndent } from './base/indentation.ts';
 export { offsetOf, positionAtOffset } from './base/positions.ts';
 export { markText, type TextMark } from './base/text-marks.ts';
 export { isMarkdownFile } from './base/markdown-file.ts';
+export { escapeSnippetText, insertSnippet } from './base/insert-snippet.ts';
+export { codeLayersIn, pushCodeLayers, type CodeLayer, type CodeLayerKind } from './layers/code-layers.ts';
 export { hidePeekBlock, showPeekBlock } from './base/peek-block.ts';
 export {
   selectionRangeProvider,
@@ -42,6 +44,11 @@ export interface EditorSettings {
   readonly wordWrap: boolean;
   readonly lineNumbers: boolean;
   readonly minimap: boolean;
+  readonly bracketPairColorization: boolean;
+  readonly guidesBracketPairs: boolean;
+  readonly guidesIndentation: boolean;
+  readonly emmetTriggerExpansionOnTab: boolean;
+  readonly emmetExcludeLanguages: readonly string[];
   readonly renderWhitespace: string;
   readonly autoClosingBrackets: boolean;
   readonly folding: boolean;
@@ -149,7 +156,7 @@ export interface EditorHandle {
   applySettings(settings: EditorSettings, theme: EditorTheme): void;
   /** Overrides the settings' indentation in this editor; null returns to the settings. */
   setDetectedIndent(indent: IndentRecord | null): void;
-  /** The document moved: its language is chosen anew. */
+  /** The document moved: its language and its features are chosen anew. */
   setFileName(fileName: string | undefined): void;
   /** Puts these in place of the `pluginExtensions`; text, selection and history stay. */
   setPluginExtensions(extensions: readonly Extension[]): void;

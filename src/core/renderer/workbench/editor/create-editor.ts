@@ -27,9 +27,9 @@ import { documentHighlightField, setDocumentHighlights } from './base/document-h
 import { EditorDocument, externalRevision } from './base/editor-document.ts';
 import {
   autoClosingBrackets,
-  bracketPairs,
   FeatureSlots,
   indentation,
+  matchingBrackets,
   occurrences,
   tabWidth,
 } from './base/features.ts';
@@ -44,9 +44,13 @@ import { reportCursor, reportScroll } from './base/reports.ts';
 import { rulers } from './base/rulers.ts';
 import { textRevisions } from './base/text-marks.ts';
 import { EditorDiagnostics, editorDiagnosticsField } from './diagnostics/editor-diagnostics.ts';
+import { emmetExtensions } from './emmet/emmet-extension.ts';
 import { folding } from './folding/folding-extension.ts';
+import { bracketPairsInCode } from './guides/bracket-pairs.ts';
+import { indentGuides } from './guides/indent-guides.ts';
 import { codeColours } from './highlight/colour-view.ts';
 import { parseToView } from './highlight/parse-to-view.ts';
+import { minimap, refreshMinimapColors } from './minimap/minimap.ts';
 import { searchExtension } from './search/search-extension.ts';
 import { smartSelectionExtension } from './selection/smart-selection.ts';
 
@@ -64,8 +68,12 @@ const features: readonly EditorFeature[] = [
   cursor,
   lineHighlight,
   occurrences,
-  bracketPairs,
+  matchingBrackets,
+  bracketPairsInCode,
+  indentGuides,
   rulers,
+  minimap,
+  emmetExtensions,
   phrases,
   tabWidth,
   indentation,
@@ -149,7 +157,9 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
     applySettings(nextSettings: EditorSettings, nextTheme: EditorTheme) {
       settings = nextSettings;
       theme = nextTheme;
-      if (alive) view.dispatch({ effects: slots.reconfigure(context()) });
+      if (!alive) return;
+      view.dispatch({ effects: slots.reconfigure(context()) });
+      refreshMinimapColors(view);
     },
     setDetectedIndent(indent) {
       detected = indent;
@@ -157,6 +167,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
     },
     setFileName(next) {
       fileName = next;
+      if (alive) view.dispatch({ effects: slots.reconfigure(context()) });
       void languages.request(next);
     },
     setPluginExtensions(extensions) {

@@ -1,6 +1,6 @@
 /** What stands in the place of a code feature that the window lacks: it shows nothing, and says so when it is asked. */
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { CodeActions, CodeContext, CodeDecorations, CodeFormatting, CodeNavigation, CodeSymbols } from './contract.ts';
+import type { CodeContext, CodeDecorations, CodeFormatting, CodeNavigation, CodeSymbols } from './contract.ts';
 
 const ignore = (): void => undefined;
 
@@ -36,21 +36,16 @@ export function noFormatting({ notify }: CodeContext): CodeFormatting {
   };
 }
 
-export function noCodeActions({ notify }: CodeContext): CodeActions {
-  const refuse = async (): Promise<void> => notify(t('language.noCodeActions'));
-  return { extensionsFor: () => [], show: refuse, dedicated: refuse, organizeImports: refuse };
-}
-
-export function noNavigation({ editor, notify, showContextMenu, textMenuEntries }: CodeContext): CodeNavigation {
+export function noNavigation({ notify, resolve, testMenuItems }: CodeContext): CodeNavigation {
   const refuse = async (): Promise<void> => notify(t('language.unavailable'));
   return {
     extensionsFor: () => [],
     navigate: refuse,
     peek: refuse,
     followHyperlink: refuse,
-    showMenu(tabId, offset, x, y) {
-      const view = editor(tabId)?.view;
-      if (view) showContextMenu(x, y, textMenuEntries(view, offset));
+    menuItems(tabId, offset) {
+      const target = resolve(tabId);
+      return target ? testMenuItems(target.filePath, target.handle.view.state.doc.lineAt(offset).number - 1) : [];
     },
     scheduleHighlights: ignore,
     documentClosed: ignore,

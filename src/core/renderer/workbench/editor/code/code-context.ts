@@ -3,11 +3,10 @@ import { offsetOf } from '../base/positions.ts';
 import type { CodeContext, CodeWorkbenchPorts } from './contract.ts';
 import { testMenuItems } from './editor-debugging.ts';
 
-type Hooks = Omit<CodeContext, keyof CodeWorkbenchPorts>;
-
-/** Ports stay live in the answer: one that is a getter, or is set later, is read at each use. */
+/** The ports together with what the hub makes of them. */
 export function createCodeContext(ports: CodeWorkbenchPorts): CodeContext {
-  const hooks: Hooks = {
+  const context: CodeContext = {
+    ...ports,
     resolve(tabId) {
       const tab = ports.findTab(tabId);
       const handle = ports.editor(tabId);
@@ -23,7 +22,7 @@ export function createCodeContext(ports: CodeWorkbenchPorts): CodeContext {
       editor.view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
       editor.focus();
     },
-    testMenuItems: (filePath, line) => testMenuItems(ports, filePath, line),
+    testMenuItems: (filePath, line) => testMenuItems(context, filePath, line),
   };
-  return Object.assign(Object.create(ports) as CodeWorkbenchPorts, hooks);
+  return context;
 }

@@ -5,11 +5,13 @@ import type { LspApplyEditRequest } from '#contracts/shared/lsp/records.ts';
 import { DiagnosticsStore } from '../../../model/diagnostics/diagnostics-store.ts';
 import { LanguageServerInstalls } from '../../../model/symbols/server-installs.ts';
 import type { PathMove } from '../../../ui/explorer/contract.ts';
+import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
 import type { EditorHandle, NavigationMethod } from '../contract.ts';
 import { diagnosticGutter } from '../diagnostics/diagnostic-gutter.ts';
+import type { DedicatedRefactoring } from '../refactoring/actions/refactorings.ts';
 import { createCodeContext } from './code-context.ts';
 import type { CodeServices } from './code-services.ts';
-import type { CodeContext, CodeWorkbenchPorts } from './contract.ts';
+import type { CodeContext, CodeNeighbours, CodeWorkbenchPorts } from './contract.ts';
 import { DiagnosticPublications, projectEditorDiagnostics } from './diagnostic-publications.ts';
 import { refreshBreakpointGutters, toggleBreakpointAtCursor } from './editor-debugging.ts';
 import { InstallNotices } from './install-notices.ts';
@@ -28,7 +30,7 @@ export class CodeWorkbenchController {
   #services: CodeServices | undefined;
   /** Whether a server has spoken: the host's own tools start servers too. */
   #hasHeardServers = false;
-  #stop: (() => void) | undefined;
+  #subscriptions: (() => void)[] | undefined;
   #disposal: Promise<void> | undefined;
 
   constructor(ports: CodeWorkbenchPorts) {
@@ -40,12 +42,11 @@ export class CodeWorkbenchController {
 
   /** Listens to the servers, the store and the breakpoints. Answers what ends that. */
   start(): () => void {
-    if (this.#disposal || this.#stop) return () => undefined;
+    if (this.#disposal || this.#subscriptions) return () => undefined;
     const { context, diagnostics } = this;
-    const { debugging, host } = context;
-    const subscriptions = [
+    const { host } = context;
+    this.#subscriptions = [
       diagnostics.onPublication((filePath, cause) => projectEditorDiagnostics(context, diagnostics, filePath, cause)),
-      debugging?.onBreakpointsChanged((filePath) => this.refreshBreakpointGutters(filePath)),
       host.onLspDiagnostics((event) => {
         this.#hasHeardServers = true;
         this.diagnosticPublications.publish(event);
@@ -53,10 +54,14 @@ export class CodeWorkbenchController {
       host.onLspInstallProgress((progress) => this.#installProgressed(progress)),
       host.onLspApplyEdit((request) => void this.#applyServerEdit(request)),
     ];
-    this.#stop = () => {
-      for (const unsubscribe of subscriptions.splice(0)) unsubscribe?.();
-    };
-    return this.#stop;
+    this.#followBreakpoints(context);
+    return () => this.#stop();
+  }
+
+  /** For a feature that joins the window after this one. Its gutters stand in the editors that are made from then on. */
+  connect(neighbours: CodeNeighbours): void {
+    Object.assign(this.context, neighbours);
+    this.#followBreakpoints(neighbours);
   }
 
   services(): Promise<CodeServices> {
@@ -150,8 +155,8 @@ export class CodeWorkbenchController {
     this.run(({ navigation }) => navigation.followHyperlink(tabId, offset));
   }
 
-  showNavigationMenu(tabId: string, offset: number, x: number, y: number): void {
-    this.run(({ navigation }) => navigation.showMenu(tabId, offset, x, y));
+  navigationMenu(tabId: string, offset: number): readonly MenuEntry[] {
+    return this.#services?.navigation.menuItems(tabId, offset) ?? [];
   }
 
   /** Runs only while the active tab is the editor of a file; also told where its cursor stands. */
@@ -169,16 +174,16 @@ export class CodeWorkbenchController {
     this.withActiveCodeTab((tabId, offset) => this.run(({ navigation }) => navigation.peek(tabId, method, offset)));
   }
 
-  showRefactors(tabId: string): void {
-    this.run(({ languageFeatures }) => languageFeatures.actions.show(tabId, 'refactor'));
+  async showRefactors(tabId: string): Promise<void> {
+    await (await this.services()).languageFeatures.actions.show(tabId, 'refactor');
   }
 
-  showSourceActions(tabId: string): void {
-    this.run(({ languageFeatures }) => languageFeatures.actions.show(tabId, 'source'));
+  async showSourceActions(tabId: string): Promise<void> {
+    await (await this.services()).languageFeatures.actions.show(tabId, 'source');
   }
 
-  runRefactoring(tabId: string, command: string): void {
-    this.run(({ languageFeatures }) => languageFeatures.actions.dedicated(tabId, command));
+  async runRefactoring(tabId: string, command: DedicatedRefactoring): Promise<void> {
+    await (await this.services()).languageFeatures.actions.dedicated(tabId, command);
   }
 
   undoRefactoring(): Promise<void> {
@@ -222,12 +227,21 @@ export class CodeWorkbenchController {
   async #dispose(): Promise<void> {
     const services = this.#services;
     const endings = [services?.resets.dispose(), this.diagnosticPublications.dispose()];
-    this.#stop?.();
+    this.#stop();
     services?.languageFeatures.dispose();
     services?.symbols.dispose();
     this.context.tests?.dispose();
     services?.sync.dispose();
     await Promise.all([...endings, services?.navigation.dispose()]);
+  }
+
+  #stop(): void {
+    for (const unsubscribe of this.#subscriptions?.splice(0) ?? []) unsubscribe();
+  }
+
+  #followBreakpoints({ debugging }: CodeNeighbours): void {
+    if (debugging)
+      this.#subscriptions?.push(debugging.onBreakpointsChanged((path) => this.refreshBreakpointGutters(path)));
   }
 
   #installProgressed(progress: LspInstallProgress): void {

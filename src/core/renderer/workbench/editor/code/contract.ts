@@ -11,6 +11,7 @@ import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import type { PathComparison } from '#core/shared/platform/path-comparison.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
 import type { EditorHandle, NavigationMethod } from '../contract.ts';
+import type { AssistantEntryFactory } from '../refactoring/actions/contract.ts';
 import type { ReviewOptions, ReviewOutcome } from '../refactoring/contract.ts';
 
 export type LanguageHost = Pick<
@@ -85,6 +86,9 @@ export interface DiagnosticAssistantPorts {
 
 /** What other features of the window bring to its code editors. A window without one of them shows nothing of it. */
 export interface CodeNeighbours extends DiagnosticAssistantPorts {
+  /** What assistants offer for a line, which counts from zero. */
+  readonly aiMenuItems?: ((filePath: string, line: number) => readonly MenuEntry[]) | undefined;
+  readonly createAssistantEntry?: AssistantEntryFactory | undefined;
   readonly debugging?: CodeDebugging | undefined;
   readonly tests?: CodeTestGutter | undefined;
   readonly coverageGutterExtension?: (() => Extension) | undefined;
@@ -111,8 +115,6 @@ export interface CodeWorkbenchPorts extends CodeNeighbours {
   readonly loadUnsaved: () => Promise<void>;
   /** A file or folder was moved on disk: its tabs follow. */
   readonly fileMoved: (oldPath: string, newPath: string) => void;
-  /** Cut, copy and paste for a right click at an offset. */
-  readonly textMenuEntries: (view: EditorView, offset: number) => readonly MenuEntry[];
   readonly showContextMenu: (x: number, y: number, entries: readonly MenuEntry[]) => void;
   readonly notify: (message: string, isError?: boolean) => void;
   readonly updateStatus: () => void;
@@ -163,7 +165,8 @@ export interface CodeNavigation {
   navigate(tabId: string, method: NavigationMethod, offset: number): Promise<void>;
   peek(tabId: string, method: NavigationMethod, offset: number, options?: PeekOptions): Promise<void>;
   followHyperlink(tabId: string, offset: number): Promise<void>;
-  showMenu(tabId: string, offset: number, x: number, y: number): void;
+  /** The rows of a right click at an offset, above cut, copy and paste. */
+  menuItems(tabId: string, offset: number): readonly MenuEntry[];
   /** The tab's document has just been opened with the servers. */
   scheduleHighlights(tabId: string): void;
   /** The file's last editor closed: its flight and its peek end. */
@@ -206,12 +209,4 @@ export interface CodeDecorations {
   /** Makes every answer on its way stale in its first step. */
   resetSteps(): Steps;
   dispose(): void;
-}
-
-/** Quick fixes, refactorings and their light bulb. */
-export interface CodeActions {
-  extensionsFor(tabId: string): Extension;
-  show(tabId: string, kind: 'quickfix' | 'refactor' | 'source', offset?: number): Promise<void>;
-  dedicated(tabId: string, command: string): Promise<void>;
-  organizeImports(tabId: string): Promise<void>;
 }

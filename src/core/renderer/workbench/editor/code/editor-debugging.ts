@@ -29,7 +29,10 @@ export function toggleBreakpointAtCursor({ activeTab, debugging, editor, notify 
 }
 
 /** For the editors of one file, or of all. */
-export function refreshBreakpointGutters({ allTabs, debugging, editor, paths }: CodeWorkbenchPorts, only?: string): void {
+export function refreshBreakpointGutters(
+  { allTabs, debugging, editor, paths }: CodeWorkbenchPorts,
+  only?: string,
+): void {
   if (!debugging) return;
   for (const { id, kind, filePath } of allTabs()) {
     const view = editor(id)?.view;

@@ -1,30 +1,19 @@
 import { RangeSet, StateEffect, StateField, type Extension } from '@codemirror/state';
 import { GutterMarker, ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { systemClock, type CancelTimer, type Clock } from '#core/shared/lifecycle/clock.ts';
+import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { icon } from '../../../ui/kit/icon.ts';
 import { diagnosticGutterGuests } from '../diagnostics/diagnostic-gutter.ts';
 import { editorDiagnosticsField } from '../diagnostics/editor-diagnostics.ts';
+import type { LightbulbOptions } from '../refactoring/actions/contract.ts';
 import { LIGHTBULB_DELAY_MS } from './limits.ts';
-
-export type LightbulbKind = 'fix' | 'refactor' | 'ai';
-
-export interface LightbulbOptions {
-  /** What could be done at the cursor of this view. */
-  query(view: EditorView): Promise<Readonly<Record<LightbulbKind, boolean>>>;
-  show(view: EditorView, kind: LightbulbKind): void;
-  /** The assistant's mark is offered at once, without waiting for a server. */
-  assistantAvailable?(view: EditorView): boolean;
-  /** Draws the assistant's mark in place of the plain one; `open` shows its menu. */
-  readonly createAssistantEntry?: ((open: () => void) => HTMLElement) | undefined;
-  readonly clock?: Clock;
-}
 
 /** Makes an editor ask anew what it can offer, as when an assistant was switched on. */
 export const refreshCodeActionAvailability = StateEffect.define<null>();
 
 const KINDS = ['fix', 'refactor', 'ai'] as const;
+type LightbulbKind = (typeof KINDS)[number];
 const ICONS = { fix: 'lightbulb', refactor: 'symbol-constant', ai: 'sparkle' } as const;
 
 const setLightbulb = StateEffect.define<RangeSet<GutterMarker>>();
@@ -56,33 +45,41 @@ class LightbulbMarker extends GutterMarker {
     if (kind === 'ai' && this.#options.createAssistantEntry) return this.#options.createAssistantEntry(open);
     const attributes = { class: `cm-lsp-lightbulb cm-lsp-lightbulb-${kind}`, title: t(`language.lightbulb.${kind}`) };
     // The editor keeps the keyboard and its selection, which the actions are for.
-    return element('span', { ...attributes, onmousedown: (event) => event.preventDefault(), onclick: open }, icon(ICONS[kind]));
+    return element(
+      'span',
+      { ...attributes, onmousedown: (event) => event.preventDefault(), onclick: open },
+      icon(ICONS[kind]),
+    );
   }
 }
 
 /** A mark beside the line of the resting cursor for the best that can be done there. It stands in `diagnosticGutter`. */
-export function codeActionLightbulb(options: LightbulbOptions): Extension {
-  return [lightbulbField, ViewPlugin.define((view) => new Lightbulb(view, options))];
+export function codeActionLightbulb(options: LightbulbOptions, clock: Clock): Extension {
+  return [lightbulbField, ViewPlugin.define((view) => new Lightbulb(view, options, clock))];
 }
 
 class Lightbulb {
   readonly #view: EditorView;
   readonly #options: LightbulbOptions;
+  readonly #clock: Clock;
   #cancel: CancelTimer | undefined;
   #generation = 0;
 
-  constructor(view: EditorView, options: LightbulbOptions) {
+  constructor(view: EditorView, options: LightbulbOptions, clock: Clock) {
+    this.#clock = clock;
     this.#view = view;
     this.#options = options;
   }
 
   update({ docChanged, selectionSet, focusChanged, transactions, startState, state }: ViewUpdate): void {
-    const isAskedFor = transactions.some(({ effects }) => effects.some((each) => each.is(refreshCodeActionAvailability)));
+    const isAskedFor = transactions.some(({ effects }) =>
+      effects.some((each) => each.is(refreshCodeActionAvailability)),
+    );
     const hasNewFindings = startState.field(editorDiagnosticsField) !== state.field(editorDiagnosticsField);
     if (!(docChanged || selectionSet || focusChanged || isAskedFor || hasNewFindings)) return;
     this.destroy();
     if (!this.#view.hasFocus && !isAskedFor) return;
-    this.#cancel = (this.#options.clock ?? systemClock).after(LIGHTBULB_DELAY_MS, () => {
+    this.#cancel = this.#clock.after(LIGHTBULB_DELAY_MS, () => {
       this.#ask().catch((error: unknown) => console.warn('[lsp] code actions failed:', error));
     });
   }
@@ -95,7 +92,7 @@ class Lightbulb {
   async #ask(): Promise<void> {
     const generation = this.#generation;
     const view = this.#view;
-    if (view.state.field(lightbulbField).size === 0 && this.#options.assistantAvailable?.(view)) this.#mark('ai');
+    if (view.state.field(lightbulbField).size === 0 && this.#options.assistantAvailable(view)) this.#mark('ai');
     const available = await this.#options.query(view);
     if (generation === this.#generation) this.#mark(KINDS.find((kind) => available[kind]));
   }

@@ -137,7 +137,11 @@ export class LanguageDocumentSync {
   /** Asks the host, with the text only if the host lacks it. Never rejects. */
   async send(params: LspRequestParams): Promise<LspAnswer> {
     const { filePath } = params.document;
-    const cancelled: LspFailure = { ok: false, error: t('refactoring.operationCancelled'), code: LSP_REQUEST_CANCELLED };
+    const cancelled: LspFailure = {
+      ok: false,
+      error: t('refactoring.operationCancelled'),
+      code: LSP_REQUEST_CANCELLED,
+    };
     if (this.#isDisposed) return cancelled;
     const file = this.#file(filePath);
     const answer = await this.#ask(this.#synced.withoutRedundantText(params));
@@ -149,7 +153,9 @@ export class LanguageDocumentSync {
   /** The file's text may have been sent by an editor that is gone, or for an earlier state: another editor's follows. */
   followEditors(filePath: string, exceptTabId?: string): void {
     const text = this.#synced.syncedDocumentText(filePath);
-    const tabIds = this.#tabsWhere((path) => this.#ports.paths.isSame(path, filePath)).filter((id) => id !== exceptTabId);
+    const tabIds = this.#tabsWhere((path) => this.#ports.paths.isSame(path, filePath)).filter(
+      (id) => id !== exceptTabId,
+    );
     if (tabIds.some((id) => this.#changeTimers.has(id) || this.documentContext(id)?.text === text)) return;
     if (tabIds[0] !== undefined) this.changeDocument(tabIds[0]);
   }
@@ -232,7 +238,9 @@ export class LanguageDocumentSync {
 
   #tabsWhere(isMeant: (filePath: string) => boolean): string[] {
     const { allTabs, resolve } = this.#ports;
-    return allTabs().flatMap(({ id, filePath }) => (filePath !== undefined && isMeant(filePath) && resolve(id) ? [id] : []));
+    return allTabs().flatMap(({ id, filePath }) =>
+      filePath !== undefined && isMeant(filePath) && resolve(id) ? [id] : [],
+    );
   }
 
   /** Takes note of how a text fared, and answers whether it arrived. */
@@ -281,7 +289,10 @@ export class LanguageDocumentSync {
     if (base === text || this.isAutomaticallyBlocked(filePath)) return;
     const file = this.#file(filePath);
     // While a server starts, it has no copy that an edit could apply to.
-    if (base === undefined || file.opening) return void (await this.#sendWholeDocument(document, file));
+    if (base === undefined || file.opening) {
+ await this.#sendWholeDocument(document, file);
+ return;
+}
     this.#synced.rememberSyncedDocument(document);
     const edit = { ...document, baseLength: base.length, ...documentEdit(base, text) };
     const answer = await this.#ports.host.lspChangeEdit(edit).catch(failureFromError);

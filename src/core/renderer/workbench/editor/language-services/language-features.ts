@@ -4,15 +4,17 @@ import type { Extension } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
-import { noCodeActions, noDecorations, noFormatting } from '../code/absent-features.ts';
+import { noDecorations, noFormatting } from '../code/absent-features.ts';
 import type {
-  CodeActions,
   CodeContext,
   CodeDecorations,
   CodeFormatting,
   LanguageRequest,
   RequestOptions,
 } from '../code/contract.ts';
+import { readLspDiagnosticsAt } from '../diagnostics/diagnostic-query.ts';
+import { RefactorCodeActions } from '../refactoring/actions/refactor-code-actions.ts';
+import { codeActionLightbulb } from './code-action-lightbulb.ts';
 import { LanguageCompletion } from './completion/completion-source.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
 import { LanguageHover } from './hover/language-hover.ts';
@@ -23,7 +25,7 @@ import { SignatureHelp } from './signature-help.ts';
 /** Makes code editors clients of the language servers. Every feature here asks through `requests`. */
 export class LanguageFeatureController {
   readonly requests: LanguageRequests;
-  readonly actions: CodeActions;
+  readonly actions: RefactorCodeActions;
   readonly formatting: CodeFormatting;
   readonly decorations: CodeDecorations;
   readonly #context: CodeContext;
@@ -40,14 +42,35 @@ export class LanguageFeatureController {
     this.#signatures = new SignatureHelp(context, requests);
     this.#hover = new LanguageHover(context, requests);
     this.#rename = new SymbolRename(context, requests, sync);
-    this.actions = noCodeActions(context);
+    this.actions = new RefactorCodeActions({
+      presentation: {
+        resolve(tabId) {
+          const target = context.resolve(tabId);
+          return target && { filePath: target.filePath, editor: target.handle };
+        },
+        notify: context.notify,
+        showContextMenu: context.showContextMenu,
+        applyWorkspaceEdit: (edit, label) => context.reviewWorkspaceEdit(edit, { label, source: 'code-action' }),
+        aiMenuItems: (filePath, line) => context.aiMenuItems?.(filePath, line) ?? [],
+        get createAssistantEntry() {
+          return context.createAssistantEntry;
+        },
+      },
+      documentContext: (tabId) => requests.documentContext(tabId),
+      request: (document, params, options) => requests.request(document, params, options),
+      renameInline: (tabId) => this.renameSymbol(tabId),
+      diagnosticsAt: readLspDiagnosticsAt,
+      lightbulb: (options) => codeActionLightbulb(options, context.clock),
+    });
     this.formatting = noFormatting(context);
     this.decorations = noDecorations;
   }
 
   extensionsFor(tabId: string): Extension {
     const start = (work: Promise<unknown>): boolean => {
-      work.catch((error: unknown) => this.#context.notify(error instanceof Error ? error.message : String(error), true));
+      work.catch((error: unknown) =>
+        this.#context.notify(error instanceof Error ? error.message : String(error), true),
+      );
       return true;
     };
     return [

@@ -4,7 +4,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { lspRange, type LspPosition } from '#contracts/shared/lsp/protocol.ts';
 import { offsetOf, positionAtOffset } from '../base/positions.ts';
 import type { CodeContext, LanguageRequester } from '../code/contract.ts';
-import { inlineRenameInput } from '../refactoring/inline-rename.ts';
+import { inlineRenameInput } from '../refactoring/actions/inline-rename.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
 
 /** Renames the symbol at the cursor in the whole project: asks for the name, and hands the edit to the review. */

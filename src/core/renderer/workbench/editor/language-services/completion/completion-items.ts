@@ -66,7 +66,9 @@ export function completionItemsOf(answer: unknown): CompletionItem[] {
 }
 
 /** The items in the server's order of merit, spread evenly over the editor's boosts. */
-export function rankItems(items: readonly CompletionItem[]): { readonly item: CompletionItem; readonly boost: number }[] {
+export function rankItems(
+  items: readonly CompletionItem[],
+): { readonly item: CompletionItem; readonly boost: number }[] {
   const key = ({ sortText, label }: CompletionItem): string => (typeof sortText === 'string' ? sortText : label);
   const last = items.length - 1;
   const boostAt = (index: number): number =>

@@ -83,7 +83,8 @@ export class CompletionList {
     const resolving = hasEdits ? null : this.#resolveCompletionItem(item);
     const { from, to, text, isSnippet } = completionEditFor(item, this.#asked, wordFrom, cursor);
     if (isSnippet) insertSnippet(view, text, picked, from, to);
-    else view.dispatch({ ...insertCompletionText(view.state, text, from, to), annotations: pickedCompletion.of(picked) });
+    else
+      view.dispatch({ ...insertCompletionText(view.state, text, from, to), annotations: pickedCompletion.of(picked) });
     this.#finish(item, resolving).catch((error: unknown) => console.warn('[lsp] completion failed:', error));
   }
 
@@ -99,7 +100,11 @@ export class CompletionList {
     const since = mark.changesSince();
     const changes = serverEditsToChanges(mark.doc, normalizeTextEdits(item.additionalTextEdits))
       // An import at the very start goes before a word that was completed there.
-      .map(({ from, to, insert }) => ({ from: since.mapPos(from, from === to ? -1 : 1), to: since.mapPos(to, -1), insert }))
+      .map(({ from, to, insert }) => ({
+        from: since.mapPos(from, from === to ? -1 : 1),
+        to: since.mapPos(to, -1),
+        insert,
+      }))
       .filter(({ from, to }) => from <= to);
     if (changes.length > 0) this.#ports.view.dispatch({ changes, userEvent: 'input.complete' });
   }

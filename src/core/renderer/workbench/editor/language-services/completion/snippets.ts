@@ -42,7 +42,8 @@ class SnippetReader {
     let found: RegExpExecArray | null;
     if ((found = this.#take(ESCAPE))) return [found[1]!];
     if ((found = this.#take(TAB_STOP))) return [{ stop: Number(found[1] ?? found[2]), text: '' }];
-    if ((found = this.#take(CHOICE))) return [{ stop: Number(found[1]), text: found[2]!.replaceAll(/\\([$}\\,|])/g, '$1') }];
+    if ((found = this.#take(CHOICE)))
+      return [{ stop: Number(found[1]), text: found[2]!.replaceAll(/\\([$}\\,|])/g, '$1') }];
     if ((found = this.#take(TRANSFORM))) return found[1] === undefined ? [] : [{ stop: Number(found[1]), text: '' }];
     if (depth >= MAX_DEPTH || !(found = this.#take(OPENING))) return [this.#source[this.#at++]!];
     const inner = this.pieces(depth + 1);
@@ -50,7 +51,9 @@ class SnippetReader {
     this.#at += 1;
     // A variable gives way to its default; the editor has no fields within fields.
     if (found[1] === undefined) return inner;
-    return [{ stop: Number(found[1]), text: inner.map((each) => (typeof each === 'string' ? each : each.text)).join('') }];
+    return [
+      { stop: Number(found[1]), text: inner.map((each) => (typeof each === 'string' ? each : each.text)).join('') },
+    ];
   }
 
   #take(pattern: RegExp): RegExpExecArray | null {
@@ -66,7 +69,9 @@ export function toEditorSnippet(template: string): string {
   const pieces = new SnippetReader(template).pieces();
   const fields = pieces.filter((piece) => typeof piece !== 'string');
   const final = fields.reduce((highest, { stop }) => Math.max(highest, stop), 0) + 1;
-  const defaults = new Map(fields.toReversed().flatMap(({ stop, text }) => (text === '' ? [] : [[stop, text] as const])));
+  const defaults = new Map(
+    fields.toReversed().flatMap(({ stop, text }) => (text === '' ? [] : [[stop, text] as const])),
+  );
   const written = pieces.map((piece) => {
     if (typeof piece === 'string') return piece.replaceAll(/[{}]/g, (brace) => STAND_INS[brace]!);
     const text = (piece.text || defaults.get(piece.stop))?.replaceAll(/[{}\n]/g, (each) => STAND_INS[each]!);

@@ -26,7 +26,10 @@ export function normalizeLspMarkup(value: unknown, stringKind: TextKind): Markup
 }
 
 /** What there is to read about a completion: its detail, then its documentation. */
-export function completionDocumentation(item: { readonly detail?: unknown; readonly documentation?: unknown }): MarkupPart[] {
+export function completionDocumentation(item: {
+  readonly detail?: unknown;
+  readonly documentation?: unknown;
+}): MarkupPart[] {
   const detail = typeof item.detail === 'string' && item.detail !== '' ? [item.detail] : [];
   return normalizeLspMarkup([...detail, ...listOf(item.documentation)], 'plaintext');
 }
