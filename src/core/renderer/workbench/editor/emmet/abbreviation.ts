@@ -16,7 +16,7 @@ export interface FoundAbbreviation {
 const LANGUAGES: Readonly<Record<string, 'stylesheet' | 'markup' | 'script'>> = {
   StyleSheet: 'stylesheet',
   Document: 'markup',
-  Text: 'markup',
+  Content: 'markup',
   Script: 'script',
 };
 

@@ -122,7 +122,7 @@ export class FindInFilesPanel {
     );
     this.#results = new FindResultsViewport(list, {
       displayPath: (path) => ports.displayPath(path),
-      renderText: renderHitText,
+      renderText: (target, hit) => renderHitText(target, hit),
       open: (hit) => ports.open(hit),
       current: (model) => model === this.#last?.model,
     });

@@ -30,3 +30,6 @@ export const POPUP_MIN_SIZE = { width: 420, height: 260 } as const;
 
 /** What stays free of the window, each way, around the largest popup. */
 export const POPUP_WINDOW_MARGIN = 24;
+
+/** Text before a match that leaves the match in view in the smallest popup. */
+export const POPUP_LEADING_UNITS = 32;

@@ -85,6 +85,10 @@ export class FindPopup {
       },
     });
     const flags = [this.#caseToggle, this.#wordToggle, this.#regexToggle];
+    // After a click on an option, Enter still means the chosen hit.
+    for (const option of [...flags, this.#mode.button]) {
+      option.addEventListener('mousedown', (event) => event.preventDefault());
+    }
     const field = element('div', { class: 'search-wrap' }, this.#query, ...flags);
     this.#popup.append(
       element('div', { class: 'find-popup-head' }, this.#title, this.#count, this.#closeButton),

@@ -3,6 +3,7 @@ import { baseName } from '#core/shared/files/base-name.ts';
 import { element } from '../../../../ui/kit/element.ts';
 import { workspaceEntryIcon } from '../../../../ui/kit/file-icon.ts';
 import { renderHitText } from '../hit-text.ts';
+import { POPUP_LEADING_UNITS } from '../limits.ts';
 import type { FindResultGroup } from '../result-model.ts';
 
 export interface PopupResultsPorts {
@@ -84,7 +85,7 @@ export class PopupResults {
   #row(hit: SearchHit): HTMLElement {
     const index = this.#rows.length;
     const text = element('span', { class: 'find-popup-text' });
-    renderHitText(text, hit);
+    renderHitText(text, hit, POPUP_LEADING_UNITS);
     const row = element(
       'button',
       {

@@ -1,8 +1,9 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import type { LspCommand } from '#contracts/shared/lsp/items.ts';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import { positionAtOffset } from '../../base/positions.ts';
 import { messageOf } from '../written-edits.ts';
-import type { CodeAction, CodeActionRoute, RefactorCodeActionPorts, ServerCommand } from './contract.ts';
+import type { CodeAction, CodeActionRoute, RefactorCodeActionPorts } from './contract.ts';
 import { isOfKind } from './refactorings.ts';
 
 /** What a server offers, and the text that it offers it for. */
@@ -78,7 +79,7 @@ export class CodeActionRequests {
     return command ? this.execute(this.ports.documentContext(tabId) ?? document, command, route) : true;
   }
 
-  async execute(document: LspDocument, command: ServerCommand, route?: CodeActionRoute): Promise<boolean> {
+  async execute(document: LspDocument, command: LspCommand, route?: CodeActionRoute): Promise<boolean> {
     const extra = { command: command.command, ...(command.arguments && { arguments: command.arguments }) };
     try {
       const params = { method: 'workspace/executeCommand', extra, ...(route && { route }) } as const;

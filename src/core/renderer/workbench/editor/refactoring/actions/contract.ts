@@ -1,15 +1,10 @@
 import type { Extension } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
+import type { LspCommand } from '#contracts/shared/lsp/items.ts';
 import type { LspDocument, LspRequestParams } from '#contracts/shared/lsp/records.ts';
 import type { MenuEntry } from '../../../../ui/menus/context-menu.ts';
 import type { EditorHandle } from '../../contract.ts';
 import type { ReviewOutcome } from '../contract.ts';
-
-export interface ServerCommand {
-  readonly title: string;
-  readonly command: string;
-  readonly arguments?: readonly unknown[] | undefined;
-}
 
 /** What a language server offers to do. One whose `command` is a text is just that command. */
 export interface CodeAction {
@@ -18,8 +13,8 @@ export interface CodeAction {
   readonly kind?: string | undefined;
   readonly disabled?: { readonly reason?: string } | undefined;
   readonly edit?: unknown;
-  readonly command?: string | ServerCommand | undefined;
-  readonly arguments?: readonly unknown[] | undefined;
+  readonly command?: string | LspCommand | undefined;
+  readonly arguments?: readonly unknown[];
   /** The server's own; it makes the edit from it when the action is chosen. */
   readonly data?: unknown;
 }
