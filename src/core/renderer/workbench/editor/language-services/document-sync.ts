@@ -290,9 +290,9 @@ export class LanguageDocumentSync {
     const file = this.#file(filePath);
     // While a server starts, it has no copy that an edit could apply to.
     if (base === undefined || file.opening) {
- await this.#sendWholeDocument(document, file);
- return;
-}
+      await this.#sendWholeDocument(document, file);
+      return;
+    }
     this.#synced.rememberSyncedDocument(document);
     const edit = { ...document, baseLength: base.length, ...documentEdit(base, text) };
     const answer = await this.#ports.host.lspChangeEdit(edit).catch(failureFromError);
