@@ -1,7 +1,9 @@
 import type { Clone } from '#contracts/shared/shell/index.ts';
 import type { WebSocket } from 'ws';
+import { PagePorts } from '../ports/page-ports.ts';
 import { LastingStream } from '../wire/lasting-stream.ts';
 import { Link } from '../wire/link.ts';
+import { isPortFrame } from '../wire/port-table.ts';
 import { bulkTexts } from './bulk-texts.ts';
 import type { Admission, MessageServer } from './message-server.ts';
 
@@ -18,8 +20,11 @@ export interface PageConnectionPorts {
 
 /** The host's end of one document's connection. It outlives a lost socket, and ends with the document. */
 export class PageConnection {
-  readonly #ports: PageConnectionPorts;
-  readonly #stream = new LastingStream((frame) => this.#link.accept(frame));
+  readonly #page: PageConnectionPorts;
+  readonly ports = new PagePorts();
+  readonly #stream = new LastingStream((frame) =>
+    isPortFrame(frame) ? this.ports.accept(frame) : this.#link.accept(frame),
+  );
   readonly #link: Link;
   #admission: Admission | null = null;
   #socket: WebSocket | null = null;
@@ -28,12 +33,13 @@ export class PageConnection {
   hasSpoken = false;
 
   constructor(ports: PageConnectionPorts) {
-    this.#ports = ports;
+    this.#page = ports;
     this.#link = new Link({
       texts: bulkTexts,
       transmit: (frame, as) => this.#stream.send(frame, as),
       receive: ([kind, channel, id], value) => this.#receive(kind, channel as string, id as number, value as Clone[]),
     });
+    this.ports.connect((frame) => this.#stream.send(frame, 'bytes'));
     this.#admit();
   }
 
@@ -47,11 +53,12 @@ export class PageConnection {
     this.#socket?.terminate();
     this.#stream.detach();
     this.#link.close();
+    this.ports.close();
   }
 
   #admit(): void {
-    this.#admission = this.#ports.server.expect(this.#ports.origin, (socket) => this.#adopt(socket));
-    this.#ports.giveToken(this.#admission.token);
+    this.#admission = this.#page.server.expect(this.#page.origin, (socket) => this.#adopt(socket));
+    this.#page.giveToken(this.#admission.token);
   }
 
   #adopt(socket: WebSocket): void {
@@ -79,17 +86,17 @@ export class PageConnection {
     if (this.#isClosed) return;
     console.error('[shell] a page sent a message that can’t be read:', error);
     this.close();
-    this.#ports.broken();
+    this.#page.broken();
   }
 
   #receive(kind: string | number | undefined, channel: string, id: number, values: readonly Clone[]): void {
     if (kind === 'request') void this.#answer(channel, id, values);
-    else this.#ports.notify(channel, values);
+    else this.#page.notify(channel, values);
   }
 
   async #answer(channel: string, id: number, values: readonly Clone[]): Promise<void> {
     try {
-      const value = await this.#ports.request(channel, values);
+      const value = await this.#page.request(channel, values);
       if (!this.#isClosed) this.#link.send(['answer', id], value, 'in pieces');
     } catch (error) {
       if (!this.#isClosed) this.#link.send(['failure', id], failureOf(error), 'in pieces');

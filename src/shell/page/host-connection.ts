@@ -3,8 +3,11 @@ import { PIECE } from '../wire/frames.ts';
 import { LastingStream } from '../wire/lasting-stream.ts';
 import { MESSAGE_BYTES } from '../wire/limits.ts';
 import { Link } from '../wire/link.ts';
+import { isPortFrame } from '../wire/port-table.ts';
 import { keepSocket } from './host-socket.ts';
 import type { LongTexts } from './long-texts.ts';
+import { carryPorts, type DocumentPorts } from './ports.ts';
+import type { PageSetup } from './setup.ts';
 
 type Listener = (...values: Clone[]) => void;
 
@@ -35,10 +38,12 @@ export interface HostConnection {
  * The connection outlives its sockets: what is sent while there is none leaves with the next, and nothing is lost or
  * comes twice.
  */
-export function connect(port: number, texts: LongTexts): HostConnection {
+export function connect({ port, meeting }: PageSetup, texts: LongTexts): HostConnection {
   const waiting = new Map<number, Waiting>();
   const listeners = new Map<string, Set<Listener>>();
-  const stream = new LastingStream((frame) => link.accept(frame));
+  const stream = new LastingStream((frame) => (isPortFrame(frame) ? portsOf().accept(frame) : link.accept(frame)));
+  let ports: DocumentPorts | null = null;
+  const portsOf = (): DocumentPorts => (ports ??= carryPorts(meeting, (frame) => stream.send(frame, 'bytes')));
   let isCutOff = false;
   let lastId = 0;
 

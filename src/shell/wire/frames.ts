@@ -15,6 +15,13 @@ export const RECEIPT = 3;
 export const BEGIN = 4;
 /** How many frames of the stream have arrived. */
 export const ARRIVED = 5;
+/** Frames of a port, whose number they have: a piece of a message, the ports that go with it, and its last piece. */
+export const PORT_PART = 6;
+export const PORT_ALONG = 7;
+export const PORT_LAST = 8;
+/** How many further bytes of the port have arrived. */
+export const PORT_RECEIPT = 9;
+export const PORT_CLOSED = 10;
 
 /** JSON never begins with this letter. */
 const ANNOUNCEMENT = 'T';

@@ -21,3 +21,6 @@ export const RESIZED = 'shell:resized';
 /** A request that only asks whether the page still answers, sent by the host as an event. */
 export const PING = 'shell:ping';
 export const PONG = 'shell:pong';
+
+/** What the first port of a document carries: to the bridge's listener of a channel, or with null to the page itself. */
+export type PortDelivery = readonly [channel: string | null, value: unknown];

@@ -27,7 +27,12 @@ export function composePreview(services: Services): WindowFeature {
       const file = await readFilePreview(hostApi, path, MAX_TEXT_FILE_BYTES);
       return file.ok ? file.content : null;
     },
-    readBytes: async () => null,
+    async readBytes(path, maxBytes) {
+      const status = await hostApi.statFile(path).catch(() => null);
+      if (!status || status.size > maxBytes) return null;
+      const bytes = await hostApi.readFileBytes(path).catch(() => null);
+      return bytes && bytes.length <= maxBytes ? bytes : null;
+    },
     requestImage: (request) => hostApi.httpRequestBinary(request),
   });
 

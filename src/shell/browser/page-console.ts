@@ -1,5 +1,5 @@
 import type { ConsoleLevel } from '#contracts/shared/shell/index.ts';
-import type { ProtocolSession, Result } from '../browser/protocol.ts';
+import type { ProtocolSession, Result } from './protocol.ts';
 
 const LEVELS: Readonly<Record<string, ConsoleLevel>> = {
   debug: 'debug',
