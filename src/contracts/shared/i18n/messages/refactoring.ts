@@ -23,4 +23,5 @@ export const refactoring = {
   updatePrompt: { en: 'Ask every time', ru: 'Спрашивать каждый раз' },
   updateAlways: { en: 'Always', ru: 'Всегда' },
   updateNever: { en: 'Never', ru: 'Никогда' },
+  operationCancelled: { en: 'The operation was cancelled', ru: 'Операция отменена' },
 } satisfies Messages;

@@ -42,6 +42,8 @@ import { navigation } from './base/navigation.ts';
 import { phrases } from './base/phrases.ts';
 import { reportCursor, reportScroll } from './base/reports.ts';
 import { rulers } from './base/rulers.ts';
+import { textRevisions } from './base/text-marks.ts';
+import { EditorDiagnostics, editorDiagnosticsField } from './diagnostics/editor-diagnostics.ts';
 import { emmetExtensions } from './emmet/emmet-extension.ts';
 import { folding } from './folding/folding-extension.ts';
 import { bracketPairsInCode } from './guides/bracket-pairs.ts';
@@ -102,6 +104,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
       doc: options.doc,
       extensions: [
         Prec.highest(EditorView.updateListener.of((update) => document.invalidate(update.state.doc))),
+        textRevisions,
         options.languageExtensions ?? [],
         plugins.of(options.pluginExtensions ?? []),
         navigation(options),
@@ -112,6 +115,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
         editing(options),
         lineBreaks(options.oddBreaks),
         documentHighlightField,
+        editorDiagnosticsField,
         reportChanges(options),
         reportCursor(options.onCursor),
         options.onScroll ? reportScroll(options.onScroll) : [],
@@ -119,6 +123,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
     }),
   });
 
+  const diagnostics = new EditorDiagnostics(view);
   const reportLanguage = (name: string, plain: boolean): void => {
     languageName = name;
     options.onLanguage?.(name, plain);
@@ -135,6 +140,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
 
   return {
     view,
+    largeFile,
     get languageName() {
       return languageName;
     },
@@ -168,8 +174,12 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
       if (alive) view.dispatch({ effects: plugins.reconfigure(extensions) });
     },
     setDocumentHighlights: (highlights) => view.dispatch({ effects: setDocumentHighlights.of(highlights) }),
+    setDiagnostics(records, capture) {
+      if (alive) diagnostics.set(records, capture);
+    },
     destroy() {
       alive = false;
+      diagnostics.dispose();
       document.dispose();
       view.destroy();
     },

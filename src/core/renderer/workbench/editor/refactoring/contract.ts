@@ -198,6 +198,8 @@ export interface ReviewOptions {
   readonly source?: EditSource | undefined;
   /** Shows the review even where the edit would be applied at once. */
   readonly forcePreview?: boolean | undefined;
+  /** The person agreed beforehand to edits of this sort: it is applied at once, unless it asks for consent itself. */
+  readonly consented?: boolean | undefined;
   readonly verification?: Verification | undefined;
   /** The texts that the edit was made for, by comparable path; the others are read. `recompute` may bring newer ones. */
   readonly baselines?: ReadonlyMap<string, FileBaseline | null> | undefined;

@@ -439,13 +439,12 @@ export class WorkspaceEditReview {
   }
 }
 
-function needsReview(plan: WorkspaceEditPlan, { verification, forcePreview }: ReviewOptions): boolean {
+function needsReview(plan: WorkspaceEditPlan, { verification, forcePreview, consented }: ReviewOptions): boolean {
   return (
     verification !== undefined ||
     forcePreview === true ||
-    plan.files.length > 1 ||
     plan.needsConfirmation ||
-    plan.resourceOperations > 0
+    (!consented && (plan.files.length > 1 || plan.resourceOperations > 0))
   );
 }
 
