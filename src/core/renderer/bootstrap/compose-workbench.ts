@@ -81,6 +81,7 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
     openFolder: () => runBackground('open folder', () => tabs.workspace.openFolderViaDialog()),
     closeFolder: (folder) => runBackground('close folder', () => tabs.workspace.closeFolder(folder)),
     openFoldersChanged: () => tabs.session.schedule(),
+    movePaths: (moves, signal) => features.ports.movePaths(moves, signal),
     onFindInFiles: () => features.ports.toggleFind(),
   });
   const { sidebar } = explorer;

@@ -1,7 +1,9 @@
 import type { CommandRouterPorts } from '../ui/commands/command-router.ts';
 import { withTextFieldHistory } from '../ui/commands/text-field-history.ts';
+import { promptDialog } from '../ui/dialogs/prompt-dialog.ts';
 import type { CommandPalette } from '../ui/palette/command-palette.ts';
 import { editorCommandRoutes } from '../workbench/editor/commands.ts';
+import { emmetCommandRoutes } from '../workbench/editor/emmet/emmet-commands.ts';
 import { foldingCommandRoutes } from '../workbench/editor/folding/fold-commands.ts';
 import type { Tab } from '../workbench/tabs/contract.ts';
 import { saveSupportBundle, showAbout } from './about.ts';
@@ -51,11 +53,18 @@ export function coreCommands(services: WorkbenchServices, palette: CommandPalett
   };
   const editorRoutes = editorCommandRoutes(withView);
   const foldingRoutes = foldingCommandRoutes(withView);
+  const emmetRoutes = emmetCommandRoutes({ withActiveEditor: withView, notify, runBackground }, promptDialog);
   return {
-    conditions: commandConditions({ tabs, ofEditor: Object.keys({ ...editorRoutes, ...foldingRoutes }) }),
+    conditions: commandConditions({
+      tabs,
+      ofEditor: Object.keys({ ...editorRoutes, ...foldingRoutes, ...emmetRoutes }),
+    }),
     routes: {
       ...withTextFieldHistory(editorRoutes),
       ...foldingRoutes,
+      ...emmetRoutes,
+      'toggle-minimap': () =>
+        runBackground('switch minimap', () => settings.update({ minimap: !settings.current.minimap })),
       'toggle-word-wrap': () =>
         runBackground('switch word wrap', () => settings.update({ wordWrap: !settings.current.wordWrap })),
       'command-palette': () => void palette.open('commands'),

@@ -34,14 +34,9 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'ai.codeLens.facts',
   'ai.debug.anomalies',
   // Editor
-  'minimap',
   'stickyScroll',
-  'bracketPairColorization',
-  'guidesBracketPairs',
-  'guidesIndentation',
   'colorDecorators',
   'linkedEditing',
-  'emmetTriggerExpansionOnTab',
   // Terminal
   'terminalShellIntegration',
   'terminalHistoryMode',

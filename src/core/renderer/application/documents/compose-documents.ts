@@ -150,6 +150,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     retarget,
     saved(tabId) {
       becameClean(tabId);
+      code.documentSaved(tabId);
       ports.documentSaved?.();
     },
   });

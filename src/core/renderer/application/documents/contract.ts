@@ -8,6 +8,7 @@ import type {
   EditorHandle,
   EditorTheme,
   IndentRecord,
+  NavigationMethod,
 } from '../../workbench/editor/contract.ts';
 import type { chooseDialog } from '../../ui/dialogs/choose-dialog.ts';
 import type { GroupManager } from '../../workbench/tabs/contract.ts';
@@ -25,12 +26,15 @@ export type { EditorReceipt } from './editor-file-index.ts';
 
 /** What language features do for open documents. */
 export interface CodeFeatures {
-  editorExtensions(tabId: string): readonly Extension[];
+  editorExtensions(tabId: string, largeFile: boolean): readonly Extension[];
+  breakpointGutter(tabId: string): Extension;
   documentOpened(tabId: string): void;
   documentChanged(tabId: string): void;
+  documentSaved(tabId: string): void;
   documentClosed(tabId: string, filePath: string | undefined, receipt: EditorReceipt | undefined): void;
   /** Shows what is known about the file already, such as its problems. */
   decorateEditor(editor: EditorHandle, filePath: string): void;
+  navigate(tabId: string, method: NavigationMethod, offset: number): void;
   followHyperlink(tabId: string, offset: number): void;
   showNavigationMenu(tabId: string, offset: number, x: number, y: number): void;
 }
@@ -38,10 +42,13 @@ export interface CodeFeatures {
 /** For a window without language features. */
 export const noCodeFeatures: CodeFeatures = {
   editorExtensions: () => [],
+  breakpointGutter: () => [],
   documentOpened: () => undefined,
   documentChanged: () => undefined,
+  documentSaved: () => undefined,
   documentClosed: () => undefined,
   decorateEditor: () => undefined,
+  navigate: () => undefined,
   followHyperlink: () => undefined,
   showNavigationMenu: () => undefined,
 };

@@ -68,48 +68,72 @@ export function composeEdits(services: WorkbenchServices): Edits {
     ([{ createFindInFiles }, { startReplacement }]) => createFindInFiles(services, displayPath, startReplacement),
     lifecycle.signal,
   );
+  const popup = lazy(
+    () => import('./find-in-files.ts'),
+    ({ createFindPopup }) =>
+      createFindPopup(services, displayPath, (query, options) =>
+        withSearch(find, query, (panel, text) => {
+          sidebar.showSearchPanel();
+          panel.adopt(text, options);
+        }),
+      ),
+    lifecycle.signal,
+  );
 
-  /** Has the keyboard while the panel's code is on its way, so that the query is not typed into a document. */
-  let early: HTMLInputElement | undefined;
-  const showFind = (withReplace: boolean): void => {
+  const selectedLine = (): string => {
     const state = activeEditor()?.view.state;
     const selected = state?.sliceDoc(state.selection.main.from, state.selection.main.to) ?? '';
-    const seed = selected.includes('\n') ? '' : selected;
-    if (find.current) {
-      sidebar.showSearchPanel();
-      find.current.focus(seed, withReplace);
-    } else if (!early) runBackground('find in files', () => showFirstFind(seed, withReplace));
+    return selected.includes('\n') ? '' : selected;
   };
-  const showFirstFind = async (seed: string, withReplace: boolean): Promise<void> => {
+  const showFind = (withReplace: boolean): void => {
+    popup.current?.close();
+    withSearch(find, selectedLine(), (panel, query) => {
+      sidebar.showSearchPanel();
+      panel.focus(query, withReplace);
+    });
+  };
+
+  /** Has the keyboard while a search's code is on its way, so that the query is not typed into a document. */
+  let early: HTMLInputElement | undefined;
+  function withSearch<Search>(search: Lazy<Search>, seed: string, show: (search: Search, query: string) => void): void {
+    if (search.current) {
+      show(search.current, seed);
+      return;
+    }
+    if (early) return;
+    const focused = document.activeElement;
     const field = element('input', { class: 'early-input', 'aria-label': t('sidebar.search') });
     early = field;
     services.page.app.append(field);
     field.focus({ preventScroll: true });
-    try {
-      const panel = await find.load();
-      sidebar.showSearchPanel();
-      panel.focus(field.value || seed, withReplace);
+    runBackground('find in files', async () => {
+      const loaded = await search.load().finally(() => {
+        if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+        field.remove();
+        early = undefined;
+      });
+      show(loaded, field.value || seed);
       // The person goes on typing behind what is there.
       if (field.value && document.activeElement instanceof HTMLInputElement) {
         document.activeElement.setSelectionRange(field.value.length, field.value.length);
       }
-    } finally {
-      field.remove();
-      early = undefined;
-    }
-  };
+    });
+  }
 
   return {
     workspaceEdits,
     routes: {
-      'find-in-files': () => showFind(false),
+      'find-in-files': () => withSearch(popup, selectedLine(), (search, query) => search.open(query)),
       'replace-in-files': () => showFind(true),
       'undo-refactoring': () =>
         runBackground('undo refactoring', async () => (await workspaceEdits.load()).review.undoLatest()),
     },
     sideViews: [{ id: PREVIEW_VIEW, titleKey: 'refactorPreview.title', icon: 'diff', view: previewView }],
     ports: { toggleFind: () => (isFindShown() ? sidebar.hideSearchPanel() : showFind(false)) },
-    projectChanged: () => workspaceEdits.current?.review.discard(),
+    projectChanged() {
+      popup.current?.close();
+      workspaceEdits.current?.review.discard();
+    },
     closeGuard: {
       name: 'edits',
       busyReason: () => (workspaceEdits.current?.review.isWriting ? t('refactorPreview.stillWriting') : null),
@@ -117,6 +141,7 @@ export function composeEdits(services: WorkbenchServices): Edits {
     },
     dispose() {
       find.current?.dispose();
+      popup.current?.dispose();
       workspaceEdits.current?.dispose();
     },
   };

@@ -60,10 +60,13 @@ export class FeatureSet {
   code(showNavigationMenu: CodeFeatures['showNavigationMenu']): CodeFeatures {
     return {
       editorExtensions: (...values) => this.gather(({ code }) => code?.editorExtensions?.(...values)),
+      breakpointGutter: (tabId) => this.gather(({ code }) => [code?.breakpointGutter?.(tabId) ?? []]),
       documentOpened: (...values) => this.tell(({ code }) => code?.documentOpened?.(...values)),
       documentChanged: (...values) => this.tell(({ code }) => code?.documentChanged?.(...values)),
+      documentSaved: (...values) => this.tell(({ code }) => code?.documentSaved?.(...values)),
       documentClosed: (...values) => this.tell(({ code }) => code?.documentClosed?.(...values)),
       decorateEditor: (...values) => this.tell(({ code }) => code?.decorateEditor?.(...values)),
+      navigate: (...values) => this.tell(({ code }) => code?.navigate?.(...values)),
       followHyperlink: (...values) => this.tell(({ code }) => code?.followHyperlink?.(...values)),
       showNavigationMenu,
     };

@@ -1,3 +1,4 @@
+import { composeCode } from './compose-code.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composePreview } from './compose-preview.ts';
 import { composeRunning } from './compose-running.ts';
@@ -10,7 +11,8 @@ import type { WorkbenchServices } from './contract.ts';
  */
 export function joinFeatures(services: WorkbenchServices): void {
   const { join, product } = services;
-  join(composeEdits(services));
+  const edits = join(composeEdits(services));
+  join(composeCode(services, edits));
   join(composeTerminals(services));
   join(composePreview(services));
   join(composeRunning(services));

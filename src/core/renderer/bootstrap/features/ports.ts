@@ -3,6 +3,7 @@ import type { FileHandlersPorts } from '../../application/file-handlers/file-han
 import type { BreakpointPorts, PluginLayoutPorts } from '../../application/session/restore-targets.ts';
 import type { WindowPluginHost } from '../../plugin-host/contract.ts';
 import type { UnboundPanel } from '../../ui/docks/contract.ts';
+import type { PathMove } from '../../ui/explorer/contract.ts';
 import type { PalettePorts } from '../../ui/palette/contract.ts';
 import type { EditorServices } from '../../workbench/editor/contract.ts';
 
@@ -21,6 +22,8 @@ export interface FeaturePorts
   createPreview(filePath: string | undefined, sourceTabId: string): PreviewPane;
   /** Shows the search in the place of the files, or the files again. */
   toggleFind(): void;
+  /** Moves what the explorer renames or drags, with whatever depends on it. Answers whether it moved. */
+  movePaths(moves: readonly PathMove[], signal?: AbortSignal): Promise<boolean>;
 }
 
 /** The answers of a window without the feature: none, or a refusal. */
@@ -38,4 +41,5 @@ export const NO_FEATURE_PORTS: FeaturePorts = {
     throw new Error('this window draws no previews');
   },
   toggleFind: () => undefined,
+  movePaths: async () => false,
 };
