@@ -93,7 +93,6 @@ test('a backslash in a name is a character like any other', async () => {
   }
   await page.getByRole('tree').focus();
   await page.keyboard.press('F2');
-  await application.takePicture('f2');
   await page.locator('[role=tree] input').fill('c');
   await page.keyboard.press('Enter');
   await editing.tab(/^c$/).waitFor();

@@ -173,8 +173,12 @@ function describe(tab: Tab, content: DocumentContent, isEncodingChosen: boolean)
   if (!content.lossy) return;
   // Who names an encoding wants to see what it makes of the bytes.
   const isBinary = !isEncodingChosen && content.text.sliceString(0, BINARY_SAMPLE_LENGTH).includes('\0');
-  const message = isBinary ? t('editor.notText') : t('editor.lossyEncoding', { encoding: encodingName(content.encoding) });
-  tab.pane.prepend(element('div', { class: isBinary ? 'v-banner v-warn binary-notice' : 'v-banner v-warn', role: 'alert' }, message));
+  const message = isBinary
+    ? t('editor.notText')
+    : t('editor.lossyEncoding', { encoding: encodingName(content.encoding) });
+  tab.pane.prepend(
+    element('div', { class: isBinary ? 'v-banner v-warn binary-notice' : 'v-banner v-warn', role: 'alert' }, message),
+  );
 }
 
 function openingFailure({ title }: Tab, path: string, read: DocumentRead | null): Error {

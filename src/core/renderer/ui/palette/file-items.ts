@@ -78,7 +78,13 @@ function* fileSteps(
     const folderEnd = searchText.lastIndexOf('/');
     const label = searchText.slice(folderEnd + 1);
     const description = searchText.slice(0, Math.max(folderEnd, 0));
-    (byLength[searchText.length] ??= []).push({ id: fileItemId(path), label, description, searchText, icon: { file: label } });
+    (byLength[searchText.length] ??= []).push({
+      id: fileItemId(path),
+      label,
+      description,
+      searchText,
+      icon: { file: label },
+    });
     if (index % FILES_PER_STEP === 0) yield;
   }
   return byLength.flatMap((items) => items ?? []);

@@ -221,7 +221,10 @@ export class GroupManager {
       const el = this.#columnElements.get(column) ?? element('div', { class: 'group-column' });
       this.#columnElements.set(column, el);
       el.style.flexGrow = String(column.width);
-      reconcileChildren(el, column.entries.flatMap((_entry, row) => this.#renderEntry(column, row, el)));
+      reconcileChildren(
+        el,
+        column.entries.flatMap((_entry, row) => this.#renderEntry(column, row, el)),
+      );
       return at === 0 ? [el] : [this.#columnDivider(at), el];
     });
     reconcileChildren(this.container, columns.flat());
