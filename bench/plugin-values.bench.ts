@@ -11,8 +11,18 @@ const bench: Bench = async (compare) => {
   }));
   if (!isPluginWorkerRpcValue(edits)) throw new Error('The edits may not cross, so their walk would end early');
   const beside = { peer: { name: 'structuredClone', run: () => void structuredClone(edits) }, rounds: 21 };
-  await compare({ name: 'checking 10,000 edits of a plugin', run: () => void isPluginWorkerRpcValue(edits), ...beside, atMost: { ratio: 1.5 } });
-  await compare({ name: 'encoding them as a result', run: () => void encodeBrokerResultMeasured(edits), ...beside, atMost: { ratio: 2 } });
+  await compare({
+    name: 'checking 10,000 edits of a plugin',
+    run: () => void isPluginWorkerRpcValue(edits),
+    ...beside,
+    atMost: { ratio: 1.5 },
+  });
+  await compare({
+    name: 'encoding them as a result',
+    run: () => void encodeBrokerResultMeasured(edits),
+    ...beside,
+    atMost: { ratio: 2 },
+  });
   await compare({ name: 'measuring them for a lane', run: () => void measurePluginContainerWire(edits), ...beside });
 };
 export default bench;

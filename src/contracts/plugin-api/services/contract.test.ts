@@ -1,11 +1,20 @@
 import { createHash } from 'node:crypto';
 import { describe, expect, test } from 'vitest';
 import { definePluginServiceContract, pluginServiceContractDigest } from './contract.ts';
-import { definePluginServiceRequirement, isPluginServiceContractCompatible, isPluginServiceRequirement } from './requirement.ts';
+import {
+  definePluginServiceRequirement,
+  isPluginServiceContractCompatible,
+  isPluginServiceRequirement,
+} from './requirement.ts';
 
 const yes = () => true;
 const event = { argument: 0, validate: yes, maxBytes: 8 };
-const operation = { validateRequest: yes, validateResponse: yes, limits: { requestBytes: 1, responseBytes: 2 }, timeoutMs: 3 };
+const operation = {
+  validateRequest: yes,
+  validateResponse: yes,
+  limits: { requestBytes: 1, responseBytes: 2 },
+  timeoutMs: 3,
+};
 
 function define(change: object = {}) {
   const definition = { name: 'Acme.spell', version: 3, compatibility: { from: 2, to: 3 }, validateApi: yes };
@@ -45,10 +54,16 @@ describe('a contract', () => {
       '{"compatibility":{"from":2,"to":3},"format":"vorn-service-contract@1","name":"Acme.spell","operations":{"check":' +
       '{"cancellation":{"mode":"none"},"delegatedEffect":null,"events":[{"argument":0,"maxBytes":8}],"handle":null,' +
       '"invocation":"none","limits":{"requestBytes":1,"responseBytes":2},"opensLocation":false,"timeoutMs":3}},"version":3}';
-    expect(digestOf(withOperation({ events: [event] }))).toBe(`sha256:${createHash('sha256').update(preimage).digest('hex')}`);
-    expect(digestOf(withOperation({ opensLocation: false, delegatedEffect: null, validateRequest: () => false }))).toBe(digestOf({}));
+    expect(digestOf(withOperation({ events: [event] }))).toBe(
+      `sha256:${createHash('sha256').update(preimage).digest('hex')}`,
+    );
+    expect(digestOf(withOperation({ opensLocation: false, delegatedEffect: null, validateRequest: () => false }))).toBe(
+      digestOf({}),
+    );
     expect(digestOf(withOperation({ rootRefs: [] }))).not.toBe(digestOf({}));
-    expect(digestOf({ operations: { a: operation, b: operation } })).toBe(digestOf({ operations: { b: operation, a: operation } }));
+    expect(digestOf({ operations: { a: operation, b: operation } })).toBe(
+      digestOf({ operations: { b: operation, a: operation } }),
+    );
   });
 
   test('serves the versions of its range, under any spelling of its name', () => {
@@ -60,7 +75,10 @@ describe('a contract', () => {
 
 describe('a requirement', () => {
   test('has the canonical name and only what was bound', () => {
-    const requirement = definePluginServiceRequirement('Acme/Spell', undefined, { localId: 'acme/spell', providerId: undefined });
+    const requirement = definePluginServiceRequirement('Acme/Spell', undefined, {
+      localId: 'acme/spell',
+      providerId: undefined,
+    });
     expect(requirement).toStrictEqual({ schemaVersion: 1, name: 'acme/spell', version: 1, localId: 'acme/spell' });
     expect(isPluginServiceRequirement(requirement)).toBe(true);
   });

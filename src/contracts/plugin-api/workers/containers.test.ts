@@ -1,10 +1,24 @@
 import { describe, expect, test } from 'vitest';
-import { isPluginFeatureAssetUrl, isPluginFeatureUrls, MAX_PLUGIN_FEATURE_ENTRIES, pluginFeatureAssetUrl } from '../features/addresses.ts';
-import { isPluginContainerControlFromWorkbench, isPluginContainerLoaderToMain, isPluginContainerMainToLoader } from './container-messages.ts';
+import {
+  isPluginFeatureAssetUrl,
+  isPluginFeatureUrls,
+  MAX_PLUGIN_FEATURE_ENTRIES,
+  pluginFeatureAssetUrl,
+} from '../features/addresses.ts';
+import {
+  isPluginContainerControlFromWorkbench,
+  isPluginContainerLoaderToMain,
+  isPluginContainerMainToLoader,
+} from './container-messages.ts';
 import { mintPluginContainerClaim, PLUGIN_CONTAINER_CODES } from './container.ts';
 import { PLUGIN_LANE_LIMITS } from './lanes/limits.ts';
 import { assemblePluginRuntimeAssetDescriptor } from './runtime-descriptor.ts';
-import { isPluginRuntimeAssetUrl, pluginRuntimeAssetUrl, pluginRuntimeGraphIdentity, pluginRuntimeModuleUrl } from './runtime-graph.ts';
+import {
+  isPluginRuntimeAssetUrl,
+  pluginRuntimeAssetUrl,
+  pluginRuntimeGraphIdentity,
+  pluginRuntimeModuleUrl,
+} from './runtime-graph.ts';
 import { isPluginRuntimeBudgetMessage, selectPluginRuntimeProfile } from './runtime-profiles.ts';
 
 const origin = `vorn-plugin-container://${'a'.repeat(32)}`;
@@ -17,11 +31,24 @@ describe('addresses', () => {
   test('what is built is recognised, and nothing near it', () => {
     const single = pluginRuntimeAssetUrl(origin, 'worker', digest);
     const graph = `${origin}/runtime/relay/${graphDigest}`;
-    const built = [single, pluginRuntimeAssetUrl(origin, 'relay', digest, graphDigest), pluginRuntimeModuleUrl(origin, 'relay', graphDigest, 'a-1.mjs')];
+    const built = [
+      single,
+      pluginRuntimeAssetUrl(origin, 'relay', digest, graphDigest),
+      pluginRuntimeModuleUrl(origin, 'relay', graphDigest, 'a-1.mjs'),
+    ];
     expect(built).toEqual([`${origin}/runtime/worker/${digest}.mjs`, `${graph}/${digest}.mjs`, `${graph}/a-1.mjs`]);
     expect(built.every(isPluginRuntimeAssetUrl)).toBe(true);
-    const near = [graph, `${graph}/`, `${graph}/../a.mjs`, `${graph}/a%2f.mjs`, `${single}?x`, `${single}\n`,
-      single.replace('bb', 'Bb'), single.replace('worker', 'loader'), single.replace('aa', 'a')];
+    const near = [
+      graph,
+      `${graph}/`,
+      `${graph}/../a.mjs`,
+      `${graph}/a%2f.mjs`,
+      `${single}?x`,
+      `${single}\n`,
+      single.replace('bb', 'Bb'),
+      single.replace('worker', 'loader'),
+      single.replace('aa', 'a'),
+    ];
     expect(near.filter(isPluginRuntimeAssetUrl)).toEqual([]);
     expect(() => pluginRuntimeAssetUrl(origin, 'worker', digest, 'c')).toThrow('Invalid runtime digest');
     expect(() => pluginRuntimeModuleUrl(origin, 'worker', digest, '../a.mjs')).toThrow('Invalid runtime module');
@@ -32,11 +59,22 @@ describe('addresses', () => {
     const urlOf = (id: string) => pluginFeatureAssetUrl(origin, sessionId, generation, id);
     const mapOf = (count: number) => Object.fromEntries([...Array(count).keys()].map((n) => [`f${n}`, urlOf(`f${n}`)]));
     const chart = urlOf('chart');
-    expect([chart, chart.replace('0a-', '0A-'), chart.replace('a-0', '-a0')].map(isPluginFeatureAssetUrl)).toEqual([true, false, false]);
+    expect([chart, chart.replace('0a-', '0A-'), chart.replace('a-0', '-a0')].map(isPluginFeatureAssetUrl)).toEqual([
+      true,
+      false,
+      false,
+    ]);
     expect(() => urlOf('../chart')).toThrow('Invalid feature identity');
     expect([{}, mapOf(MAX_PLUGIN_FEATURE_ENTRIES)].every(isPluginFeatureUrls)).toBe(true);
     const computed = Object.defineProperty({}, 'chart', { get: () => chart, enumerable: true });
-    const bad = [{ table: chart }, { [Symbol('chart')]: chart }, computed, Object.create({}), [], mapOf(MAX_PLUGIN_FEATURE_ENTRIES + 1)];
+    const bad = [
+      { table: chart },
+      { [Symbol('chart')]: chart },
+      computed,
+      Object.create({}),
+      [],
+      mapOf(MAX_PLUGIN_FEATURE_ENTRIES + 1),
+    ];
     expect(bad.filter(isPluginFeatureUrls)).toEqual([]);
   });
 });
@@ -44,9 +82,20 @@ describe('addresses', () => {
 describe('a runtime', () => {
   test('is known by its graph when it has one', () => {
     expect(pluginRuntimeGraphIdentity({ digest, length: 9 }, 9)).toEqual({ digest, length: 9 });
-    expect(pluginRuntimeGraphIdentity({ digest, length: 5, graphDigest, graphLength: 9 }, 9)).toEqual({ digest: graphDigest, length: 9 });
-    for (const change of [{ graphLength: 5 }, { graphDigest }, { graphDigest, graphLength: 4 }, { graphDigest, graphLength: 10 }, { length: 0 }]) {
-      expect(() => pluginRuntimeGraphIdentity({ digest, length: 5, ...change }, 9)).toThrow('plugin_runtime_identity_invalid');
+    expect(pluginRuntimeGraphIdentity({ digest, length: 5, graphDigest, graphLength: 9 }, 9)).toEqual({
+      digest: graphDigest,
+      length: 9,
+    });
+    for (const change of [
+      { graphLength: 5 },
+      { graphDigest },
+      { graphDigest, graphLength: 4 },
+      { graphDigest, graphLength: 10 },
+      { length: 0 },
+    ]) {
+      expect(() => pluginRuntimeGraphIdentity({ digest, length: 5, ...change }, 9)).toThrow(
+        'plugin_runtime_identity_invalid',
+      );
     }
   });
 
@@ -81,7 +130,11 @@ test('each message around a session is taken from its own sender only', () => {
   const open = { type: 'session-open', sessionId, pluginId: 'sample', generation, grants, ...source };
   const compute = { sessionId, requestId: sessionId, name: 'parse' };
   const ready = { type: 'loader-ready', containerId: sessionId, nonce: generation, sandboxed: true };
-  const checks = { host: isPluginContainerMainToLoader, loader: isPluginContainerLoaderToMain, window: isPluginContainerControlFromWorkbench };
+  const checks = {
+    host: isPluginContainerMainToLoader,
+    loader: isPluginContainerLoaderToMain,
+    window: isPluginContainerControlFromWorkbench,
+  };
   const table: [unknown, ...string[]][] = [
     [open, 'host'],
     [{ ...open, builtinStd: digest, features: ['chart'] }, 'host'],
@@ -104,7 +157,8 @@ test('each message around a session is taken from its own sender only', () => {
     [{ type: 'close' }, 'window'],
     [undefined],
   ];
-  const sendersOf = (message: unknown) => Object.entries(checks).flatMap(([sender, check]) => (check(message) ? [sender] : []));
+  const sendersOf = (message: unknown) =>
+    Object.entries(checks).flatMap(([sender, check]) => (check(message) ? [sender] : []));
   expect(table.map(([message]) => [message, ...sendersOf(message)])).toEqual(table);
 });
 
@@ -128,5 +182,7 @@ test.each([
 ])('of %i calls, %i in the background and %i observers: %s', (capacity, backgroundSlots, observerSlots, verdict) => {
   const budget = { protocol: 3, type: 'runtime-budget', revision: 1, backgroundSlots, observerSlots };
   expect(isPluginRuntimeBudgetMessage(budget, capacity)).toBe(verdict);
-  expect(isPluginRuntimeBudgetMessage(Object.defineProperty(budget, 'revision', { get: () => 1 }), capacity)).toBe(false);
+  expect(isPluginRuntimeBudgetMessage(Object.defineProperty(budget, 'revision', { get: () => 1 }), capacity)).toBe(
+    false,
+  );
 });

@@ -29,7 +29,13 @@ test('a worker is started, calls the broker, and gets 5 MB in chunks as they wer
   expect(activated).toEqual({ protocol: 3, type: 'activated' });
   expect(pluginLaneTerminalKey('worker', activated)).toBe(pluginLaneRequestKey('host', init));
 
-  port.postMessage({ protocol: 3, type: 'invoke-command', requestId: 'h:1', command: 'sample.hello', deadlineMs: 60_000 });
+  port.postMessage({
+    protocol: 3,
+    type: 'invoke-command',
+    requestId: 'h:1',
+    command: 'sample.hello',
+    deadlineMs: 60_000,
+  });
   const call = await next();
   expect(isPluginWorkerClientMessage(call)).toBe(true);
   expect(pluginWorkerMethodRefusal(call.method, 'standard', [])).toBeNull();

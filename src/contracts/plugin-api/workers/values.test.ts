@@ -2,7 +2,10 @@ import { describe, expect, test } from 'vitest';
 import { PLUGIN_WORKER_LIMITS as LIMITS } from './limits.ts';
 import { decodeBrokerResult, encodeBrokerResult, encodeBrokerResultMeasured } from './result-encoding.ts';
 import {
-  clonePluginWorkerValue, clonePluginWorkerValueSteps, isPluginWorkerRpcValue, pluginWorkerValueValidationSteps,
+  clonePluginWorkerValue,
+  clonePluginWorkerValueSteps,
+  isPluginWorkerRpcValue,
+  pluginWorkerValueValidationSteps,
 } from './values.ts';
 
 function nested(depth: number): unknown {
@@ -91,8 +94,17 @@ test('the encoder runs no accessor', () => {
 });
 
 test.each([
-  '["a",', '{}', '[]', '["z",1]', '["x",[]]', '["o",[["a"]]]', '["o",[[1,1]]]', '["o",[["a",1],["a",2]]]',
-  '["o",[["__proto__",["o",[]]]]]', '1e999', `${'["a",['.repeat(100_000)}${']]'.repeat(100_000)}`,
+  '["a",',
+  '{}',
+  '[]',
+  '["z",1]',
+  '["x",[]]',
+  '["o",[["a"]]]',
+  '["o",[[1,1]]]',
+  '["o",[["a",1],["a",2]]]',
+  '["o",[["__proto__",["o",[]]]]]',
+  '1e999',
+  `${'["a",['.repeat(100_000)}${']]'.repeat(100_000)}`,
 ])('the decoder refuses what the encoder never writes (%#)', (encoded) => {
   expect(() => decodeBrokerResult(encoded)).toThrow('broker_result_value');
 });

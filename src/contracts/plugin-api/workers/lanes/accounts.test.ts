@@ -3,7 +3,12 @@ import { packValue, unpackValue } from '#shell/wire/values.ts';
 import { hostileValues } from '../testing/hostile-values.ts';
 import { PluginControlMeter } from './control-meter.ts';
 import { PluginLaneFlightQueue } from './flight-queue.ts';
-import { isPluginLaneGrants, PluginLaneApplicationPool, pluginLaneBrokerCallCapacity, pluginLaneTargetBytes } from './grants.ts';
+import {
+  isPluginLaneGrants,
+  PluginLaneApplicationPool,
+  pluginLaneBrokerCallCapacity,
+  pluginLaneTargetBytes,
+} from './grants.ts';
 import { PLUGIN_LANE_LIMITS as LIMITS } from './limits.ts';
 import { measurePluginContainerWire as measure, pluginLaneUtf8Bytes } from './measure.ts';
 
@@ -52,7 +57,12 @@ describe('grants', () => {
   ])('%j: %s', (grants, verdict) => expect(isPluginLaneGrants(grants)).toBe(verdict));
 
   test('carry as many calls as half of them has room for', () => {
-    expect([least - 1, least, 2 * least - 1, most].map(pluginLaneBrokerCallCapacity)).toEqual([0, 8, 15, LIMITS.reserveSlots]);
+    expect([least - 1, least, 2 * least - 1, most].map(pluginLaneBrokerCallCapacity)).toEqual([
+      0,
+      8,
+      15,
+      LIMITS.reserveSlots,
+    ]);
   });
 
   test('a target lies between twice the reserve and the grant', () => {

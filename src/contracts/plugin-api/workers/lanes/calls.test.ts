@@ -7,8 +7,15 @@ import { PLUGIN_WORKER_MESSAGES } from '../messages/table.ts';
 import { PLUGIN_RUNTIME_PROFILES } from '../runtime-profiles.ts';
 import { verdictOf } from '../testing/message-cases.ts';
 import {
-  PLUGIN_LANE_CALLS, PLUGIN_LANE_TERMINAL_BYTES, pluginLaneCancelKey, pluginLaneOf, pluginLaneRequestBytes,
-  pluginLaneRequestFailure, pluginLaneRequestKey, pluginLaneTerminalFallback, pluginLaneTerminalKey,
+  PLUGIN_LANE_CALLS,
+  PLUGIN_LANE_TERMINAL_BYTES,
+  pluginLaneCancelKey,
+  pluginLaneOf,
+  pluginLaneRequestBytes,
+  pluginLaneRequestFailure,
+  pluginLaneRequestKey,
+  pluginLaneTerminalFallback,
+  pluginLaneTerminalKey,
 } from './calls.ts';
 import { PLUGIN_LANE_INIT_KEY, PLUGIN_LANE_LIMITS as LANE } from './limits.ts';
 import { measurePluginContainerWire } from './measure.ts';
@@ -29,32 +36,52 @@ test('the limits fit each other', () => {
     expect(Math.max(laneBytes, minimumLaneBytes)).toBeLessThanOrEqual(LANE.dataBytes);
     expect(4 * PLUGIN_CONTAINER_CAPACITY.mainWorkers * minimumLaneBytes).toBeLessThanOrEqual(applicationBytes);
   }
-  const envelope = { protocol: 3, requestId: 'r'.repeat(256), sessionId: crypto.randomUUID(), generation: '0'.repeat(32) };
-  const chunk = { ...envelope, type: 'broker-result-chunk', index: 0, text: 'x'.repeat(RESULT.chunkBytes), final: false };
+  const envelope = {
+    protocol: 3,
+    requestId: 'r'.repeat(256),
+    sessionId: crypto.randomUUID(),
+    generation: '0'.repeat(32),
+  };
+  const chunk = {
+    ...envelope,
+    type: 'broker-result-chunk',
+    index: 0,
+    text: 'x'.repeat(RESULT.chunkBytes),
+    final: false,
+  };
   expect(measurePluginContainerWire(chunk).bytes).toBeLessThanOrEqual(PLUGIN_LANE_TERMINAL_BYTES['broker-call']);
-  const failure = { ...envelope, type: 'schedule-result', ok: false, error: '€'.repeat(PLUGIN_WORKER_LIMITS.errorLength) };
+  const failure = {
+    ...envelope,
+    type: 'schedule-result',
+    ok: false,
+    error: '€'.repeat(PLUGIN_WORKER_LIMITS.errorLength),
+  };
   const smallestRoom = Math.min(...Object.values(PLUGIN_LANE_TERMINAL_BYTES).filter(Boolean));
   expect(measurePluginContainerWire(failure).bytes).toBeLessThanOrEqual(smallestRoom);
 });
 
-test.each(Object.entries(PLUGIN_LANE_CALLS))('%s is ended by the other side, and its failure is a valid reply', (type, call) => {
-  const other = call.from === 'host' ? 'worker' : 'host';
-  const request = { protocol: 3, type, requestId };
-  const key = pluginLaneRequestKey(call.from, request);
-  expect(key).toBe(type === 'init' ? PLUGIN_LANE_INIT_KEY : requestId);
-  expect([pluginLaneRequestKey(other, request), pluginLaneRequestBytes(other, request)]).toEqual([null, 0]);
-  for (const terminal of call.terminals) {
-    expect(pluginLaneTerminalKey(other, { type: terminal, requestId })).toBe(key);
-    expect(pluginLaneTerminalKey(call.from, { type: terminal, requestId })).toBeNull();
-  }
-  if (call.cancel) {
-    expect(PLUGIN_WORKER_MESSAGES[call.cancel]).toMatchObject({ from: 'host', lane: 'control' });
-    expect(pluginLaneCancelKey({ type: call.cancel, requestId })).toBe(requestId);
-  }
-  if (call.from === 'worker') expect(pluginLaneRequestFailure(request)).toBeNull();
-  const failure = pluginLaneRequestFailure(request) ?? pluginLaneTerminalFallback({ ...request, type: call.terminals[0] });
-  expect(verdictOf(failure)).toBe(other);
-});
+test.each(Object.entries(PLUGIN_LANE_CALLS))(
+  '%s is ended by the other side, and its failure is a valid reply',
+  (type, call) => {
+    const other = call.from === 'host' ? 'worker' : 'host';
+    const request = { protocol: 3, type, requestId };
+    const key = pluginLaneRequestKey(call.from, request);
+    expect(key).toBe(type === 'init' ? PLUGIN_LANE_INIT_KEY : requestId);
+    expect([pluginLaneRequestKey(other, request), pluginLaneRequestBytes(other, request)]).toEqual([null, 0]);
+    for (const terminal of call.terminals) {
+      expect(pluginLaneTerminalKey(other, { type: terminal, requestId })).toBe(key);
+      expect(pluginLaneTerminalKey(call.from, { type: terminal, requestId })).toBeNull();
+    }
+    if (call.cancel) {
+      expect(PLUGIN_WORKER_MESSAGES[call.cancel]).toMatchObject({ from: 'host', lane: 'control' });
+      expect(pluginLaneCancelKey({ type: call.cancel, requestId })).toBe(requestId);
+    }
+    if (call.from === 'worker') expect(pluginLaneRequestFailure(request)).toBeNull();
+    const failure =
+      pluginLaneRequestFailure(request) ?? pluginLaneTerminalFallback({ ...request, type: call.terminals[0] });
+    expect(verdictOf(failure)).toBe(other);
+  },
+);
 
 test.each([
   ['lane-credit', null, 'data'],
@@ -95,5 +122,10 @@ test("a worker's control port takes its housekeeping, but no credit and no data"
     { type: 'heartbeat', seq: 1 },
     { type: 'activated' },
   ].map((members) => [pluginWorkerLaneWire.client, isWorkerControl].map((check) => check({ protocol: 3, ...members })));
-  expect(verdicts).toEqual([[true, true], [true, false], [false, false], [false, false]]);
+  expect(verdicts).toEqual([
+    [true, true],
+    [true, false],
+    [false, false],
+    [false, false],
+  ]);
 });

@@ -29,7 +29,9 @@ test('a small result goes whole, as it was when the call ended', () => {
   const value = { list: [-0] };
   const job = new BrokerResultJob('w:1', value);
   value.list.push(1);
-  expect(framesOf(job)).toEqual([{ protocol: 3, type: 'broker-result', requestId: 'w:1', ok: true, value: { list: [-0] } }]);
+  expect(framesOf(job)).toEqual([
+    { protocol: 3, type: 'broker-result', requestId: 'w:1', ok: true, value: { list: [-0] } },
+  ]);
   expect(() => job.prepare(identity)).toThrow('no further part');
 });
 

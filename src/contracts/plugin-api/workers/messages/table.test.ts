@@ -14,7 +14,8 @@ test('no check throws or hangs, whatever stands in a message', () => {
   for (const { message } of MESSAGE_CASES.filter(({ verdict }) => verdict !== 'refused')) {
     for (const changed of withHostileMembers(message, hostile)) {
       // What passes must be able to travel.
-      if (verdictOf(changed) !== 'refused') expect(measurePluginContainerWire(changed).reason).toBeOneOf([undefined, 'shared']);
+      if (verdictOf(changed) !== 'refused')
+        expect(measurePluginContainerWire(changed).reason).toBeOneOf([undefined, 'shared']);
     }
   }
 });

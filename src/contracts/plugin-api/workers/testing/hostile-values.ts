@@ -13,7 +13,21 @@ export function hostileValues(): unknown[] {
   const holes = [Object.assign([], { length: 2 }), Object.assign([], { length: 2 ** 32 - 1 })];
   const noText = [JSON.parse('{"toString":1,"valueOf":1}'), Object.create(null), Symbol('s')];
   const names = ['constructor', '__proto__', JSON.parse('{"__proto__":{"ok":true}}')];
-  return [undefined, null, NaN, 1n, () => {}, [null], cycle, deepList, deepRecord, doubling, ...holes, ...noText, ...names];
+  return [
+    undefined,
+    null,
+    NaN,
+    1n,
+    () => {},
+    [null],
+    cycle,
+    deepList,
+    deepRecord,
+    doubling,
+    ...holes,
+    ...noText,
+    ...names,
+  ];
 }
 
 /** The value with each hostile one in its own place, and in that of each member down to the given depth. */
