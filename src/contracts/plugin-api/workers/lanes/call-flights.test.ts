@@ -42,7 +42,7 @@ test.each([
   async (code, end) => {
     const scene = setUp();
     const { work, effect, outcome } = scene.start('a', 2000);
-    await end(scene);
+    await Promise.resolve(end(scene));
     expect([await outcome, effect?.signal.reason.code, scene.clock.pendingTimers]).toEqual([code, code, 0]);
     const failure = new Error('release failed');
     scene.onLateResult.mockImplementation(() => {
