@@ -18,7 +18,12 @@ test('a fake view loads, fails and goes back as a real one does, and ends with i
   expect([await view.goTo('http://two/'), await view.goTo('http://refused/')]).toEqual([true, false]);
   await expect(view.load('http://down/')).rejects.toThrow('could not be loaded');
   await view.history(-1);
-  expect(view.state()).toEqual({ url: 'http://two/', title: 'Title of http://two/', canGoBack: true, canGoForward: true });
+  expect(view.state()).toEqual({
+    url: 'http://two/',
+    title: 'Title of http://two/',
+    canGoBack: true,
+    canGoForward: true,
+  });
 
   const [own, handed] = createChannel();
   window.page.onDelivery((value, [port]) => port?.post(value));
