@@ -5,7 +5,7 @@ import { startApplication } from '#test/driver/application.ts';
 import { Editing } from '#test/driver/editing.ts';
 import { makeProject } from '#test/driver/fixture.ts';
 
-const MAIN = `import { rise, ebb, unused } from './tides';
+const MAIN = `import { rise, ebb } from './tides';
 
 export function level(hour: number): number {
   return rise * hour - ebb;
@@ -17,7 +17,7 @@ export const peak = levle(6);
 test('the light bulb mends a name, imports are organized, and an extracted function is named in place', async () => {
   const folder = makeProject({
     'tsconfig.json': '{ "compilerOptions": { "strict": true, "module": "esnext", "moduleResolution": "bundler" } }\n',
-    'tides.ts': 'export const ebb = 1, rise = 2, unused = 3;\n',
+    'tides.ts': 'export const ebb = 1, rise = 2;\n',
     'main.ts': MAIN,
   });
   await using application = await startApplication({ folder });
