@@ -147,8 +147,19 @@ describe('a shell’s channel', () => {
     attach();
     await page.exitOf(session.id);
     expect(heard()).toEqual([
-      ...['handshaking', 'active', 'welcome', 'prompt.started', '$', 'prompt.ready', 'command.accepted'],
-      ...['history.decision', 'ls', 'command.started', 'a.txt\u001B', 'closed', 'exit'],
+      'handshaking',
+      'active',
+      'welcome',
+      'prompt.started',
+      '$',
+      'prompt.ready',
+      'command.accepted',
+      'history.decision',
+      'ls',
+      'command.started',
+      'a.txt\u001B',
+      'closed',
+      'exit',
     ]);
     expect(page.events[7]?.payload).toMatchObject({ history: { consumerPolicy: 'session-only' } });
     expect(page.events.at(-1)?.payload).toMatchObject({ journal: { command: 'ls', output: { text: 'a.txt' } } });

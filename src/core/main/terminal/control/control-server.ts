@@ -188,7 +188,9 @@ export class TerminalControlServer {
 
   async #listen(): Promise<void> {
     const { transportFactory } = this.#options;
-    const lost = (): void => void (this.#transport && this.fail('channel_closed'));
+    const lost = (): void => {
+      if (this.#transport) this.fail('channel_closed');
+    };
     const handlers = { onData: (bytes: Uint8Array) => this.receive(bytes), onError: lost, onClose: lost };
     if (transportFactory) {
       this.#transport = await transportFactory(handlers);

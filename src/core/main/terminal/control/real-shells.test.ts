@@ -59,9 +59,17 @@ describe.each(['bash', 'zsh', 'fish'] as const)('%s', { timeout: 120_000 }, (she
     const { run, enter, type, shows, shown, home, messages } = await atPrompt(shell);
     expect(await run('hi')).toEqual({ text: 'hi', policy: 'persist', code: 0, output: 'hello', folder: home });
     expect(messages().map((message) => ('kind' in message ? message.kind : message.state))).toEqual([
-      ...['handshaking', 'active', 'location.changed', 'prompt.started', 'prompt.ready'],
-      ...['command.accepted', 'history.decision', 'command.started', 'command.finished'],
-      ...['prompt.started', 'prompt.ready'],
+      'handshaking',
+      'active',
+      'location.changed',
+      'prompt.started',
+      'prompt.ready',
+      'command.accepted',
+      'history.decision',
+      'command.started',
+      'command.finished',
+      'prompt.started',
+      'prompt.ready',
     ]);
     expect(await run('sh -c "exit 7"')).toMatchObject({ code: 7, output: '' });
     expect(shown()).toContain('hook saw 7');
