@@ -11,7 +11,7 @@ let scratch: Uint8Array | undefined;
 /** Yields the UTF-8 sizes of successive pieces of a text, without building its encoding. */
 export function* utf8Chunks(value: string): Generator<number, void, undefined> {
   scratch ??= new Uint8Array(SCRATCH_BYTES);
-  for (let index = 0; index < value.length; ) {
+  for (let index = 0; index < value.length;) {
     let end = Math.min(index + SLICE_LENGTH, value.length);
     if ((value.codePointAt(end - 1) ?? 0) > 0xffff) end -= 1;
     const { read, written } = encoder.encodeInto(value.slice(index, end), scratch);
