@@ -1,0 +1,13 @@
+import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
+import type { MessageVariables } from '#contracts/shared/i18n/message-format.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+
+/** A failure for the person to read, with a code for programs. */
+export function lspError(code: string | number, key: MessageKey, variables?: MessageVariables, cause?: unknown): Error {
+  return Object.assign(new Error(t(key, variables), cause === undefined ? undefined : { cause }), { code });
+}
+
+export function codeOf(error: unknown): string | number | undefined {
+  const code = (error as { code?: unknown } | null | undefined)?.code;
+  return typeof code === 'string' || typeof code === 'number' ? code : undefined;
+}
