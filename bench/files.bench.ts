@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { FileAccess } from '#core/main/filesystem/access/file-access.ts';
 import type { PathFileActor } from '#core/main/filesystem/effects/actor.ts';
-import { PathFileEffects } from '#core/main/filesystem/effects/path-file-effects.ts';
+import { createPathFileEffects } from '#core/main/filesystem/effects/path-file-effects.ts';
 import { FileStream, type PreparedRead } from '#core/main/filesystem/streams/file-stream.ts';
 import { readFileForWindow } from '#core/main/filesystem/streams/read-for-window.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
@@ -53,7 +53,7 @@ export default bench;
 const textOfSave = (save: number): string => `const value = ${save};\n`.repeat(1000);
 
 async function saveOften(access: FileAccess, file: string): Promise<number> {
-  const effects = new PathFileEffects({ access, trash: async () => {} });
+  const effects = createPathFileEffects({ access, trash: async () => {} });
   let { contentRevision } = await effects.writeText(actor, file, 'new');
   const times: number[] = [];
   for (let save = 0; save < SAVES_A_ROUND; save += 1) {

@@ -5,3 +5,9 @@ declare module '*.svg' {
   const text: string;
   export default text;
 }
+/** The package has types, but its list of exports does not lead to them. */
+declare module 'emmet' {
+  // oxlint-disable-next-line typescript/consistent-type-imports -- A declared module may import no path otherwise.
+  const emmet: typeof import('../node_modules/emmet/dist/index.js');
+  export = emmet;
+}

@@ -3,17 +3,25 @@ import { join } from 'node:path';
 import { type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { MessageVariables } from '#contracts/shared/i18n/message-format.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { KeyInput, WindowOptions } from '#contracts/shared/shell/index.ts';
+import type {
+  HiddenPage,
+  HiddenPageOptions,
+  KeyInput,
+  ProcessMetrics,
+  WindowOptions,
+} from '#contracts/shared/shell/index.ts';
 import { Browser } from './browser/browser.ts';
 import type { BrowserEnd } from './browser/browser-process.ts';
 import { findBrowser } from './browser/find-browser.ts';
-import { type PageScripts, readPageScripts } from './browser/page-scripts.ts';
+import { createPageScripts, type PageScripts } from './browser/page-scripts.ts';
 import { refuseAll } from './browser/permissions.ts';
 import { createProfile, type Profile } from './browser/profile.ts';
 import { ProtocolEnded, type ProtocolSession } from './browser/protocol.ts';
 import { createDialogOpener } from './dialogs/dialog-window.ts';
 import type { OpenShellDialog } from './dialogs/shell-dialog.ts';
 import { Emitter } from './emitter.ts';
+import { ShellHiddenPage } from './hidden/hidden-page.ts';
+import { Sessions } from './hidden/sessions.ts';
 import { ChannelTable } from './messages/host-messages.ts';
 import { type MessageServer, startMessageServer } from './messages/message-server.ts';
 import type { DesktopOptions } from './options.ts';
@@ -43,17 +51,18 @@ export class Desktop {
   readonly paths: ShellPaths;
   readonly ipc = new ChannelTable();
   readonly quit = new QuitSequence({ windows: () => this.windows, end: () => void this.#end() });
+  readonly sessions = new Sessions();
   readonly displays = new Displays();
   readonly openDialog: OpenShellDialog;
   readonly #options: DesktopOptions;
   readonly #files: ServedFiles;
+  readonly #scripts: PageScripts;
   readonly #keyboard = new Keyboard();
   readonly #events = new Emitter<Events>();
   #running: Promise<Running> | null = null;
   #ready: Running | null = null;
   #windows: readonly ApplicationWindow[] = [];
   #focused: ApplicationWindow | null = null;
-  #pageScripts: PageScripts | null = null;
   #status = 0;
   engine = '';
 
@@ -61,11 +70,12 @@ export class Desktop {
     this.#options = options;
     const { name, app, resources } = options;
     this.#files = new ServedFiles(name);
+    this.#scripts = createPageScripts(options.pageScripts);
     this.openDialog = createDialogOpener({
       browser: () => this.#needReady().browser,
       displays: this.displays,
       keyboard: this.#keyboard,
-      script: () => this.#scripts().dialog,
+      script: () => this.#scripts('dialog'),
     });
     this.paths = new ShellPaths({ name, app, resources, platform: process.platform, environment: process.env });
   }
@@ -79,6 +89,7 @@ export class Desktop {
   }
 
   async ready(): Promise<void> {
+    this.sessions.fix();
     this.#running ??= this.#prepare();
     this.#ready = await this.#running;
   }
@@ -105,11 +116,10 @@ export class Desktop {
 
   createWindow(options: WindowOptions): ApplicationWindow {
     const { browser, server } = this.#needReady();
-    const scripts = this.#scripts();
     const window = new ApplicationWindow(options, {
       browser,
       keyboard: this.#keyboard,
-      page: { scripts, server, files: this.#files, channels: this.ipc },
+      page: { browser, scripts: this.#scripts, server, files: this.#files, channels: this.ipc },
       focused: (focused) => {
         this.#focused = focused;
       },
@@ -124,6 +134,15 @@ export class Desktop {
     return window;
   }
 
+  createPage(options: HiddenPageOptions): HiddenPage {
+    const { browser, server } = this.#needReady();
+    return new ShellHiddenPage(options, { browser, server, scripts: this.#scripts });
+  }
+
+  metrics(): readonly ProcessMetrics[] {
+    return this.#ready?.browser.metrics.read() ?? [];
+  }
+
   /** Where an outside driver joins, as the browser wrote it down. */
   automationEndpoint(): string | null {
     if (!this.#options.automation || !this.#ready) return null;
@@ -136,14 +155,9 @@ export class Desktop {
     return this.#ready;
   }
 
-  #scripts(): PageScripts {
-    this.#pageScripts ??= readPageScripts(this.#options.pageScripts);
-    return this.#pageScripts;
-  }
-
   async #prepare(): Promise<Running> {
     const executable = this.#findBrowser();
-    const server = await startMessageServer((origin) => this.#files.isOwnOrigin(origin));
+    const server = await startMessageServer();
     const profile = createProfile(this.paths.get('userData'));
     const browser = new Browser(
       {

@@ -12,6 +12,10 @@ export class Emitter<Events extends { [K in keyof Events]: unknown[] }> {
     return () => listeners.delete(own);
   }
 
+  has(event: keyof Events): boolean {
+    return (this.#listeners.get(event)?.size ?? 0) > 0;
+  }
+
   emit<K extends keyof Events>(event: K, ...values: Events[K]): void {
     for (const listener of Array.from(this.#listeners.get(event) ?? [])) {
       try {

@@ -1,6 +1,7 @@
 import type { Shell } from '#contracts/shared/shell/index.ts';
 import { Desktop } from './desktop.ts';
 import type { ShellOptions } from './options.ts';
+import { createChannel } from './ports/host-port.ts';
 import { createServices } from './services/services.ts';
 import { quitOnSignals } from './signals.ts';
 import { careForPage } from './windows/page-care.ts';
@@ -36,6 +37,11 @@ export function startShell(options: ShellOptions): Shell {
     windows: () => desktop.windows,
     focusedWindow: () => desktop.focusedWindow,
     workArea: (bounds) => desktop.displays.areaFor(bounds),
+    registerSchemes: (names) => desktop.sessions.register(names),
+    session: (partition) => desktop.sessions.get(partition),
+    createPage: (page) => desktop.createPage(page),
+    channel: createChannel,
+    metrics: () => desktop.metrics(),
     automationEndpoint: () => desktop.automationEndpoint(),
   };
 }

@@ -2,14 +2,16 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { BoundaryCompatibilityError, BoundaryError } from '#contracts/shared/boundary/index.ts';
 import { bridgeArguments, type BridgeFacts } from '#contracts/shared/channels/bridge-arguments.ts';
 import { bulkRequest, event, oneWay, request } from '#contracts/shared/channels/channel.ts';
-import { longText, optional, text } from '#contracts/shared/channels/checks.ts';
+import { flag, longText, optional, text } from '#contracts/shared/channels/checks.ts';
 import type { HostApi, Members } from '#contracts/shared/channels/host-api.ts';
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
+import { type PluginPrincipal, pluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import { channelRows } from '#contracts/shared/channels/rows.ts';
 import type { BridgeSide, MessageEvent, Page } from '#contracts/shared/shell/index.ts';
 import { handleTypedIpc } from '../main/ipc/typed/handle.ts';
 import type { ChannelPort } from '../main/ipc/typed/port.ts';
 import { adaptHostApiBoundary } from '../renderer/ui/adapters/host/boundary.ts';
-import { createMember } from './members.ts';
+import { createMembers } from './members.ts';
 import { startBridge } from './start.ts';
 import { createSharedSubscriber } from './subscriber.ts';
 
@@ -25,6 +27,25 @@ const channels = {
   write: bulkRequest<(content: LongText) => number>('test:write', [longText(100)]),
   cancel: oneWay<(id?: string) => void>('test:cancel', [optional(text())]),
   onChunk: event<{ data: string }>('test:chunk'),
+  onText: event<string>('test:chunk', { filter: (payload) => (typeof payload === 'string' ? payload.trim() : null) }),
+  call: request<(id: string, more?: string) => void>('test:call', [text(), optional(text())], {
+    sends: 'last-if-present',
+  }),
+  save: request<(id: string, force?: boolean) => void>('test:save', [text(), optional(flag)], {
+    sends: 'last-if-true',
+  }),
+  pass: request<(path: string, encoding?: string) => string>('test:read', [text(), optional(text())], {
+    sends: 'as-given',
+  }),
+  checked: request<(path: string) => string>('test:read', [text()], {
+    checkAnswer: (answer) => JSON.parse(String(answer)),
+  }),
+  group: {
+    read: request<(path: string) => string>('test:read', [text()]),
+    forPrincipal: {
+      read: request<(principal: PluginPrincipal, encoding: string) => string>('test:read', [pluginPrincipal, text()]),
+    },
+  },
 };
 
 /** A page's end of the messages whose wire only copies values. */
@@ -56,8 +77,7 @@ function setUp(launch: Partial<BridgeFacts> = {}) {
   const port: ChannelPort = { handle: (channel, listener) => handlers.set(channel, listener), on: () => {} };
   const control = { signal: new AbortController().signal, assertCurrent() {} };
   const subscribe = createSharedSubscriber(side);
-  const members = Object.entries(channels).map(([name, channel]) => [name, createMember(side, subscribe, channel)]);
-  const api = adaptHostApiBoundary(Object.fromEntries(members) as Members<typeof channels>);
+  const api = adaptHostApiBoundary(createMembers(side, subscribe, channels) as Members<typeof channels>);
   const emit = (payload: unknown) => {
     for (const listener of listeners.get('test:chunk') ?? []) listener(payload);
   };
@@ -85,6 +105,60 @@ describe('a member', () => {
       ['send', 'test:cancel', undefined],
     ]);
     expect(api.read).toBe(api.read);
+  });
+
+  it('leaves its last argument out, or passes any, where its row says so', async () => {
+    const { api, calls, handleRead } = setUp();
+    handleRead((path) => path);
+    await Promise.all([
+      api.call('a'),
+      api.call('a', ''),
+      api.save('a', true),
+      api.save('a', 1 as never),
+      api.pass('a'),
+    ]);
+    await expect((api.pass as (...args: string[]) => unknown)('a', 'b', 'c')).rejects.toMatchObject({
+      code: 'invalid_ipc_arguments',
+    });
+    expect(calls.map((call) => call.slice(2))).toStrictEqual([
+      ['a'],
+      ['a', ''],
+      ['a', true],
+      ['a'],
+      ['a'],
+      ['a', 'b', 'c'],
+    ]);
+  });
+
+  it('keeps from the page what its row refuses', async () => {
+    const { api, emit, handleRead } = setUp();
+    handleRead((path) => path);
+    expect(await api.checked('{}')).toBe('{}');
+    await expect(api.checked('{')).rejects.toThrow(SyntaxError);
+    const heard: string[] = [];
+    api.onText((payload) => heard.push(payload));
+    for (const payload of [' a ', 5, ' ']) emit(payload);
+    expect(heard).toEqual(['a', '']);
+  });
+
+  it('may stand in a group, with its principal bound, and fails there like any other', async () => {
+    const { api, calls, handleRead } = setUp();
+    handleRead((path) => path);
+    const [one, two] = [api.group.forPrincipal('one'), api.group.forPrincipal('two')];
+    expect([await one.read('utf8'), await two.read('utf8'), await api.group.read('a')]).toEqual(['one', 'two', 'a']);
+    expect(calls[0]).toEqual(['invoke', 'test:read', 'one', 'utf8']);
+    await expect(api.group.read(5 as never)).rejects.toBeInstanceOf(BoundaryCompatibilityError);
+    await expect(one.read(5 as never)).rejects.toBeInstanceOf(BoundaryCompatibilityError);
+  });
+
+  it('shares its name and its channel with no other of the table', () => {
+    const rows = channelRows(true);
+    for (const names of [
+      rows.map(({ member }) => member),
+      rows.map(({ channel }) => `${channel.sort} ${channel.name}`),
+    ]) {
+      expect(names.filter((name, index) => names.indexOf(name) !== index)).toEqual([]);
+    }
   });
 
   it('answers the host, its expected failures and its other errors', async () => {

@@ -5,6 +5,9 @@ import { Protocol } from './protocol.ts';
 /** What a browser says on its way down, kept for the log. */
 const LAST_WORDS_LENGTH = 4_000;
 
+const OUT_OF_MEMORY = /^\[(\d+):[^\]\n]*\] V8 \w+ OOM/gm;
+const OUT_OF_MEMORY_KEPT = 32;
+
 const SWITCHES = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -21,6 +24,10 @@ const SWITCHES = [
   '--disable-hang-monitor',
   // A window out of sight goes on working: its terminals would hold a build back to a crawl.
   '--disable-background-timer-throttling',
+  // A view shows plain http beyond this machine too, inside a window whose own origin is a secure one.
+  '--allow-running-insecure-content',
+  // A page in a view could otherwise take the keyboard while the person types beside it.
+  '--enable-features=BlockingFocusWithoutUserActivation',
   // A watchdog in every process that reports hangs to nobody.
   '--disable-features=EnableHangWatcher',
 ];
@@ -44,6 +51,8 @@ export interface BrowserEnd {
 export interface BrowserProcess {
   readonly protocol: Protocol;
   readonly ended: Promise<BrowserEnd>;
+  /** Whether a page's process has said that its heap overflowed. To the protocol that is a crash like any other. */
+  ranOutOfMemory(processId: number): boolean;
   kill(): void;
 }
 
@@ -72,21 +81,36 @@ export function startBrowser(options: BrowserOptions, windowSwitches: readonly s
     env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.profile },
   });
   const [, , , toBrowser, fromBrowser] = child.stdio;
+  const said = keepLastWords(child);
   return {
     protocol: new Protocol(fromBrowser as Readable, toBrowser as Writable),
-    ended: endOf(child),
+    ended: endOf(child, said),
+    ranOutOfMemory: (processId) => said.outOfMemory.includes(processId),
     kill: () => killTree(child),
   };
 }
 
-function endOf(child: ChildProcess): Promise<BrowserEnd> {
-  let lastWords = '';
-  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-    lastWords = (lastWords + text).slice(-LAST_WORDS_LENGTH);
+interface LastWords {
+  text: string;
+  /** The last processes whose heap overflowed. */
+  outOfMemory: readonly number[];
+}
+
+function keepLastWords(child: ChildProcess): LastWords {
+  const said: LastWords = { text: '', outOfMemory: [] };
+  child.stderr?.setEncoding('utf8').on('data', (more: string) => {
+    const text = said.text + more;
+    const named = Array.from(text.matchAll(OUT_OF_MEMORY), ([, processId]) => Number(processId));
+    said.outOfMemory = [...new Set([...said.outOfMemory, ...named])].slice(-OUT_OF_MEMORY_KEPT);
+    said.text = text.slice(-LAST_WORDS_LENGTH);
   });
+  return said;
+}
+
+function endOf(child: ChildProcess, said: LastWords): Promise<BrowserEnd> {
   return new Promise((resolve) => {
     child.once('error', (error) => resolve({ status: null, lastWords: error.message }));
-    child.once('exit', (status) => resolve({ status, lastWords }));
+    child.once('exit', (status) => resolve({ status, lastWords: said.text }));
   });
 }
 

@@ -1,11 +1,15 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Rect } from '#contracts/shared/shell/index.ts';
 import { handOver } from './hand-over.ts';
 import { type BrowserEnd, type BrowserOptions, type BrowserProcess, startBrowser } from './browser-process.ts';
+import { Metrics } from './metrics.ts';
 import type { Protocol, ProtocolSession, Result } from './protocol.ts';
 
 /** Far longer than any start takes; a browser that needs more is stuck. */
 const OPEN_TIMEOUT_MS = 60_000;
 const CLOSE_TIMEOUT_MS = 3_000;
+/** A process's last words come through another pipe than the news of its end. */
+const LAST_WORDS_MS = 50;
 
 export interface WindowPlace {
   readonly title: string;
@@ -47,6 +51,12 @@ export class Browser {
   readonly #windows = new Map<string, BrowserWindowEvents>();
   /** The page of each protocol session. */
   readonly #targets = new Map<string, string>();
+  /** Who is told of the crash of a hidden page or a frame. */
+  readonly #crashListeners = new Map<string, BrowserWindowEvents['crashed']>();
+  readonly metrics = new Metrics({
+    platform: process.platform,
+    listProcesses: async () => (await this.protocol.browser.ask('SystemInfo.getProcessInfo'))['processInfo'],
+  });
   #process: BrowserProcess | null = null;
   #opening: Opening | null = null;
   /** Whether the running browser has shown that it works. */
@@ -69,6 +79,23 @@ export class Browser {
   get protocol(): Protocol {
     if (!this.#process) throw new Error('The browser runs only while a window is open');
     return this.#process.protocol;
+  }
+
+  get isSandboxed(): boolean {
+    return !this.#options.isRoot;
+  }
+
+  /** For a target that is no window's page. */
+  onCrash(target: string, listener: BrowserWindowEvents['crashed']): () => void {
+    this.#crashListeners.set(target, listener);
+    return () => this.#crashListeners.delete(target);
+  }
+
+  /** The browser's reason for a crash, or "oom" where the process itself has said more. */
+  async explainCrash(reason: string, processId: number | null): Promise<string> {
+    const running = this.#process;
+    await pause(LAST_WORDS_MS);
+    return processId !== null && running?.ranOutOfMemory(processId) ? 'oom' : reason;
   }
 
   /** Closes without asking the page. */
@@ -124,6 +151,7 @@ export class Browser {
     browser.on('Target.detachedFromTarget', ({ sessionId }) => this.#detached(started, sessionId));
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       this.#windows.get(targetId)?.crashed(status, errorCode);
+      this.#crashListeners.get(targetId)?.(status, errorCode);
     });
     browser.on('Target.targetCreated', ({ targetInfo }) => {
       // Keys pressed before a page takes them open the browser's own tools.
@@ -135,7 +163,10 @@ export class Browser {
       flatten: true,
       filter: [{ type: 'page' }],
     });
-    browser.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }, { type: 'other' }] });
+    browser.tell('Target.setDiscoverTargets', {
+      discover: true,
+      filter: [{ type: 'page' }, { type: 'other' }, { type: 'iframe' }],
+    });
     void started.ended.then((end) => this.#ended(end));
     this.#events.started(browser);
   }

@@ -28,17 +28,30 @@ const REFUSED = [
   'local-network',
 ];
 
-/** Refuses permissions and downloads to all pages. */
-export function refuseAll(browser: ProtocolSession): void {
+/** Refuses permissions and downloads to all pages of a context; without one, to those of the windows. */
+export function refuseAll(browser: ProtocolSession, browserContextId?: string): void {
   for (const name of REFUSED) {
     // An older or newer browser may not know a name, and then has nothing to refuse.
-    browser.ask('Browser.setPermission', { permission: { name }, setting: 'denied' }).catch(() => null);
+    browser
+      .ask('Browser.setPermission', { permission: { name }, setting: 'denied', browserContextId })
+      .catch(() => null);
   }
-  browser.tell('Browser.setDownloadBehavior', { behavior: 'deny' });
+  browser.tell('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId });
 }
 
-/** Lets pages of one origin reach the host's port, which browsers otherwise ask about. */
-export function allowHost(browser: ProtocolSession, origin: string): void {
+/** Whether pages of one origin may reach this machine's ports, which browsers otherwise ask about. */
+export async function setHostPermission(
+  browser: ProtocolSession,
+  origin: string,
+  setting: 'granted' | 'denied',
+  browserContextId?: string,
+): Promise<void> {
   const permission = { name: 'loopback-network' };
+  await browser.ask('Browser.setPermission', { permission, setting, origin, browserContextId }).catch(() => null);
+}
+
+/** Lets the frames of an origin's pages show servers of the local network. The pages' own requests stay refused. */
+export function allowLocalNetwork(browser: ProtocolSession, origin: string): void {
+  const permission = { name: 'local-network' };
   browser.ask('Browser.setPermission', { permission, setting: 'granted', origin }).catch(() => null);
 }

@@ -17,6 +17,12 @@ const PREFERENCES = {
   credentials_enable_service: false,
   credentials_enable_autosignin: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
+  // A view is a frame of another site, which would get no cookies.
+  profile: {
+    cookie_controls_mode: 0,
+    block_third_party_cookies: false,
+    default_content_setting_values: { legacy_cookie_access: 1 },
+  },
   translate: { enabled: false },
 };
 

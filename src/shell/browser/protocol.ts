@@ -9,6 +9,9 @@ type EventListener = (event: Result) => void;
 /** The browser's code for a command to a page that went while the command was on its way. */
 const SESSION_NOT_FOUND = -32001;
 
+/** The name of no event of the protocol's own. */
+const ENDED = 'ended';
+
 /** The browser is gone, or what a command spoke to is. */
 export class ProtocolEnded extends Error {}
 
@@ -53,6 +56,7 @@ export class Protocol {
 
   /** What the session spoke to is gone: nothing that waits for it will be answered. */
   endSession(id: string): void {
+    this.#sessions.get(id)?.end();
     this.#sessions.delete(id);
     for (const [key, waiting] of this.#waiting) {
       if (waiting.session !== id) continue;
@@ -67,6 +71,7 @@ export class Protocol {
     const waiting = [...this.#waiting.values()];
     this.#waiting.clear();
     for (const one of waiting) one.reject(new ProtocolEnded(`${one.method}: the browser is gone`));
+    for (const session of this.#sessions.values()) session.end();
   }
 
   #send(session: string, method: string, parameters: Parameters): Promise<Result> {
@@ -113,6 +118,7 @@ export class ProtocolSession {
   readonly id: string;
   readonly #send: (method: string, parameters: Parameters) => Promise<Result>;
   readonly #listeners = new Map<string, Set<EventListener>>();
+  hasEnded = false;
 
   constructor(id: string, send: (method: string, parameters: Parameters) => Promise<Result>) {
     this.id = id;
@@ -136,6 +142,18 @@ export class ProtocolSession {
     this.#listeners.set(event, listeners);
     listeners.add(listener);
     return () => listeners.delete(listener);
+  }
+
+  /** Told once that what the session speaks to is gone; after this turn when it is already. */
+  onEnd(listener: () => void): () => void {
+    if (this.hasEnded) queueMicrotask(listener);
+    return this.on(ENDED, () => listener());
+  }
+
+  end(): void {
+    if (this.hasEnded) return;
+    this.hasEnded = true;
+    this.deliver(ENDED, {});
   }
 
   deliver(event: string, parameters: Result): void {

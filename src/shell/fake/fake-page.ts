@@ -7,12 +7,15 @@ import type {
   Page,
   PageGuard,
   PagePreferences,
+  Port,
   Remove,
 } from '#contracts/shared/shell/index.ts';
+import { nextPageId } from '../browser/page-ids.ts';
 import { Emitter } from '../emitter.ts';
 import type { ChannelTable } from '../messages/host-messages.ts';
 import { isStoppedKey } from '../wire/key-patterns.ts';
 import { copyAnswer, copyBulk, copyEvent, copyValues } from './crossing.ts';
+import { type DeliveryListener, FakePorts } from './fake-ports.ts';
 
 interface Events {
   'ready-to-show': [];
@@ -23,18 +26,18 @@ interface Events {
   console: [level: ConsoleLevel, text: string];
 }
 
-let lastPage = 0;
-
 /** A page without a browser. A test plays its part through `bridge` and the functions named after what happens. */
 export class FakePage implements Page {
-  readonly id = ++lastPage;
+  readonly id = nextPageId();
   readonly #preferences: PagePreferences;
   readonly #channels: ChannelTable;
   readonly #events = new Emitter<Events>();
+  readonly #ports = new FakePorts();
   #toBridge = new Emitter<Record<string, Clone[]>>();
   #documents = 0;
   #guard: PageGuard | null = null;
   destroyed = false;
+  knownProcessId: number | null = null;
   /** The address of the document that is loaded now. */
   url: string | null = null;
   /** What the bridge gave to the page's own world. */
@@ -75,7 +78,7 @@ export class FakePage implements Page {
   }
 
   async processId(): Promise<number | null> {
-    return this.url === null || this.destroyed ? null : 1_000 + this.id;
+    return (this.knownProcessId = this.url === null || this.destroyed ? null : 1_000 + this.id);
   }
 
   async load(url: string): Promise<void> {
@@ -83,7 +86,8 @@ export class FakePage implements Page {
     const isFirst = this.url === null;
     this.url = url;
     this.#documents++;
-    this.#toBridge = new Emitter();
+    this.#endDocument();
+    this.#ports.open();
     this.exposed.clear();
     this.#events.emit(isFirst ? 'ready-to-show' : 'reloaded');
   }
@@ -94,6 +98,15 @@ export class FakePage implements Page {
 
   send(channel: string, ...values: Clone[]): void {
     this.#toBridge.emit(channel, ...copyEvent(values));
+  }
+
+  postMessage(value: unknown, ports: readonly Port[]): void {
+    this.#ports.deliver(null, value, ports);
+  }
+
+  /** Told of the ports that the page is given. */
+  onDelivery(listener: DeliveryListener): Remove {
+    return this.#ports.onDelivery(listener);
   }
 
   guard(guard: PageGuard): void {
@@ -141,14 +154,20 @@ export class FakePage implements Page {
 
   /** The page's process is lost. */
   crash(reason = 'crashed', exitCode = 1): void {
-    this.#toBridge = new Emitter();
+    this.#endDocument();
     this.#events.emit('gone', reason, exitCode);
   }
 
   destroy(): void {
     if (this.destroyed) return;
     this.destroyed = true;
-    this.#toBridge = new Emitter();
+    this.#endDocument();
     this.#events.emit('destroyed');
+  }
+
+  #endDocument(): void {
+    this.#toBridge = new Emitter();
+    this.knownProcessId = null;
+    this.#ports.close();
   }
 }

@@ -1,26 +1,35 @@
 import type {
   Appearance,
   Clipboard,
+  HiddenPageOptions,
   KeyInput,
   MenuItem,
   MessageBoxOptions,
   MovablePath,
   OpenDialogOptions,
   PathName,
+  Port,
+  ProcessMetrics,
   Rect,
   Remove,
   SaveDialogOptions,
+  Session,
   Shell,
   ShellWindow,
   Vault,
   Veto,
   WindowOptions,
 } from '#contracts/shared/shell/index.ts';
+import { Emitter } from '../emitter.ts';
+import { Sessions } from '../hidden/sessions.ts';
 import { ChannelTable } from '../messages/host-messages.ts';
 import { ShellPaths } from '../paths.ts';
+import { createChannel } from '../ports/host-port.ts';
 import { QuitSequence } from '../quit.ts';
+import { isPng } from '../services/clipboard.ts';
 import { itemForKey } from '../services/menu/shortcuts.ts';
 import { createVault } from '../services/vault/vault.ts';
+import { FakeHiddenPage } from './fake-isolated-pages.ts';
 import { FakeWindow } from './fake-window.ts';
 
 /** How the person answers dialogs. A dialog for which nothing is prepared fails the test that caused it. */
@@ -52,10 +61,16 @@ export interface SystemCall {
 export class FakeShell implements Shell {
   readonly info = { packaged: false, name: 'Vorn', version: '0.0.0', engine: 'Fake/1', runtime: '1.0.0' };
   readonly ipc = new ChannelTable();
-  readonly clipboard: Clipboard;
+  readonly clipboard = memoryClipboard();
   readonly vault: Vault;
   readonly answers: PreparedAnswers = {};
   readonly systemCalls: SystemCall[] = [];
+  /** Every hidden page that was made, also those that are destroyed. */
+  readonly pages: FakeHiddenPage[] = [];
+  /** By process id, what `metrics` answers in place of the figures of an idle page. */
+  readonly figures = new Map<number, Partial<ProcessMetrics>>();
+  readonly #sessions = new Sessions();
+  readonly #events = new Emitter<{ page: [page: FakeHiddenPage] }>();
   readonly #options: FakeShellOptions;
   readonly #paths: ShellPaths;
   readonly #quit = new QuitSequence({ windows: () => this.#windows, end: () => void (this.ended = true) });
@@ -78,7 +93,6 @@ export class FakeShell implements Shell {
       environment,
     });
     this.#paths.set('home', home);
-    this.clipboard = memoryClipboard();
     this.vault = memoryVault(vaultAvailable);
   }
 
@@ -91,6 +105,7 @@ export class FakeShell implements Shell {
   }
 
   async ready(): Promise<void> {
+    this.#sessions.fix();
     this.#isReady = true;
   }
 
@@ -126,6 +141,38 @@ export class FakeShell implements Shell {
 
   workArea(): Rect {
     return this.#options.workArea ?? { x: 0, y: 0, width: 1920, height: 1080 };
+  }
+
+  registerSchemes(names: readonly string[]): void {
+    this.#sessions.register(names);
+  }
+
+  session(partition: string): Session {
+    return this.#sessions.get(partition);
+  }
+
+  createPage(options: HiddenPageOptions): FakeHiddenPage {
+    if (!this.#isReady) throw new Error('Pages can be made only when the shell is ready');
+    const page = new FakeHiddenPage(options);
+    this.pages.push(page);
+    this.#events.emit('page', page);
+    return page;
+  }
+
+  /** Told of each new hidden page before its maker has it, so that a test can play its scripts. */
+  onPage(listener: (page: FakeHiddenPage) => void): Remove {
+    return this.#events.on('page', listener);
+  }
+
+  channel(): [Port, Port] {
+    return createChannel();
+  }
+
+  metrics(): readonly ProcessMetrics[] {
+    const isolated = [...this.pages, ...this.#windows.flatMap(({ views }) => views)];
+    return [...this.#windows.map(({ page }) => page.knownProcessId), ...isolated.map(({ pid }) => pid)]
+      .filter((pid) => pid !== null)
+      .map((pid) => ({ pid, workingSetKiB: 22 * 1024, cpuSeconds: 0, createdAt: 1, ...this.figures.get(pid) }));
   }
 
   setMenu(items: readonly MenuItem[]): void {
@@ -193,12 +240,18 @@ function prepared<Answer>(answer: Answer | undefined, question: string): Answer 
   return answer;
 }
 
-function memoryClipboard(): Clipboard {
-  let content = '';
+function memoryClipboard(): Clipboard & { readonly png: () => Uint8Array | null } {
+  let content: string | Uint8Array = '';
   return {
-    readText: async () => content,
+    png: () => (typeof content === 'string' ? null : content),
+    readText: async () => (typeof content === 'string' ? content : ''),
+    hasImage: async () => typeof content !== 'string',
     async writeText(text) {
       content = text;
+    },
+    async writePng(png) {
+      if (!isPng(png)) throw new TypeError('The bytes are no PNG image');
+      content = new Uint8Array(png);
     },
   };
 }

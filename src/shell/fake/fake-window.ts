@@ -4,12 +4,14 @@ import type {
   ShellWindow,
   Size,
   Veto,
+  ViewOptions,
   WindowEvent,
   WindowOptions,
 } from '#contracts/shared/shell/index.ts';
 import { Emitter } from '../emitter.ts';
 import type { ChannelTable } from '../messages/host-messages.ts';
 import { askVeto } from '../veto.ts';
+import { FakeView } from './fake-isolated-pages.ts';
 import { FakePage } from './fake-page.ts';
 
 type Events = Record<WindowEvent, []> & { close: [attempt: Veto] };
@@ -33,6 +35,8 @@ export class FakeWindow implements ShellWindow {
   #state: 'normal' | 'maximized' | 'minimized' = 'normal';
   #isFocused = false;
   #isClosing = false;
+  /** Every view that was made, also those that are destroyed. */
+  readonly views: FakeView[] = [];
   visible = false;
   destroyed = false;
 
@@ -41,6 +45,10 @@ export class FakeWindow implements ShellWindow {
     this.#ports = ports;
     this.#bounds = options.bounds;
     this.page = new FakePage(options.page, ports.channels);
+    const closeViews = (): void => this.views.forEach((view) => view.close());
+    this.page.on('reloaded', closeViews);
+    this.page.on('destroyed', closeViews);
+    this.page.onGone(closeViews);
   }
 
   show(): void {
@@ -118,6 +126,13 @@ export class FakeWindow implements ShellWindow {
 
   focused(): boolean {
     return this.#isFocused;
+  }
+
+  createView(options: ViewOptions): FakeView {
+    const view = new FakeView(options);
+    this.views.push(view);
+    if (this.page.url === null || this.destroyed) queueMicrotask(() => view.close());
+    return view;
   }
 
   on(event: WindowEvent, listener: () => void): Remove {

@@ -1,26 +1,26 @@
-import { once } from 'node:events';
-import type { IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { MESSAGE_BYTES } from '../wire/limits.ts';
 
 const TOKEN_BYTES = 32;
-/**
- * A page sends its token as soon as the host has told it, which takes a busy machine some seconds. Whoever takes far
- * longer is none. A page turned away would never speak to the host.
- */
-const TOKEN_TIMEOUT_MS = 60_000;
+/** Connections that have shown no token yet. A further one takes the place of the oldest, so none keeps a page out. */
+export const MOST_STRANGERS = 32;
+/** A browser sends its request as soon as it is connected, and a page that was turned away tries again. */
+const STRANGER_MS = 5_000;
 
 /**
  * Where pages connect to the host: a port of this machine alone, since a page has no other fast road.
- * A connection counts only when it comes from the expected origin and begins with a token that the
- * host gave to one document; each token opens one connection.
+ * A connection counts only when its request comes from the expected origin and names, as its protocol, a token that
+ * the host gave to one document; each token opens one connection. Of any other, nothing but the request's head is read.
  */
 export interface MessageServer {
   readonly port: number;
-  /** A token for one document. `connected` is called at most once. */
-  expect(origin: string, connected: (socket: WebSocket) => void): Admission;
+  /** A token for one connection. `connected` is called at most once. */
+  expect(origin: string, connected: (socket: WebSocket) => void, largestMessage?: number): Admission;
   close(): void;
 }
 
@@ -31,48 +31,63 @@ export interface Admission {
 
 interface Expected {
   readonly origin: string;
+  readonly largestMessage: number;
   connected(socket: WebSocket): void;
 }
 
-/** `isOwnOrigin` tells which origins may connect at all. */
-export async function startMessageServer(isOwnOrigin: (origin: string) => boolean): Promise<MessageServer> {
+export async function startMessageServer(): Promise<MessageServer> {
   const expected = new Map<string, Expected>();
-  const server = new WebSocketServer({
-    host: '127.0.0.1',
-    port: 0,
-    perMessageDeflate: false,
-    maxPayload: MESSAGE_BYTES,
-    verifyClient: ({ origin }: { origin: string }) => isOwnOrigin(origin),
-  });
-  await once(server, 'listening');
+  const strangers = new Map<Duplex, NodeJS.Timeout>();
+  const pages = new Set<WebSocket>();
 
-  server.on('connection', (socket: WebSocket, request: IncomingMessage) => {
-    const refuse = (): void => socket.terminate();
-    const timer = setTimeout(refuse, TOKEN_TIMEOUT_MS).unref();
-    socket.on('error', refuse);
-    socket.once('close', () => clearTimeout(timer));
-    socket.once('message', (data, isBinary) => {
-      clearTimeout(timer);
-      const token = isBinary ? '' : String(data);
-      const document = expected.get(token);
-      if (!document || document.origin !== request.headers.origin) {
-        refuse();
-        return;
-      }
+  function forget(socket: Duplex): void {
+    clearTimeout(strangers.get(socket));
+    strangers.delete(socket);
+  }
+
+  function refuse(socket: Duplex): void {
+    forget(socket);
+    socket.destroy();
+  }
+
+  function meet(socket: Duplex): void {
+    if (strangers.size >= MOST_STRANGERS) refuse(strangers.keys().next().value as Duplex);
+    strangers.set(socket, setTimeout(refuse, STRANGER_MS, socket).unref());
+    socket.once('close', () => forget(socket));
+  }
+
+  function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    const token = request.headers['sec-websocket-protocol'] ?? '';
+    const page = expected.get(token);
+    if (!page || page.origin !== request.headers.origin) {
+      refuse(socket);
+      return;
+    }
+    const options = { noServer: true, perMessageDeflate: false, maxPayload: page.largestMessage };
+    new WebSocketServer(options).handleUpgrade(request, socket, head, (connection) => {
       expected.delete(token);
-      document.connected(socket);
+      forget(socket);
+      pages.add(connection);
+      connection.on('error', () => connection.terminate());
+      connection.once('close', () => pages.delete(connection));
+      page.connected(connection);
     });
-  });
+  }
+
+  const server = createServer((request) => refuse(request.socket));
+  server.on('connection', meet).on('upgrade', upgrade);
+  await once(server.listen(0, '127.0.0.1'), 'listening');
 
   return {
     port: (server.address() as AddressInfo).port,
-    expect(origin, connected) {
+    expect(origin, connected, largestMessage = MESSAGE_BYTES) {
       const token = randomBytes(TOKEN_BYTES).toString('hex');
-      expected.set(token, { origin, connected });
+      expected.set(token, { origin, connected, largestMessage });
       return { token, withdraw: () => expected.delete(token) };
     },
     close() {
-      for (const socket of server.clients) socket.terminate();
+      for (const socket of strangers.keys()) refuse(socket);
+      for (const socket of pages) socket.terminate();
       server.close();
     },
   };

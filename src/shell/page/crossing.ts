@@ -47,6 +47,8 @@ export interface CustomValues {
   valueOf(number: number): unknown;
 }
 
+export const NO_CUSTOM_VALUES: CustomValues = { numberOf: () => null, valueOf: () => undefined };
+
 export interface Crossing {
   /** Gives the first function of this side to the other, which calls it with `callRoot`. */
   setRoot(root: AnyFunction): void;

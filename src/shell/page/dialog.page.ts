@@ -1,5 +1,5 @@
 // Runs before the scripts of the shell's own dialogs, which are alone in their windows.
-import { isShortcut } from './shortcuts.ts';
+import { isShortcut, keepFromBrowser, refuseHistoryButtons } from './shortcuts.ts';
 
 /** The browser calls the host with what this is given. */
 declare const shellDialogSend: (json: string) => void;
@@ -12,7 +12,6 @@ interface ShellDialogPage {
 const page: ShellDialogPage = { send: (value) => shellDialogSend(JSON.stringify(value)), onMessage: null };
 Object.assign(globalThis, { shellDialog: page });
 
-window.addEventListener('keydown', (event) => {
-  if (isShortcut(event)) event.preventDefault();
-});
+window.addEventListener('keydown', (event) => isShortcut(event) && keepFromBrowser(event, () => {}), { capture: true });
+window.addEventListener('mouseup', refuseHistoryButtons, { capture: true });
 window.addEventListener('contextmenu', (event) => event.preventDefault());

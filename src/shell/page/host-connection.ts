@@ -1,6 +1,13 @@
 import type { Clone, Remove } from '#contracts/shared/shell/index.ts';
+import { PIECE } from '../wire/frames.ts';
+import { LastingStream } from '../wire/lasting-stream.ts';
+import { MESSAGE_BYTES } from '../wire/limits.ts';
 import { Link } from '../wire/link.ts';
+import { isPortFrame } from '../wire/port-table.ts';
+import { keepSocket } from './host-socket.ts';
 import type { LongTexts } from './long-texts.ts';
+import { carryPorts, type DocumentPorts } from './ports.ts';
+import type { PageSetup } from './setup.ts';
 
 type Listener = (...values: Clone[]) => void;
 
@@ -16,6 +23,8 @@ interface Failure {
   readonly code?: string | number;
 }
 
+const HOST_GONE = 'The host is gone';
+
 declare const scheduler: { postTask(task: () => void, options: { priority: 'user-blocking' }): Promise<void> };
 
 /** The page's end of the messages, for the shell's own notes and for the bridge. */
@@ -25,29 +34,25 @@ export interface HostConnection {
   on(channel: string, listener: Listener): Remove;
 }
 
-/** The host calls this global of the bridge's world once it knows the document, which then may speak. */
-const ACCEPT_GLOBAL = 'shellAccept';
-
 /**
- * The connection opens while the document is still empty, so that no policy of the page can forbid it.
- * The host takes messages only after the token, which it gives to this world alone.
+ * The connection outlives its sockets: what is sent while there is none leaves with the next, and nothing is lost or
+ * comes twice.
  */
-export function connect(port: number, texts: LongTexts): HostConnection {
-  const socket = new WebSocket(`ws://127.0.0.1:${port}`);
-  socket.binaryType = 'arraybuffer';
+export function connect({ port, meeting }: PageSetup, texts: LongTexts): HostConnection {
   const waiting = new Map<number, Waiting>();
   const listeners = new Map<string, Set<Listener>>();
-  /** What was sent before the connection stood. */
-  let early: (string | Uint8Array<ArrayBuffer>)[] | null = [];
-  let token: string | null = null;
+  const stream = new LastingStream((frame) => (isPortFrame(frame) ? portsOf().accept(frame) : link.accept(frame)));
+  let ports: DocumentPorts | null = null;
+  const portsOf = (): DocumentPorts => (ports ??= carryPorts(meeting, (frame) => stream.send(frame, 'bytes')));
+  let isCutOff = false;
   let lastId = 0;
 
-  const link = new Link({
+  const link: Link = new Link({
     texts,
-    transmit: (frame) => {
-      // Frames are used again once they are sent.
-      if (early) early.push(frame.slice());
-      else socket.send(frame);
+    transmit: (frame, as) => {
+      if (typeof frame !== 'string' && frame[0] === PIECE) stream.sendCopy(frame);
+      else if (frame.length > MESSAGE_BYTES) throw new RangeError("A message this large can't be sent");
+      else stream.send(frame, as);
     },
     // Page code that runs inside a socket's event could take the socket from `window.event`.
     receive: ([kind, about], value, long) =>
@@ -73,32 +78,17 @@ export function connect(port: number, texts: LongTexts): HostConnection {
     else call?.reject(errorFrom(value as Failure));
   }
 
-  function speak(): void {
-    if (token === null || socket.readyState !== WebSocket.OPEN || !early) return;
-    socket.send(token);
-    for (const frame of early) socket.send(frame);
-    early = null;
-  }
-
-  Object.assign(globalThis, {
-    [ACCEPT_GLOBAL]: (given: string) => {
-      token = given;
-      speak();
-    },
-  });
-  socket.addEventListener('open', speak);
-  socket.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) =>
-    link.accept(typeof data === 'string' ? data : new Uint8Array(data)),
-  );
-  socket.addEventListener('close', () => {
-    link.close();
-    for (const call of waiting.values()) call.reject(new Error('The host is gone'));
+  keepSocket(port, stream, (isNowCutOff) => {
+    isCutOff = isNowCutOff;
+    if (!isCutOff) return;
+    for (const call of waiting.values()) call.reject(new Error(HOST_GONE));
     waiting.clear();
   });
 
   return {
     invoke(channel, values, long) {
       return new Promise((resolve, reject) => {
+        if (isCutOff) throw new Error(HOST_GONE);
         const id = ++lastId;
         link.send(['request', channel, id], values, long);
         waiting.set(id, { resolve, reject });

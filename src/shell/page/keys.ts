@@ -1,8 +1,8 @@
-import type { KeyInput, KeyPattern } from '#contracts/shared/shell/index.ts';
+import type { KeyPattern } from '#contracts/shared/shell/index.ts';
 import { isStoppedKey } from '../wire/key-patterns.ts';
 import { KEY_LEFT, KEY_STOPPED, STOP_KEYS } from '../wire/notes.ts';
 import type { HostConnection } from './host-connection.ts';
-import { isShortcut } from './shortcuts.ts';
+import { inputOf, isShortcut, keepFromBrowser, refuseHistoryButtons } from './shortcuts.ts';
 
 /**
  * Keeps keys from the page that the host's guard names, and from the browser all its own shortcuts
@@ -10,35 +10,23 @@ import { isShortcut } from './shortcuts.ts';
  */
 export function guardKeys(connection: HostConnection): void {
   let stopped: readonly KeyPattern[] = [];
-  connection.on(STOP_KEYS, (...patterns) => {
+  let takers: string | undefined;
+  connection.on(STOP_KEYS, (patterns, selector) => {
     stopped = patterns as unknown as readonly KeyPattern[];
+    takers = selector as string | undefined;
   });
 
-  const last = (event: KeyboardEvent): void => {
-    if (event.defaultPrevented || !isShortcut(event)) return;
-    event.preventDefault();
-    connection.send(KEY_LEFT, [inputOf(event)]);
-  };
+  const isTaken = ({ target }: KeyboardEvent): boolean =>
+    takers !== undefined && target instanceof Element && target.closest(takers) !== null;
 
-  // The first of all listeners. It moves the last one behind whatever the page added meanwhile.
   const first = (event: KeyboardEvent): void => {
-    window.removeEventListener('keydown', last);
-    if (isStoppedKey(stopped, inputOf(event))) {
+    const input = inputOf(event);
+    if (isStoppedKey(stopped, input) && !isTaken(event)) {
       event.preventDefault();
       event.stopImmediatePropagation();
-      connection.send(KEY_STOPPED, [inputOf(event)]);
-    } else window.addEventListener('keydown', last);
+      connection.send(KEY_STOPPED, [input]);
+    } else if (isShortcut(event)) keepFromBrowser(event, () => connection.send(KEY_LEFT, [input]));
   };
   window.addEventListener('keydown', first, { capture: true });
-}
-
-function inputOf({
-  key,
-  code,
-  ctrlKey,
-  metaKey,
-  shiftKey,
-  altKey,
-}: KeyboardEvent): KeyInput & Record<string, string | boolean> {
-  return { key, code, control: ctrlKey, meta: metaKey, shift: shiftKey, alt: altKey };
+  window.addEventListener('mouseup', refuseHistoryButtons, { capture: true });
 }

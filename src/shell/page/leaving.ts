@@ -1,4 +1,5 @@
 import { FOCUS, PING, PONG, POPUP, RESIZED } from '../wire/notes.ts';
+import { keepDrop } from './drops.ts';
 import type { HostConnection } from './host-connection.ts';
 
 interface NavigateEvent extends Event {
@@ -63,12 +64,4 @@ export function guardLeaving(connection: HostConnection): void {
     [left, top] = [window.screenX, window.screenY];
     connection.send(PONG, []);
   });
-}
-
-/** A file dropped where the page takes none would otherwise be opened in its place. */
-function keepDrop(event: DragEvent): void {
-  const { dataTransfer } = event;
-  if (event.defaultPrevented || !dataTransfer?.types.includes('Files')) return;
-  event.preventDefault();
-  dataTransfer.dropEffect = 'none';
 }

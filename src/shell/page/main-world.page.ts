@@ -1,7 +1,9 @@
 // Runs in the page's own world before its first script. It keeps the page's end of the road to the
 // bridge's world and hands the page only what the bridge exposes.
 import { createCrossing } from './crossing.ts';
+import { awaitNode } from './meeting.ts';
 import { createPageTexts, type PageTexts } from './page-texts.ts';
+import { watchDeliveries } from './port-closing.ts';
 import { isOwnDocument, type PageSetup } from './setup.ts';
 
 declare const setup: PageSetup;
@@ -37,10 +39,6 @@ function start(node: CharacterData): void {
 
 // The bridge's script runs next, still before the page's first one, and brings the node.
 if (isOwnDocument()) {
-  const meet = (event: Event): void => {
-    event.stopImmediatePropagation();
-    const host = (event as MouseEvent).relatedTarget as Element;
-    start(host.shadowRoot?.firstChild as CharacterData);
-  };
-  window.addEventListener(setup.meeting, meet, { once: true, capture: true });
+  watchDeliveries(setup.meeting);
+  awaitNode(setup.meeting, start);
 }

@@ -6,6 +6,7 @@ import { guardKeys } from './keys.ts';
 import { guardLeaving } from './leaving.ts';
 import { LongTexts } from './long-texts.ts';
 import type { MainWorld } from './main-world.page.ts';
+import { bringNode } from './meeting.ts';
 import { connect } from './host-connection.ts';
 import { POPUP } from '../wire/notes.ts';
 import { guardZoom } from './zoom.ts';
@@ -14,9 +15,7 @@ import { isOwnDocument, type PageSetup } from './setup.ts';
 declare const setup: PageSetup;
 
 if (isOwnDocument()) {
-  const host = document.createElement('div');
-  const node = host.attachShadow({ mode: 'open' }).appendChild(document.createTextNode(''));
-  window.dispatchEvent(new MouseEvent(setup.meeting, { relatedTarget: host }));
+  const node = bringNode(setup.meeting);
   let texts: LongTexts | null = null;
   const crossing = createCrossing(node, 'to-bridge', 'to-page', {
     numberOf: (value) => texts?.numberOf(value) ?? null,
@@ -24,7 +23,7 @@ if (isOwnDocument()) {
   });
   const mainWorld = crossing.callRoot() as MainWorld;
   texts = new LongTexts(mainWorld, node);
-  const connection = connect(setup.port, texts);
+  const connection = connect(setup, texts);
   guardKeys(connection);
   guardZoom();
   guardLeaving(connection);

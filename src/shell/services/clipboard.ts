@@ -3,6 +3,13 @@ import type { Protocol, ProtocolSession, Result } from '../browser/protocol.ts';
 
 const ORIGIN = 'https://clipboard.shell.invalid';
 
+const PNG_SIGNATURE = [137, 80, 78, 71, 13, 10, 26, 10];
+
+/** Whether bytes begin as a PNG image does. The browser would decode any other format under that name as well. */
+export function isPng(bytes: Uint8Array): boolean {
+  return PNG_SIGNATURE.every((byte, index) => bytes[index] === byte);
+}
+
 /**
  * The system's clipboard, reached through a hidden page of the shell's own, the only one that may use it. So it works
  * on every system without further programs, and no page of a window ever gets the permission.
@@ -29,6 +36,19 @@ export function createClipboard(browser: () => Protocol): Clipboard {
     },
     async writeText(text) {
       await run(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+    },
+    async writePng(png) {
+      if (!isPng(png)) throw new TypeError('The bytes are no PNG image');
+      const base64 = Buffer.from(png.buffer, png.byteOffset, png.byteLength).toString('base64');
+      await run(`(async () => {
+        const image = new Blob([Uint8Array.fromBase64('${base64}')], { type: 'image/png' });
+        (await createImageBitmap(image)).close();
+        await navigator.clipboard.write([new ClipboardItem({ 'image/png': image })]);
+      })()`);
+    },
+    async hasImage() {
+      const question = `navigator.clipboard.read().then((items) => items.some(({ types }) => types.includes('image/png')))`;
+      return (await run(question)) === true;
     },
   };
 }

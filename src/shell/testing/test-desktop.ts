@@ -30,7 +30,7 @@ const BRIDGE = `
 `;
 
 const DOCUMENT = `<!doctype html><title>Test</title>
-<meta http-equiv="Content-Security-Policy" content="default-src 'self'; script-src 'self' 'unsafe-eval'; connect-src 'self'">
+<meta http-equiv="Content-Security-Policy" content="default-src 'self'; script-src 'self' 'unsafe-eval'; connect-src 'self'; frame-src http: https:">
 <a id="out" href="https://example.com/out">out</a> <a id="blank" target="_blank" href="https://example.com/blank">new</a>
 <input id="file" type="file"><script type="module" src="page.js"></script>`;
 
@@ -55,12 +55,14 @@ export interface TestDesktop {
   /** The status with which the application ended. */
   readonly ended: Promise<number>;
   open(options?: Partial<WindowOptions>): Promise<TestWindow>;
+  /** Writes a script for a page's preferences, and answers its path. */
+  script(name: string, text: string): string;
   browserProcessId(): number;
   end(): Promise<void>;
 }
 
 /** The real shell on a display of its own, with a page that runs whatever a test asks. */
-export async function startTestDesktop({ automation = false } = {}): Promise<TestDesktop> {
+export async function startTestDesktop({ automation = false, schemes = [] as string[] } = {}): Promise<TestDesktop> {
   const folder = mkdtempSync(join(tmpdir(), 'shell-test-'));
   const display = await startDisplay();
   const displayBefore = process.env['DISPLAY'];
@@ -98,12 +100,17 @@ export async function startTestDesktop({ automation = false } = {}): Promise<Tes
   };
   const desktop = new Desktop(options);
   desktop.paths.set('userData', join(folder, 'data'));
+  desktop.sessions.register(schemes);
   await desktop.ready();
   return {
     desktop,
     services: createServices(desktop, options),
     ended: ended.promise,
     open: (options) => openWindow(desktop, folder, options),
+    script(name, text) {
+      writeFileSync(join(folder, name), text);
+      return join(folder, name);
+    },
     browserProcessId: () => {
       // The browser names itself in its profile: "machine-pid".
       const [profile] = readdirSync(join(folder, 'data', 'browser')) as [string];

@@ -1,4 +1,5 @@
 import type {
+  ChildView,
   Clone,
   KeyInput,
   Rect,
@@ -6,6 +7,7 @@ import type {
   ShellWindow,
   Size,
   Veto,
+  ViewOptions,
   WindowEvent,
   WindowOptions,
 } from '#contracts/shared/shell/index.ts';
@@ -13,14 +15,15 @@ import type { Browser, BrowserWindow } from '../browser/browser.ts';
 import { Emitter } from '../emitter.ts';
 import { FOCUS, RESIZED } from '../wire/notes.ts';
 import { askVeto } from '../veto.ts';
+import { ShellView } from '../views/child-view.ts';
 import { backgroundOf } from './background.ts';
 import type { Keyboard } from './keyboard.ts';
 import { isSameRect, type Placement, type PlacementState, WindowPlacement } from './placement.ts';
-import { type PagePorts, ShellPage } from './shell-page.ts';
+import { ShellPage, type ShellPagePorts } from './shell-page.ts';
 
 export interface WindowPorts {
   readonly browser: Browser;
-  readonly page: Omit<PagePorts, 'note'>;
+  readonly page: Omit<ShellPagePorts, 'note'>;
   readonly keyboard: Keyboard;
   focused(window: ApplicationWindow): void;
   /** A key press that the page left alone. */
@@ -156,6 +159,10 @@ export class ApplicationWindow implements ShellWindow {
 
   focused(): boolean {
     return this.#isFocused;
+  }
+
+  createView(options: ViewOptions): ChildView {
+    return new ShellView(options, this.page.views());
   }
 
   on(event: WindowEvent, listener: () => void): Remove {

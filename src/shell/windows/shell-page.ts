@@ -5,22 +5,28 @@ import {
   type Page,
   type PageGuard,
   type PagePreferences,
+  type Port,
   type Remove,
 } from '#contracts/shared/shell/index.ts';
+import type { Browser } from '../browser/browser.ts';
+import { mirrorConsole } from '../browser/page-console.ts';
+import { nextPageId } from '../browser/page-ids.ts';
+import { DocumentProcess } from '../browser/page-process.ts';
 import { BRIDGE_WORLD, installScripts, type PageScripts } from '../browser/page-scripts.ts';
-import { allowHost } from '../browser/permissions.ts';
+import { setHostPermission } from '../browser/permissions.ts';
 import type { ProtocolSession, Result } from '../browser/protocol.ts';
 import { Emitter } from '../emitter.ts';
 import type { ChannelTable } from '../messages/host-messages.ts';
-import type { Admission, MessageServer } from '../messages/message-server.ts';
+import type { MessageServer } from '../messages/message-server.ts';
 import { PageConnection } from '../messages/page-connection.ts';
-import { FILE_PATH, KEY_STOPPED, NOTE_PREFIX, PING, PONG, POPUP, STOP_KEYS } from '../wire/notes.ts';
-import { mirrorConsole } from './page-console.ts';
-import { readProcessId } from './page-process.ts';
+import { closeAll } from '../ports/page-ports.ts';
+import { ViewLayer } from '../views/view-layer.ts';
+import { FILE_PATH, FOCUS, KEY_LEFT, KEY_STOPPED, NOTE_PREFIX, PING, PONG, POPUP, STOP_KEYS } from '../wire/notes.ts';
 import { gateRequests } from './request-gate.ts';
 import type { ServedFiles } from './served-files.ts';
 
-export interface PagePorts {
+export interface ShellPagePorts {
+  readonly browser: Browser;
   readonly scripts: PageScripts;
   readonly server: MessageServer;
   readonly files: ServedFiles;
@@ -33,10 +39,10 @@ export interface PagePorts {
 interface PageDocument {
   readonly id: string;
   readonly context: string;
-  readonly admission: Admission;
-  connection: PageConnection | null;
-  /** Events from before the connection. */
-  early: (readonly [channel: string, values: readonly Clone[]])[];
+  readonly connection: PageConnection;
+  readonly process: DocumentProcess;
+  readonly origin: string;
+  views: ViewLayer | null;
 }
 
 interface Events {
@@ -49,12 +55,10 @@ interface Events {
   pong: [];
 }
 
-let lastPage = 0;
-
 export class ShellPage implements Page {
-  readonly id = ++lastPage;
+  readonly id = nextPageId();
   readonly #preferences: PagePreferences;
-  readonly #ports: PagePorts;
+  readonly #ports: ShellPagePorts;
   readonly #events = new Emitter<Events>();
   #session: ProtocolSession | null = null;
   #frame = '';
@@ -68,7 +72,7 @@ export class ShellPage implements Page {
   #isReady = false;
   destroyed = false;
 
-  constructor(preferences: PagePreferences, ports: PagePorts) {
+  constructor(preferences: PagePreferences, ports: ShellPagePorts) {
     this.#preferences = preferences;
     this.#ports = ports;
   }
@@ -94,6 +98,8 @@ export class ShellPage implements Page {
       session,
       files: this.#ports.files,
       mainFrame: frame,
+      isOfView: (paused) => this.#document?.views?.takes(paused) ?? false,
+      hostPort: this.#ports.server.port,
       mayNavigate: (url) => url === this.#loading || (this.#guard?.navigate(this.#ports.files.toFileUrl(url)) ?? false),
     });
     session.tell('Page.enable');
@@ -120,14 +126,17 @@ export class ShellPage implements Page {
   }
 
   send(channel: string, ...values: Clone[]): void {
-    const document = this.#document;
-    if (document?.connection) document.connection.send(channel, values);
-    else document?.early.push([channel, values]);
+    this.#document?.connection.send(channel, values);
+  }
+
+  postMessage(value: unknown, ports: readonly Port[]): void {
+    if (this.#document) this.#document.connection.ports.deliver(null, value, ports);
+    else closeAll(ports);
   }
 
   /** Asks the page for a sign of life. Answers false while there is no page to ask. */
   ping(): boolean {
-    if (!this.#document?.connection) return false;
+    if (!this.#document?.connection.hasSpoken) return false;
     this.send(PING);
     return true;
   }
@@ -142,7 +151,11 @@ export class ShellPage implements Page {
   }
 
   async processId(): Promise<number | null> {
-    return this.#session && !this.destroyed ? readProcessId(this.#session, this.#frame) : null;
+    return this.#document?.process.read() ?? null;
+  }
+
+  get knownProcessId(): number | null {
+    return this.#document?.process.known ?? null;
   }
 
   on(event: 'ready-to-show' | 'reloaded' | 'destroyed', listener: () => void): Remove {
@@ -175,6 +188,24 @@ export class ShellPage implements Page {
     this.#events.emit('destroyed');
   }
 
+  /** The layer for the views of the present document; null while there is none. */
+  views(): ViewLayer | null {
+    const document = this.#document;
+    if (!document || !this.#session) return null;
+    const { browser, scripts, note } = this.#ports;
+    return (document.views ??= new ViewLayer({
+      browser,
+      scripts,
+      session: this.#session,
+      context: document.context,
+      origin: document.origin,
+      windowProcessId: () => document.process.read(),
+      keyLeft: (input) => note(KEY_LEFT, [input as unknown as Clone]),
+      // The page hears nothing of the window's focus while the keyboard is in a view.
+      focusChanged: () => void this.runOwn('document.hasFocus()').then((hasFocus) => note(FOCUS, [hasFocus === true])),
+    }));
+  }
+
   /** Runs code in the shell's own world of the page. Answers its value, or undefined when the page left meanwhile. */
   async runOwn(code: string): Promise<unknown> {
     if (!this.#document || !this.#session) return undefined;
@@ -193,7 +224,7 @@ export class ShellPage implements Page {
     // Requests name no place within the document.
     const requested = address.href.slice(0, address.href.length - address.hash.length);
     this.#loading = requested;
-    allowHost(session, address.origin);
+    void setHostPermission(session, address.origin, 'granted');
     // The new document may get another process, which knows only scripts that were taken before.
     this.#installed
       .then(() => session.ask('Page.navigate', { url: address.href }))
@@ -212,33 +243,39 @@ export class ShellPage implements Page {
     if (name !== BRIDGE_WORLD || auxData.frameId !== this.#frame || !this.#ports.files.isOwnOrigin(origin)) return;
     this.#endDocument();
     this.#documents++;
-    const admission = this.#ports.server.expect(origin, (socket) => {
-      document.connection = new PageConnection(socket, {
-        request: (channel, values) => this.#request(document, channel, values),
-        notify: (channel, values) => this.#notify(document, channel, values),
-        closed: () => {
-          document.connection = null;
-        },
-      });
-      for (const [channel, values] of document.early) document.connection.send(channel, values);
-      document.early = [];
+    const connection = new PageConnection({
+      server: this.#ports.server,
+      origin,
+      giveToken: (token) => this.#giveToken(token, uniqueId),
+      request: (channel, values) => this.#request(document, channel, values),
+      notify: (channel, values) => this.#notify(document, channel, values),
+      broken: () => this.lost('unreadable', 0),
     });
-    const document: PageDocument = { id: this.documentId, context: uniqueId, admission, connection: null, early: [] };
+    const process = new DocumentProcess(this.#session as ProtocolSession, this.#frame, () =>
+      this.#ports.browser.metrics.refresh(),
+    );
+    const document: PageDocument = { id: this.documentId, context: uniqueId, origin, connection, process, views: null };
     this.#document = document;
     this.#sendStoppedKeys();
     if (this.#documents > 1) this.#events.emit('reloaded');
-    this.#session?.tell('Runtime.evaluate', {
-      expression: `shellAccept(${JSON.stringify(admission.token)})`,
-      uniqueContextId: uniqueId,
+  }
+
+  #giveToken(token: string, context: string): void {
+    const giving = this.#session?.ask('Runtime.evaluate', {
+      expression: `shellAccept(${JSON.stringify(token)})`,
+      uniqueContextId: context,
       // The browser asks only a page that was touched whether it may be closed.
       userGesture: true,
     });
+    // A socket also closes when its document goes, which needs no other.
+    giving?.catch(() => null);
   }
 
   #endDocument(): void {
-    this.#document?.admission.withdraw();
-    this.#document?.connection?.close();
+    const document = this.#document;
     this.#document = null;
+    document?.connection.close();
+    document?.views?.close();
   }
 
   #request(document: PageDocument, channel: string, values: readonly Clone[]): unknown {
@@ -270,7 +307,7 @@ export class ShellPage implements Page {
   }
 
   #sendStoppedKeys(): void {
-    this.send(STOP_KEYS, ...((this.#guard?.stoppedKeys ?? []) as unknown as Clone[]));
+    this.send(STOP_KEYS, (this.#guard?.stoppedKeys ?? []) as unknown as Clone, this.#guard?.stoppedKeyTakers);
   }
 
   #follow({ frameId, name }: Result): void {

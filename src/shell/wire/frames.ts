@@ -11,6 +11,17 @@ export const HEAD_BYTES = 5;
 export const MESSAGE = 1;
 export const PIECE = 2;
 export const RECEIPT = 3;
+/** A socket's first frame: how many frames of the stream lie before its next one. */
+export const BEGIN = 4;
+/** How many frames of the stream have arrived. */
+export const ARRIVED = 5;
+/** Frames of a port, whose number they have: a piece of a message, the ports that go with it, and its last piece. */
+export const PORT_PART = 6;
+export const PORT_ALONG = 7;
+export const PORT_LAST = 8;
+/** How many further bytes of the port have arrived. */
+export const PORT_RECEIPT = 9;
+export const PORT_CLOSED = 10;
 
 /** JSON never begins with this letter. */
 const ANNOUNCEMENT = 'T';
@@ -36,6 +47,15 @@ export function binaryFrame(kind: number, number: number, parts: readonly Uint8A
     at += part.byteLength;
   }
   return frame;
+}
+
+/** A frame with a count that may outgrow the head's number. */
+export function countFrame(kind: number, count: number): Uint8Array<ArrayBuffer> {
+  return binaryFrame(kind, count % 2 ** 32, [Uint8Array.of(Math.floor(count / 2 ** 32))]);
+}
+
+export function readCount(frame: Uint8Array): number {
+  return readHead(frame).number + (frame[HEAD_BYTES] ?? 0) * 2 ** 32;
 }
 
 /** Says that the next frames, `count` of them, are nothing but pieces of this text. */

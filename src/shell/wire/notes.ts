@@ -10,7 +10,7 @@ export const FILE_PATH = 'shell:file-path';
 export const KEY_STOPPED = 'shell:key-stopped';
 /** A key press with a modifier that the page left alone: a shortcut of the application menu, perhaps. */
 export const KEY_LEFT = 'shell:key-left';
-/** An event with the list of `KeyPattern`s to stop. */
+/** An event with the list of `KeyPattern`s to stop, and the selector of the elements that get them all the same. */
 export const STOP_KEYS = 'shell:stop-keys';
 /** The page asked for a new window with this address. */
 export const POPUP = 'shell:popup';
@@ -21,3 +21,6 @@ export const RESIZED = 'shell:resized';
 /** A request that only asks whether the page still answers, sent by the host as an event. */
 export const PING = 'shell:ping';
 export const PONG = 'shell:pong';
+
+/** What the first port of a document carries: to the bridge's listener of a channel, or with null to the page itself. */
+export type PortDelivery = readonly [channel: string | null, value: unknown];

@@ -10,6 +10,7 @@ type Marked =
   | readonly ['absent']
   | readonly ['number', string]
   | readonly ['bytes', number]
+  | readonly ['buffer', number]
   | readonly ['text', number]
   | readonly ['record', unknown];
 
@@ -29,10 +30,11 @@ export interface TextForm {
   readonly inline: ((text: unknown) => string) | null;
 }
 
-export function packValue(value: unknown, long: TextForm): PackedValue {
+export function packValue(value: unknown, long: TextForm, mostMembers = Number.POSITIVE_INFINITY): PackedValue {
   const bytes: Uint8Array[] = [];
   const texts: unknown[] = [];
   let marked = false;
+  let members = 0;
 
   function mark(...content: Marked): unknown {
     marked = true;
@@ -58,14 +60,21 @@ export function packValue(value: unknown, long: TextForm): PackedValue {
     }
     if (item === null) return null;
     if (item instanceof Uint8Array) return mark('bytes', bytes.push(item) - 1);
+    if (item instanceof ArrayBuffer) return mark('buffer', bytes.push(new Uint8Array(item)) - 1);
     if (depth > DEEPEST) throw new TypeError("A value nested this deeply, or that holds itself, can't be sent");
     if (Array.isArray(item)) return packItems(item, depth);
     if (!isRecord(item)) throw new TypeError(`A ${Object.prototype.toString.call(item).slice(8, -1)} can't be sent`);
     return packMembers(item, depth);
   }
 
+  function count(more: number): void {
+    members += more;
+    if (members > mostMembers) throw new RangeError("A value with this many members can't be sent");
+  }
+
   /** The list itself as long as nothing in it needs a mark. */
   function packItems(items: readonly unknown[], depth: number): unknown {
+    count(items.length);
     let copy: unknown[] | null = null;
     for (let index = 0; index < items.length; index++) {
       const packed = pack(items[index], depth + 1);
@@ -77,7 +86,9 @@ export function packValue(value: unknown, long: TextForm): PackedValue {
 
   function packMembers(record: Record<string, unknown>, depth: number): unknown {
     let copy: Record<string, unknown> | null = null;
-    for (const key of Object.keys(record)) {
+    const keys = Object.keys(record);
+    count(keys.length);
+    for (const key of keys) {
       const packed = pack(record[key], depth + 1);
       if (packed !== record[key]) copy ??= { ...record };
       if (copy) setOwn(copy, key, packed);
@@ -108,6 +119,8 @@ export function unpackValue(json: unknown, bytes: readonly Uint8Array[], texts: 
         return Number(marked[1]);
       case 'bytes':
         return found(bytes[marked[1]]);
+      case 'buffer':
+        return found(bytes[marked[1]]).buffer;
       case 'text':
         return found(texts[marked[1]]);
       case 'record':

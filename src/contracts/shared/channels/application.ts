@@ -19,8 +19,8 @@ const MAX_CLIPBOARD_LENGTH = 64 * 1024 * 1024;
 
 export const applicationChannels = {
   appVersions: request<() => AppVersions>('app:versions', []),
-  writeClipboard: request<(text: string) => void>('clipboard:write', [text({ max: MAX_CLIPBOARD_LENGTH })]),
-  readClipboard: request<() => string>('clipboard:read', []),
+  clipboardWriteText: request<(text: string) => void>('clipboard:write', [text({ max: MAX_CLIPBOARD_LENGTH })]),
+  clipboardReadText: request<() => string>('clipboard:read', []),
   /** Whether a screen reader runs now. */
   hasScreenReader: request<() => boolean>('app:accessibility-support', []),
   /** A command of the application menu, chosen there or by its keys. */

@@ -60,6 +60,8 @@ export const fileChannels = {
   ]),
   /** A whole file with its revision, or null where there is none. */
   readFileSnapshot: bulkRequest<(path: string) => FileSnapshot | null>('file:snapshot', [filePath]),
+  /** A whole file as it is. Fails with code "EFBIG" over `MAX_BINARY_FILE_BYTES`. */
+  readFileBytes: bulkRequest<(path: string) => Uint8Array>('file:read-bytes', [filePath]),
   mutateFileResource: bulkRequest<(mutation: Proved<typeof resourceMutation>) => void>('file:mutate-resource', [
     resourceMutation,
   ]),

@@ -1,4 +1,4 @@
-import type { BulkText } from '#contracts/shared/shell/index.ts';
+import { BulkText } from '#contracts/shared/shell/index.ts';
 import { utf8Length } from '../json/utf8.ts';
 
 /**
@@ -33,6 +33,14 @@ export function textBytes(text: LongText): number {
 /** The whole text as one string. Only for texts known to be small: one of 256 MiB holds the loop for 0.2 s. */
 export function wholeText(text: LongText): string {
   return typeof text === 'string' ? text : [...textStrings(text)].join('');
+}
+
+/** A record of a bulk channel with each long text in it as one string, for a handler that stores it as JSON. */
+export function withWholeTexts<Value>(value: Value): Value {
+  if (value instanceof BulkText) return wholeText(value) as Value;
+  if (typeof value !== 'object' || value === null || value instanceof Uint8Array) return value;
+  if (Array.isArray(value)) return value.map(withWholeTexts) as Value;
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, withWholeTexts(member)])) as Value;
 }
 
 /**

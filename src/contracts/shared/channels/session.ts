@@ -11,7 +11,7 @@ const windowBound = { binding: 'window' } as const;
 /** A window's session: what it had open, and its unsaved text. */
 export const sessionChannels = {
   /** Stores the snapshot with the project of its first folder. The host's session reader checks it. */
-  saveSession: request<(snapshot: SessionSnapshot) => SessionSaveResult>(
+  saveSession: bulkRequest<(snapshot: SessionSnapshot) => SessionSaveResult>(
     'session:save',
     [parsedLater<SessionSnapshot>()],
     windowBound,

@@ -3,7 +3,7 @@
  * member kept. Equal data gives equal text, so digests of it can be compared.
  */
 export function canonicalJson2(value: unknown): string {
-  if (typeof value !== 'object' || value === null) return JSON.stringify(value);
+  if (typeof value !== 'object' || value === null || JSON.isRawJSON(value)) return JSON.stringify(value);
   if (Array.isArray(value)) return `[${value.map(canonicalJson2).join(',')}]`;
   const record = value as Readonly<Record<string, unknown>>;
   const members = Object.keys(record)

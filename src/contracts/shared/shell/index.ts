@@ -1,10 +1,14 @@
 export type * from './appearance.ts';
 export type * from './dialogs.ts';
+export type * from './isolated-pages.ts';
 export type * from './menu.ts';
 export type * from './messages.ts';
 export type * from './page.ts';
+export type * from './ports.ts';
+export type * from './sessions.ts';
 export type * from './shell.ts';
 export type * from './values.ts';
 export type * from './window.ts';
 export { BulkText } from './bulk-text.ts';
 export { BRIDGE_SIDE_GLOBAL } from './messages.ts';
+export { toSchemeUrl, toServedUrl } from './scheme-addresses.ts';

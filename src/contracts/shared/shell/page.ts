@@ -1,3 +1,4 @@
+import type { PortReceiver } from './ports.ts';
 import type { Clone, Remove } from './values.ts';
 
 /** What runs in a page beside its own scripts. Every page is sandboxed and refused all permissions. */
@@ -38,6 +39,8 @@ export interface PageGuard {
   popup(url: string): void;
   /** Key presses that the page never sees. */
   readonly stoppedKeys?: readonly KeyPattern[];
+  /** A CSS selector. While the keyboard is in such an element the page sees them after all; the browser never acts on them. */
+  readonly stoppedKeyTakers?: string;
   /** Told of each stopped key press. */
   keyStopped?(input: KeyInput): void;
 }
@@ -45,17 +48,20 @@ export interface PageGuard {
 export type ConsoleLevel = 'debug' | 'info' | 'warning' | 'error';
 
 /** One page of a window. The object outlives reloads and losses of the page's process. */
-export interface Page {
+export interface Page extends PortReceiver {
   /** At least 1, never used again in this process. */
   readonly id: number;
   readonly destroyed: boolean;
   /** Names the document that is loaded now: another text after every load, a reload included. */
   readonly documentId: string;
-  /** The page's own operating-system process, or null while it has none. */
+  /** The page's own operating-system process, or null while it has none. Read once for each document. */
   processId(): Promise<number | null>;
+  /** What `processId` has answered for the present document; null before. */
+  readonly knownProcessId: number | null;
   /**
    * Loads a document. Of a file address the whole folder is served under one secure origin, so that
-   * module scripts and workers load; guards see file addresses all the same.
+   * module scripts and workers load; guards see file addresses all the same. A policy in the document must have a
+   * `connect-src`, to which the shell adds its own port.
    */
   load(url: string): Promise<void>;
   reload(): void;

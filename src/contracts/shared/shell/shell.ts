@@ -1,7 +1,10 @@
 import type { Appearance } from './appearance.ts';
 import type { MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from './dialogs.ts';
+import type { HiddenPage, HiddenPageOptions, ProcessMetrics } from './isolated-pages.ts';
 import type { MenuItem } from './menu.ts';
 import type { HostMessages } from './messages.ts';
+import type { Port } from './ports.ts';
+import type { Session } from './sessions.ts';
 import type { Rect, Remove, Veto } from './values.ts';
 import type { ShellWindow, WindowOptions } from './window.ts';
 
@@ -22,6 +25,9 @@ export interface ShellInfo {
 export interface Clipboard {
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;
+  /** Rejects for bytes that are no PNG image, and leaves the clipboard as it was. */
+  writePng(png: Uint8Array): Promise<void>;
+  hasImage(): Promise<boolean>;
 }
 
 /** Encrypts texts so that only this person on this machine can read them again. Everything answers at once. */
@@ -64,6 +70,17 @@ export interface Shell {
   focusedWindow(): ShellWindow | null;
   /** The part of a display that windows may cover, of the display that holds most of `bounds`. */
   workArea(bounds: Rect): Rect;
+
+  /** Names the schemes that sessions may serve: each host of theirs is a secure origin. Throws once the shell is ready. */
+  registerSchemes(names: readonly string[]): void;
+  /** The same name answers the same session until that is released. */
+  session(partition: string): Session;
+  /** Answers at once; the page's process follows with its load. Pages live only as long as a window is open. */
+  createPage(options: HiddenPageOptions): HiddenPage;
+  /** Two connected ports. */
+  channel(): [Port, Port];
+  /** A row for each process of the browser that can be measured, among them every page whose process id was read. */
+  metrics(): readonly ProcessMetrics[];
 
   /** Replaces the application menu. Its shortcuts work although no menu bar is shown. */
   setMenu(items: readonly MenuItem[]): void;

@@ -1,3 +1,4 @@
+import type { ChildView, ViewOptions } from './isolated-pages.ts';
 import type { Page, PagePreferences } from './page.ts';
 import type { Rect, Remove, Size, Veto } from './values.ts';
 
@@ -36,6 +37,8 @@ export interface ShellWindow {
   maximized(): boolean;
   minimized(): boolean;
   focused(): boolean;
+  /** Answers at once. In a window without a document the view is destroyed right after this turn. */
+  createView(options: ViewOptions): ChildView;
   on(event: WindowEvent, listener: () => void): Remove;
   /** Told of every attempt to close the window, the person's and the host's own. */
   onClose(listener: (attempt: Veto) => void): Remove;

@@ -2,7 +2,7 @@
  * What a window had open in a project: saved a moment after every change, restored at the next start.
  * Unsaved text lives beside it in drafts, one file each, so that a save carries only what changed.
  */
-export interface SessionSnapshot {
+export interface SessionSnapshot extends OwnedSessionLists {
   readonly version: 1;
   /** Milliseconds since the epoch. */
   readonly savedAt: number;
@@ -18,6 +18,28 @@ export interface SessionSnapshot {
   /** The stored list was damaged, and only the unsaved texts were found again. */
   readonly isRescued?: true;
 }
+
+/**
+ * The parts of a session that the debugger and the plugins own. A window sends each, empty or not, while it has the
+ * owner; one that it leaves out stays stored as it is, so that a start without plugins loses nothing of theirs.
+ */
+export interface OwnedSessionLists {
+  readonly breakpoints?: SessionBreakpoints;
+  readonly pluginViews?: readonly unknown[];
+  /** Unsaved text of the plugins' documents, and such text that is kept for the person. */
+  readonly pluginDocuments?: readonly unknown[];
+  readonly pluginDocumentRetained?: readonly unknown[];
+  /** The addresses of stored records that are to go. Sent, never stored. */
+  readonly pluginDocumentRemoved?: readonly unknown[];
+  readonly pluginDocumentRetainedRemoved?: readonly unknown[];
+}
+
+export interface SessionBreakpoints {
+  readonly version: 1;
+  readonly files: readonly unknown[];
+}
+
+export const NO_BREAKPOINTS: SessionBreakpoints = { version: 1, files: [] };
 
 /** What the panels around the tabs showed. */
 export interface SessionPanels {

@@ -5,7 +5,7 @@ import { acceleratorsEqual } from '#contracts/shared/settings/accelerators.ts';
 import type { KeyInput, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { menuActionFromCommandId } from '#core/shared/settings/commands.ts';
 import { registerApplicationChannels, registerAutomationChannels } from '../ipc/application/application-channels.ts';
-import { registerDiagnosticsChannels } from '../ipc/application/diagnostics-channels.ts';
+import { registerDiagnosticsIpc } from '../ipc/application/diagnostics-channels.ts';
 import { registerThemeChannels } from '../ipc/application/theme-channels.ts';
 import { registerWebChannels } from '../ipc/application/web-channels.ts';
 import { UserThemes } from '../themes/user-themes.ts';
@@ -34,10 +34,14 @@ export function composeApplication(host: HostServices): ApplicationFeature {
   const { shell, settings, registry, channels } = host;
   registerApplicationChannels(channels, shell);
   registerWebChannels(channels);
-  registerDiagnosticsChannels(channels, {
+  registerDiagnosticsIpc(channels, {
     diagnostics: host.diagnostics,
     shell,
-    windowFor: (page) => registry.windowFor(page),
+    getWindow() {
+      const page = host.contexts.sender();
+      return page && registry.windowFor(page);
+    },
+    resolvePluginPrincipal: host.plugins.resolvePluginPrincipal,
   });
   if (host.automation) registerAutomationChannels(channels, () => shell.quit());
   const endWatch = registerThemeChannels(channels, {

@@ -150,6 +150,7 @@ export function composeWorkspace(host: HostServices, project: ProjectSteps): Hos
     },
     versions: new SavedVersions({ store: history, access, enabled: () => settings.get().localHistory }),
     pluginOf: host.plugins.resolvePluginPrincipal,
+    retainFilePermission: host.plugins.retainFilePermission,
     onDispatchedEffect: host.plugins.onDispatchedEffect,
   });
   registerSearchChannels(channels, {

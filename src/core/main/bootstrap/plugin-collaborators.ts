@@ -2,6 +2,7 @@ import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { PluginPathDeclaration } from '../filesystem/access/access-contract.ts';
+import type { RetainFilePermission } from '../ipc/filesystem/file-rooms.ts';
 import { secretRefusal } from '../settings/secrets/secret-errors.ts';
 import type { PluginStorageRights } from '../settings/settings-channels.ts';
 
@@ -27,6 +28,7 @@ export interface PluginCollaborators extends PluginStorageRights {
   homeLocation(pluginId: string, declaredPath: string): string | null;
   /** What all enabled plugins may reach in the asking window's project. */
   pathDeclarations(): readonly PluginPathDeclaration[];
+  retainFilePermission: RetainFilePermission;
   /** The operations of agent tasks that the person allowed a plugin. */
   agentTaskOperations(pluginId: string): readonly string[];
   /** Told before a plugin changes anything outside the application. */
@@ -73,6 +75,7 @@ export const NO_PLUGINS: PluginCollaborators = {
   declaredPathsOf: () => null,
   homeLocation: () => null,
   pathDeclarations: () => [],
+  retainFilePermission: refusing(() => new Error('plugin_file_permission_revoked')),
   agentTaskOperations: () => [],
   onDispatchedEffect() {},
   resolveLeaseForSidecar: refusing(leaseNotHeld),

@@ -1,4 +1,5 @@
-import type { BoundaryReport, ScrubContext } from '#contracts/shared/boundary/index.ts';
+import { type BoundaryReport, type ScrubContext, scrubText } from '#contracts/shared/boundary/index.ts';
+import type { PluginDiagnosticEntry, RecordingAnswer } from '#contracts/shared/channels/diagnostics.ts';
 import type { ConsoleLevel } from '#contracts/shared/shell/index.ts';
 import {
   type DiagnosticEvent,
@@ -17,6 +18,7 @@ const MAX_BUNDLE_BYTES = 8 * 1024 * 1024;
 
 export interface SupportBundleInput {
   readonly application: Readonly<Record<string, string>>;
+  readonly plugins: Readonly<Record<string, readonly PluginDiagnosticEntry[]>>;
   readonly resources: Readonly<Record<string, unknown>>;
   readonly maxBytes?: number;
 }
@@ -35,10 +37,10 @@ export class DiagnosticsService {
     this.#context = context;
   }
 
-  record(value: unknown): { readonly ok: boolean } {
+  record(value: unknown): RecordingAnswer {
     const event = sanitizeDiagnosticEvent(value, this.#context);
     if (event) this.#events = [...this.#events.slice(1 - MAX_EVENTS), { at: Date.now(), ...event }];
-    return { ok: event !== null };
+    return event ? { ok: true } : { ok: false, reason: 'invalid' };
   }
 
   /** A call of a window that failed as expected: the window knows the envelope, the cause stays here. */
@@ -69,15 +71,30 @@ export class DiagnosticsService {
     }
   }
 
-  /** The newest events first; the oldest are left out where the bundle would be too large. */
+  /** The host's newest events first; the oldest of every list are left out where the bundle would be too large. */
   buildSupportBundle(input: SupportBundleInput): { readonly json: string; readonly bytes: number } {
     const { application, resources, maxBytes = MAX_BUNDLE_BYTES } = input;
-    let events = this.#events.toReversed();
-    for (;;) {
-      const json = `${JSON.stringify({ version: 1, application, events, resources }, null, 2)}\n`;
+    const logs = Object.entries(input.plugins).map(
+      ([id, log]) => [id, log.map((entry) => this.#scrubbed(entry))] as const,
+    );
+    for (let most = MAX_EVENTS; ; most = Math.floor(most / 2)) {
+      const events = newest(this.#events, most).toReversed();
+      const plugins = Object.fromEntries(logs.map(([id, log]) => [id, newest(log, most)]));
+      const json = `${JSON.stringify({ version: 1, application, events, plugins, resources }, null, 2)}\n`;
       const bytes = Buffer.byteLength(json);
-      if (bytes <= maxBytes || events.length === 0) return { json, bytes };
-      events = events.slice(0, Math.floor(events.length / 2));
+      if (bytes <= maxBytes || most === 0) return { json, bytes };
     }
   }
+
+  /** A plugin's texts are its own, and may name the home directory or a token. */
+  #scrubbed(entry: PluginDiagnosticEntry): unknown {
+    const scrub = (value: unknown): unknown => (typeof value === 'string' ? scrubText(value, this.#context) : value);
+    const dims =
+      entry.dims && Object.fromEntries(Object.entries(entry.dims).map(([name, value]) => [name, scrub(value)]));
+    return { ...entry, code: scrub(entry.code), dims };
+  }
+}
+
+function newest<Entry>(entries: readonly Entry[], most: number): readonly Entry[] {
+  return entries.slice(Math.max(entries.length - most, 0));
 }

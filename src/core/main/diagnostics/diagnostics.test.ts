@@ -26,7 +26,7 @@ test('a support bundle holds the latest events without secrets and home director
   const diagnostics = new DiagnosticsService({ homeDir: '/home/anna' });
   expect([diagnostics.record(event), diagnostics.record({ ...event, version: 2 })]).toEqual([
     { ok: true },
-    { ok: false },
+    { ok: false, reason: 'invalid' },
   ]);
   diagnostics.reportFailure({
     ownerId: 'main:application',
@@ -38,7 +38,12 @@ test('a support bundle holds the latest events without secrets and home director
   diagnostics.recordPageConsole('info', 'a greeting');
   diagnostics.recordPageConsole('error', '[app] save failed in /home/anna/x');
   const bundle = (maxBytes?: number) =>
-    diagnostics.buildSupportBundle({ application: { name: 'Vorn' }, resources: {}, ...(maxBytes ? { maxBytes } : {}) });
+    diagnostics.buildSupportBundle({
+      application: { name: 'Vorn' },
+      plugins: { git: [{ ts: 1, kind: 'sync', code: 'slow', dims: { place: '/home/anna/x' } }] },
+      resources: {},
+      ...(maxBytes ? { maxBytes } : {}),
+    });
   const { json, bytes } = bundle();
   expect(bytes).toBe(Buffer.byteLength(json));
   expect((JSON.parse(json) as { events: { code: string }[] }).events.map(({ code }) => code)).toEqual([
@@ -46,6 +51,7 @@ test('a support bundle holds the latest events without secrets and home director
     'main_cleanup_failed',
     'session_slow',
   ]);
+  expect(json).toContain('"place": "~/x"');
   expect(json).not.toMatch(/hunter2|anna/);
   expect(bundle(200).bytes).toBeLessThanOrEqual(200);
   vi.restoreAllMocks();

@@ -1,13 +1,9 @@
+import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { PluginState, PluginStateMap, SettingKey, SettingsPatch } from '#contracts/shared/settings/snapshot.ts';
 import { sanitizeKeybindingOverrides } from '#core/shared/settings/keybindings.ts';
 import { MAX_LIST_ITEMS, MAX_PLUGIN_CONFIG_KEYS, MAX_PLUGIN_STATE_ENTRIES } from '#core/shared/settings/limits.ts';
-import {
-  isPluginConfigEntry,
-  isPluginId,
-  isPluginStateEntry,
-  pluginState,
-} from '#core/shared/settings/plugin-states.ts';
+import { isPluginConfigEntry, isPluginStateEntry, pluginState } from '#core/shared/settings/plugin-states.ts';
 import { CONSENT_KEYS, SETTING_SCOPES, type SettingScope, SHARED_KEYS } from '#core/shared/settings/scopes.ts';
 import { SETTING_VALIDATORS } from '#core/shared/settings/validators.ts';
 import { isPath } from '#core/shared/settings/value-checks.ts';

@@ -3,7 +3,7 @@ import type { KeyInput, KeyPattern, MenuItem } from '#contracts/shared/shell/ind
 const command = ['control', 'meta'] as const;
 const variant = ['shift', 'alt'] as const;
 
-/** The browser's keys for reloading a page and for its developer tools, which a workbench never gets. */
+/** The browser's keys for reloading a page and for its developer tools, which of a workbench only a running terminal gets. */
 export const LOCKED_KEYS: readonly KeyPattern[] = [
   { key: 'F5' },
   { key: 'R', held: [command] },

@@ -1,3 +1,5 @@
+import type { Page, PageGuard } from '#contracts/shared/shell/index.ts';
+
 /** Leaving the workbench's own document is never possible; an outside address opens elsewhere after a question. */
 export interface OutsideNavigation {
   /** Resolves to true when the person wants the address opened in the system's browser. */
@@ -41,6 +43,24 @@ export function createOutsideNavigation(ports: OutsideNavigation): (url: string)
   return (url) => {
     if (!asking && isExternalWebUrl(url)) void offer(url);
   };
+}
+
+/** Keeps a page on its own document and opens no window for it; `leave` hears where it wanted to go. */
+export function installNavigationGuards(
+  page: Page,
+  appUrl: string,
+  leave: (url: string) => void,
+  keys: Omit<PageGuard, 'navigate' | 'popup'>,
+): void {
+  page.guard({
+    ...keys,
+    navigate(url) {
+      const allowed = isAllowedAppNavigation(url, appUrl);
+      if (!allowed) leave(url);
+      return allowed;
+    },
+    popup: leave,
+  });
 }
 
 /** The host part of an address for a question's title; the whole address when it has none. */

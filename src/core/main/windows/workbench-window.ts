@@ -6,9 +6,10 @@ import type {
   Shell,
   ShellWindow,
 } from '#contracts/shared/shell/index.ts';
+import { RUNNING_TERMINAL } from '#contracts/shared/terminal/running-terminal.ts';
 import { DEFAULT_WINDOW_SIZE, MIN_WINDOW_SIZE } from './limits.ts';
 import { LOCKED_KEYS } from './locked-keys.ts';
-import { isAllowedAppNavigation } from './navigation.ts';
+import { installNavigationGuards } from './navigation.ts';
 import type { WorkbenchWindowRegistry } from './registry.ts';
 import { fitIntoWorkArea, type WindowState, type WindowStateStore, WindowStateTracker } from './window-state.ts';
 
@@ -82,15 +83,9 @@ export function createWorkbenchWindow(ports: WorkbenchWindowPorts): ShellWindow 
   ports.registry.register(window, ports.folder);
   const lifecycle = ports.lifecycle(window);
   const tracker = new WindowStateTracker(window, ports.store);
-  const leave = ports.outsideNavigation(window);
-  page.guard({
-    navigate(url) {
-      const allowed = isAllowedAppNavigation(url, ports.pageUrl);
-      if (!allowed) leave(url);
-      return allowed;
-    },
-    popup: leave,
+  installNavigationGuards(page, ports.pageUrl, ports.outsideNavigation(window), {
     stoppedKeys: LOCKED_KEYS,
+    stoppedKeyTakers: RUNNING_TERMINAL,
     keyStopped: (input) => ports.lockedKey(window, input),
   });
   page.on('ready-to-show', () => ports.onStage?.('renderer-ready-to-show'));

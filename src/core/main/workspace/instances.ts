@@ -1,6 +1,11 @@
 import path from 'node:path';
 import { type HeldLease, leasePath, tryTakeLease } from '../filesystem/durable/lease-file.ts';
 
+/** A row of a shared journal that names the process which works on it. */
+export interface InstanceRow {
+  readonly instance: string;
+}
+
 /**
  * Tells whether a window of any application process still runs. Each process holds a lease in its own
  * name, which the system drops the moment the process ends.
@@ -18,14 +23,32 @@ export class ApplicationInstances {
     this.#isWindowAlive = isWindowAlive;
   }
 
+  /** Names this process among all of the profile, past and present. */
+  get id(): string {
+    return this.#id;
+  }
+
+  /** The row as this process's own. Claim an abandoned row before working on it outside the journal's lease. */
+  claim<Row extends object>(row: Row): Row & InstanceRow {
+    return { ...row, instance: this.#id };
+  }
+
+  /** The rows that a recovery may touch: those of dead processes, and older ones that name none. */
+  abandoned<Row extends Partial<InstanceRow>>(rows: readonly Row[]): Row[] {
+    const named = new Set(rows.map(({ instance }) => instance));
+    const alive = new Set([...named].filter((instance) => instance !== undefined && this.isAlive(instance)));
+    return rows.filter(({ instance }) => !alive.has(instance));
+  }
+
   /** Names a window of this process among those of all processes, past and present. */
   ownerOf(windowId: string): string {
     return `${this.#id}/${windowId}`;
   }
 
+  /** Of a window's owner id, or of a process's `id`. */
   isAlive(owner: string): boolean {
-    const [instance = '', windowId = ''] = owner.split('/');
-    if (instance === this.#id) return this.#isWindowAlive(windowId);
+    const [instance = '', windowId] = owner.split('/');
+    if (instance === this.#id) return windowId === undefined || this.#isWindowAlive(windowId);
     const lease = tryTakeLease(this.#leaseOf(instance));
     lease?.release();
     return lease === undefined;

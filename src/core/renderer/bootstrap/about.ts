@@ -9,11 +9,11 @@ function engineOf(text: string): { readonly name: string; readonly version: stri
   return { name, version };
 }
 
-export async function showAbout(host: Pick<HostApi, 'appVersions' | 'writeClipboard'>): Promise<void> {
+export async function showAbout(host: Pick<HostApi, 'appVersions' | 'clipboardWriteText'>): Promise<void> {
   const { version, commit, engine, runtime, platform, arch } = await host.appVersions();
   const components = [engineOf(engine), { name: 'Node.js', version: runtime }];
   await aboutDialog({ version, commit, components, platform, architecture: arch }, (summary) => {
-    host.writeClipboard(summary).catch((error: unknown) => console.error('[about] copying failed:', error));
+    host.clipboardWriteText(summary).catch((error: unknown) => console.error('[about] copying failed:', error));
   });
 }
 

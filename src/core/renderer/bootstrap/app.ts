@@ -2,13 +2,16 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { initI18n } from '#contracts/shared/i18n/translation.ts';
 import { AppLifecycle } from '../application/lifecycle/app-lifecycle.ts';
 import { runColdStart } from '../application/lifecycle/cold-start.ts';
+import type { WindowPluginHost } from '../plugin-host/contract.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
-import { type AppRuntimeSlot, createAppRuntimeSlot } from './app-runtime.ts';
+import { type AppRuntimeSlot, createAppRuntimeSlot, createRevocableValue } from './app-runtime.ts';
 import { composeWorkbench } from './compose-workbench.ts';
+import type { RendererProductOptions } from './product-options.ts';
 import type { StartupMetrics } from './startup-metrics.ts';
 
 export interface AppDependencies {
   readonly hostApi: HostApi;
+  readonly product: RendererProductOptions;
   readonly startupMetrics: StartupMetrics;
   readonly settings: SettingsService;
 }
@@ -17,6 +20,7 @@ export interface AppDependencies {
 export class App {
   readonly lifecycle = new AppLifecycle();
   readonly runtime: AppRuntimeSlot = createAppRuntimeSlot();
+  readonly #pluginHostSlot = createRevocableValue<WindowPluginHost>();
   readonly #dependencies: AppDependencies;
 
   constructor(dependencies: AppDependencies) {
@@ -24,13 +28,22 @@ export class App {
   }
 
   async init(): Promise<void> {
-    const { hostApi, settings, startupMetrics } = this.#dependencies;
+    const { hostApi, product, settings, startupMetrics } = this.#dependencies;
+    const pluginHostSlot = this.#pluginHostSlot;
     await settings.load();
     startupMetrics.reach('settings');
     initI18n(settings.current.language);
     const runtime = this.runtime.commit(
-      composeWorkbench({ hostApi, settings, lifecycle: this.lifecycle, runtime: this.runtime }),
+      composeWorkbench({
+        hostApi,
+        product,
+        settings,
+        lifecycle: this.lifecycle,
+        runtime: this.runtime,
+        pluginHostSlot,
+      }),
     );
+    pluginHostSlot.bind(runtime.pluginHost);
     // Before the session comes back: what changes meanwhile must be stored, and a close must be answered.
     this.lifecycle.start();
     startupMetrics.reach('workbench');
@@ -40,6 +53,7 @@ export class App {
       runtime.status.notify(error instanceof Error ? error.message : String(error), true);
     };
     await runColdStart({
+      plugins: pluginHostSlot.current?.startup,
       adoptProjectConfiguration: () => workspace.adoptProjectConfiguration(),
       restoreSession: (preparePlugins) => session.restore(preparePlugins),
       sessionRestoreFailed: reportFailure('session restore'),

@@ -22,7 +22,6 @@ export function commandConditions({
     // Text fields of other views answer these too.
     undo: hasTab,
     redo: hasTab,
-    find: () => hasEditor() || groups.activeTab?.kind === 'terminal',
     'go-to-line': hasEditor,
     'toggle-preview': () => editorTabs.previews.stateOf(groups.activeTab).visible,
     'close-project': hasProject,

@@ -8,19 +8,21 @@ import { isRecordingKeys } from '../ui/settings/keybindings/key-recorder.ts';
 import type { CommandPorts } from '../ui/titlebar/contract.ts';
 import type { Tab } from '../workbench/tabs/contract.ts';
 import { isTakenByTerminal } from '../workbench/terminal/pane/keys.ts';
+import type { CommandRoutes } from './features/contract.ts';
+import type { FeatureSet } from './features/feature-set.ts';
 
 export interface CommandCompositionPorts extends CommandRouterPorts<Tab> {
   readonly platform: string;
   readonly settings: () => SettingsSnapshot;
-  readonly extraRoutes: { readonly [Action in MenuAction]?: () => void };
-  /** When a command would do something; always, for those that are not named. */
-  readonly conditions: { readonly [Action in MenuAction]?: () => boolean };
+  readonly features: Pick<FeatureSet, 'run' | 'applies'>;
 }
 
 export interface Commands {
   readonly router: CommandRouter<Tab>;
   /** The commands as menus, hints and the palette see them. */
   readonly menu: CommandPorts;
+  /** Offers the commands of a feature that has joined. */
+  offer(routes: CommandRoutes): void;
   /** Takes over the keys that the settings hold now. */
   applyKeys(): void;
   dispose(): void;
@@ -28,7 +30,8 @@ export interface Commands {
 
 /** One way for menus, keys, palette and host to run the window's commands. */
 export function composeCommands(ports: CommandCompositionPorts): Commands {
-  const router = new CommandRouter<Tab>(ports, ports.extraRoutes);
+  const router = new CommandRouter<Tab>(ports);
+  const offered = new Set<MenuAction>();
   const hotkeys = new HotkeyRegistry({
     platform: ports.platform,
     run: (action) => router.dispatch(action),
@@ -43,10 +46,16 @@ export function composeCommands(ports: CommandCompositionPorts): Commands {
       isOffered: (action) => router.registry.has(menuActionCommandId(action)),
       isEnabled(action) {
         router.refreshCommandContext();
-        return router.registry.isEnabled(menuActionCommandId(action)) && (ports.conditions[action]?.() ?? true);
+        return router.registry.isEnabled(menuActionCommandId(action)) && ports.features.applies(action);
       },
       run: (action) => void router.dispatch(action),
       keybinding: (action) => formatAccelerator(keybindingFor(ports.settings(), action), ports.platform === 'darwin'),
+    },
+    offer(routes) {
+      for (const action of Object.keys(routes) as MenuAction[]) {
+        if (!offered.has(action)) router.addRoute(action, () => ports.features.run(action));
+        offered.add(action);
+      }
     },
     applyKeys,
     dispose() {

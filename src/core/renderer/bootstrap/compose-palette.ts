@@ -6,16 +6,19 @@ import { CommandPalette } from '../ui/palette/command-palette.ts';
 import type { TextPosition } from '../ui/palette/contract.ts';
 import { offsetOf, type EditorHandle } from '../workbench/editor/contract.ts';
 import type { Commands } from './compose-commands.ts';
+import type { FeatureSet } from './features/feature-set.ts';
 
 export interface PaletteCompositionPorts {
   readonly hostApi: Pick<HostApi, 'platform' | 'listWorkspaceFiles'>;
   readonly settings: () => SettingsSnapshot;
   readonly tabs: Tabs;
   readonly commands: Commands;
+  readonly features: Pick<FeatureSet, 'ports'>;
 }
 
 /** Joins the palette with the window's files, commands and active editor. */
-export function composePalette({ hostApi, settings, tabs, commands }: PaletteCompositionPorts): CommandPalette {
+export function composePalette(ports: PaletteCompositionPorts): CommandPalette {
+  const { hostApi, settings, tabs, commands, features } = ports;
   const activeEditor = (): EditorHandle | undefined => {
     const { activeTab } = tabs.groups;
     return activeTab && tabs.sessions.getEditor(activeTab.id);
@@ -37,7 +40,7 @@ export function composePalette({ hostApi, settings, tabs, commands }: PaletteCom
     workspaceRevision: () => tabs.workspace.current.revision,
     listFiles: async () => (await Promise.all(tabs.workspace.folders.map(hostApi.listWorkspaceFiles))).flat(),
     commandAvailable: (action) => commands.menu.isOffered(action) && commands.menu.isEnabled(action),
-    pluginCommands: async () => [],
+    pluginCommands: (signal) => features.ports.pluginCommands(signal),
     commandDispatch: {
       generation: () => commands.router.generation(),
       dispatch: (id, generation) => void commands.router.dispatch(id, generation),
@@ -53,7 +56,7 @@ export function composePalette({ hostApi, settings, tabs, commands }: PaletteCom
       select(place, place);
       activeEditor()?.focus();
     },
-    documentSymbols: () => null,
-    workspaceSymbols: async () => [],
+    documentSymbols: () => features.ports.documentSymbols(),
+    workspaceSymbols: (query) => features.ports.workspaceSymbols(query),
   });
 }

@@ -1,5 +1,5 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import type { SettingsPatch } from '#contracts/shared/settings/snapshot.ts';
+import type { SettingsPatch, SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import type { Tabs } from '../application/tabs/compose-tabs.ts';
@@ -7,13 +7,15 @@ import type { SettingsService } from '../settings/settings-service.ts';
 import { composeDocks, type Docks, type DocksPorts } from '../plugin-host/views/compose-docks.ts';
 import { relativeTo } from '../ui/palette/paths.ts';
 import { OutputStore } from '../ui/panels/output/output-store.ts';
-import { NO_PROBLEMS } from '../ui/panels/problems/contract.ts';
+import { ProblemSlot } from '../ui/panels/problems/problem-slot.ts';
 import type { Skeleton } from '../ui/skeleton.ts';
 import { EnvironmentJournal } from '../ui/views/environment/journal.ts';
 import type { TimelinePorts } from '../ui/views/timeline/contract.ts';
 import type { Tab } from '../workbench/tabs/contract.ts';
+import type { RendererProductOptions } from './product-options.ts';
 
-export interface PanelsCompositionPorts extends Pick<DocksPorts, 'sidebar' | 'mountOutline'> {
+export interface PanelsCompositionPorts extends Pick<DocksPorts, 'sidebar' | 'mountOutline' | 'activatePanel'> {
+  readonly product: RendererProductOptions;
   readonly page: Skeleton;
   readonly hostApi: HostApi;
   readonly settings: SettingsService;
@@ -30,6 +32,7 @@ export interface Panels extends Docks {
   readonly journal: EnvironmentJournal;
   /** Where programs behind the workbench write. */
   readonly output: OutputStore;
+  readonly problemStore: ProblemSlot;
 }
 
 /** Joins docks, bottom panel and their views with the window's documents and the host. */
@@ -37,15 +40,16 @@ export function composePanels(ports: PanelsCompositionPorts): Panels {
   const { settings, tabs, runBackground } = ports;
   const journal = new EnvironmentJournal();
   const output = new OutputStore(() => settings.current.outputScrollback);
+  const problemStore = new ProblemSlot();
   const docks = composeDocks(ports.page, {
-    settings: () => settings.current,
+    settings: () => withProductOrder(settings.current, ports.product),
     defaults: () => DEFAULT_SETTINGS,
     persist: ports.persist,
     bottomChanged: ports.bottomChanged,
     sidebar: ports.sidebar,
     mountOutline: ports.mountOutline,
-    activatePanel: () => {},
-    problemStore: NO_PROBLEMS,
+    activatePanel: ports.activatePanel,
+    problemStore,
     problems: {
       displayPath: (path) => relativeTo(path, tabs().workspace.folders),
       open: (path, { range }) =>
@@ -55,7 +59,15 @@ export function composePanels(ports: PanelsCompositionPorts): Panels {
     journal,
     timeline: timelinePorts(ports),
   });
-  return { ...docks, journal, output };
+  return { ...docks, journal, output, problemStore };
+}
+
+/** The product's order of icons holds until a person has arranged them. */
+function withProductOrder(settings: SettingsSnapshot, { policy }: RendererProductOptions): SettingsSnapshot {
+  const { left = settings.leftPanelOrder, right = settings.panelOrder } = policy?.panels ?? {};
+  const orderOf = ({ leftPanelOrder, panelOrder }: SettingsSnapshot) => JSON.stringify([leftPanelOrder, panelOrder]);
+  if (orderOf(settings) !== orderOf(DEFAULT_SETTINGS)) return settings;
+  return { ...settings, leftPanelOrder: left, panelOrder: right };
 }
 
 function timelinePorts({ hostApi, tabs, notify }: PanelsCompositionPorts): TimelinePorts {

@@ -1,34 +1,37 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { lazy } from '#core/shared/lifecycle/lazy.ts';
 import { onSettingsApplied, type SettingsFollower, whenChanged } from '../settings/settings-followers.ts';
 import { createPluginSettingsFollower } from '../settings/plugin-settings-follower.ts';
-import type { TerminalTabs } from '../application/terminals/terminal-tabs.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import { applyDomTranslations } from '../ui/kit/translate-page.ts';
 import type { CommandPalette } from '../ui/palette/command-palette.ts';
 import type { EnvironmentJournal } from '../ui/views/environment/journal.ts';
 import type { AppRuntime } from './app-runtime.ts';
 import type { Status } from './compose-status.ts';
-import { createSettingsScreen, type SettingsScreen, type SettingsScreenPorts } from './settings-screen.ts';
+import type { WindowFeature, WorkbenchServices } from './features/contract.ts';
+import type { FeatureSet } from './features/feature-set.ts';
 
-export interface SettingsCompositionPorts
-  extends SettingsScreenPorts, Pick<AppRuntime, 'docks' | 'titleBar' | 'welcome'> {
-  readonly terminals: Pick<TerminalTabs, 'applySettings' | 'refreshLabels'>;
-  readonly previews: SettingsFollower;
+export interface SettingsCompositionPorts extends WorkbenchServices, Pick<AppRuntime, 'titleBar' | 'welcome'> {
+  readonly features: Pick<FeatureSet, 'all'>;
   readonly palette: Pick<CommandPalette, 'invalidateFiles'>;
 }
 
-/** Lets every part of the workbench follow the settings and the language. Answers the screen that changes them. */
-export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen {
-  const { settings, tabs, terminals, previews, docks, status, titleBar, welcome, commands, palette } = ports;
-  const screen = createSettingsScreen(ports);
+/** Lets every part of the workbench follow the settings and the language, and offers the screen that changes them. */
+export function composeSettings(ports: SettingsCompositionPorts): WindowFeature {
+  const { settings, lifecycle, features, tabs, docks, status, titleBar, welcome, commands, palette } = ports;
+  const screen = lazy(
+    () => import('./settings-screen.ts'),
+    ({ createSettingsScreen }) => createSettingsScreen(ports),
+    lifecycle.signal,
+  );
   const loaded = settings.current;
-  /** In the order in which they follow: what gives others their room comes first. */
-  const followers: readonly SettingsFollower[] = [
+  /** What gives others their room follows before the features. */
+  const before: readonly SettingsFollower[] = [
     { refreshLabels: () => applyDomTranslations() },
     { applySettings: () => docks.applySettings(), refreshLabels: () => docks.refreshLabels() },
     { applySettings: () => tabs.applySettings(), refreshLabels: () => tabs.refreshLabels() },
-    terminals,
-    previews,
+  ];
+  const after: readonly SettingsFollower[] = [
     { refreshLabels: () => titleBar.refresh() },
     whenChanged(
       loaded,
@@ -55,15 +58,28 @@ export function composeSettings(ports: SettingsCompositionPorts): SettingsScreen
     ),
     rejectedSettingsNotice(settings, status, docks.journal),
     createPluginSettingsFollower({
-      pluginHost: () => undefined,
+      pluginHost: ports.pluginHost,
       themeType: () => settings.theme.type,
       reportBackgroundError: (label, error) => console.error(`[settings] ${label} failed:`, error),
     }),
     { applySettings: () => status.update() },
-    screen,
+    { applySettings: (...values) => screen.current?.applySettings?.(...values) },
   ];
-  settings.onApplied((snapshot, change) => onSettingsApplied(followers, snapshot, change));
-  return screen;
+  settings.onApplied((snapshot, change) => onSettingsApplied([...before, ...features.all, ...after], snapshot, change));
+
+  const openScreen = async (): Promise<void> => {
+    // The screen opens also without the rows of a feature that fails.
+    const additions = features.all.map(async (each) => {
+      try {
+        return (await each.settingsScreen?.()) ?? {};
+      } catch (error) {
+        ports.reportBackgroundError('settings section', error);
+        return {};
+      }
+    });
+    (await screen.load()).open(await Promise.all(additions));
+  };
+  return { routes: { settings: () => ports.runBackground('open settings', openScreen) } };
 }
 
 /** Tells what the settings files state that can't be used, each time something is new there, and keeps it listed. */

@@ -11,7 +11,7 @@ import {
   type ProblemCounts,
 } from '../ui/statusbar/editor-status.ts';
 import { StatusNotices } from '../ui/statusbar/notices.ts';
-import { StatusBar } from '../ui/statusbar/status-bar.ts';
+import { StatusBar, type StatusBarSection } from '../ui/statusbar/status-bar.ts';
 import type { Skeleton } from '../ui/skeleton.ts';
 
 export interface StatusPorts {
@@ -25,6 +25,10 @@ export interface StatusPorts {
   readonly unseenNotices: () => number;
   readonly showNotices: () => void;
   readonly goToLine: () => void;
+  /** Asked again by every `update()`. */
+  readonly statusSections?: () => readonly StatusBarSection[];
+  /** The bar is being drawn anew. */
+  readonly onRefresh?: () => void;
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
 }
 
@@ -104,14 +108,21 @@ export function composeStatus(ports: StatusPorts): Status {
     const tabs = ports.tabs();
     const status = tabs?.editorTabs.statusOf(tabs.groups.activeTab);
     const notices = noticesItem(ports.unseenNotices(), ports.showNotices);
+    const sections = (ports.statusSections?.() ?? []).map(({ id, text, title, action }) => ({
+      id: `section:${id}`,
+      text,
+      title,
+      run: action,
+    }));
     if (!status) {
-      bar.set('right', [notices]);
+      bar.set('right', [...sections, notices]);
       return;
     }
     const { tabId, cursor, language, indent, encoding, eol } = status;
     const { line, column, selected } = cursor ?? { line: 1, column: 1, selected: 0 };
     const run = (label: string, choose: () => Promise<void>) => () => ports.runBackground(label, choose);
     bar.set('right', [
+      ...sections,
       ...editorStatusItems(
         { line, column, selected, indent, encoding, eol, languageName: language },
         {
@@ -125,7 +136,10 @@ export function composeStatus(ports: StatusPorts): Status {
     ]);
   };
   const update = (): void => {
-    frame ||= requestAnimationFrame(draw);
+    frame ||= requestAnimationFrame(() => {
+      draw();
+      ports.onRefresh?.();
+    });
   };
 
   return {

@@ -1,51 +1,48 @@
-import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
-import { runConcurrentCleanup, runCleanupSequence } from '#core/shared/lifecycle/cleanup-sequence.ts';
-import type { AppLifecycle } from '../application/lifecycle/app-lifecycle.ts';
-import type { CloseGuards } from '../application/lifecycle/close-guards.ts';
+import type { WindowCleanups } from '../application/lifecycle/cleanup-steps.ts';
 import { installHostQuestions } from '../application/lifecycle/host-questions.ts';
 import { WindowLifecycleController } from '../application/lifecycle/window-close.ts';
 import { type LifecycleFailure, tearDownWindow } from '../application/lifecycle/window-teardown.ts';
-import type { Tabs } from '../application/tabs/compose-tabs.ts';
+import { OperationTimeoutError } from '../application/lifecycle/with-timeout.ts';
+import type { WindowPluginHost } from '../plugin-host/contract.ts';
 import { chooseDialog } from '../ui/dialogs/choose-dialog.ts';
 import { confirmDialog } from '../ui/dialogs/confirm-dialog.ts';
 import { closeQuickPick } from '../ui/quick-pick/quick-pick.ts';
+import type { RevocableValue } from './app-runtime.ts';
+import type { WorkbenchServices } from './features/contract.ts';
+import type { FeatureSet } from './features/feature-set.ts';
 
-export interface WindowClosePorts {
-  readonly hostApi: HostApi;
-  readonly lifecycle: AppLifecycle;
-  readonly closeGuards: CloseGuards;
-  readonly settings: () => SettingsSnapshot;
-  readonly tabs: Tabs;
-  /** What runs in terminals and would end with the window, as sentences. */
-  readonly runningPrograms: () => Promise<readonly string[]>;
-  /** The whole workbench below the title bar. */
-  readonly app: HTMLElement;
-  /** Releases the workbench's parts, in this order. */
-  readonly finalize: readonly (() => void)[];
-}
-
-function reportFailure({ operationId, code, message, error }: LifecycleFailure): void {
-  console.error(`[close] ${operationId} ${code}: ${message}`, error);
+export interface WindowClosePorts extends Pick<
+  WorkbenchServices,
+  'hostApi' | 'diagnostics' | 'lifecycle' | 'closeGuards' | 'settings' | 'tabs' | 'page'
+> {
+  readonly features: Pick<FeatureSet, 'all'>;
+  readonly cleanups: WindowCleanups;
+  readonly pluginHostSlot: RevocableValue<WindowPluginHost>;
 }
 
 /** Joins the window's close with the host's questions and the workbench's documents. */
 export function composeWindowClose(ports: WindowClosePorts): WindowLifecycleController {
-  const { hostApi, lifecycle, closeGuards, settings, tabs } = ports;
+  const { hostApi, lifecycle, closeGuards, settings, tabs, features, cleanups, pluginHostSlot } = ports;
+  const reportFailure = (failure: LifecycleFailure): void => {
+    // The page may be gone before the host has the record.
+    console.error(`[close] ${failure.operationId} ${failure.code}: ${failure.message}`, failure.error);
+    ports.diagnostics.recordRendererFailure({ ownerId: 'renderer:application', ...failure });
+  };
   const accept = { ok: () => t('close.closeAnyway'), cancel: () => t('close.stay'), danger: true };
 
   const close = new WindowLifecycleController({
     closeGuards,
     report: reportFailure,
     async confirmBusy(guarded) {
-      const reasons = [...guarded, ...(await ports.runningPrograms())];
+      const programs = await Promise.all(features.all.map(async (each) => each.runningPrograms?.() ?? []));
+      const reasons = [...guarded, ...programs.flat()];
       return (
         reasons.length === 0 || confirmDialog(() => t('close.busyTitle'), { ...accept, details: reasons.join('\n') })
       );
     },
     dirtyFileCount: () => tabs.dirtyTabs().length,
-    restoreSession: () => settings().restoreSession,
+    restoreSession: () => settings.current.restoreSession,
     confirmUnsaved: (count) =>
       confirmDialog(() => t('close.unsavedTitle', { count }), { ...accept, hint: () => t('close.unsavedHint') }),
     flushSession: () => tabs.session.flush(),
@@ -59,19 +56,24 @@ export function composeWindowClose(ports: WindowClosePorts): WindowLifecycleCont
       confirmDialog(() => t('close.notStoredTitle'), {
         ...accept,
         hint: () => t('close.notStoredHint'),
-        details: error instanceof Error ? error.message : String(error),
+        details:
+          error instanceof OperationTimeoutError
+            ? t('session.notSavedInTime')
+            : error instanceof Error
+              ? error.message
+              : String(error),
       }),
-    makeWindowInert: () => (ports.app.inert = true),
+    makeWindowInert: () => (ports.page.app.inert = true),
     tearDown: () =>
       tearDownWindow({
         lifecycle,
         report: reportFailure,
-        disposeAdmissionResources: () => runConcurrentCleanup('Renderer admission cleanup', [() => tabs.dispose()]),
-        stopPlugins: async () => {},
-        clearPluginHost: () => {},
-        disposeCode: async () => {},
+        disposeAdmissionResources: () => cleanups.disposeAdmissionResources(),
+        stopPlugins: async () => pluginHostSlot.current?.stop(),
+        clearPluginHost: () => pluginHostSlot.clear(),
+        disposeCode: () => cleanups.disposeCode(),
         closeQuickPick,
-        finalize: async () => runCleanupSequence('Renderer finalization', ports.finalize),
+        finalize: () => cleanups.finalize(),
       }),
     closeDeferred: hostApi.closeDeferred,
     closeConfirmed: hostApi.closeConfirmed,

@@ -1,57 +1,42 @@
 import { isCancellation } from '#contracts/shared/boundary/index.ts';
-import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import { systemClock } from '#core/shared/lifecycle/clock.ts';
-import type { AppLifecycle } from '../application/lifecycle/app-lifecycle.ts';
+import { selectDefaultRoot, selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
+import { WindowCleanups } from '../application/lifecycle/cleanup-steps.ts';
 import { CloseGuards } from '../application/lifecycle/close-guards.ts';
-import { noCodeFeatures } from '../application/documents/contract.ts';
-import { composeTabs, type Tabs } from '../application/tabs/compose-tabs.ts';
-import type { SettingsService } from '../settings/settings-service.ts';
-import { chooseDialog, confirmUnsavedDialog } from '../ui/dialogs/choose-dialog.ts';
+import { openCoreView } from '../application/tabs/core-view.ts';
+import type { WindowPluginHost } from '../plugin-host/contract.ts';
+import { createRendererDiagnostics } from '../ui/adapters/host/diagnostics.ts';
 import { hostViewKey } from '../ui/docks/contract.ts';
-import { installContextMenuKey } from '../ui/menus/context-menu-key.ts';
-import { withTextFieldHistory } from '../ui/commands/text-field-history.ts';
-import { showContextMenu } from '../ui/menus/context-menu.ts';
 import { composeExplorer } from '../ui/explorer/compose-explorer.ts';
-import { installCustomScrollbars } from '../ui/scrollbars/custom-scrollbars.ts';
 import { buildSkeleton } from '../ui/skeleton.ts';
-import type { FolderPorts } from '../ui/titlebar/contract.ts';
-import { TitleBar } from '../ui/titlebar/title-bar.ts';
-import { WelcomeScreen } from '../ui/welcome/welcome-screen.ts';
+import { RunningWork } from '../ui/views/running/running-work.ts';
 import { renderHitText } from '../workbench/editor/find/hit-text.ts';
-import type { Tab } from '../workbench/tabs/contract.ts';
-import { editorCommandRoutes } from '../workbench/editor/commands.ts';
-import { createEditor } from '../workbench/editor/create-editor.ts';
-import { DiffJobs } from '../workbench/editor/diff/diff-jobs.ts';
-import { foldingCommandRoutes } from '../workbench/editor/folding/fold-commands.ts';
-import { saveSupportBundle, showAbout } from './about.ts';
-import type { AppRuntime, AppRuntimeSlot } from './app-runtime.ts';
-import { commandConditions } from './command-conditions.ts';
-import { compareWith } from './compare-command.ts';
+import type { AppRuntime, AppRuntimeSlot, RevocableValue } from './app-runtime.ts';
 import { composeCommands } from './compose-commands.ts';
-import { composeEdits } from './compose-edits.ts';
+import { composeEditorArea } from './compose-editor-area.ts';
+import { composeFrame } from './compose-frame.ts';
 import { composePalette } from './compose-palette.ts';
 import { composePanels } from './compose-panels.ts';
-import { composePreview } from './compose-preview.ts';
 import { composeSettings } from './compose-settings.ts';
 import { composeStatus } from './compose-status.ts';
-import { composeTerminals } from './compose-terminals.ts';
 import { composeWindowClose } from './compose-window-close.ts';
-import { installFieldMenu } from './field-menu.ts';
-import { textMenuEntries } from './text-menu.ts';
-import { toggleExplorer } from './toggle-explorer.ts';
-import { noticeUnwatchedFolders } from './watch-notices.ts';
+import { coreCommands, routerPorts } from './core-commands.ts';
+import type { WindowFeature, WorkbenchServices } from './features/contract.ts';
+import { FeatureSet } from './features/feature-set.ts';
+import { joinFeatures } from './features/index.ts';
 
-export interface WorkbenchPorts {
-  readonly hostApi: HostApi;
-  readonly settings: SettingsService;
-  readonly lifecycle: AppLifecycle;
+export interface WorkbenchPorts extends Pick<WorkbenchServices, 'hostApi' | 'product' | 'settings' | 'lifecycle'> {
   readonly runtime: AppRuntimeSlot;
+  readonly pluginHostSlot: RevocableValue<WindowPluginHost>;
 }
 
-/** Builds every part of the workbench into the page and joins them. */
-export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: WorkbenchPorts): AppRuntime {
+/** Builds the parts that every feature may use into the page. Features join in `features/index.ts`, not here. */
+export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: WorkbenchPorts): AppRuntime {
+  const { hostApi, settings, lifecycle } = ports;
   const page = buildSkeleton();
-  const current = () => settings.current;
+  const features = new FeatureSet();
+  const cleanups = new WindowCleanups();
+  const pluginHost = () => pluginHostSlot.current;
+  const notify: WorkbenchServices['notify'] = (message, isError) => status.notify(message, isError);
   const reportBackgroundError = (label: string, error: unknown): void => {
     if (!lifecycle.signal.aborted) console.error(`[app] ${label} failed:`, error);
   };
@@ -59,25 +44,27 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     operation().catch((error: unknown) => {
       if (isCancellation(error)) return;
       reportBackgroundError(label, error);
-      status.notify(error instanceof Error ? error.message : String(error), true);
+      notify(error instanceof Error ? error.message : String(error), true);
     });
   };
-  const persist = (patch: Parameters<SettingsService['persistOnly']>[0]): void =>
-    runBackground('store layout', () => settings.persistOnly(patch));
+  const base = { ...ports, page, pluginHost, notify, runBackground, reportBackgroundError };
+  const refresh = (): void => {
+    if (runtime.current) features.tell((each) => each.tabsChanged?.());
+  };
 
   const status = composeStatus({
     slots: page.statusBar.slots,
-    settings: current,
+    settings: () => settings.current,
     tabs: () => runtime.current?.tabs,
-    problemCounts: () => ({ errors: 0, warnings: 0 }),
+    problemCounts: () => docks.problemStore.counts(),
     showProblems: () => docks.panels.bottom.show('problems'),
     unseenNotices: () => docks.journal.unseenCount,
     showNotices: () => docks.panels.bottom.show('environment'),
     goToLine: () => commands.menu.run('go-to-line'),
+    statusSections: () => features.gather((each) => each.statusSections?.()),
+    onRefresh: () => pluginHost()?.activeEditorChanged(),
     runBackground,
   });
-  const { notify, update: updateStatus } = status;
-
   const explorer = composeExplorer({
     host: hostApi,
     elements: page.explorer,
@@ -90,225 +77,96 @@ export function composeWorkbench({ hostApi, settings, lifecycle, runtime }: Work
     onCompare: async (left, right) => tabs.documentComparisons?.compare(left, right),
     onFileTrashed: (path) => tabs.workspace.closeTabsForPath(path),
     getFileTabState: (path) => tabs.workspace.getFileTabState(path),
-    writeClipboardText: (text) => hostApi.writeClipboard(text),
+    writeClipboardText: (text) => hostApi.clipboardWriteText(text),
     openFolder: () => runBackground('open folder', () => tabs.workspace.openFolderViaDialog()),
     closeFolder: (folder) => runBackground('close folder', () => tabs.workspace.closeFolder(folder)),
     openFoldersChanged: () => tabs.session.schedule(),
-    onFindInFiles: () => edits.toggleFind(),
+    movePaths: (moves, signal) => features.ports.movePaths(moves, signal),
+    onFindInFiles: () => features.ports.toggleFind(),
   });
+  const { sidebar } = explorer;
   const docks = composePanels({
-    page,
-    hostApi,
-    settings,
+    ...base,
+    sidebar,
     tabs: () => tabs,
-    persist,
-    notify,
-    runBackground,
-    sidebar: explorer.sidebar,
+    persist: (patch) => runBackground('store layout', () => settings.persistOnly(patch)),
     bottomChanged: () => tabs.session.schedule(),
+    activatePanel: (panel) => features.ports.activatePanel(panel),
   });
-  const { problems, bottom } = docks.panels;
   docks.sidePanels.show(hostViewKey('explorer'));
-  lifecycle.own(docks.journal.onChange(updateStatus));
-  const refreshTree = (): void => void explorer.sidebar.refresh();
-  lifecycle.own(noticeUnwatchedFolders({ hostApi, journal: docks.journal, notify, refreshTree }));
-
-  const previews = composePreview({ hostApi, settings, tabs: () => tabs });
-  const newTerminal = (): void => void terminals.open();
-  const tabs: Tabs = composeTabs({
-    host: hostApi,
-    container: page.groups,
-    clock: systemClock,
-    settings: current,
-    theme: () => settings.theme,
-    createEditor: (options) => createEditor(options, { declaredLanguage: () => undefined }),
-    setSideBySide: (sideBySide) =>
-      runBackground('switch comparisons', () => settings.update({ 'diff.renderSideBySide': sideBySide })),
-    compareWith: compareDocument,
-    code: {
-      ...noCodeFeatures,
-      showNavigationMenu(tabId, offset, x, y) {
-        const editor = tabs.sessions.getEditor(tabId);
-        if (editor) showContextMenu(x, y, textMenuEntries({ host: hostApi, runBackground }, editor.view, offset));
-      },
-    },
-    computeDiff: new DiffJobs(() => new Worker('workers/diff.js', { type: 'module' })).compute,
-    createPreview: previews.createPreview,
-    lifecycle,
-    choose: chooseDialog,
-    chooseSavePath: hostApi.chooseSavePath,
-    confirmUnsaved: confirmUnsavedDialog,
-    showMenu: (x, y, entries) => showContextMenu(x, y, entries),
-    newTerminal,
-    notify,
-    reportBackgroundError,
-    runBackground,
-    updateStatus,
-    explorer: explorer.workspacePorts,
-    panels: {
-      capture: () => ({
-        openFolders: explorer.sidebar.openFolders(),
-        bottom: bottom.isShown ? (bottom.activeTab ?? null) : null,
-      }),
-      restore({ bottom: view, openFolders }) {
-        void explorer.sidebar.restoreOpenFolders(openFolders);
-        if (view === null) bottom.hide();
-        else bottom.show(view);
-      },
-    },
-    reloadConfiguration: () => settings.reload(),
-    tabsChanged: () => refresh(),
-    documentSaved: () => docks.panels.activeFileChanged(),
-    projectChanged() {
-      edits.review.discard();
-      titleBar.refresh();
-      void welcome.refresh();
-      palette.invalidateFiles();
-    },
-    folderChanged: () => palette.invalidateFiles(),
-  });
-
-  function compareDocument(document: Tab | undefined): void {
-    runBackground('compare', () => compareWith({ tabs, chooseFile: hostApi.chooseFile }, document));
-  }
-
-  const closeGuards = new CloseGuards();
-  const edits = composeEdits({
-    hostApi,
-    settings,
-    tabs,
-    docks,
-    sidebar: explorer.sidebar,
-    closeGuards,
-    notify,
-    runBackground,
-  });
-  docks.panels.timeline.connectRefactoring(edits.review);
-  const terminals = composeTerminals({ hostApi, settings, tabs, status });
-
-  const withView = (run: Parameters<Parameters<typeof editorCommandRoutes>[0]>[0]): void => {
-    const { activeTab } = tabs.groups;
-    const editor = activeTab && tabs.sessions.getEditor(activeTab.id);
-    if (editor) run(editor.view);
-  };
-  const editorRoutes = editorCommandRoutes(withView);
-  const foldingRoutes = foldingCommandRoutes(withView);
+  lifecycle.own(docks.problemStore.onChange(status.update));
+  const area = composeEditorArea({ ...base, docks, status, explorer, features, tabsChanged: refresh });
+  const { tabs, fileHandlers, editorExtFactories } = area;
   const commands = composeCommands({
+    ...routerPorts({ ...base, tabs, docks }),
     platform: hostApi.platform,
-    settings: current,
-    activeTarget: () => tabs.groups.activeTab,
-    runBackground,
-    newFile: () => void tabs.editorTabs.newFile(),
-    togglePreview: () => tabs.editorTabs.previews.toggle(),
-    splitRight: () => tabs.groups.openSplit('right'),
-    splitDown: () => tabs.groups.openSplit('down'),
-    newTerminal,
-    openSettings: () => settingsScreen.open(),
-    toggleTheme: () =>
-      runBackground('switch theme', () =>
-        settings.update({ theme: settings.theme.type === 'dark' ? 'light-modern' : 'vorn-dark' }),
-      ),
-    toggleSidebar: () => toggleExplorer({ explorer: page.explorer, docks, tabs }),
-    async openFile() {
-      const path = await hostApi.chooseFile();
-      if (path !== null) await tabs.editorTabs.openFilePath(path);
-    },
-    openFolder: () => tabs.workspace.openFolderViaDialog(),
-    closeProject: () => tabs.workspace.closeProject(),
-    openConfig: async () => tabs.editorTabs.openFilePath(await settings.settingsPath()),
-    openProjectConfig: async () => tabs.editorTabs.openFilePath(await settings.ensureProjectSettingsFile()),
-    save: (tab) => runBackground('save', () => tabs.saveTab(tab)),
-    saveAs: (tab) => runBackground('save as', () => tabs.saves.saveAs(tab)),
-    closeTab: (tab) => runBackground('close tab', () => tabs.closing.request(tab.id)),
-    conditions: commandConditions({ tabs, ofEditor: Object.keys({ ...editorRoutes, ...foldingRoutes }) }),
-    extraRoutes: {
-      ...withTextFieldHistory(editorRoutes),
-      ...foldingRoutes,
-      ...edits.routes,
-      find: () => (tabs.groups.activeTab?.kind === 'terminal' ? terminals.find() : editorRoutes.find()),
-      'toggle-word-wrap': () =>
-        runBackground('switch word wrap', () => settings.update({ wordWrap: !current().wordWrap })),
-      'command-palette': () => void palette.open('commands'),
-      'quick-open': () => void palette.open('files'),
-      'go-to-line': () => void palette.open('line'),
-      about: () => runBackground('about', () => showAbout(hostApi)),
-      'save-support-bundle': () => runBackground('save support bundle', () => saveSupportBundle(hostApi, notify)),
-      'toggle-problems': () => bottom.toggle('problems'),
-      'next-problem': () => problems.step(1),
-      'prev-problem': () => problems.step(-1),
-      'save-all': () => runBackground('save all', () => tabs.saves.saveAll()),
-      'reload-from-disk': () => tabs.reloadFromDisk(),
-      'compare-with': () => compareDocument(tabs.groups.activeTab),
-      'close-all-tabs': () => runBackground('close all tabs', () => tabs.closeAllTabs()),
-    },
+    settings: () => settings.current,
+    features,
   });
 
-  lifecycle.own(hostApi.onMenuAction((action) => void commands.router.dispatch(action)));
-  const palette = composePalette({ hostApi, settings: current, tabs, commands });
-
-  const folders: FolderPorts = {
-    homeDir: hostApi.homeDir,
-    currentFolder: () => tabs.workspace.primary,
-    recentFolders: () => hostApi.getRecentDirectories(),
-    async forgetRecentFolder(path) {
-      await hostApi.removeRecentDirectory(path).catch((error: Error) => notify(error.message, true));
-    },
-    openRecentFolder: (path) => runBackground('open folder', () => tabs.workspace.openFolder(path)),
-  };
-  const titleBar = new TitleBar(page.titlebar, { commands: commands.menu, folders });
-  const welcome = new WelcomeScreen(page.welcome, page.groups, { commands: commands.menu, folders });
-  const scrollbars = installCustomScrollbars();
-  lifecycle.own(installContextMenuKey());
-  lifecycle.own(installFieldMenu({ host: hostApi, runBackground }));
-  const settingsScreen = composeSettings({
-    hostApi,
-    settings,
-    tabs,
-    terminals,
-    previews,
+  const services: WorkbenchServices = {
+    ...base,
+    ...area,
     docks,
+    sidebar,
     status,
-    titleBar,
-    welcome,
     commands,
-    palette,
-  });
-
-  function refresh(): void {
-    if (!runtime.current) return;
-    const { activeElement } = document;
-    const wasFree =
-      page.welcome.checkVisibility() && (activeElement === document.body || page.welcome.contains(activeElement));
-    welcome.setShown(tabs.groups.allTabs().length === 0);
-    // The first tab could not take the keyboard as long as the welcome screen stood in its place.
-    if (wasFree) tabs.groups.activeTab?.onActivate?.(true);
-    commands.router.refreshCommandContext();
-    palette.fileShown(tabs.groups.activeTab?.filePath);
-    docks.panels.activeFileChanged();
-    updateStatus();
+    diagnostics: createRendererDiagnostics(hostApi),
+    closeGuards: new CloseGuards(),
+    runningWork: new RunningWork(),
+    activeEditor: () => tabs.groups.activeTab && tabs.sessions.getEditor(tabs.groups.activeTab.id),
+    workspaceRootForActiveFile() {
+      const { activeTab } = tabs.groups;
+      const { folders } = tabs.workspace;
+      const selection =
+        activeTab?.kind === 'file' && activeTab.filePath !== undefined
+          ? selectRootForPath(folders, activeTab.filePath, hostApi.platform)
+          : selectDefaultRoot(folders, hostApi.platform);
+      return selection.state === 'selected' ? selection.root.path : undefined;
+    },
+    refreshEditorExtensions: () => tabs.editorTabs.refreshEditorExtensions(),
+    openCoreView: (title, render, onClose) => openCoreView(tabs, title, render, onClose),
+    join,
+  };
+  /** What is not handed over here is asked of the set when it is needed. */
+  function join<Feature extends WindowFeature>(feature: Feature): Feature {
+    features.add(feature);
+    commands.offer(feature.routes ?? {});
+    for (const { id, titleKey, icon, view } of feature.sideViews ?? []) docks.panels.sideView(id, titleKey, icon, view);
+    for (const tab of feature.bottomViews ?? []) docks.panels.addView(tab);
+    if (feature.problems) docks.problemStore.connect(feature.problems);
+    if (feature.runningWork) services.runningWork.register(feature.runningWork);
+    if (feature.closeGuard) services.closeGuards.register(feature.closeGuard);
+    cleanups.add({ features: () => feature.dispose?.() });
+    cleanups.add(feature.cleanups ?? {});
+    if (feature.statusSections) status.update();
+    return feature;
   }
 
-  const windowLifecycle = composeWindowClose({
-    hostApi,
-    lifecycle,
-    closeGuards,
-    runningPrograms: () => terminals.runningPrograms(),
-    settings: current,
-    tabs,
-    app: page.app,
-    finalize: [
-      () => edits.dispose(),
-      () => tabs.dispose(),
-      () => previews.dispose(),
-      () => docks.dispose(),
-      () => explorer.dispose(),
-      () => welcome.setShown(false),
-      () => titleBar.dispose(),
-      () => commands.dispose(),
-      () => status.dispose(),
-      () => scrollbars.dispose(),
-      () => settings.dispose(),
-    ],
+  cleanups.add({ frame: () => settings.dispose() });
+  cleanups.add({
+    sessionSave: () => tabs.session.cancel(),
+    panels: () => docks.panels.dispose(),
+    comparisons: () => tabs.comparisons?.dispose(),
+    persistence: () => tabs.persistence.dispose(),
+    workspaceShell: () => tabs.workspace.dispose(),
+    documentSessions: () => tabs.dispose(),
+    fileHandlers: () => fileHandlers.table.clear(),
+    fileHandlerWaitlist: () => fileHandlers.waitlist.dispose(),
+    editorExtensionFactories: () => editorExtFactories.clear(),
+    explorer: () => explorer.dispose(),
+    statusBar: () => status.dispose(),
+    sidePanels: () => docks.dispose(),
+    frame: () => commands.dispose(),
   });
-  return { windowLifecycle, tabs, docks, status, titleBar, welcome, commands, refresh };
+  const palette = composePalette({ hostApi, settings: () => settings.current, tabs, commands, features });
+  join(coreCommands(services, palette));
+  const { titleBar, welcome } = join(composeFrame(services, palette));
+  join(composeSettings({ ...services, features, titleBar, welcome, palette }));
+  joinFeatures(services);
+  titleBar.refresh();
+
+  const windowLifecycle = composeWindowClose({ ...services, features, cleanups, pluginHostSlot });
+  const parts = { windowLifecycle, tabs, docks, status, titleBar, welcome, commands, refresh };
+  return { ...parts, pluginHost: features.ports.pluginHost };
 }

@@ -14,8 +14,8 @@ test('a right click in a text field offers what its keys do', async () => {
   const stop = installFieldMenu({
     host: {
       platform: 'linux',
-      readClipboard: async () => clipboard,
-      writeClipboard: async (text: string) => void (clipboard = text),
+      clipboardReadText: async () => clipboard,
+      clipboardWriteText: async (text: string) => void (clipboard = text),
     },
     runBackground: (_label, operation) => void done.push(operation()),
   });
@@ -43,7 +43,7 @@ test('a right click in a text field offers what its keys do', async () => {
 });
 
 test('the menu of a field neither leaves the field nor what holds it', async () => {
-  const host = { platform: 'linux', readClipboard: async () => '', writeClipboard: async () => {} };
+  const host = { platform: 'linux', clipboardReadText: async () => '', clipboardWriteText: async () => {} };
   const stop = installFieldMenu({ host, runBackground: () => {} });
   const left = vi.fn();
   const name = element('input', { type: 'text', value: 'half typed', onblur: left });

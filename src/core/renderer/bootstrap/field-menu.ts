@@ -45,12 +45,13 @@ function fieldEntries({ host, runBackground }: TextMenuPorts, field: TextField) 
     field.focus();
     document.execCommand(command, false, text);
   };
-  const copy = (): Promise<unknown> => host.writeClipboard(selected);
+  const copy = (): Promise<unknown> => host.clipboardWriteText(selected);
   return clipboardEntries(host.platform, {
     cut: canCopy && canChange && (() => runBackground('cut', () => copy().then(() => edit('delete')))),
     copy: canCopy && (() => runBackground('copy', copy)),
     paste:
-      canChange && (() => runBackground('paste', () => host.readClipboard().then((text) => edit('insertText', text)))),
+      canChange &&
+      (() => runBackground('paste', () => host.clipboardReadText().then((text) => edit('insertText', text)))),
     selectAll: () => field.select(),
   });
 }

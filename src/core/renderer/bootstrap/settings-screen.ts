@@ -1,14 +1,13 @@
-import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { SettingKey } from '#contracts/shared/settings/snapshot.ts';
 import { CONFIGURABLE_COMMANDS } from '#core/shared/settings/commands.ts';
 import type { SettingsFollower } from '../settings/settings-followers.ts';
-import type { SettingsService } from '../settings/settings-service.ts';
+import type { SettingsAdditions, SettingsSection } from '../ui/settings/contract.ts';
 import { SettingsKeybindingsEditor } from '../ui/settings/keybindings/keybindings-editor.ts';
 import { settingsSections } from '../ui/settings/sections/index.ts';
 import { SettingsPane } from '../ui/settings/settings-pane.ts';
 import { nextTabId } from '../workbench/tabs/contract.ts';
-import type { AppRuntime } from './app-runtime.ts';
+import type { WorkbenchServices } from './features/contract.ts';
 
 /** Settings that no part of the application follows yet. The settings screen leaves them out. */
 const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
@@ -35,43 +34,29 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'ai.codeLens.facts',
   'ai.debug.anomalies',
   // Editor
-  'minimap',
   'stickyScroll',
-  'bracketPairColorization',
-  'guidesBracketPairs',
-  'guidesIndentation',
   'colorDecorators',
   'linkedEditing',
-  'emmetTriggerExpansionOnTab',
   // Terminal
   'terminalShellIntegration',
   'terminalHistoryMode',
   'terminalAgentAutoRunGrants',
 ]);
 
-export interface SettingsScreenPorts extends Pick<AppRuntime, 'tabs' | 'status' | 'commands'> {
-  readonly hostApi: Pick<
-    HostApi,
-    | 'platform'
-    | 'settingOrigins'
-    | 'themesInstallZip'
-    | 'themesUninstall'
-    | 'getThemesDir'
-    | 'openPath'
-    | 'historyUsage'
-    | 'historyClearAll'
-  >;
-  readonly settings: SettingsService;
-}
+export type SettingsScreenPorts = Pick<
+  WorkbenchServices,
+  'hostApi' | 'product' | 'settings' | 'tabs' | 'status' | 'commands'
+>;
 
 export interface SettingsScreen extends SettingsFollower {
   /** Shows the settings in their tab, of which there is one. */
-  open(): void;
+  open(additions: readonly SettingsAdditions[]): void;
 }
 
 /** The tab with the settings screen. */
 export function createSettingsScreen({
   hostApi,
+  product,
   settings,
   tabs,
   status,
@@ -91,7 +76,12 @@ export function createSettingsScreen({
     },
   });
 
-  const createPane = (): SettingsPane =>
+  const productSection: SettingsSection = {
+    id: 'product',
+    title: 'settings.sectionProduct',
+    render: (_form, parent) => product.renderSettings?.(parent, status.notify),
+  };
+  const createPane = (additions: readonly SettingsAdditions[]): SettingsPane =>
     new SettingsPane({
       settings: settings.current,
       sections: [
@@ -104,6 +94,8 @@ export function createSettingsScreen({
           },
           localHistory: { usage: () => hostApi.historyUsage(), clearAll: () => hostApi.historyClearAll() },
         }),
+        ...additions.flatMap(({ sections = [] }) => sections),
+        productSection,
         new SettingsKeybindingsEditor({
           platform: hostApi.platform,
           isOffered: (action) => commands.menu.isOffered(action),
@@ -111,6 +103,7 @@ export function createSettingsScreen({
             settings.importKeybindings(source, mode, CONFIGURABLE_COMMANDS.filter(commands.menu.isOffered)),
         }),
       ],
+      blocks: additions.flatMap(({ blocks = [] }) => blocks),
       offers: (key) => !UNSERVED.has(key),
       onChange: (patch) => settings.update(patch),
       onNotify: (message, isError) => status.notify(message, isError),
@@ -120,9 +113,9 @@ export function createSettingsScreen({
 
   return {
     applySettings: (current) => shown?.pane.refresh(current),
-    open() {
+    open(additions) {
       if (shown && tabs.groups.activateTab(shown.tabId)) return;
-      const pane = createPane();
+      const pane = createPane(additions);
       const tabId = nextTabId();
       shown = { tabId, pane };
       tabs.groups.active.tabManager.addTab({

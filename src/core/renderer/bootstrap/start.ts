@@ -6,11 +6,12 @@ import { followUserThemes } from '../settings/user-themes.ts';
 import { claimHostApi } from '../ui/adapters/host/claim.ts';
 import '../ui/kit/styles.ts';
 import { App } from './app.ts';
+import { EMPTY_RENDERER_PRODUCT_OPTIONS } from './product-options.ts';
 import { reportBootstrapFailure, showStartupFailure } from './startup-failure.ts';
 import { StartupMetrics } from './startup-metrics.ts';
 
 /** Starts the workbench of this window. Whatever fails on the way is told in the window. */
-export async function startRendererApplication(): Promise<void> {
+export async function startRendererApplication(product = EMPTY_RENDERER_PRODUCT_OPTIONS): Promise<void> {
   try {
     const hostApi = claimHostApi();
     const startupMetrics = new StartupMetrics();
@@ -18,7 +19,7 @@ export async function startRendererApplication(): Promise<void> {
     const themes = new ThemeCatalogue();
     await followUserThemes(hostApi, themes);
     const settings = new SettingsService({ host: hostApi, appearance, themes });
-    await new App({ hostApi, startupMetrics, settings }).init();
+    await new App({ hostApi, product, startupMetrics, settings }).init();
   } catch (error) {
     reportBootstrapFailure(error);
     showStartupFailure(t('editor.startupFailed', { error: error instanceof Error ? error.message : String(error) }));

@@ -19,8 +19,8 @@ test.each([
     {
       host: {
         platform: 'linux',
-        readClipboard: async () => copied,
-        writeClipboard: vi.fn(async (written: string) => void (copied = written)),
+        clipboardReadText: async () => copied,
+        clipboardWriteText: vi.fn(async (written: string) => void (copied = written)),
       },
       runBackground: (_label, operation) => void done.push(operation()),
     },

@@ -6,7 +6,7 @@ import { formatAccelerator } from '#contracts/shared/settings/accelerators.ts';
 import type { MenuEntry } from '../ui/menus/context-menu.ts';
 
 export interface TextMenuPorts {
-  readonly host: Pick<HostApi, 'platform' | 'readClipboard' | 'writeClipboard'>;
+  readonly host: Pick<HostApi, 'platform' | 'clipboardReadText' | 'clipboardWriteText'>;
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
 }
 
@@ -25,13 +25,13 @@ export function textMenuEntries(
     runBackground('copy', async () => {
       const { state } = view;
       const ranges = state.selection.ranges.filter((range) => !range.empty);
-      await host.writeClipboard(ranges.map(({ from, to }) => state.sliceDoc(from, to)).join('\n'));
+      await host.clipboardWriteText(ranges.map(({ from, to }) => state.sliceDoc(from, to)).join('\n'));
       if (removes && view.state === state) view.dispatch(state.replaceSelection(''), { userEvent: 'delete.cut' });
       view.focus();
     });
   const paste = (): void =>
     runBackground('paste', async () => {
-      const text = (await host.readClipboard()).replaceAll(/\r\n?/g, '\n');
+      const text = (await host.clipboardReadText()).replaceAll(/\r\n?/g, '\n');
       view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true });
       view.focus();
     });

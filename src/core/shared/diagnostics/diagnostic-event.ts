@@ -126,3 +126,8 @@ export function diagnosticEventFromFailure(input: FailureInput): DiagnosticEvent
   const fallback = { code, category: 'internal', message, retryable: false, operationId, correlationId } as const;
   return diagnosticEventFromBoundaryReport(serializeBoundaryFailure(error, fallback, context), ownerId, context);
 }
+
+/** For whoever has no diagnostics service to tell. */
+export function writeDiagnosticToConsole(event: DiagnosticEvent): void {
+  console.warn(JSON.stringify({ type: 'vorn.diagnostic', event }));
+}

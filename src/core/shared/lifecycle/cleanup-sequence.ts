@@ -26,3 +26,16 @@ export function runCleanupSequence(label: string, cleanups: readonly Cleanup[]):
   }
   if (failures.length > 0) throw new AggregateError(failures, `${label} failed`);
 }
+
+/** Runs clean-ups one after another and waits for each, whatever the earlier ones throw, then fails once with all. */
+export async function runAsyncCleanupSequence(label: string, cleanups: readonly Cleanup[]): Promise<void> {
+  const failures: unknown[] = [];
+  for (const cleanup of cleanups) {
+    try {
+      await cleanup();
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw new AggregateError(failures, `${label} failed`);
+}

@@ -38,6 +38,12 @@ export function selectRootForPath(folders: readonly unknown[], target: unknown, 
   return { state: 'ambiguous', candidates: Object.freeze([root, ...others]) };
 }
 
+/** The folder for what belongs to no file: the first, which is the window's project. */
+export function selectDefaultRoot(folders: readonly unknown[], platform: PlatformId): RootSelection {
+  const [root] = canonicalWorkspaceRoots(folders, platform);
+  return root ? { state: 'selected', root } : { state: 'none' };
+}
+
 function canonicalOrNothing(folder: unknown, platform: PlatformId): string | undefined {
   if (typeof folder !== 'string' || folder === '') return undefined;
   try {

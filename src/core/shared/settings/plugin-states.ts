@@ -1,15 +1,10 @@
+import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { PluginState, PluginStateMap } from '#contracts/shared/settings/snapshot.ts';
 import { MAX_PLUGIN_CONFIG_KEYS, MAX_PLUGIN_STATE_ENTRIES } from './limits.ts';
 import { isPluginSettingValue } from './plugin-values.ts';
 
-const PLUGIN_ID_MAX_LENGTH = 128;
-const PLUGIN_ID = /^[a-z0-9][a-z0-9._-]*$/;
 const CONFIG_KEY = /^[A-Za-z_$][\w$.:/-]{0,255}$/;
-
-export function isPluginId(value: string): boolean {
-  return value.length <= PLUGIN_ID_MAX_LENGTH && PLUGIN_ID.test(value);
-}
 
 /** A name under which a plugin's manifest declares one of its settings. */
 export function isPluginConfigKey(key: string): boolean {

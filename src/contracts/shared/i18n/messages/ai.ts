@@ -1,6 +1,7 @@
 import type { Messages } from '../catalogue.ts';
 
 export const ai = {
+  menu: { en: 'AI', ru: 'ИИ' },
   intelligence: {
     explain: { en: 'Explain', ru: 'Объяснить' },
     fix: { en: 'Fix', ru: 'Исправить' },

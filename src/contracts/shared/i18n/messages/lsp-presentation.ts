@@ -8,4 +8,7 @@ export const lspPresentation = {
   foldedErrors: { en: 'Has errors', ru: 'Есть ошибки' },
   foldedWarnings: { en: 'Has warnings', ru: 'Есть предупреждения' },
   unfold: { en: 'Unfold', ru: 'Развернуть' },
+  previousDiagnostics: { en: 'Previous', ru: 'Назад' },
+  nextDiagnostics: { en: 'Next', ru: 'Далее' },
+  diagnosticsPage: { en: 'Page {{page}}', ru: 'Страница {{page}}' },
 } satisfies Messages;

@@ -108,4 +108,26 @@ export const refactorPreview = {
     ru: 'Слишком велико, чтобы отменить позже: {{label}}',
   },
   nothingToUndo: { en: 'There is no refactoring to take back', ru: 'Нет рефакторинга для отмены' },
+  renameHint: {
+    en: 'Enter to rename, Shift+Enter to preview',
+    ru: 'Enter — переименовать, Shift+Enter — посмотреть правки',
+  },
+  plan: {
+    steps: { en: 'Steps of the plan', ru: 'Шаги плана' },
+    manual: { en: 'Text edit', ru: 'Правка текста' },
+    semantic: { en: 'Related by meaning', ru: 'Связан по смыслу' },
+    failed: { en: 'Not verified', ru: 'Не проверен' },
+    fix: { en: 'Fix step', ru: 'Исправить шаг' },
+    dependencies: { en: 'Dependencies', ru: 'Зависимости' },
+    before: { en: 'Before', ru: 'До' },
+    after: { en: 'After', ru: 'После' },
+    noSymbols: { en: 'No symbols', ru: 'Символов нет' },
+    outdated: {
+      en: 'This edit was made for other files than those in the project now, and can’t be applied',
+      ru: 'Правка сделана не для тех файлов, что сейчас в проекте: применить её нельзя',
+    },
+    noPreimage: { en: 'Snapshot did not capture the target preimage', ru: 'В снимке нет исходного текста файла' },
+    appeared: { en: 'File appeared after snapshot capture', ru: 'Файл появился после снимка' },
+    changed: { en: 'File changed after snapshot capture', ru: 'Файл изменился после снимка' },
+  },
 } satisfies Messages;

@@ -17,6 +17,11 @@ export const session = {
     en: 'What is open can not be kept for the next start: {{error}}',
     ru: 'Открытое не удаётся сохранить до следующего запуска: {{error}}',
   },
+  notSavedInTime: { en: 'The disk does not answer.', ru: 'Диск не отвечает.' },
+  tabsDropped: {
+    en: 'Only the first {{limit}} tabs, and all with unsaved text, come back at the next start',
+    ru: 'При следующем запуске вернутся только первые {{limit}} вкладок и все, где есть несохранённый текст',
+  },
   notStored: {
     en: 'The unsaved text of “{{name}}” can not be kept safe: {{error}}',
     ru: 'Несохранённый текст «{{name}}» не удаётся уберечь: {{error}}',

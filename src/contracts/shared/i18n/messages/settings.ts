@@ -22,6 +22,7 @@ export const settings = {
   off: { en: 'Off', ru: 'Выключено' },
 
   sectionInterface: { en: 'Interface', ru: 'Интерфейс' },
+  sectionProduct: { en: 'Integrations', ru: 'Интеграции' },
   sectionEditor: { en: 'Editor', ru: 'Редактор' },
   sectionFiles: { en: 'Files', ru: 'Файлы' },
   sectionSearch: { en: 'Search', ru: 'Поиск' },

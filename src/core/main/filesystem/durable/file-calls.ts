@@ -109,8 +109,8 @@ export const laterCalls: FileCalls = {
       closeSync(descriptor);
     }
   },
-  rename,
-  remove: unlink,
+  rename: (from, to) => rename(from, to),
+  remove: (path) => unlink(path),
   wait: (milliseconds) => delay(milliseconds),
 };
 
@@ -138,8 +138,8 @@ export const nowCalls: FileCalls = {
       closeSync(descriptor);
     }
   },
-  rename: renameSync,
-  remove: unlinkSync,
+  rename: (from, to) => renameSync(from, to),
+  remove: (path) => unlinkSync(path),
   wait: sleep,
 };
 

@@ -22,7 +22,7 @@ import { temporaryFolder } from '../testing/temporary-folder.ts';
 import type { PathFileActor } from './actor.ts';
 import { createBulkFileEffects } from './bulk-file-effects.ts';
 import { copyPath } from './copy-path.ts';
-import { PathFileEffects } from './path-file-effects.ts';
+import { createPathFileEffects, type PathFileEffects } from './path-file-effects.ts';
 import { mutateFileResource } from './resource-mutation.ts';
 
 let folder: string;
@@ -42,7 +42,7 @@ beforeEach(() => {
   mkdirSync(folder);
   access = new FileAccess({ userData: path.join(top, 'data'), tempDir: path.join(top, 'temp') });
   access.setWorkspaceRoots([folder]);
-  effects = new PathFileEffects({ access, trash });
+  effects = createPathFileEffects({ access, trash });
 });
 
 it('leaves a write-protected file alone', async () => {

@@ -52,7 +52,7 @@ const WRITE_BITS = 0o222;
  * File effects that name a file by its path, for windows and for plugins. Each asks the access policy before it touches
  * the disk and again once the disk has answered.
  */
-export class PathFileEffects {
+class PathFileEffects {
   readonly #ports: PathFileEffectPorts;
 
   constructor(ports: PathFileEffectPorts) {
@@ -182,6 +182,12 @@ export class PathFileEffects {
       return allowed;
     };
   }
+}
+
+export type { PathFileEffects };
+
+export function createPathFileEffects(ports: PathFileEffectPorts): PathFileEffects {
+  return new PathFileEffects(ports);
 }
 
 /** A window's own folder is closed, never moved or removed. */

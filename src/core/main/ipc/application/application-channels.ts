@@ -17,8 +17,8 @@ export function registerApplicationChannels(
     platform: process.platform,
     arch: process.arch,
   }));
-  channels.handle(applicationChannels.writeClipboard, (_call, text) => clipboard.writeText(text));
-  channels.handle(applicationChannels.readClipboard, () => clipboard.readText());
+  channels.handle(applicationChannels.clipboardWriteText, (_call, text) => clipboard.writeText(text));
+  channels.handle(applicationChannels.clipboardReadText, () => clipboard.readText());
   channels.handle(applicationChannels.hasScreenReader, () => hasScreenReader());
 }
 

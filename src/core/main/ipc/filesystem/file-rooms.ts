@@ -13,11 +13,18 @@ import { MAX_FILE_READS_PER_WINDOW } from '../../filesystem/streams/limits.ts';
 import { DocumentWatch } from '../../filesystem/watch/document-watch.ts';
 import { FolderWatch } from '../../filesystem/watch/folder-watch.ts';
 
+/**
+ * Ties an open file to the plugin's permission for it: taking that away calls `close`. Answers how to let go, and
+ * throws "plugin_file_permission_revoked" when the plugin has none.
+ */
+export type RetainFilePermission = (page: Page, pluginId: string, target: string, close: () => void) => () => void;
+
 export interface FileRoomPorts {
   /** The canonical path of a folder that the asking window may read; throws for any other. */
   readonly authorizeFolder: (folder: string) => string;
   /** The questions about files outside the project, which the signal dismisses. */
   readonly externalFiles: (signal: AbortSignal) => ExternalFileAccess;
+  readonly retainFilePermission?: RetainFilePermission | undefined;
 }
 
 /** The page gets a long text as strings. */
@@ -31,10 +38,12 @@ export class FileRoom {
   readonly external: ExternalFileAccess;
   readonly removed: RemovedEntries;
   readonly #page: Page;
+  readonly #retainFilePermission: RetainFilePermission | undefined;
   readonly #streams = new Map<string, FileStream>();
 
-  constructor(page: Page, { authorizeFolder, externalFiles }: FileRoomPorts) {
+  constructor(page: Page, { authorizeFolder, externalFiles, retainFilePermission }: FileRoomPorts) {
     this.#page = page;
+    this.#retainFilePermission = retainFilePermission;
     this.scope = createResourceScope(`main:files:${page.id}`);
     this.external = externalFiles(this.scope.signal);
     const unavailable = (failure: WatchUnavailable): void => sendEvent(page, fileChannels.onWatchUnavailable, failure);
@@ -58,10 +67,25 @@ export class FileRoom {
     this.scope.own(() => this.#cancelStreams());
   }
 
-  keepStream(requestId: string, read: PreparedRead): void {
+  /** Keeps an opened file until the window lets its pieces come; for the window's own reads too. */
+  ownPluginFileStream(requestId: string, read: PreparedRead): void {
     if (this.#streams.size >= MAX_FILE_READS_PER_WINDOW) throw new Error('Too many file reads are open');
     const send = (chunk: SentChunk): void => sendEvent(this.#page, sentChunks, chunk);
-    this.#streams.set(requestId, new FileStream(requestId, read, send, () => this.#streams.delete(requestId)));
+    let release: (() => void) | undefined;
+    const stream = new FileStream(requestId, read, send, () => {
+      this.#streams.delete(requestId);
+      release?.();
+    });
+    this.#streams.set(requestId, stream);
+    if (read.pluginId === undefined) return;
+    try {
+      const close = (): void => stream.cancel(t('ipcErrors.pluginPrincipalDenied'));
+      release = this.#retainFilePermission?.(this.#page, read.pluginId, read.path, close);
+    } catch (error) {
+      stream.cancel();
+      throw error;
+    }
+    if (!this.#streams.has(requestId)) release?.();
   }
 
   /** Begins a stream and leaves it running. Unknown ids do nothing: their stream has ended. */

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 
@@ -38,6 +39,12 @@ async function openAndSave(file: string): Promise<string> {
   return `${encoding} ${eol} ${read.streamed ? 'streamed' : 'whole'} ${written.contentRevision === revision}`;
 }
 
+async function digestOfBytes(file: string): Promise<string> {
+  const { vorn } = globalThis as unknown as { vorn: HostApi };
+  const digest = await crypto.subtle.digest('SHA-256', new Uint8Array(await vorn.readFileBytes(file)));
+  return new Uint8Array(digest).toHex();
+}
+
 it('opens and saves files of every sort through the whole application without changing a byte', async () => {
   const folder = makeFolder({});
   await using application = await startApplication({ folder });
@@ -54,5 +61,6 @@ it('opens and saves files of every sort through the whole application without ch
     writeFileSync(file, bytes);
     expect(await application.page.evaluate(openAndSave, file)).toBe(outcome);
     expect(readFileSync(file).equals(bytes)).toBe(true);
+    expect(await application.page.evaluate(digestOfBytes, file)).toBe(hash('sha256', bytes));
   }
 });

@@ -13,13 +13,13 @@ import { tellingPath } from '../../filesystem/displayable-error.ts';
 import { type PathFileActor, authorizeFor, controlOf } from '../../filesystem/effects/actor.ts';
 import { createBulkFileEffects } from '../../filesystem/effects/bulk-file-effects.ts';
 import { copyPath } from '../../filesystem/effects/copy-path.ts';
-import { PathFileEffects } from '../../filesystem/effects/path-file-effects.ts';
+import { createPathFileEffects } from '../../filesystem/effects/path-file-effects.ts';
 import { mutateFileResource } from '../../filesystem/effects/resource-mutation.ts';
 import { readVisibleEntries } from '../../filesystem/listing/visible-entries.ts';
 import { readFileForWindow } from '../../filesystem/streams/read-for-window.ts';
 import type { SavedVersions } from '../../workspace/history/saved-versions.ts';
 import type { WindowQuestions } from '../../workspace/questions.ts';
-import { FileRooms } from './file-rooms.ts';
+import { FileRooms, type RetainFilePermission } from './file-rooms.ts';
 
 export interface FileChannelPorts {
   readonly access: FileAccess;
@@ -32,6 +32,7 @@ export interface FileChannelPorts {
   readonly pluginOf: (page: Page, principal: string) => string;
   /** Carries out the saves of texts that are no plugin's. */
   readonly versions: Pick<SavedVersions, 'keep' | 'keepReplaced'>;
+  readonly retainFilePermission?: RetainFilePermission;
   /** Told before a plugin changes anything on disk. */
   readonly onDispatchedEffect?: (pluginId: string) => void;
 }
@@ -41,6 +42,7 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
   const { access, shell, questions, externalFiles, pluginOf, versions, onDispatchedEffect } = ports;
   const rooms = new FileRooms({
     authorizeFolder: (folder) => access.assert(folder, 'read'),
+    retainFilePermission: ports.retainFilePermission,
     externalFiles: (signal) =>
       new ExternalFileAccess({
         allowed: (target) => access.allows(target, 'read'),
@@ -50,7 +52,7 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
         rememberAlways: externalFiles.rememberAlways,
       }),
   });
-  const effects = new PathFileEffects({
+  const effects = createPathFileEffects({
     access,
     trash: (path) => shell.trash(path),
     ...(onDispatchedEffect === undefined ? {} : { onDispatchedEffect }),
@@ -77,7 +79,8 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
     fileChannels.readFile,
     async (call, path, options = {}, principal) => {
       if (principal === undefined) await rooms.of(call.page).external.ensure(path);
-      const keep: Parameters<typeof readFileForWindow>[4] = (id, read) => rooms.of(call.page).keepStream(id, read);
+      const keep: Parameters<typeof readFileForWindow>[4] = (id, read) =>
+        rooms.of(call.page).ownPluginFileStream(id, read);
       return tellingPath(readFileForWindow(access, actorOf(call, principal), path, options, keep), path);
     },
     owner,
@@ -93,6 +96,7 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
     },
     owner,
   );
+  channels.handle(fileChannels.readFileBytes, (call, path) => tellingPath(bulk.readBytes(call, path), path), owner);
   channels.handle(
     fileChannels.writeFile,
     async (call, path, text, options, principal) => {

@@ -1,4 +1,5 @@
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
+import { withWholeTexts } from '#contracts/shared/channels/long-text.ts';
 import { sessionChannels } from '#contracts/shared/channels/session.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { tellingPath } from '../../filesystem/displayable-error.ts';
@@ -22,7 +23,7 @@ export function registerSessionChannels(channels: ChannelRegistrar, ports: Sessi
   const encoder = new TextEncoder();
 
   channels.handle(sessionChannels.saveSession, (call, snapshot) =>
-    tellingPath(store.saveSession(snapshot, ownerOf(call.page)), store.root),
+    tellingPath(store.saveSession(withWholeTexts(snapshot), ownerOf(call.page)), store.root),
   );
   channels.handle(sessionChannels.loadSession, (call, folder) => store.readSession(folder, ownerOf(call.page)));
   channels.handle(sessionChannels.clearSession, (call, folder) => store.clearSession(folder, ownerOf(call.page)));

@@ -9,6 +9,7 @@ import {
   type SessionTab,
 } from '#contracts/shared/workspace/session.ts';
 import { MAX_PICKED_FILES } from './limits.ts';
+import { sanitizeOwnedLists } from './owned-lists.ts';
 
 /** A tab as it is stored: with the window whose it is, or was. */
 export interface StoredTab extends SessionTab {
@@ -101,6 +102,7 @@ export function sanitizeSession(value: unknown): StoredSession | null {
       ? { emptyGroups: emptyGroups.filter((group) => Number.isInteger(group)).slice(0, MAX_TABS) }
       : {}),
     ...(panels === null ? {} : { panels }),
+    ...sanitizeOwnedLists(value),
     ...(Array.isArray(pickedFiles)
       ? { pickedFiles: pickedFiles.filter((file) => typeof file === 'string').slice(0, MAX_PICKED_FILES) }
       : {}),

@@ -238,3 +238,19 @@ test('what is no session or tab is dropped, the rest stays', () => {
   for (const value of [null, [], { version: 2, tabs: [] }, { version: 1, tabs: {} }])
     expect(sanitizeSession(value)).toBeNull();
 });
+
+test('a list stays stored while windows lack its owner, and goes when the owner has nothing', async () => {
+  const store = newStore();
+  const owned = {
+    breakpoints: { version: 1, files: ['a'] },
+    pluginViews: ['view'],
+    pluginDocuments: ['text'],
+  } as const;
+  await store.saveSession({ ...session(null), ...owned, pluginDocumentRemoved: ['old'] }, 'first');
+  await store.saveSession(session(null, tab('note')), 'without plugins');
+  await store.clearSession(null, 'without plugins');
+  expect(await store.readSession(null, 'next')).toEqual({ ...session(null), ...owned, savedAt: expect.any(Number) });
+
+  await store.saveSession({ ...session(null), pluginViews: [], breakpoints: { version: 1, files: [] } }, 'next');
+  expect(await store.readSession(null, 'next')).toEqual({ ...session(null), pluginDocuments: ['text'] });
+});

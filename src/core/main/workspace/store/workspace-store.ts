@@ -12,6 +12,7 @@ import { jsonVersion, WorkspaceLastFolder } from './last-folder.ts';
 import { MAX_SESSION_BYTES } from './limits.ts';
 import { describeFolder, workspaceMetaDocument } from './meta.ts';
 import { sessionAt } from './moved-session.ts';
+import { mergeOwnedLists } from './owned-lists.ts';
 import { sanitizeSession, type StoredSession, type StoredTab } from './sanitize-session.ts';
 import { stateKey } from './state-directory.ts';
 
@@ -92,7 +93,7 @@ export class WorkspaceStore {
         (tab) => tab.draft && tab.owner !== owner && !answersFor.has(tab.draft.id),
       );
       const tabs: StoredTab[] = [...own.tabs.map((tab) => ({ ...tab, owner })), ...others];
-      await this.#publish(document, { ...own, tabs, ...this.#rightsOf(own, others, stored) });
+      await this.#publish(document, { ...mergeOwnedLists(own, stored), tabs, ...this.#rightsOf(own, others, stored) });
       const kept = new Set(tabs.map((tab) => tab.draft?.id));
       const gone = [...answersFor].filter((id) => !kept.has(id));
       await drafts.remove(gone);

@@ -11,7 +11,7 @@ import type { DiskState, GroupManager, Tab } from '../../workbench/tabs/contract
 import { baseName } from '#core/shared/files/base-name.ts';
 import type { PathComparison } from '#core/shared/platform/path-comparison.ts';
 import { Comparisons, type ComparisonPorts } from './comparisons.ts';
-import { noCodeFeatures, type CodeFeatures, type PreviewPane } from './contract.ts';
+import { noCodeFeatures, type CodeFeatures, type DocumentPorts, type PreviewPane } from './contract.ts';
 import { DocumentComparisons } from './document-comparisons.ts';
 import { DocumentPersistenceController } from './document-persistence.ts';
 import { DocumentSaves } from './document-saves.ts';
@@ -34,6 +34,7 @@ export interface DocumentsWindow {
   /** Absent in a window without language features. */
   readonly code?: CodeFeatures | undefined;
   readonly pluginEditorExtensions?: ((tabId: string, filePath: string | undefined) => readonly Extension[]) | undefined;
+  readonly openWithHandler?: DocumentPorts['openWithHandler'];
   readonly createPreview?: ((filePath: string | undefined, sourceTabId: string) => PreviewPane) | undefined;
   /** Absent as long as nothing can compare texts. */
   readonly computeDiff?: ComputeDiff | undefined;
@@ -149,6 +150,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     retarget,
     saved(tabId) {
       becameClean(tabId);
+      code.documentSaved(tabId);
       ports.documentSaved?.();
     },
   });
@@ -194,6 +196,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     }
     if (receipt) {
       sessions.getEditor(tab.id)?.setFileName(path);
+      editorTabs.refreshEditorExtensions(tab.id);
       code.documentOpened(tab.id);
     }
     ports.tabChanged();

@@ -8,12 +8,14 @@ import type {
   EditorHandle,
   EditorTheme,
   IndentRecord,
+  NavigationMethod,
 } from '../../workbench/editor/contract.ts';
 import type { chooseDialog } from '../../ui/dialogs/choose-dialog.ts';
 import type { GroupManager } from '../../workbench/tabs/contract.ts';
 import type { DocumentPersistenceController } from './document-persistence.ts';
 import type { DocumentSessionStore, PreviewPane } from './document-sessions.ts';
 import type { DocumentSyncController } from './document-sync.ts';
+import type { OpenFileOptions } from './editor-tabs.ts';
 import type { SavedTexts } from './saved-texts.ts';
 import type { EditorReceipt } from './editor-file-index.ts';
 import type { DocumentRead, DocumentReadOptions } from './read-document.ts';
@@ -24,12 +26,15 @@ export type { EditorReceipt } from './editor-file-index.ts';
 
 /** What language features do for open documents. */
 export interface CodeFeatures {
-  editorExtensions(tabId: string): readonly Extension[];
+  editorExtensions(tabId: string, largeFile: boolean): readonly Extension[];
+  breakpointGutter(tabId: string): Extension;
   documentOpened(tabId: string): void;
   documentChanged(tabId: string): void;
+  documentSaved(tabId: string): void;
   documentClosed(tabId: string, filePath: string | undefined, receipt: EditorReceipt | undefined): void;
   /** Shows what is known about the file already, such as its problems. */
   decorateEditor(editor: EditorHandle, filePath: string): void;
+  navigate(tabId: string, method: NavigationMethod, offset: number): void;
   followHyperlink(tabId: string, offset: number): void;
   showNavigationMenu(tabId: string, offset: number, x: number, y: number): void;
 }
@@ -37,10 +42,13 @@ export interface CodeFeatures {
 /** For a window without language features. */
 export const noCodeFeatures: CodeFeatures = {
   editorExtensions: () => [],
+  breakpointGutter: () => [],
   documentOpened: () => undefined,
   documentChanged: () => undefined,
+  documentSaved: () => undefined,
   documentClosed: () => undefined,
   decorateEditor: () => undefined,
+  navigate: () => undefined,
   followHyperlink: () => undefined,
   showNavigationMenu: () => undefined,
 };
@@ -72,6 +80,10 @@ export interface DocumentPorts {
   readonly sync: DocumentSyncController;
   readonly code: CodeFeatures;
   readonly pluginEditorExtensions: (tabId: string, filePath: string | undefined) => readonly Extension[];
+  /** Asked for a file that no tab shows. Undefined, at once or later, leaves it to the text editor. */
+  readonly openWithHandler?:
+    | ((path: string, options: OpenFileOptions) => Promise<string | undefined> | undefined)
+    | undefined;
   readonly readFile: (path: string, options: DocumentReadOptions) => Promise<DocumentRead>;
   readonly readDraft: (draft: StoredDraft) => Promise<string | null>;
   /** A restored tab shows its draft: it is stored as it stands. */

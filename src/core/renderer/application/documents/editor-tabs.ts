@@ -69,7 +69,11 @@ export class EditorTabService {
   /** Shows a file: in the tab that has it already, else in a new one. Answers the tab's id once the file is read. */
   async openFilePath(path: string, options: OpenFileOptions = {}): Promise<string> {
     const { line, encoding, activate = true, focus = true } = options;
-    const { groups } = this.#ports;
+    const { groups, openWithHandler } = this.#ports;
+    // Who names an encoding wants the text.
+    const handled = encoding === undefined && !groups.findFileTab(path) ? openWithHandler?.(path, options) : undefined;
+    const handledTabId = handled && (await handled);
+    if (handledTabId !== undefined) return handledTabId;
     const open = groups.findFileTab(path);
     const tab = open?.tab ?? fileTab(path);
     if (!open) {
@@ -272,6 +276,16 @@ export class EditorTabService {
   applySettings(): void {
     const [settings, theme] = [this.#ports.settings(), this.#ports.theme()];
     this.#ports.sessions.forEachEditor((editor) => editor.applySettings(settings, theme));
+  }
+
+  /** Asks anew what plugins and features add to the editors of documents: to all, or to that of one tab. */
+  refreshEditorExtensions(onlyTabId?: string): void {
+    const { groups, sessions, persistence, pluginEditorExtensions } = this.#ports;
+    sessions.forEachEditor((editor, tabId) => {
+      const isDocument = persistence.getRevision(tabId) !== undefined;
+      if (!isDocument || (onlyTabId ?? tabId) !== tabId) return;
+      editor.setPluginExtensions(pluginEditorExtensions(tabId, groups.findTab(tabId)?.tab.filePath));
+    });
   }
 
   documentClosed(tabId: string): void {

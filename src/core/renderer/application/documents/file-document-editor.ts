@@ -42,7 +42,7 @@ export function createFileDocumentEditor(
       settings: ports.settings(),
       theme: ports.theme(),
       pluginExtensions: ports.pluginEditorExtensions(tabId, filePath),
-      languageExtensions: code.editorExtensions(tabId),
+      languageExtensions: [...code.editorExtensions(tabId, largeFile), code.breakpointGutter(tabId)],
       onDocChanged: (change) => events.changed(tabId, change),
       onCursor: (cursor) => events.cursorMoved(tabId, cursor),
       onLanguage: () => ports.updateStatus(),
@@ -50,6 +50,7 @@ export function createFileDocumentEditor(
         const preview = groups.findPreviewFor(tabId);
         if (preview) sessions.getPreview(preview.tab.id)?.syncScroll(ratio);
       },
+      onNavigate: (method, offset) => code.navigate(tabId, method, offset),
       onHyperlinkNavigate: (offset) => code.followHyperlink(tabId, offset),
       onNavigationMenu: (offset, x, y) => code.showNavigationMenu(tabId, offset, x, y),
     });

@@ -16,7 +16,7 @@ export interface PluginStartup {
 
 export interface ColdStartPorts {
   /** Absent in a window without plugins. */
-  readonly plugins?: PluginStartup;
+  readonly plugins?: PluginStartup | undefined;
   readonly adoptProjectConfiguration: () => Promise<void>;
   /** Restores folders, calls `preparePlugins`, then reopens the tabs. */
   readonly restoreSession: (preparePlugins: () => Promise<void>) => Promise<void>;

@@ -44,6 +44,7 @@ function closing(ports: Partial<WindowClosePorts> = {}, timeoutMs = 20) {
       ...ports,
     },
     timeoutMs,
+    timeoutMs,
   );
   return { close, log };
 }
@@ -73,6 +74,11 @@ test.each<[string, Partial<WindowClosePorts>, string[]]>([
     'a window can be closed although its session can not be stored',
     { flushSession: () => Promise.reject(new Error('disk full')), confirmNotStored: async () => true },
     ['deferred', 'inert', 'session_not_stored', 'tear down', 'confirmed'],
+  ],
+  [
+    'a write that hangs is a question too',
+    { flushSession: () => new Promise(() => {}) },
+    ['session_flush_timeout', 'OperationTimeoutError: renderer.close.flush took longer than 20 ms?', 'cancelled'],
   ],
   [
     'a window that is already taken apart always closes',

@@ -5,6 +5,9 @@ import { OperationTimeoutError, withTimeout } from './with-timeout.ts';
 /** A preparation this long is worth a line in the log. */
 const SLOW_PREPARATION_MS = 1_000;
 
+/** Beyond the 10 s for which a flush waits for running saves, so that it still has time of its own after those. */
+const SESSION_FLUSH_TIMEOUT_MS = 15_000;
+
 export interface WindowClosePorts {
   readonly closeGuards: CloseGuards;
   readonly report: (failure: LifecycleFailure) => void;
@@ -33,9 +36,11 @@ export interface WindowClosePorts {
 export class WindowLifecycleController {
   readonly #ports: WindowClosePorts;
   readonly #timeoutMs: number;
+  readonly #flushTimeoutMs: number;
   #inFlight = false;
 
-  constructor(ports: WindowClosePorts, timeoutMs = SHUTDOWN_TIMEOUT_MS) {
+  constructor(ports: WindowClosePorts, timeoutMs = SHUTDOWN_TIMEOUT_MS, flushTimeoutMs = SESSION_FLUSH_TIMEOUT_MS) {
+    this.#flushTimeoutMs = flushTimeoutMs;
     this.#ports = ports;
     this.#timeoutMs = timeoutMs;
   }
@@ -76,9 +81,17 @@ export class WindowLifecycleController {
     const dirty = ports.dirtyFileCount();
     if (dirty > 0 && !ports.restoreSession() && !(await ports.confirmUnsaved(dirty))) return false;
     try {
-      const notKept = await ports.flushSession();
+      const notKept = await withTimeout(ports.flushSession(), this.#flushTimeoutMs, 'renderer.close.flush');
       return !ports.restoreSession() || notKept.length === 0 || (await ports.confirmNotKept(notKept));
     } catch (error) {
+      if (error instanceof OperationTimeoutError) {
+        ports.report({
+          operationId: 'renderer.close.flush',
+          code: 'session_flush_timeout',
+          message: 'Session snapshot did not settle before close',
+          error,
+        });
+      }
       return ports.confirmNotStored(error);
     }
   }

@@ -1,16 +1,19 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { StartupFolder } from '#contracts/shared/channels/workspace.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type {
-  SessionDraft,
-  SessionLayout,
-  SessionPanels,
-  SessionSnapshot,
-  SessionTab,
+import {
+  MAX_TABS,
+  type SessionDraft,
+  type SessionLayout,
+  type SessionPanels,
+  type SessionSnapshot,
+  type SessionTab,
 } from '#contracts/shared/workspace/session.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import { FLUSH_ROUNDS, SESSION_RETRY_DELAY_MS, SESSION_SAVE_DELAY_MS } from './limits.ts';
+import { runRestoreTargets } from './restore-targets.ts';
 import type { SessionDrafts, UnsavedText } from './session-drafts.ts';
+import { SessionOwners, type SessionOwnerPorts } from './session-owners.ts';
 
 /** An open tab that a session keeps. */
 export interface OpenTab extends Omit<SessionTab, 'draft'> {
@@ -43,6 +46,7 @@ export interface SessionPorts {
   readonly emptyGroups: () => readonly number[];
   /** Absent in a window that has nothing but tabs. */
   readonly panels?: PanelsPort | undefined;
+  readonly sessionOwners?: SessionOwnerPorts | undefined;
   /** Waits for the documents that are being saved: what the host has not written by then, it gives up with the project. */
   readonly settleSaves: () => Promise<unknown>;
   /** Puts a restored document into an editor, so that its text can be stored with another project. */
@@ -58,14 +62,18 @@ export interface SessionPorts {
   readonly notify: (message: string, isError?: boolean) => void;
 }
 
+/** What is left of a restore once the file tabs stand. Saves go on beside it. */
+type RestOfRestore = (() => Promise<void>) | undefined;
+
 /** Stores what the window has open, a moment after every change, and opens it again at the next start. */
 export class SessionController {
   readonly #ports: SessionPorts;
+  readonly #owners: SessionOwners;
   #timer: CancelTimer | undefined;
   #retry: CancelTimer | undefined;
   #saving: Promise<unknown> = Promise.resolve();
   #savesInFlight = 0;
-  #restoration: Promise<void> | undefined;
+  #restoration: Promise<unknown> | undefined;
   /** The folders that the window is moving away from, with its panels as they were there. */
   #leaving: { readonly folders: readonly string[]; readonly panels: SessionPanels | undefined } | undefined;
   #coldStartDone = false;
@@ -73,6 +81,10 @@ export class SessionController {
   readonly #failing = new Set<string>();
   /** The same of the list of what is open. */
   #isListFailing = false;
+  /** The person knows that there are more tabs than a session keeps. */
+  #isDroppingTold = false;
+  /** Counts the restores: a later one ends what is left of an earlier. */
+  #restores = 0;
   /** Something changed while nothing could be saved. */
   #changed = false;
   /** When the first such change came; its wait has begun then. */
@@ -80,6 +92,7 @@ export class SessionController {
 
   constructor(ports: SessionPorts) {
     this.#ports = ports;
+    this.#owners = new SessionOwners(ports.sessionOwners ?? {});
   }
 
   /** Something that the session keeps has changed. Further changes don't put the save off. */
@@ -108,11 +121,32 @@ export class SessionController {
 
   /** Stores the session now, with the project of the first folder. Answers whose unsaved text could not be kept. */
   async flush(folders?: readonly string[]): Promise<readonly string[]> {
-    await this.#ports.settleSaves();
-    while (this.#restoration) await this.#restoration.catch(() => undefined);
-    this.cancel();
+    await this.#settle();
     if (!this.#ports.enabled() || !this.#ports.isRunning()) return [];
     return this.#save(folders ?? this.#folders(), FLUSH_ROUNDS);
+  }
+
+  /**
+   * A flush for the project and the plugin host of this moment, by which a plugin's closed document is stored with the
+   * project that it was written in. It fails once either is gone, and when the session was not stored.
+   */
+  captureDocumentPublication(): () => Promise<void> {
+    const folders = this.#folders();
+    const isSameHost = this.#owners.capturePluginHost();
+    const assertCurrent = (): void => {
+      const { enabled, isRunning } = this.#ports;
+      const isSameProject = this.#folders()[0] === folders[0] && this.#owners.storesPluginDocuments;
+      if (isSameHost?.() && isSameProject && isRunning() && enabled()) return;
+      throw new Error('document_retirement_unavailable: publication context ended');
+    };
+    return async () => {
+      assertCurrent();
+      await this.#settle();
+      assertCurrent();
+      await this.#save(this.#folders(), FLUSH_ROUNDS);
+      assertCurrent();
+      if (this.#isListFailing) throw new Error('document_retirement_unavailable: the session was not stored');
+    };
   }
 
   snapshot(folders: readonly string[] = this.#folders()): SessionSnapshot {
@@ -127,6 +161,7 @@ export class SessionController {
       activeGroup: activeGroupIndex(),
       ...(division === undefined ? {} : { layout: division, emptyGroups: emptyGroups() }),
       ...(panels === undefined ? {} : { panels }),
+      ...this.#owners.capture(),
     };
   }
 
@@ -134,7 +169,8 @@ export class SessionController {
   async restore(beforeTabs: () => Promise<void>): Promise<void> {
     if (!this.#coldStartDone) {
       this.#coldStartDone = true;
-      await this.#withoutSaves(() => this.#coldStart(beforeTabs));
+      const rest = await this.#withoutSaves(() => this.#coldStart(beforeTabs));
+      await rest?.();
     } else await this.#restoration;
   }
 
@@ -155,23 +191,31 @@ export class SessionController {
   async adopt(folder: string | null, outgoing: readonly string[]): Promise<void> {
     if (!this.#ports.enabled()) return;
     const previous = outgoing[0] ?? null;
-    await this.#withoutSaves(async () => {
+    const rest = await this.#withoutSaves(async () => {
       await this.#saving;
       // Somebody may have typed on while the folders changed.
       if (this.#unstored(previous).length > 0) await this.#save(outgoing, FLUSH_ROUNDS);
       this.#ports.closeRestorableTabs(previous);
       this.#leaving = undefined;
-      await this.#restoreFrom(folder, true, async () => undefined);
+      return this.#restoreFrom(folder, true, async () => undefined);
     });
+    // A plugin that takes its time must not hold up the next change of the folders.
+    if (rest) this.#ports.runBackground('restore session', rest);
+  }
+
+  async #settle(): Promise<void> {
+    await this.#ports.settleSaves();
+    while (this.#restoration) await this.#restoration.catch(() => undefined);
+    this.cancel();
   }
 
   /** A save that began in the middle of a restore would replace what is stored by what is there already. */
-  async #withoutSaves(restore: () => Promise<void>): Promise<void> {
+  async #withoutSaves(restore: () => Promise<RestOfRestore>): Promise<RestOfRestore> {
     this.cancel();
     const restoration = Promise.resolve().then(restore);
     this.#restoration = restoration;
     try {
-      await restoration;
+      return await restoration;
     } catch (error) {
       // What is stored stays as it is until the person changes something.
       this.#changed = false;
@@ -187,17 +231,25 @@ export class SessionController {
     return this.#leaving?.folders ?? this.#ports.folders();
   }
 
-  async #coldStart(beforeTabs: () => Promise<void>): Promise<void> {
+  async #coldStart(beforeTabs: () => Promise<void>): Promise<RestOfRestore> {
     const { enabled, replaceFolder, startupFolder } = this.#ports;
     const { folder, isAlone } = await startupFolder();
     if (folder !== null) await replaceFolder(folder);
-    if (enabled()) await this.#restoreFrom(folder, !isAlone, beforeTabs);
-    else await beforeTabs();
+    if (enabled()) return this.#restoreFrom(folder, !isAlone, beforeTabs);
+    await beforeTabs();
+    return undefined;
   }
 
-  async #restoreFrom(folder: string | null, withFurther: boolean, beforeTabs: () => Promise<void>): Promise<void> {
+  async #restoreFrom(
+    folder: string | null,
+    withFurther: boolean,
+    beforeTabs: () => Promise<void>,
+  ): Promise<RestOfRestore> {
     const { attachFolder, folders, host, notify, replaceFolder } = this.#ports;
+    const restore = ++this.#restores;
+    this.#owners.beginRestore();
     const snapshot = await host.loadSession(folder);
+    this.#owners.restoreBreakpoints(snapshot);
     if (snapshot) {
       const [first, ...further] = snapshot.folders;
       const isNew = folders().length === 0;
@@ -207,20 +259,40 @@ export class SessionController {
       if (isNew || withFurther) for (const each of further) await attachFolder(each).catch(tell);
     }
     const [primary] = folders();
+    const isSameProject = (): boolean => this.#restores === restore && folders()[0] === primary;
+    let count = 0;
     try {
       await beforeTabs();
     } finally {
       // Whatever failed: unsaved text that is in no tab would be given up by the next save.
-      if (snapshot && folders()[0] === primary) this.#showTabs(snapshot, folder);
+      if (snapshot && isSameProject()) count = this.#restoreFileTabs(snapshot, folder);
     }
+    const isSameHost = this.#owners.capturePluginHost() ?? (() => true);
+    const current = (): boolean => isSameProject() && isSameHost();
+    // Without a stored session the owners still learn that nothing of the last project is wanted.
+    const given = snapshot ?? { version: 1, savedAt: 0, folders: folders(), tabs: [], activeGroup: 0 };
+    const targets = this.#owners.targets();
+    return async () => {
+      if (targets.length > 0) count += await runRestoreTargets(targets, { snapshot: given, current });
+      if (current() && count > 0 && !given.isRescued) notify(t('session.restored', { count }));
+    };
   }
 
-  #showTabs(snapshot: SessionSnapshot, folder: string | null): void {
+  /** The first target of every restore, and the only one that saves wait for. */
+  #restoreFileTabs(snapshot: SessionSnapshot, folder: string | null): number {
     const { notify, panels, restoreTabs } = this.#ports;
-    if (snapshot.panels) panels?.restore(snapshot.panels);
-    const count = restoreTabs(snapshot, folder);
-    if (snapshot.isRescued) notify(t('session.rescued'), true);
-    else if (count > 0) notify(t('session.restored', { count }));
+    try {
+      if (snapshot.panels) panels?.restore(snapshot.panels);
+      const count = restoreTabs(snapshot, folder);
+      if (snapshot.isRescued) notify(t('session.rescued'), true);
+      return count;
+    } catch (error) {
+      console.error('[session] failed to restore file-tabs:', error);
+      notify(reasonOf(error), true);
+      // What is stored stays as it is until the person changes something.
+      this.#changed = false;
+      return 0;
+    }
   }
 
   /** One save runs at a time, so that none overtakes a later one. */
@@ -254,12 +326,13 @@ export class SessionController {
   async #storeList(snapshot: SessionSnapshot): Promise<readonly string[]> {
     const { host, notify, openTabs } = this.#ports;
     try {
-      const isNothing = snapshot.folders.length === 0 && snapshot.tabs.length === 0;
-      const lost = isNothing
-        ? await host.clearSession(null).then(() => [])
-        : (await host.saveSession(snapshot)).lostDrafts;
+      const { lostDrafts, droppedTabs } = isNothing(snapshot)
+        ? await host.clearSession(null).then(() => ({ lostDrafts: [], droppedTabs: 0 }))
+        : await host.saveSession(snapshot);
       this.#isListFailing = false;
-      return lost;
+      if (droppedTabs > 0 && !this.#isDroppingTold) notify(t('session.tabsDropped', { limit: MAX_TABS }));
+      this.#isDroppingTold = droppedTabs > 0;
+      return lostDrafts;
     } catch (error) {
       // A text that is not stored either was told of already.
       if (!this.#isListFailing && this.#failing.size === 0)
@@ -330,6 +403,11 @@ export class SessionController {
     this.#changed = false;
     this.schedule();
   }
+}
+
+/** An owner's empty list is something: it takes the place of the stored one. */
+function isNothing({ folders, tabs, breakpoints, pluginViews, pluginDocuments }: SessionSnapshot): boolean {
+  return folders.length === 0 && tabs.length === 0 && !breakpoints && !pluginViews && !pluginDocuments;
 }
 
 function reasonOf(error: unknown): string {

@@ -3,6 +3,7 @@ import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { type PanelsPort, SessionController } from '../session/session-controller.ts';
 import { SessionDrafts } from '../session/session-drafts.ts';
+import type { SessionOwnerPorts } from '../session/session-owners.ts';
 import { emptyGroupsOf, openTabsOf, restoreSessionTabs } from '../session/session-tabs.ts';
 import type { confirmUnsavedDialog } from '../../ui/dialogs/choose-dialog.ts';
 import { groupNumberKeys, tellTabsApart, type EditorGroup, type Tab } from '../../workbench/tabs/contract.ts';
@@ -77,6 +78,7 @@ export interface TabsWindow extends DocumentsWindow {
   readonly explorer: ExplorerPorts;
   /** Kept with the session. Tell `session.schedule` when they show something else. */
   readonly panels?: PanelsPort | undefined;
+  readonly sessionOwners?: SessionOwnerPorts | undefined;
   /** Absent in a window without plugins. */
   readonly plugins?: PluginPorts | undefined;
   /** Reads the settings of the project that the window shows now. */

@@ -38,6 +38,7 @@ export interface SideViewBody extends WorkbenchView {
 }
 
 interface OwnedSideView {
+  readonly id: string;
   readonly handle: WorkbenchSideView;
   readonly body: SideViewBody;
 }
@@ -55,6 +56,8 @@ export class WorkbenchPanelRegistry {
   /** In the order in which they came. */
   #views: readonly WorkbenchView[] = [];
   #sideViews: readonly OwnedSideView[] = [];
+  readonly #tabs = new Map<string, BottomPanelTabHandle>();
+  #isDisposed = false;
 
   constructor(ports: PanelRegistryPorts) {
     const { bottom, problemStore, output, journal, pluginLog } = ports;
@@ -81,7 +84,23 @@ export class WorkbenchPanelRegistry {
   /** Puts a view of another part into the bottom panel, and owns it from then on. */
   addView(tab: BottomPanelTab): BottomPanelTabHandle {
     this.#views = [...this.#views, tab.view];
-    return this.bottom.add(tab);
+    const handle = this.bottom.add(tab);
+    this.#tabs.set(tab.id, handle);
+    return handle;
+  }
+
+  /** The tab of a view that came by `addView`. */
+  bottomTab(id: string): BottomPanelTabHandle {
+    const handle = this.#tabs.get(id);
+    if (!handle) throw new Error(`the bottom panel has no view "${id}"`);
+    return handle;
+  }
+
+  /** The handle of a view that came by `sideView`. */
+  sideViewOf(id: string): WorkbenchSideView {
+    const handle = this.#sideViews.find((each) => each.id === id)?.handle;
+    if (!handle) throw new Error(`there is no side view "${id}"`);
+    return handle;
   }
 
   /** Gives a view beside the editors its icon and its frame, and owns it from then on. */
@@ -100,7 +119,7 @@ export class WorkbenchPanelRegistry {
       onShow: () => (body.onShow ? body.onShow() : body.refresh()),
     });
     handle.view.content.append(body.el);
-    this.#sideViews = [...this.#sideViews, { handle, body }];
+    this.#sideViews = [...this.#sideViews, { id, handle, body }];
     return handle;
   }
 
@@ -125,6 +144,8 @@ export class WorkbenchPanelRegistry {
 
   /** Call it before the docks go: the icons leave them first. */
   dispose(): void {
+    if (this.#isDisposed) return;
+    this.#isDisposed = true;
     runCleanupSequence('Workbench panel cleanup', [
       ...this.#badges,
       () => this.pluginLogPanel?.dispose(),

@@ -21,9 +21,9 @@ export interface CommandRouterPorts<Target extends CommandTarget> {
   togglePreview(): void;
   splitRight(): void;
   splitDown(): void;
-  newTerminal(): void;
-  openSettings(): void;
-  /** Absent in a window without plugins, which then has no such command. */
+  /** These three are absent where a route of that name comes later, or the window has no such command. */
+  newTerminal?: (() => void) | undefined;
+  openSettings?: (() => void) | undefined;
   openPlugins?: (() => void) | undefined;
   toggleTheme(): void;
   toggleSidebar(): void;
@@ -65,9 +65,14 @@ export class CommandRouter<Target extends CommandTarget> {
       this.contextKeys.declare(key);
     this.refreshCommandContext();
     for (const [action, run] of Object.entries(extraRoutes)) {
-      if (run && isMenuActionId(action)) this.#registerBuiltin(action, handled(run));
+      if (run && isMenuActionId(action)) this.addRoute(action, run);
     }
     this.#registerBuiltins();
+  }
+
+  /** Offers a further command of the window's own. */
+  addRoute(action: MenuAction, run: () => void): void {
+    this.#registerBuiltin(action, handled(run));
   }
 
   /** Note it before listing commands, and hand it back with the pick. */
@@ -154,14 +159,8 @@ export class CommandRouter<Target extends CommandTarget> {
       'split-down',
       handled(() => ports.splitDown()),
     );
-    this.#registerBuiltin(
-      'new-terminal',
-      handled(() => ports.newTerminal()),
-    );
-    this.#registerBuiltin(
-      'settings',
-      handled(() => ports.openSettings()),
-    );
+    if (ports.newTerminal) this.addRoute('new-terminal', ports.newTerminal);
+    if (ports.openSettings) this.addRoute('settings', ports.openSettings);
     this.#registerBuiltin(
       'open-config',
       inBackground('open settings file', () => ports.openConfig()),

@@ -59,6 +59,7 @@ export const VIEW_ICONS = {
   key: lucide.KeyRound,
   keyboard: lucide.Keyboard,
   layers: lucide.Layers,
+  lightbulb: lucide.Lightbulb,
   link: lucide.Link,
   list: lucide.List,
   lock: lucide.Lock,

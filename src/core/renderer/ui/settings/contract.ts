@@ -25,6 +25,18 @@ export interface SettingsSection {
   leave?(): void;
 }
 
+/** Rows at the end of a section that another part owns. */
+export interface SettingsBlock extends Pick<SettingsSection, 'render' | 'leave'> {
+  /** The section's id. */
+  readonly section: string;
+}
+
+/** What a feature adds to the settings screen. */
+export interface SettingsAdditions {
+  readonly sections?: readonly SettingsSection[];
+  readonly blocks?: readonly SettingsBlock[];
+}
+
 /** The settings whose values are of one type. */
 export type SettingOf<Value> = {
   [Key in SettingKey]: SettingsSnapshot[Key] extends Value ? Key : never;

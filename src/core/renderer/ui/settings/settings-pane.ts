@@ -7,7 +7,7 @@ import type {
 } from '#contracts/shared/settings/snapshot.ts';
 import { element } from '../kit/element.ts';
 import { icon } from '../kit/icon.ts';
-import type { SettingsForm, SettingsSection } from './contract.ts';
+import type { SettingsBlock, SettingsForm, SettingsSection } from './contract.ts';
 import { originBadge } from './origin-badge.ts';
 import { redraw } from './redraw.ts';
 import { indexSection, matches, type SearchGroup, searchTokens, settingsSearchableText } from './section-search.ts';
@@ -16,6 +16,7 @@ import './settings.css';
 export interface SettingsPaneOptions {
   readonly settings: SettingsSnapshot;
   readonly sections: readonly SettingsSection[];
+  readonly blocks?: readonly SettingsBlock[];
   readonly offers: (key: SettingKey) => boolean;
   /** Stores a change. The pane is told the settings after it by `refresh`. */
   readonly onChange: (patch: SettingsPatch) => Promise<void>;
@@ -151,13 +152,15 @@ export class SettingsPane {
   }
 
   #leaveSections(): void {
-    for (const section of this.#options.sections) section.leave?.();
+    const { sections, blocks = [] } = this.#options;
+    for (const part of [...sections, ...blocks]) part.leave?.();
   }
 
   #section(section: SettingsSection): ShownSection[] {
     const { id } = section;
     const form = element('div');
     section.render(this.#form, form);
+    for (const block of this.#options.blocks ?? []) if (block.section === id) block.render(this.#form, form);
     if (!form.hasChildNodes()) return [];
     const title = t(section.title);
     const [tabId, panelId] = [`settings-tab-${id}`, `settings-section-${id}`];

@@ -24,6 +24,15 @@ export interface StatusItem {
   readonly run?: (() => void) | undefined;
 }
 
+/** What a feature says in the status bar, before the items of the editor. With `action` it is a button. */
+export interface StatusBarSection {
+  /** Unique in the window. */
+  readonly id: string;
+  readonly text: string;
+  readonly title?: string | undefined;
+  readonly action?: (() => void) | undefined;
+}
+
 interface Drawn {
   readonly el: HTMLElement;
   item: StatusItem;

@@ -2,7 +2,9 @@ import type { Extension, Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import type { TextPieces } from '#contracts/shared/channels/long-text.ts';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
+import type { DiagnosticRecord } from '../../model/diagnostics/file-entry.ts';
 import type { OddBreaks } from './base/line-breaks.ts';
+import type { DiagnosticsCapture } from './diagnostics/editor-diagnostics.ts';
 
 export type { LineEnding } from '#core/shared/text/line-endings.ts';
 export { diagnosticRanges, type DiagnosticRanges, type DiagnosticSeverity } from './base/diagnostic-ranges.ts';
@@ -17,8 +19,11 @@ export {
 } from './base/file-content.ts';
 export { noOddBreaks, type OddBreaks } from './base/line-breaks.ts';
 export { detectIndent } from './base/indentation.ts';
-export { offsetOf } from './base/positions.ts';
+export { offsetOf, positionAtOffset } from './base/positions.ts';
+export { markText, type TextMark } from './base/text-marks.ts';
 export { isMarkdownFile } from './base/markdown-file.ts';
+export { escapeSnippetText, insertSnippet } from './base/insert-snippet.ts';
+export { codeLayersIn, pushCodeLayers, type CodeLayer, type CodeLayerKind } from './layers/code-layers.ts';
 export { hidePeekBlock, showPeekBlock } from './base/peek-block.ts';
 export {
   selectionRangeProvider,
@@ -39,6 +44,11 @@ export interface EditorSettings {
   readonly wordWrap: boolean;
   readonly lineNumbers: boolean;
   readonly minimap: boolean;
+  readonly bracketPairColorization: boolean;
+  readonly guidesBracketPairs: boolean;
+  readonly guidesIndentation: boolean;
+  readonly emmetTriggerExpansionOnTab: boolean;
+  readonly emmetExcludeLanguages: readonly string[];
   readonly renderWhitespace: string;
   readonly autoClosingBrackets: boolean;
   readonly folding: boolean;
@@ -81,6 +91,10 @@ export interface DocumentHighlight {
   readonly kind: 1 | 2 | 3;
 }
 
+/** The language server requests that lead from a name to other places. */
+export type NavigationMethod =
+  `textDocument/${'definition' | 'declaration' | 'typeDefinition' | 'implementation' | 'references'}`;
+
 export interface EditorOptions {
   readonly parent: HTMLElement;
   /** The initial text, with line feeds only. Of a file: `FileContent.text`. */
@@ -104,6 +118,8 @@ export interface EditorOptions {
   onLanguage?(name: string, plain: boolean): void;
   /** The vertical scroll position, from 0 at the top to 1 at the end. */
   onScroll?(ratio: number): void;
+  /** The key that leads to a definition was pressed. */
+  onNavigate?(method: NavigationMethod, offset: number): void;
   /** A click with the platform's command key held. */
   onHyperlinkNavigate?(offset: number): void;
   onNavigationMenu?(offset: number, x: number, y: number): void;
@@ -111,6 +127,7 @@ export interface EditorOptions {
 
 export interface EditorHandle {
   readonly view: EditorView;
+  readonly largeFile: boolean;
   /** The language label last reported. */
   readonly languageName: string;
   /** The indentation in effect: the file's own when detected, else the setting's. */
@@ -139,9 +156,13 @@ export interface EditorHandle {
   applySettings(settings: EditorSettings, theme: EditorTheme): void;
   /** Overrides the settings' indentation in this editor; null returns to the settings. */
   setDetectedIndent(indent: IndentRecord | null): void;
-  /** The document moved: its language is chosen anew. */
+  /** The document moved: its language and its features are chosen anew. */
   setFileName(fileName: string | undefined): void;
+  /** Puts these in place of the `pluginExtensions`; text, selection and history stay. */
+  setPluginExtensions(extensions: readonly Extension[]): void;
   setDocumentHighlights(highlights: readonly DocumentHighlight[]): void;
+  /** Shows all that is known of the file. The capture tells which text its provider's findings are about. */
+  setDiagnostics(records: readonly DiagnosticRecord[], capture?: DiagnosticsCapture): void;
   destroy(): void;
 }
 

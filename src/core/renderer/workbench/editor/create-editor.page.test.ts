@@ -114,7 +114,8 @@ it('marks occurrences by their kind and drops those outside the text', () => {
 it('colours code far down in a text like the same code alone', async () => {
   const code = 'const name = call("text", 1); // note';
   const colours = async (doc: string): Promise<string> => {
-    const { view } = openTestEditor({ doc, fileName: 'a.ts' });
+    const settings = { ...DEFAULT_SETTINGS, bracketPairColorization: false };
+    const { view } = openTestEditor({ doc, fileName: 'a.ts', settings });
     view.dispatch({ selection: { anchor: doc.length }, scrollIntoView: true });
     const last = (): Element => [...view.contentDOM.querySelectorAll('.cm-line')].at(-1)!;
     await vi.waitFor(() => expect(last().querySelector('.tok-keyword')?.textContent).toBe('const'));

@@ -27,9 +27,9 @@ import { documentHighlightField, setDocumentHighlights } from './base/document-h
 import { EditorDocument, externalRevision } from './base/editor-document.ts';
 import {
   autoClosingBrackets,
-  bracketPairs,
   FeatureSlots,
   indentation,
+  matchingBrackets,
   occurrences,
   tabWidth,
 } from './base/features.ts';
@@ -42,9 +42,15 @@ import { navigation } from './base/navigation.ts';
 import { phrases } from './base/phrases.ts';
 import { reportCursor, reportScroll } from './base/reports.ts';
 import { rulers } from './base/rulers.ts';
+import { textRevisions } from './base/text-marks.ts';
+import { EditorDiagnostics, editorDiagnosticsField } from './diagnostics/editor-diagnostics.ts';
+import { emmetExtensions } from './emmet/emmet-extension.ts';
 import { folding } from './folding/folding-extension.ts';
+import { bracketPairsInCode } from './guides/bracket-pairs.ts';
+import { indentGuides } from './guides/indent-guides.ts';
 import { codeColours } from './highlight/colour-view.ts';
 import { parseToView } from './highlight/parse-to-view.ts';
+import { minimap, refreshMinimapColors } from './minimap/minimap.ts';
 import { searchExtension } from './search/search-extension.ts';
 import { smartSelectionExtension } from './selection/smart-selection.ts';
 
@@ -62,8 +68,12 @@ const features: readonly EditorFeature[] = [
   cursor,
   lineHighlight,
   occurrences,
-  bracketPairs,
+  matchingBrackets,
+  bracketPairsInCode,
+  indentGuides,
   rulers,
+  minimap,
+  emmetExtensions,
   phrases,
   tabWidth,
   indentation,
@@ -74,6 +84,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
   const { largeFile } = options;
   const slots = new FeatureSlots(features);
   const language = new Compartment();
+  const plugins = new Compartment();
   let { settings, theme, fileName } = options;
   let detected: IndentRecord | null = null;
   let languageName = '';
@@ -93,8 +104,9 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
       doc: options.doc,
       extensions: [
         Prec.highest(EditorView.updateListener.of((update) => document.invalidate(update.state.doc))),
+        textRevisions,
         options.languageExtensions ?? [],
-        options.pluginExtensions ?? [],
+        plugins.of(options.pluginExtensions ?? []),
         navigation(options),
         searchExtension(),
         smartSelectionExtension(),
@@ -103,6 +115,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
         editing(options),
         lineBreaks(options.oddBreaks),
         documentHighlightField,
+        editorDiagnosticsField,
         reportChanges(options),
         reportCursor(options.onCursor),
         options.onScroll ? reportScroll(options.onScroll) : [],
@@ -110,6 +123,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
     }),
   });
 
+  const diagnostics = new EditorDiagnostics(view);
   const reportLanguage = (name: string, plain: boolean): void => {
     languageName = name;
     options.onLanguage?.(name, plain);
@@ -126,6 +140,7 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
 
   return {
     view,
+    largeFile,
     get languageName() {
       return languageName;
     },
@@ -142,7 +157,9 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
     applySettings(nextSettings: EditorSettings, nextTheme: EditorTheme) {
       settings = nextSettings;
       theme = nextTheme;
-      if (alive) view.dispatch({ effects: slots.reconfigure(context()) });
+      if (!alive) return;
+      view.dispatch({ effects: slots.reconfigure(context()) });
+      refreshMinimapColors(view);
     },
     setDetectedIndent(indent) {
       detected = indent;
@@ -150,11 +167,19 @@ export function createEditor(options: EditorOptions, services: EditorServices): 
     },
     setFileName(next) {
       fileName = next;
+      if (alive) view.dispatch({ effects: slots.reconfigure(context()) });
       void languages.request(next);
     },
+    setPluginExtensions(extensions) {
+      if (alive) view.dispatch({ effects: plugins.reconfigure(extensions) });
+    },
     setDocumentHighlights: (highlights) => view.dispatch({ effects: setDocumentHighlights.of(highlights) }),
+    setDiagnostics(records, capture) {
+      if (alive) diagnostics.set(records, capture);
+    },
     destroy() {
       alive = false;
+      diagnostics.dispose();
       document.dispose();
       view.destroy();
     },

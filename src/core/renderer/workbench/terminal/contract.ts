@@ -22,7 +22,8 @@ export type PtyHost = Pick<
   | 'onPtyInputFailed'
 >;
 
-export type TerminalHost = PtyHost & Pick<HostApi, 'platform' | 'automation' | 'readClipboard' | 'writeClipboard'>;
+export type TerminalHost = PtyHost &
+  Pick<HostApi, 'platform' | 'automation' | 'clipboardReadText' | 'clipboardWriteText'>;
 
 /** The settings that a terminal follows. */
 export type TerminalSettings = Pick<

@@ -45,8 +45,8 @@ export class FakePtyHost {
     onPtyData: (listener) => this.#on('data', listener),
     onPtyExit: (listener) => this.#on('exit', listener),
     onPtyInputFailed: (listener) => this.#on('input-failed', listener),
-    readClipboard: async () => this.copied.at(-1) ?? '',
-    writeClipboard: async (text) => void this.copied.push(text),
+    clipboardReadText: async () => this.copied.at(-1) ?? '',
+    clipboardWriteText: async (text) => void this.copied.push(text),
   };
 
   /** The id of the process created last. */

@@ -1,9 +1,8 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { Problem, ProblemCounts } from './contract.ts';
+import type { SeverityName } from '../../../model/diagnostics/severity.ts';
+import type { ProblemCounts } from './contract.ts';
 
-export type SeverityName = 'error' | 'warning' | 'info' | 'hint';
-
-const NAMES: readonly (SeverityName | undefined)[] = [undefined, 'error', 'warning', 'info', 'hint'];
+export { severityName, type SeverityName } from '../../../model/diagnostics/severity.ts';
 
 export const SEVERITY_GLYPHS: Readonly<Record<SeverityName, string>> = {
   error: '●',
@@ -11,10 +10,6 @@ export const SEVERITY_GLYPHS: Readonly<Record<SeverityName, string>> = {
   info: '■',
   hint: '•',
 };
-
-export function severityName({ severity }: Pick<Problem, 'severity'>): SeverityName {
-  return NAMES[severity ?? 1] ?? 'error';
-}
 
 /** "1 error, 2 warnings": what there is none of is left out. */
 export function describeCounts({ errors, warnings, infos = 0, hints = 0 }: ProblemCounts): string {

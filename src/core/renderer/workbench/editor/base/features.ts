@@ -34,7 +34,7 @@ export function indentation({ indent }: EditorContext): Extension {
   return indentUnit.of(indentStringFor(indent));
 }
 
-export function bracketPairs(): Extension {
+export function matchingBrackets(): Extension {
   return bracketMatching();
 }
 

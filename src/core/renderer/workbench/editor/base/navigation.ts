@@ -1,16 +1,17 @@
 import type { Extension } from '@codemirror/state';
-import { EditorView, ViewPlugin } from '@codemirror/view';
+import { EditorView, keymap, ViewPlugin } from '@codemirror/view';
 import type { EditorOptions } from '../contract.ts';
 import { hyperlinkField, setHyperlinkRange } from './hyperlink.ts';
 import { editorPointerOffset } from './pointer-offset.ts';
 
-type NavigationPorts = Pick<EditorOptions, 'onHyperlinkNavigate' | 'onNavigationMenu'>;
+type NavigationPorts = Pick<EditorOptions, 'onNavigate' | 'onHyperlinkNavigate' | 'onNavigationMenu'>;
 
 const onMac = /Mac|iP(hone|ad)/.test(navigator.platform);
 
-/** Command-click and context menu, which leave the text for another place; nothing for ports that are absent. */
-export function navigation({ onHyperlinkNavigate, onNavigationMenu }: NavigationPorts): Extension {
+/** Go-to key, command-click and context menu, which leave the text for another place; nothing for ports that are absent. */
+export function navigation({ onNavigate, onHyperlinkNavigate, onNavigationMenu }: NavigationPorts): Extension {
   return [
+    onNavigate ? goToDefinition(onNavigate) : [],
     onHyperlinkNavigate ? [hyperlinkField, followLinks(onHyperlinkNavigate)] : [],
     onNavigationMenu ? openMenu(onNavigationMenu) : [],
   ];
@@ -19,6 +20,14 @@ export function navigation({ onHyperlinkNavigate, onNavigationMenu }: Navigation
 /** Whether the key is held that turns a click into a jump. */
 export function jumpsOnClick(event: MouseEvent | KeyboardEvent): boolean {
   return onMac ? event.metaKey : event.ctrlKey;
+}
+
+function goToDefinition(navigate: NonNullable<NavigationPorts['onNavigate']>): Extension {
+  const run = ({ state }: EditorView): boolean => {
+    navigate('textDocument/definition', state.selection.main.head);
+    return true;
+  };
+  return keymap.of([{ key: 'F12', run }]);
 }
 
 function openMenu(open: (offset: number, x: number, y: number) => void): Extension {

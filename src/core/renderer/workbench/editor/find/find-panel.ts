@@ -4,7 +4,8 @@ import type { FileTextEdits } from '#core/shared/text/text-edits.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { icon } from '../../../ui/kit/icon.ts';
 import type { CreateWorker } from '../jobs/worker-job.ts';
-import { isPressed, labelButton, toggleButton } from '../../../ui/kit/toggle-button.ts';
+import { isPressed, labelButton, setPressed, toggleButton } from '../../../ui/kit/toggle-button.ts';
+import { describeResult } from './describe-result.ts';
 import './find.css';
 import { FolderSearches, type FindOutcome, type FindResult, type FolderSearchPorts } from './folder-searches.ts';
 import { renderHitText } from './hit-text.ts';
@@ -121,7 +122,7 @@ export class FindInFilesPanel {
     );
     this.#results = new FindResultsViewport(list, {
       displayPath: (path) => ports.displayPath(path),
-      renderText: renderHitText,
+      renderText: (target, hit) => renderHitText(target, hit),
       open: (hit) => ports.open(hit),
       current: (model) => model === this.#last?.model,
     });
@@ -137,6 +138,14 @@ export class FindInFilesPanel {
     if (initialQuery || this.#interrupted) this.schedule();
     this.#query.focus();
     this.#query.select();
+  }
+
+  /** Goes on with a search that began elsewhere. */
+  adopt(query: string, { mode, caseSensitive = false, wholeWord = false, regex = false }: SearchOptions): void {
+    setPressed(this.#caseToggle, caseSensitive);
+    setPressed(this.#wordToggle, wholeWord);
+    setPressed(this.#regexToggle, regex);
+    this.focus(query, false, mode);
   }
 
   /** Searches when typing pauses; an empty query clears the results at once. */
@@ -334,20 +343,4 @@ function splitPatterns(text: string): string[] {
     .split(',')
     .map((pattern) => pattern.trim())
     .filter(Boolean);
-}
-
-function describeResult({ merged, model }: FindResult): string {
-  const { error = '', errorCode, hits, truncated, skippedLargeFiles } = merged;
-  if (errorCode === 'invalid_pattern') {
-    return t('findInFiles.badPattern', { error: error.replace(/^Invalid regular expression: \/.*\/\w*: /s, '') });
-  }
-  if (errorCode !== undefined) return t('findInFiles.searchFailed', { error });
-  const summary =
-    hits.length === 0
-      ? t('findInFiles.noResults')
-      : truncated
-        ? t('findInFiles.truncated', { hits: hits.length })
-        : t('findInFiles.results', { hits: hits.length, files: model.groups.length });
-  if (skippedLargeFiles === undefined) return summary;
-  return `${summary} · ${t('findInFiles.skippedLargeFiles', { files: skippedLargeFiles })}`;
 }

@@ -24,3 +24,12 @@ export const EXPRESSION_TIMEOUT_MS = 20_000;
 
 /** Enough reads at once to hide the way to the disk, few enough to leave the host to others. */
 export const READS_AT_ONCE = 16;
+
+/** The popup can't be made smaller than its controls and a few rows need. */
+export const POPUP_MIN_SIZE = { width: 420, height: 260 } as const;
+
+/** What stays free of the window, each way, around the largest popup. */
+export const POPUP_WINDOW_MARGIN = 24;
+
+/** Text before a match that leaves the match in view in the smallest popup. */
+export const POPUP_LEADING_UNITS = 32;

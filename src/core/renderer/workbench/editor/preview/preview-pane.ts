@@ -20,6 +20,8 @@ export interface PreviewPaneOptions {
   readonly render: (source: MarkdownSource, signal: AbortSignal, isDraft?: boolean) => Promise<RenderedDocument>;
   /** Scrolls the source; from 0 to 1, as in `syncScroll`. */
   readonly scrollSource: (ratio: number) => void;
+  /** The element to draw in, for a tab that is there already. */
+  readonly root?: HTMLElement;
 }
 
 interface Notice {
@@ -55,7 +57,10 @@ export class MarkdownPreviewPane {
 
   constructor(options: PreviewPaneOptions) {
     this.#options = options;
-    this.element = element('div', { class: 'markdown-preview', tabindex: 0 }, this.#noticeBar, this.#content);
+    this.element = options.root ?? element('div');
+    this.element.classList.add('markdown-preview');
+    this.element.tabIndex = 0;
+    this.element.append(this.#noticeBar, this.#content);
     const { signal } = this.#lifetime;
     this.#scrollLink = new ScrollLink(this.element, options.scrollSync, options.scrollSource, signal);
     this.element.addEventListener('click', (event) => this.#followFragment(event), { signal });

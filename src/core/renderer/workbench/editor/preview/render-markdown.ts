@@ -24,7 +24,13 @@ export async function renderMarkdown(
   return rendered!;
 }
 
-/** The same in blocks, for a preview that draws only those that changed. */
+/** The markup of a short text that is no document, such as a hover's; no plugin takes part. Not sanitised yet. */
+export async function renderPlainMarkdown(source: string, signal = new AbortController().signal): Promise<string> {
+  const [rendered] = await markdownRenderPool.render({ source, plain: true, claimed: [] }, signal);
+  return rendered!;
+}
+
+/** A whole document in blocks, for a preview that draws only those that changed. */
 export async function renderMarkdownDocument(
   source: MarkdownSource,
   signal: AbortSignal,

@@ -3,6 +3,7 @@ import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
 import type { TextEdit } from '#core/shared/text/text-edits.ts';
 import type { EditorHandle } from '../contract.ts';
+import type { IdePlanOptions } from './plan/contract.ts';
 
 /** One create, rename or delete that an edit asks for. */
 export interface ResourceOperation {
@@ -180,15 +181,34 @@ export interface Verification {
   readonly summary: string;
 }
 
+/** A file as an agent saw it when it made an edit; null for one that was not there. */
+export interface ComputedBaseline {
+  readonly filePath: string;
+  readonly content: string | null;
+}
+
+export interface RenamedFile {
+  readonly oldPath: string;
+  readonly newPath: string;
+}
+
 export interface ReviewOptions {
   /** The title of the review, and of the record by which the edit can be taken back. */
   readonly label: string;
   readonly source?: EditSource | undefined;
   /** Shows the review even where the edit would be applied at once. */
   readonly forcePreview?: boolean | undefined;
+  /** The person agreed beforehand to edits of this sort: it is applied at once, unless it asks for consent itself. */
+  readonly consented?: boolean | undefined;
   readonly verification?: Verification | undefined;
   /** The texts that the edit was made for, by comparable path; the others are read. `recompute` may bring newer ones. */
   readonly baselines?: ReadonlyMap<string, FileBaseline | null> | undefined;
+  /** What an agent made the edit for. If one file is not that any more, nothing can be applied. */
+  readonly computedBaselines?: readonly ComputedBaseline[] | undefined;
+  /** Makes the review one of a plan: the person selects steps, not single changes. */
+  readonly idePlan?: IdePlanOptions | undefined;
+  /** The files whose renaming the edit follows. */
+  readonly renamedFiles?: readonly RenamedFile[] | undefined;
   /** Computes the edit anew from the present files. */
   readonly recompute?: (() => Promise<unknown>) | undefined;
   /** Runs once everything is written; when it fails, the edit is taken back. */

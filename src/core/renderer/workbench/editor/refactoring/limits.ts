@@ -30,3 +30,6 @@ export const MAX_SHOWN_LINES = 500;
 
 /** Files put back between two notices of how far an undo is. */
 export const STEPS_PER_NOTICE = 100;
+
+/** Lines above and below the view that a request for what is in view covers too: a little scrolling asks nothing. */
+export const VIEWPORT_MARGIN_LINES = 50;

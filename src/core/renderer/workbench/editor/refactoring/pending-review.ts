@@ -2,14 +2,19 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { initialPathOf, startingText, type Baselines, type ReadBaselines } from './baselines.ts';
 import { changedPlaces, changeExcerpt, type ChangedPlaces, type ChangeExcerpt } from './change-projection.ts';
 import type {
+  ComputedBaseline,
   EditSource,
   PlannedChange,
   PlannedFile,
+  RenamedFile,
   ReviewOptions,
   ReviewOutcome,
   Verification,
   WorkspaceEditPlan,
 } from './contract.ts';
+import type { IdePlanComputation, IdePlanView } from './plan/contract.ts';
+import { IdePlanReviewState } from './plan/plan-review-state.ts';
+import { ideComputedBaselineRefusals } from './plan/preimages.ts';
 
 /** What the diff shows: one change, or all checked ones of a file. */
 export interface ReviewSelection {
@@ -37,6 +42,10 @@ export interface ReviewView {
   readonly canRecompute: boolean;
   readonly canMoveOnly: boolean;
   readonly canApply: boolean;
+  /** An agent made the edit for other files than these: no part of it can be applied, checked or not. */
+  readonly isOutdated: boolean;
+  readonly idePlan?: IdePlanView;
+  readonly renamedFiles: readonly RenamedFile[];
   readonly busy: boolean;
   /** How much of the edit is written, from 0 to 1, while it is. */
   readonly progress: number | null;
@@ -53,6 +62,7 @@ export class PendingReview {
   readonly options: ReviewOptions;
   /** The time by which a language server's edit must be written. */
   readonly deadline: number | undefined;
+  readonly idePlan: IdePlanReviewState | null;
   verification: Verification | null;
   /** Nothing can be applied before the files are read. */
   busy = true;
@@ -65,6 +75,9 @@ export class PendingReview {
   #version = 0;
   #plan: WorkspaceEditPlan;
   #baselines: Baselines = new Map();
+  #computedBaselines: readonly ComputedBaseline[] | undefined;
+  /** The baselines are those of the present plan. */
+  #isRead = false;
   #refusals: readonly (string | null)[] = [];
   #folders: ReadonlySet<number> = new Set();
   #checked = new Set<string>();
@@ -85,6 +98,8 @@ export class PendingReview {
     this.source = options.source ?? 'refactor';
     this.options = options;
     this.verification = options.verification ?? null;
+    this.idePlan = options.idePlan ? new IdePlanReviewState(options.idePlan) : null;
+    this.#computedBaselines = options.computedBaselines;
     this.#comparablePath = comparablePath;
     this.#plan = plan;
     this.#selection = this.#adopt(plan);
@@ -109,6 +124,18 @@ export class PendingReview {
     this.#doubtVerification(true);
   }
 
+  /** Takes what an agent made of another selection of its steps, with the report on exactly that. */
+  adoptIdeComputation(plan: WorkspaceEditPlan, computed: IdePlanComputation): void {
+    this.#selection = this.#adopt(plan);
+    this.#computedBaselines = computed.baselines;
+    this.verification = computed.verification;
+    this.idePlan?.adopt(computed);
+  }
+
+  uncheckAll(): void {
+    for (const file of this.#plan.files.keys()) this.setChecked(file, undefined, false);
+  }
+
   select(selection: ReviewSelection): void {
     this.#selection = selection;
     this.#version++;
@@ -117,7 +144,11 @@ export class PendingReview {
   takeBaselines({ baselines, refusals, folders }: ReadBaselines): void {
     this.#baselines = baselines;
     this.#folders = folders;
-    this.#refusals = refusals;
+    const expected = this.#computedBaselines;
+    const outdated =
+      expected && ideComputedBaselineRefusals(this.#plan.files, baselines, expected, this.#comparablePath);
+    this.#refusals = refusals.map((refusal, file) => refusal ?? outdated?.[file] ?? null);
+    this.#isRead = true;
     this.#lines.clear();
     this.#version++;
   }
@@ -155,7 +186,9 @@ export class PendingReview {
   }
 
   view(): ReviewView {
-    const { label, busy, progress, selection, verification, options } = this;
+    const { label, busy, progress, selection, verification, options, idePlan } = this;
+    const isOutdated =
+      this.#computedBaselines !== undefined && (!this.#isRead || this.#refusals.some((refusal) => refusal !== null));
     return {
       label,
       busy,
@@ -167,9 +200,12 @@ export class PendingReview {
       refusals: this.#refusals,
       folders: this.#folders,
       resourceOperations: this.#plan.resourceOperations,
-      canRecompute: options.recompute !== undefined,
+      isOutdated,
+      ...(idePlan && { idePlan: idePlan.current() }),
+      renamedFiles: options.renamedFiles ?? [],
+      canRecompute: options.recompute !== undefined || idePlan !== null,
       canMoveOnly: options.moveOnly !== undefined,
-      canApply: !busy && (!verification || verification.status === 'passed'),
+      canApply: !busy && !isOutdated && (!verification || verification.status === 'passed'),
     };
   }
 
@@ -192,6 +228,7 @@ export class PendingReview {
 
   #adopt(plan: WorkspaceEditPlan): ReviewSelection {
     this.#plan = plan;
+    this.#isRead = false;
     this.#checkedIn = plan.files.map(({ changes }) => changes.length);
     this.#checked = new Set(plan.files.flatMap(({ changes }) => changes.map(({ id }) => id)));
     this.#changeCount = this.#checked.size;

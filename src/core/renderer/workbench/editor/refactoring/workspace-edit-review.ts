@@ -24,6 +24,8 @@ import {
   type ReviewSelection,
   type ReviewView,
 } from './pending-review.ts';
+import type { IdePlanComputation } from './plan/contract.ts';
+import type { IdePlanReviewState } from './plan/plan-review-state.ts';
 import type { HistoryRecord } from './refactoring-history.ts';
 import { planWorkspaceEdit } from './workspace-edit-plan.ts';
 import type { WriteOptions } from './write-workspace-edit.ts';
@@ -73,7 +75,8 @@ export class WorkspaceEditReview {
       this.#notify(t('refactorPreview.editDuringApply'), true);
       return 'failed';
     }
-    if (!needsReview(plan, options)) return this.#alone(() => this.#applyAtOnce(plan, options));
+    const isOfAgent = options.idePlan !== undefined || options.computedBaselines !== undefined;
+    if (!isOfAgent && !needsReview(plan, options)) return this.#alone(() => this.#applyAtOnce(plan, options));
     if (!this.#presenter) {
       this.#notify(t('refactorPreview.presenterUnavailable'), true);
       return 'failed';
@@ -111,9 +114,19 @@ export class WorkspaceEditReview {
   /** Keeps or leaves out one change, or all of a file. */
   setChecked(target: { readonly file: number; readonly change?: string | undefined }, isChecked: boolean): void {
     const review = this.#pending;
-    if (!review || review.busy) return;
+    if (!review || review.busy || review.idePlan) return;
     review.setChecked(target.file, target.change, isChecked);
     this.#tell('review');
+  }
+
+  /** Takes or leaves out a step of an agent's plan. The edit is computed anew for the steps that are then taken. */
+  async setPlanStepChecked(id: string, isChecked: boolean): Promise<void> {
+    await this.#changePlan((steps) => steps.toggle(id, isChecked));
+  }
+
+  /** Has the agent mend a step of its plan. */
+  async fixPlanStep(id: string): Promise<void> {
+    await this.#changePlan((steps) => steps.fix(id));
   }
 
   /** Writes the checked changes. */
@@ -127,6 +140,7 @@ export class WorkspaceEditReview {
   async applyWithoutVerification(): Promise<void> {
     const review = this.#pending;
     if (!review?.verification || review.busy || review.verification.status === 'passed') return;
+    if (review.view().isOutdated || (review.idePlan && review.checked.size === 0)) return;
     const { summary } = review.verification;
     await this.#whileBusy(review, () =>
       this.#alone(async () => {
@@ -341,7 +355,27 @@ export class WorkspaceEditReview {
     }
   }
 
+  async #changePlan(compute: (steps: IdePlanReviewState) => Promise<IdePlanComputation | null>): Promise<void> {
+    const review = this.#pending;
+    const steps = review?.idePlan;
+    if (!review || !steps || review.busy) return;
+    await this.#whileBusy(review, async () => this.#adoptIdeComputation(review, await compute(steps)));
+  }
+
+  async #adoptIdeComputation(review: PendingReview, computed: IdePlanComputation | null): Promise<void> {
+    if (!this.#isCurrent(review)) return;
+    if (!computed) {
+      if (review.idePlan?.selected().length === 0) review.uncheckAll();
+      return;
+    }
+    const plan = this.#plan(computed.edit);
+    if (!plan) throw new Error(t('refactorPreview.recomputeFailed'));
+    review.adoptIdeComputation(plan, computed);
+    await this.#readBaselines(review);
+  }
+
   async #recompute(review: PendingReview): Promise<void> {
+    if (review.idePlan) return this.#adoptIdeComputation(review, await review.idePlan.recompute());
     const edit = await review.options.recompute?.().catch(() => null);
     if (!this.#isCurrent(review)) return;
     const plan = edit ? this.#plan(edit) : null;
@@ -364,7 +398,7 @@ export class WorkspaceEditReview {
     if (!this.#isCurrent(review) || review.isStopped) return;
     if (refused.length > 0) {
       const paths = refused.map((index) => plan.files[index]!.filePath);
-      const answer = await this.#ask(partialApplyQuestion(paths, wanted.length, options.recompute !== undefined));
+      const answer = await this.#ask(partialApplyQuestion(paths, wanted.length, review.view().canRecompute));
       if (!this.#isCurrent(review)) return;
       if (answer !== 'apply-rest') {
         review.progress = null;
@@ -405,13 +439,12 @@ export class WorkspaceEditReview {
   }
 }
 
-function needsReview(plan: WorkspaceEditPlan, { verification, forcePreview }: ReviewOptions): boolean {
+function needsReview(plan: WorkspaceEditPlan, { verification, forcePreview, consented }: ReviewOptions): boolean {
   return (
     verification !== undefined ||
     forcePreview === true ||
-    plan.files.length > 1 ||
     plan.needsConfirmation ||
-    plan.resourceOperations > 0
+    (!consented && (plan.files.length > 1 || plan.resourceOperations > 0))
   );
 }
 

@@ -133,6 +133,8 @@ test('unsaved text in a tab that nobody looked at yet takes the edit', async () 
   await window.workspace.openFolder('/p');
   await window.editorTabs.openFilePath('/p/a.ts');
   window.type('mine ');
+  window.editorTabs.newFile();
+  window.type('in front');
   await window.session.flush();
   edits.dispose();
   await closeTestWindows();
@@ -140,13 +142,13 @@ test('unsaved text in a tab that nobody looked at yet takes the edit', async () 
   window = openTestWindow({ disk });
   edits = openTestEdits(disk, window);
   await window.session.restore(async () => undefined);
-  expect(window.texts()).toEqual({ 'a.ts*': '(unread)' });
+  expect(window.texts()).toMatchObject({ 'a.ts*': '(unread)' });
 
   const replacement = edits.startReplacement();
   expect(await replacement.readText('/p/a.ts')).toBe('mine a');
   const edit = { changes: { '/p/a.ts': [replace(0, 5, 6, 'A')] } };
   expect(await edits.review.review(edit, { label: 'x' })).toBe('applied');
-  expect([files(), window.texts()]).toEqual([{ '/p/a.ts': 'a' }, { 'a.ts*': 'mine A' }]);
+  expect([files(), window.texts()]).toMatchObject([{ '/p/a.ts': 'a' }, { 'a.ts*': 'mine A' }]);
 });
 
 test('files are created, renamed over others and deleted, and everything comes back', async () => {

@@ -47,7 +47,7 @@ export function createEmulator(
     new ClipboardAddon(undefined, {
       // A program, perhaps on another machine, may offer text, but never see what the person copied elsewhere.
       readText: () => '',
-      writeText: (_selection, text) => (text === '' ? undefined : host.writeClipboard(text).catch(reportClipboard)),
+      writeText: (_selection, text) => (text === '' ? undefined : host.clipboardWriteText(text).catch(reportClipboard)),
     }),
   );
   return { term, fit, search };

@@ -2,7 +2,7 @@ import type { Terminal } from '@xterm/xterm';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { TerminalMenuItem, TerminalWindow } from '../contract.ts';
 import { bindCopyOnSelect, pasteText } from './clipboard.ts';
-import { terminalKey } from './keys.ts';
+import { isUnitSeparator, terminalKey } from './keys.ts';
 
 export interface TerminalGesturePorts {
   readonly term: Terminal;
@@ -24,7 +24,7 @@ export function bindGestures({ term, box, window, find, restart }: TerminalGestu
   const isMac = host.platform === 'darwin';
 
   const copy = (): void => {
-    if (term.hasSelection()) host.writeClipboard(term.getSelection()).catch(reportClipboard);
+    if (term.hasSelection()) host.clipboardWriteText(term.getSelection()).catch(reportClipboard);
   };
   const paste = async (text: string | Promise<string>): Promise<void> => {
     try {
@@ -38,7 +38,7 @@ export function bindGestures({ term, box, window, find, restart }: TerminalGestu
     const keys = (letter: string): string => (isMac ? `⌘${letter}` : `Ctrl+Shift+${letter}`);
     return [
       { label: t('terminal.copy'), action: copy, disabled: !term.hasSelection(), keybinding: keys('C') },
-      { label: t('terminal.paste'), action: () => void paste(host.readClipboard()), keybinding: keys('V') },
+      { label: t('terminal.paste'), action: () => void paste(host.clipboardReadText()), keybinding: keys('V') },
       { label: t('terminal.selectAll'), action: () => term.selectAll() },
       'sep',
       { label: t('terminal.find'), action: find, keybinding: keys('F') },
@@ -46,7 +46,7 @@ export function bindGestures({ term, box, window, find, restart }: TerminalGestu
     ];
   };
 
-  bindCopyOnSelect(term, () => settings().terminalCopyOnSelect, host.writeClipboard);
+  bindCopyOnSelect(term, () => settings().terminalCopyOnSelect, host.clipboardWriteText);
   term.attachCustomKeyEventHandler((event) => {
     if (event.type !== 'keydown') return true;
     const key = terminalKey(event, host.platform, term.hasSelection());
@@ -55,6 +55,11 @@ export function bindGestures({ term, box, window, find, restart }: TerminalGestu
       (key === 'copy' ? copy : find)();
     }
     if (key !== undefined) return false;
+    if (isUnitSeparator(event)) {
+      event.preventDefault();
+      term.input('\u001F');
+      return false;
+    }
     if (event.key !== 'Enter' || !restart()) return true;
     // The key press that follows would be the program's first input.
     event.preventDefault();

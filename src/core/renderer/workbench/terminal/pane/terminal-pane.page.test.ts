@@ -139,16 +139,16 @@ describe('a terminal', () => {
   it('stays readable after its program ended, and starts it again with Enter', async () => {
     const exited = vi.fn();
     const { pty, shows, screen, box } = await openTerminal({ exited });
-    const pressF5 = () => isTakenByTerminal(pressed('F5'), 'linux');
+    const pressF6 = () => isTakenByTerminal(pressed('F6'), 'linux');
     const pressed = (key: string) =>
       Object.defineProperty(new KeyboardEvent('keydown', { key }), 'target', { value: box.querySelector('textarea') });
-    expect(pressF5()).toBe(true);
+    expect(pressF6()).toBe(true);
     pty.data('before \u001B[?1049h\u001B[?1000hfull screen');
     pty.exit(7);
     await shows('code 7');
     expect(screen()).toContain('before');
     expect(exited).toHaveBeenCalledExactlyOnceWith(7);
-    expect(pressF5()).toBe(false);
+    expect(pressF6()).toBe(false);
     await userEvent.keyboard('x{Enter}');
     await pty.attachedTo('pty-2');
     await userEvent.keyboard('y');

@@ -125,7 +125,7 @@ export class ChangeTree {
       check: row.change ? (isChecked ? 'checked' : 'unchecked') : this.#review.checkStateOf(row.file),
       isSelected: selection?.file === row.file && selection.change === (row.change?.id ?? null),
       isExpanded: this.#expanded.has(row.file),
-      isDisabled: busy,
+      isDisabled: busy || this.#view?.idePlan !== undefined,
       refusal: refusals?.[row.file] ?? null,
     };
   }

@@ -7,6 +7,7 @@ import type { ReviewQuestion } from '../contract.ts';
 import type { ReviewCounts, ReviewView } from '../pending-review.ts';
 import type { WorkspaceEditReview } from '../workspace-edit-review.ts';
 import { ChangeTree } from './change-tree.ts';
+import { PlanBlock } from './plan-block.ts';
 import './refactoring.css';
 import { renderDiff } from './review-diff.ts';
 
@@ -42,6 +43,10 @@ export class RefactorPreviewView {
   readonly #counts = element('p', { class: 'review-counts', role: 'status' });
   readonly #hint = element('p', { class: 'review-hint' });
   readonly #notices = element('div', { class: 'review-notices' });
+  readonly #plan = new PlanBlock({
+    check: (id, isChecked) => void this.#review?.setPlanStepChecked(id, isChecked),
+    fix: (id) => void this.#review?.fixPlanStep(id),
+  });
   readonly #diff = element('div', { class: 'review-diff', tabindex: 0 });
   readonly #body = element('div', { class: 'review-body' });
   readonly #buttons: Readonly<Record<ButtonName, HTMLButtonElement>> = {
@@ -62,7 +67,7 @@ export class RefactorPreviewView {
     this.#ports = ports;
     const actions = element('div', { class: 'review-actions' }, ...Object.values(this.#buttons));
     const header = element('header', { class: 'review-header' }, this.#label, this.#counts, actions, this.#hint);
-    this.#content = element('div', { class: 'review-content' }, header, this.#notices, this.#body);
+    this.#content = element('div', { class: 'review-content' }, header, this.#notices, this.#plan.el, this.#body);
     this.el = element(
       'div',
       { class: 'review-view', tabindex: -1, onkeydown: (event) => this.#onKey(event) },
@@ -110,6 +115,7 @@ export class RefactorPreviewView {
     this.#empty.refreshLabels();
     this.#drawn = -1;
     this.#render();
+    this.#plan.redraw();
     if (this.#isReviewing) this.#connection?.tree.redraw();
   }
 
@@ -150,6 +156,7 @@ export class RefactorPreviewView {
     this.#isReviewing = view !== null;
     this.#empty.el.classList.toggle('hidden', view !== null);
     this.#content.classList.toggle('hidden', view === null);
+    this.#plan.update(view?.idePlan, view?.busy ?? false, document.activeElement === this.el);
     if (!view || !counts) {
       this.#drawn = -1;
       this.#connection?.tree.clear();
@@ -189,13 +196,14 @@ export class RefactorPreviewView {
       control.disabled = isDisabled;
     };
     show('apply', true, !canApply || (nothingChecked && !canMoveOnly));
-    show('applyUnverified', isUnverified, busy || nothingChecked);
+    show('applyUnverified', isUnverified, busy || nothingChecked || view.isOutdated);
     show('stop', isWriting, false);
     show('discard', !isWriting);
     show('recompute', canRecompute && !isWriting);
     show('moveOnly', canMoveOnly && verification === null);
     const notices = [
       verification?.summary,
+      view.isOutdated && !busy && t('refactorPreview.plan.outdated'),
       resourceOperations > 0 && t('refactorPreview.resourceOperations', { count: resourceOperations }),
     ].filter(Boolean);
     this.#notices.replaceChildren(

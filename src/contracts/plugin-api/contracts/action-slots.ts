@@ -1,0 +1,20 @@
+/** A person's gesture lends a plugin one slot of each class that it declared; the effect it unlocks spends it. */
+export const ACTION_SLOT_CLASSES = Object.freeze([
+  'dialog',
+  'picker',
+  'clipboard',
+  'terminal-launch',
+  'service-gesture',
+  'agent-task-create',
+] as const);
+export type ActionSlotClass = (typeof ACTION_SLOT_CLASSES)[number];
+
+/** One click never pays for everything; the answer to a dialog carries three. */
+export const MAX_ACTION_CONTEXT_SLOTS = 4;
+
+/** How long a dialog may wait for the person before the plugin's call ends. */
+export const PLUGIN_DIALOG_WAIT_TIMEOUT_MS = 10 * 60_000;
+
+export function isActionSlotClass(value: unknown): value is ActionSlotClass {
+  return ACTION_SLOT_CLASSES.some((slot) => slot === value);
+}

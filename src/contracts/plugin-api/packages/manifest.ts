@@ -1,0 +1,175 @@
+/**
+ * "plugin.json" as it is once `validatePluginManifest` has passed it. A block typed `PluginManifestRecord` gets its
+ * own type together with its rule.
+ */
+import type { LocalizedText } from '../../shared/i18n/localized-text.ts';
+import type { ActionSlotClass } from '../contracts/action-slots.ts';
+import type { PluginCapability } from './capabilities.ts';
+import type { PluginManifestRecord } from './manifest-reading.ts';
+
+export const PLUGIN_SCHEMA_FIELD = 'dataSchema';
+export const PLUGIN_SCHEMA_FIRST_VERSION = 1;
+
+export const PLUGIN_CONTRIBUTION_FIELDS = Object.freeze([
+  'commands',
+  'views',
+  'sidePanels',
+  'toolbar',
+  'titleBar',
+  'statusBar',
+  'activityActions',
+  'menus',
+  'keybindings',
+  'snippets',
+  'themes',
+  'languages',
+  'settings',
+  'locales',
+  'visuals',
+  'fileHandlers',
+  'notebooks',
+  'markdown',
+  'markdownRequirements',
+  'terminalAdvisors',
+  'terminalLocations',
+  'backgroundTasks',
+  'agentContributions',
+  'agentRequirements',
+  'agentTaskAccess',
+  'languageServers',
+  'debugAdapters',
+] as const);
+export type PluginContributionKind = (typeof PLUGIN_CONTRIBUTION_FIELDS)[number];
+
+/** The layer in which something of a plugin is kept. */
+export type PluginDataScope = 'project' | 'machine';
+
+export interface PluginManifest {
+  readonly id: string;
+  readonly name: LocalizedText;
+  readonly description?: LocalizedText;
+  readonly group?: LocalizedText;
+  readonly author?: string;
+  readonly publisher?: string;
+  readonly version: string;
+  readonly api: number;
+  readonly main: string;
+  readonly engines?: { readonly vorn?: string; readonly sdk?: string };
+  readonly activationEvents?: readonly string[];
+  readonly capabilities?: readonly PluginCapability[];
+  readonly optionalCapabilities?: readonly PluginCapability[];
+  readonly permissionScopes?: PluginManifestRecord;
+  readonly readPaths?: readonly string[];
+  readonly writePaths?: readonly (string | PluginWritePathDeclaration)[];
+  readonly dataScope?: PluginDataScope;
+  readonly secretSlots?: readonly PluginManifestRecord[];
+  readonly privateHttp?: readonly PluginPrivateHttpTarget[];
+  readonly processIsolation?: 'dedicated';
+  /** Feature id → module path. */
+  readonly featureEntries?: Readonly<Record<string, string>>;
+  readonly workerEntries?: readonly string[];
+  readonly hostCodecs?: readonly PluginHostCodec[];
+  readonly hostDescriptors?: readonly PluginHostDescriptor[];
+  readonly dataSchema?: PluginManifestRecord;
+  /** Asset id → package path. */
+  readonly assets?: Readonly<Record<string, string>>;
+  readonly defaultLocale?: string;
+  readonly build?: { readonly visualScripts?: readonly string[]; readonly packageData?: readonly string[] };
+  readonly dependencies?: PluginManifestRecord;
+  readonly services?: {
+    readonly provides?: readonly PluginProvidedService[];
+    readonly requires?: readonly PluginRequiredService[];
+  };
+  readonly sidecars?: readonly PluginManifestRecord[];
+  readonly nativeProfiles?: readonly PluginManifestRecord[];
+  readonly nativeOperations?: readonly PluginManifestRecord[];
+  readonly contributes?: PluginContributions;
+}
+
+export interface PluginContributions {
+  readonly commands?: readonly PluginCommandDeclaration[];
+  readonly views?: readonly PluginManifestRecord[];
+  readonly sidePanels?: readonly PluginManifestRecord[];
+  readonly toolbar?: readonly PluginManifestRecord[];
+  readonly titleBar?: readonly PluginManifestRecord[];
+  readonly statusBar?: readonly PluginManifestRecord[];
+  readonly activityActions?: readonly PluginManifestRecord[];
+  readonly menus?: readonly PluginManifestRecord[];
+  readonly keybindings?: readonly PluginManifestRecord[];
+  readonly snippets?: readonly PluginManifestRecord[];
+  readonly themes?: readonly PluginManifestRecord[];
+  readonly languages?: readonly PluginManifestRecord[];
+  readonly settings?: readonly PluginManifestRecord[];
+  /** Locale tag → path of its catalogue. */
+  readonly locales?: Readonly<Record<string, string>>;
+  readonly visuals?: readonly PluginManifestRecord[];
+  readonly fileHandlers?: readonly PluginManifestRecord[];
+  readonly notebooks?: readonly PluginManifestRecord[];
+  readonly markdown?: PluginManifestRecord;
+  readonly markdownRequirements?: readonly PluginManifestRecord[];
+  readonly terminalAdvisors?: readonly PluginManifestRecord[];
+  readonly terminalLocations?: readonly PluginManifestRecord[];
+  readonly backgroundTasks?: readonly PluginManifestRecord[];
+  readonly agentContributions?: readonly PluginManifestRecord[];
+  readonly agentRequirements?: readonly PluginManifestRecord[];
+  readonly agentTaskAccess?: PluginManifestRecord;
+  readonly languageServers?: readonly PluginManifestRecord[];
+  readonly debugAdapters?: readonly PluginManifestRecord[];
+}
+
+export interface PluginCommandDeclaration {
+  readonly id: string;
+  readonly title: LocalizedText;
+  readonly actionSlots?: readonly ActionSlotClass[];
+}
+
+export interface PluginWritePathDeclaration {
+  readonly path: string;
+  readonly kind: 'file' | 'directory';
+  readonly scope?: PluginDataScope;
+}
+
+export interface PluginPrivateHttpTarget {
+  readonly protocol: 'http:' | 'https:';
+  readonly hostname: string;
+  readonly port: number | { readonly from: number; readonly to: number };
+}
+
+export interface PluginHostCodec {
+  readonly id: string;
+  readonly entry: string;
+  readonly operations: readonly string[];
+}
+
+export interface PluginHostDescriptor {
+  readonly id: string;
+  readonly entry: string;
+  readonly schema: string;
+  readonly codecId: string;
+}
+
+export interface PluginProvidedService {
+  readonly name: string;
+  readonly version: number;
+  readonly compatibleFrom?: number;
+  readonly contractDigest?: string;
+  /** One wire contract file for each version that a consumer may see. */
+  readonly contracts?: readonly {
+    readonly consumerVersion: number;
+    readonly contract: string;
+    readonly digest: string;
+  }[];
+  readonly effectBindings?: readonly PluginManifestRecord[];
+}
+
+export interface PluginRequiredService {
+  readonly id?: string;
+  readonly name: string;
+  readonly version?: number;
+  readonly minVersion?: number;
+  readonly selection?: 'single' | 'user' | 'all';
+  readonly providerId?: string;
+  readonly contractDigest?: string;
+  readonly optional?: boolean;
+  readonly delegatedEffects?: readonly string[];
+}

@@ -1,0 +1,8 @@
+import { identityRule } from './identity.ts';
+import type { PluginManifestRule } from './rule.ts';
+
+/** Every rule of a manifest, in the order in which they are asked: one that relates blocks stands after their own. */
+export const PLUGIN_MANIFEST_RULES: readonly PluginManifestRule[] = [
+  // The package itself
+  identityRule,
+];

@@ -1,0 +1,8 @@
+import type { Messages } from '../catalogue.ts';
+import { manifest } from './plugin-errors/manifest.ts';
+
+/** Why a plugin package is refused. Each family of rules keeps its texts in a file of the folder beside this one. */
+export const pluginErrors = {
+  // The manifest as a whole
+  ...manifest,
+} satisfies Messages;

@@ -1,0 +1,53 @@
+import type { OwnedSessionLists, SessionBreakpoints } from '#contracts/shared/workspace/session.ts';
+
+const PLUGIN_LISTS = [
+  'pluginViews',
+  'pluginDocuments',
+  'pluginDocumentRetained',
+  'pluginDocumentRemoved',
+  'pluginDocumentRetainedRemoved',
+] as const;
+
+/**
+ * The lists of a session that the debugger and the plugins own, as far as they have the form of one. Their entries are
+ * for their owners to check. An empty list stays: it says that its owner has nothing.
+ */
+export function sanitizeOwnedLists(session: Readonly<Record<string, unknown>>): OwnedSessionLists {
+  const { breakpoints } = session;
+  const lists = PLUGIN_LISTS.flatMap((name) => (Array.isArray(session[name]) ? [[name, session[name]]] : []));
+  return {
+    ...(isBreakpoints(breakpoints) ? { breakpoints: { version: 1, files: breakpoints.files } } : {}),
+    ...Object.fromEntries(lists),
+  };
+}
+
+/**
+ * The session to store: each list as the window sent it, or as it is stored where the window had no owner for it.
+ * Empty lists and the lists of removals are never stored.
+ */
+export function mergeOwnedLists<Session extends OwnedSessionLists>(
+  sent: Session,
+  stored: OwnedSessionLists | null,
+): Session {
+  const {
+    breakpoints = stored?.breakpoints,
+    pluginViews = stored?.pluginViews,
+    pluginDocuments = stored?.pluginDocuments,
+    pluginDocumentRetained = stored?.pluginDocumentRetained,
+    pluginDocumentRemoved: _removed,
+    pluginDocumentRetainedRemoved: _retainedRemoved,
+    ...rest
+  } = sent;
+  return {
+    ...rest,
+    ...(breakpoints?.files.length ? { breakpoints } : {}),
+    ...(pluginViews?.length ? { pluginViews } : {}),
+    ...(pluginDocuments?.length ? { pluginDocuments } : {}),
+    ...(pluginDocumentRetained?.length ? { pluginDocumentRetained } : {}),
+  } as Session;
+}
+
+function isBreakpoints(value: unknown): value is SessionBreakpoints {
+  const { version, files } = (value ?? {}) as Partial<Record<keyof SessionBreakpoints, unknown>>;
+  return version === 1 && Array.isArray(files);
+}

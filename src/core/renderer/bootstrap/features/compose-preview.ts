@@ -1,0 +1,94 @@
+import type { Text } from '@codemirror/state';
+import { MAX_TEXT_FILE_BYTES } from '#contracts/shared/files/limits.ts';
+import type { PreviewPane } from '../../application/documents/contract.ts';
+import { element } from '../../ui/kit/element.ts';
+import { readFilePreview } from '../../workbench/editor/contract.ts';
+import type { MarkdownPreviewPane } from '../../workbench/editor/preview/preview-pane.ts';
+import { installPreviewPorts } from '../../workbench/editor/preview/preview-ports.ts';
+import type { WindowFeature, WorkbenchServices } from './contract.ts';
+
+type Services = Pick<WorkbenchServices, 'hostApi' | 'product' | 'settings' | 'tabs' | 'pluginHost' | 'runBackground'>;
+
+/** Builds the Markdown previews and joins them with the documents that they show. */
+export function composePreview(services: Services): WindowFeature {
+  const { hostApi, product, settings, tabs, pluginHost, runBackground } = services;
+  const panes = new Set<MarkdownPreviewPane>();
+  const removePorts = installPreviewPorts({
+    platform: hostApi.platform,
+    pluginHost,
+    markdownPregrants: product.markdownPregrants ?? [],
+    config: settings,
+    folders: () => tabs.workspace.folders,
+    editorTabs: () => ({
+      rerenderPreviews: () => tabs.editorTabs.previews.rerenderPreviews(),
+      openFilePath: (path) => tabs.editorTabs.openFilePath(path),
+    }),
+    async readText(path) {
+      const file = await readFilePreview(hostApi, path, MAX_TEXT_FILE_BYTES);
+      return file.ok ? file.content : null;
+    },
+    async readBytes(path, maxBytes) {
+      const status = await hostApi.statFile(path).catch(() => null);
+      if (!status || status.size > maxBytes) return null;
+      const bytes = await hostApi.readFileBytes(path).catch(() => null);
+      return bytes && bytes.length <= maxBytes ? bytes : null;
+    },
+    requestImage: (request) => hostApi.httpRequestBinary(request),
+  });
+
+  /** The tab is there at once, and shows the latest text as soon as the code that draws it has come. */
+  function createPreview(filePath: string | undefined, sourceTabId: string): PreviewPane {
+    const scroller = (): HTMLElement | undefined => tabs.sessions.getEditor(sourceTabId)?.view.scrollDOM;
+    const root = element('div');
+    let pane: MarkdownPreviewPane | undefined;
+    let waiting: string | Text | undefined;
+    let isDisposed = false;
+    runBackground('open preview', async () => {
+      const [{ MarkdownPreviewPane }, { renderMarkdownDocument }] = await Promise.all([
+        import('../../workbench/editor/preview/preview-pane.ts'),
+        import('../../workbench/editor/preview/render-markdown.ts'),
+      ]);
+      if (isDisposed) return;
+      pane = new MarkdownPreviewPane({
+        root,
+        filePath,
+        scrollSync: settings.current['markdown.preview.scrollSync'],
+        render: renderMarkdownDocument,
+        scrollSource(ratio) {
+          const source = scroller();
+          if (source) source.scrollTop = ratio * (source.scrollHeight - source.clientHeight);
+        },
+      });
+      panes.add(pane);
+      const source = scroller();
+      if (source) pane.syncScroll(source.scrollTop / Math.max(1, source.scrollHeight - source.clientHeight));
+      if (waiting !== undefined) pane.update(waiting);
+      waiting = undefined;
+    });
+    return {
+      element: root,
+      update(text) {
+        if (pane) pane.update(text);
+        else waiting = text;
+      },
+      syncScroll: (ratio) => pane?.syncScroll(ratio),
+      dispose() {
+        isDisposed = true;
+        if (!pane) return;
+        panes.delete(pane);
+        pane.dispose();
+      },
+    };
+  }
+
+  return {
+    ports: { createPreview },
+    applySettings(current) {
+      for (const pane of panes) pane.scrollSync = current['markdown.preview.scrollSync'];
+    },
+    refreshLabels() {
+      for (const pane of panes) pane.refreshLabels();
+    },
+    dispose: removePorts,
+  };
+}

@@ -1,0 +1,21 @@
+import { composeCode } from './compose-code.ts';
+import { composeEdits } from './compose-edits.ts';
+import { composePreview } from './compose-preview.ts';
+import { composeRunning } from './compose-running.ts';
+import { composeTerminals } from './compose-terminals.ts';
+import type { WorkbenchServices } from './contract.ts';
+
+/**
+ * The features of a window, a line for each. One that needs another takes it as a further argument:
+ * `const edits = join(composeEdits(services))`, then `join(composeRename(services, edits))`.
+ */
+export function joinFeatures(services: WorkbenchServices): void {
+  const { join, product } = services;
+  const edits = join(composeEdits(services));
+  join(composeCode(services, edits));
+  join(composeTerminals(services));
+  join(composePreview(services));
+  join(composeRunning(services));
+
+  for (const compose of product.features ?? []) join(compose(services));
+}

@@ -1,0 +1,45 @@
+import type { PreviewPane } from '../../application/documents/contract.ts';
+import type { FileHandlersPorts } from '../../application/file-handlers/file-handlers.ts';
+import type { BreakpointPorts, PluginLayoutPorts } from '../../application/session/restore-targets.ts';
+import type { WindowPluginHost } from '../../plugin-host/contract.ts';
+import type { UnboundPanel } from '../../ui/docks/contract.ts';
+import type { PathMove } from '../../ui/explorer/contract.ts';
+import type { PalettePorts } from '../../ui/palette/contract.ts';
+import type { EditorServices } from '../../workbench/editor/contract.ts';
+
+/** What the workbench asks of exactly one feature each. A new one gets a line here and one below. */
+export interface FeaturePorts
+  extends
+    Pick<PalettePorts, 'pluginCommands' | 'documentSymbols' | 'workspaceSymbols'>,
+    Pick<FileHandlersPorts, 'openHandledFile'>,
+    EditorServices {
+  /** Read once, when the workbench stands; everybody else asks the services' `pluginHost()`. */
+  readonly pluginHost: WindowPluginHost | undefined;
+  readonly pluginLayout: PluginLayoutPorts | undefined;
+  readonly breakpoints: BreakpointPorts | undefined;
+  /** Starts the plugin of a panel that is opened before the plugin runs. */
+  activatePanel(panel: UnboundPanel): void;
+  createPreview(filePath: string | undefined, sourceTabId: string): PreviewPane;
+  /** Shows the search in the place of the files, or the files again. */
+  toggleFind(): void;
+  /** Moves what the explorer renames or drags, with whatever depends on it. Answers whether it moved. */
+  movePaths(moves: readonly PathMove[], signal?: AbortSignal): Promise<boolean>;
+}
+
+/** The answers of a window without the feature: none, or a refusal. */
+export const NO_FEATURE_PORTS: FeaturePorts = {
+  pluginCommands: async () => [],
+  documentSymbols: () => null,
+  workspaceSymbols: async () => [],
+  openHandledFile: async () => undefined,
+  declaredLanguage: () => undefined,
+  pluginHost: undefined,
+  pluginLayout: undefined,
+  breakpoints: undefined,
+  activatePanel: () => undefined,
+  createPreview() {
+    throw new Error('this window draws no previews');
+  },
+  toggleFind: () => undefined,
+  movePaths: async () => false,
+};

@@ -1,0 +1,20 @@
+import type { PluginStartup } from '../application/lifecycle/cold-start.ts';
+import type { PluginPorts } from '../application/tabs/compose-tabs.ts';
+import type { PluginSettingsHost } from '../settings/plugin-settings-follower.ts';
+import type { MarkdownPluginHost } from '../workbench/editor/preview/preview-ports.ts';
+
+/** What runs a window's plugins, as the workbench sees it. A window may have none, and has none once it closes. */
+export interface WindowPluginHost extends PluginSettingsHost, MarkdownPluginHost, PluginPorts {
+  readonly startup: PluginStartup;
+  /** Ends all plugins, at the window's close. */
+  stop(): Promise<void>;
+  /** The active editor, or something that the status bar says of it, changed. At most once a frame. */
+  activeEditorChanged(): void;
+  /** A file is being opened: starts the plugins that wait for its kind. The opening does not wait. */
+  demandFileOpen(path: string): void;
+  /**
+   * Starts the plugin that declares a handler for the file, and answers false when there is none. Then it calls `open`
+   * when the plugin runs, or `undelivered` when it won't.
+   */
+  openFileWhenHandlerArrives(path: string, open: () => void, undelivered: () => void): boolean;
+}

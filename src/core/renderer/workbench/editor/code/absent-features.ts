@@ -1,0 +1,56 @@
+/** What stands in the place of a code feature that the window lacks: it shows nothing, and says so when it is asked. */
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { CodeContext, CodeDecorations, CodeFormatting, CodeNavigation, CodeSymbols } from './contract.ts';
+
+const ignore = (): void => undefined;
+
+export const noSymbols: CodeSymbols = {
+  extensionsFor: () => [],
+  forget: ignore,
+  serverInstalled: ignore,
+  *invalidateSteps() {
+    yield;
+  },
+  dispose: ignore,
+};
+
+export const noDecorations: CodeDecorations = {
+  extensionsFor: () => [],
+  refresh: ignore,
+  forget: ignore,
+  *resetSteps() {
+    yield;
+  },
+  dispose: ignore,
+};
+
+export function noFormatting({ notify }: CodeContext): CodeFormatting {
+  return {
+    async formatDocument(_tabId, options) {
+      if (!options?.silent) notify(t('language.unavailable'));
+      return false;
+    },
+    reset: ignore,
+    resetFor: ignore,
+    dispose: ignore,
+  };
+}
+
+export function noNavigation({ notify, resolve, testMenuItems }: CodeContext): CodeNavigation {
+  const refuse = async (): Promise<void> => notify(t('language.unavailable'));
+  return {
+    extensionsFor: () => [],
+    navigate: refuse,
+    peek: refuse,
+    followHyperlink: refuse,
+    menuItems(tabId, offset) {
+      const target = resolve(tabId);
+      return target ? testMenuItems(target.filePath, target.handle.view.state.doc.lineAt(offset).number - 1) : [];
+    },
+    scheduleHighlights: ignore,
+    documentClosed: ignore,
+    reset: ignore,
+    refreshLabels: ignore,
+    dispose: async () => undefined,
+  };
+}

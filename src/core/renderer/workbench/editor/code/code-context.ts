@@ -1,0 +1,28 @@
+import { EditorView } from '@codemirror/view';
+import { offsetOf } from '../base/positions.ts';
+import type { CodeContext, CodeWorkbenchPorts } from './contract.ts';
+import { testMenuItems } from './editor-debugging.ts';
+
+/** The ports together with what the hub makes of them. */
+export function createCodeContext(ports: CodeWorkbenchPorts): CodeContext {
+  const context: CodeContext = {
+    ...ports,
+    resolve(tabId) {
+      const tab = ports.findTab(tabId);
+      const handle = ports.editor(tabId);
+      return handle && tab?.kind === 'file' && tab.filePath !== undefined ? { filePath: tab.filePath, handle } : null;
+    },
+    applyWorkspaceEdit: async (edit, label) =>
+      (await ports.refactoring.review(edit, { label, source: 'code-action' })) === 'applied',
+    reviewWorkspaceEdit: (edit, options) => ports.refactoring.review(edit, options),
+    async openLocation(filePath, { start }) {
+      const editor = ports.editor(await ports.openFile(filePath));
+      if (!editor) return;
+      const anchor = offsetOf(editor.view.state.doc, start);
+      editor.view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
+      editor.focus();
+    },
+    testMenuItems: (filePath, line) => testMenuItems(context, filePath, line),
+  };
+  return context;
+}

@@ -1,0 +1,42 @@
+import type { DiagnosticsStore } from '../../../model/diagnostics/diagnostics-store.ts';
+import type { LanguageServerInstalls } from '../../../model/symbols/server-installs.ts';
+import { LanguageDocumentSync } from '../language-services/document-sync.ts';
+import { FileMoves } from '../language-services/file-moves.ts';
+import { LanguageFeatureController } from '../language-services/language-features.ts';
+import { LanguageServiceResets } from '../language-services/service-resets.ts';
+import { noNavigation, noSymbols } from './absent-features.ts';
+import type { CodeContext, CodeNavigation, CodeSymbols } from './contract.ts';
+import type { DiagnosticPublications } from './diagnostic-publications.ts';
+
+/** What the hub has from the window's start on. */
+export interface CodeModels {
+  readonly diagnostics: DiagnosticsStore;
+  readonly diagnosticPublications: DiagnosticPublications;
+  readonly installs: LanguageServerInstalls;
+}
+
+/** The code features that are loaded with the window's first editor. */
+export interface CodeServices {
+  readonly sync: LanguageDocumentSync;
+  readonly languageFeatures: LanguageFeatureController;
+  readonly navigation: CodeNavigation;
+  readonly symbols: CodeSymbols;
+  readonly resets: LanguageServiceResets;
+  readonly fileMoves: FileMoves;
+}
+
+export function createCodeWorkbenchLanguageControllers(context: CodeContext, models: CodeModels): CodeServices {
+  const sync = new LanguageDocumentSync(context, {
+    opened(tabId) {
+      navigation.scheduleHighlights(tabId);
+      languageFeatures.decorations.refresh(tabId);
+    },
+    closed: (filePath) => navigation.documentClosed(filePath),
+    reset: () => navigation.reset(),
+  });
+  const languageFeatures = new LanguageFeatureController(context, sync);
+  const navigation = noNavigation(context);
+  const symbols = noSymbols;
+  const resets = new LanguageServiceResets(context, { ...models, sync, features: languageFeatures, symbols });
+  return { sync, languageFeatures, navigation, symbols, resets, fileMoves: new FileMoves(context, sync) };
+}

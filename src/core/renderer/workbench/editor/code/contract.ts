@@ -1,0 +1,212 @@
+/** The code features of a window: what they need of it, and what each of them is to the hub. */
+import type { Extension } from '@codemirror/state';
+import type { EditorView } from '@codemirror/view';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { LspRange } from '#contracts/shared/lsp/protocol.ts';
+import type { LspDiagnostic, LspDocument, LspRequestParams } from '#contracts/shared/lsp/records.ts';
+import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import type { Clock } from '#core/shared/lifecycle/clock.ts';
+import type { Steps } from '#core/shared/lifecycle/steps.ts';
+import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
+import type { PathComparison } from '#core/shared/platform/path-comparison.ts';
+import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
+import type { EditorHandle, NavigationMethod } from '../contract.ts';
+import type { AssistantEntryFactory } from '../refactoring/actions/contract.ts';
+import type { ReviewOptions, ReviewOutcome } from '../refactoring/contract.ts';
+
+export type LanguageHost = Pick<
+  HostApi,
+  | 'platform'
+  | 'lspOpen'
+  | 'lspChange'
+  | 'lspChangeEdit'
+  | 'lspSave'
+  | 'lspClose'
+  | 'lspRequest'
+  | 'lspCancel'
+  | 'lspRestart'
+  | 'lspApplyEditResult'
+  | 'onLspDiagnostics'
+  | 'onLspApplyEdit'
+  | 'onLspInstallProgress'
+  | 'rename'
+  | 'statFile'
+>;
+
+export interface CodeTab {
+  readonly id: string;
+  readonly kind: string;
+  readonly filePath?: string | undefined;
+}
+
+/** An open editor of a file that has a path. */
+export interface CodeTarget {
+  readonly filePath: string;
+  readonly handle: EditorHandle;
+}
+
+/** The review of workspace edits. */
+export interface CodeRefactoring {
+  review(edit: unknown, options: ReviewOptions): Promise<ReviewOutcome>;
+  undoLatest(): Promise<void>;
+}
+
+/** Breakpoints and the place where the debugger stands. Lines count from one. */
+export interface CodeDebugging {
+  toggleBreakpoint(filePath: string, line: number): void;
+  onBreakpointsChanged(listener: (filePath: string) => void): () => void;
+  /** The editor's path is asked for at each use: files are renamed. */
+  breakpointGutterFor(filePath: () => string | null): Extension;
+  debugPresentationExtension(): Extension;
+  /** Gives an editor the file's breakpoints and its debug line. */
+  pushBreakpoints(view: EditorView, filePath: string, activeLine: number): void;
+  /** Gives an editor the file's inline values and exception, or takes them away. */
+  pushDebugPresentation(view: EditorView, filePath: string): void;
+  /** 0 unless the debugger has stopped in this file. */
+  activeDebugLine(filePath: string): number;
+  runToCursor?(filePath: string, line: number): Promise<void>;
+  canJumpToCursor?(): boolean;
+  jumpToCursor?(filePath: string, line: number): Promise<void>;
+  /** A text changed: values that are being fetched for a hover are stale. */
+  invalidateHover?(): void;
+}
+
+export interface CodeTestGutter {
+  extension(tabId: string): Extension;
+  /** The line counts from zero. */
+  menuItems(filePath: string, line: number): readonly MenuEntry[];
+  dispose(): void;
+}
+
+export interface DiagnosticAssistantPorts {
+  /** Explains a finding, or fixes it. */
+  readonly diagnosticAssistant?: ((filePath: string, diagnostic: LspDiagnostic, fix: boolean) => void) | undefined;
+  readonly diagnosticAssistantAvailable?: ((fix: boolean) => boolean) | undefined;
+}
+
+/** What other features of the window bring to its code editors. A window without one of them shows nothing of it. */
+export interface CodeNeighbours extends DiagnosticAssistantPorts {
+  /** What assistants offer for a line, which counts from zero. */
+  readonly aiMenuItems?: ((filePath: string, line: number) => readonly MenuEntry[]) | undefined;
+  readonly createAssistantEntry?: AssistantEntryFactory | undefined;
+  readonly debugging?: CodeDebugging | undefined;
+  readonly tests?: CodeTestGutter | undefined;
+  readonly coverageGutterExtension?: (() => Extension) | undefined;
+  readonly profileGutterExtension?: (() => Extension) | undefined;
+}
+
+export interface CodeWorkbenchPorts extends CodeNeighbours {
+  readonly host: LanguageHost;
+  readonly clock: Clock;
+  readonly paths: PathComparison;
+  readonly refactoring: CodeRefactoring;
+  readonly settings: () => SettingsSnapshot;
+  readonly languageServers: () => readonly LanguageServerConfig[];
+  readonly workspaceFolders: () => readonly string[];
+  readonly findTab: (tabId: string) => CodeTab | undefined;
+  readonly allTabs: () => readonly CodeTab[];
+  readonly activeTab: () => CodeTab | undefined;
+  readonly editor: (tabId: string) => EditorHandle | undefined;
+  readonly editorsForFile: (filePath: string) => readonly EditorHandle[];
+  readonly editorSessionCurrent: (tabId: string, receipt: symbol) => boolean;
+  /** Shows a file, and answers its tab once it is read. */
+  readonly openFile: (filePath: string) => Promise<string>;
+  /** Brings into editors the unsaved texts that wait in tabs which nobody looked at yet. */
+  readonly loadUnsaved: () => Promise<void>;
+  /** A file or folder was moved on disk: its tabs follow. */
+  readonly fileMoved: (oldPath: string, newPath: string) => void;
+  readonly showContextMenu: (x: number, y: number, entries: readonly MenuEntry[]) => void;
+  readonly notify: (message: string, isError?: boolean) => void;
+  readonly updateStatus: () => void;
+}
+
+/** The window's ports together with what the hub does for every feature. */
+export interface CodeContext extends CodeWorkbenchPorts {
+  readonly resolve: (tabId: string) => CodeTarget | null;
+  /** Answers whether the whole edit was applied. */
+  readonly applyWorkspaceEdit: (edit: unknown, label: string) => Promise<boolean>;
+  readonly reviewWorkspaceEdit: CodeRefactoring['review'];
+  readonly openLocation: (filePath: string, range: LspRange) => Promise<void>;
+  /** What tests and the debugger offer for a line, which counts from zero. */
+  readonly testMenuItems: (filePath: string, line: number) => readonly MenuEntry[];
+}
+
+/** A request about some document. */
+export type LanguageRequest = Omit<LspRequestParams, 'document' | 'documentUnchanged'>;
+
+export interface RequestOptions {
+  /** No failure is shown or logged. */
+  readonly quiet?: boolean | undefined;
+  /** Anything but a value is thrown; a cancellation as an error named "AbortError". */
+  readonly throwOnFailure?: boolean | undefined;
+  /** As long as this holds, a request that another one replaced is asked again, a few times. */
+  readonly isCurrent?: (() => boolean) | undefined;
+}
+
+/** For features that must tell "nothing" from "no answer": a cancelled request is no reason to clear what is shown. */
+export type RequestOutcome =
+  | { readonly status: 'answered'; readonly value: unknown }
+  | { readonly status: 'cancelled' }
+  | { readonly status: 'unsupported' | 'failed'; readonly error: string };
+
+/** How features ask the language servers. */
+export interface LanguageRequester {
+  /** Null for a tab that takes no part in language services. Builds the whole text: not for every keystroke. */
+  documentContext(tabId: string): LspDocument | null;
+  /** The method's value, or null. */
+  request(document: LspDocument, params: LanguageRequest, options?: RequestOptions): Promise<unknown>;
+  /** Reports nothing and never rejects. */
+  outcome(document: LspDocument, params: LanguageRequest, isCurrent?: () => boolean): Promise<RequestOutcome>;
+}
+
+/** Go-to, peek, references and highlights. */
+export interface CodeNavigation {
+  extensionsFor(tabId: string): Extension;
+  navigate(tabId: string, method: NavigationMethod, offset: number): Promise<void>;
+  peek(tabId: string, method: NavigationMethod, offset: number, options?: PeekOptions): Promise<void>;
+  followHyperlink(tabId: string, offset: number): Promise<void>;
+  /** The rows of a right click at an offset, above cut, copy and paste. */
+  menuItems(tabId: string, offset: number): readonly MenuEntry[];
+  /** The tab's document has just been opened with the servers. */
+  scheduleHighlights(tabId: string): void;
+  /** The file's last editor closed: its flight and its peek end. */
+  documentClosed(filePath: string): void;
+  /** All servers are new: flight, peek and references end. */
+  reset(): void;
+  refreshLabels(): void;
+  dispose(): Promise<void>;
+}
+
+export interface PeekOptions {
+  readonly includeDeclaration?: boolean;
+}
+
+/** The symbols behind outline, breadcrumbs and sticky scroll. */
+export interface CodeSymbols {
+  extensionsFor(tabId: string): Extension;
+  forget(tabId: string): void;
+  /** A server was installed just now: documents that waited for it may ask again. */
+  serverInstalled(serverId: string): void;
+  /** Makes every cached answer stale in its first step. */
+  invalidateSteps(): Steps;
+  dispose(): void;
+}
+
+export interface CodeFormatting {
+  /** Answers whether the text changed. */
+  formatDocument(tabId: string, options?: { readonly silent?: boolean }): Promise<boolean>;
+  reset(): void;
+  resetFor(tabIds: readonly string[]): void;
+  dispose(): void;
+}
+
+/** Inlay hints, semantic colours, colour swatches, links, folding ranges and lenses. */
+export interface CodeDecorations {
+  extensionsFor(tabId: string): Extension;
+  /** The tab's document has just been opened with the servers. */
+  refresh(tabId: string): void;
+  forget(tabId: string): void;
+  /** Makes every answer on its way stale in its first step. */
+  resetSteps(): Steps;
+  dispose(): void;
+}

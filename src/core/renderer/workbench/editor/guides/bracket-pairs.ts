@@ -1,0 +1,148 @@
+import { language, syntaxTree } from '@codemirror/language';
+import { RangeSetBuilder, type Extension } from '@codemirror/state';
+import { Decoration, EditorView, ViewPlugin, type DecorationSet, type ViewUpdate } from '@codemirror/view';
+import { isMarkdownFile } from '../base/markdown-file.ts';
+import type { EditorContext } from '../contract.ts';
+import { BracketDepthIndex, checkpointBefore, scanBrackets } from './bracket-depth.ts';
+import { scannedPair, treePair } from './enclosing-pair.ts';
+import './guides.css';
+import { GUIDE_CLASS, guideImage, visibleLineSpans } from './indent-guides.ts';
+import { indentColumns } from './indent-levels.ts';
+import { BRACKET_SLICE_MS, MAX_BRACKET_SCAN_UNITS } from './limits.ts';
+
+export interface BracketPairOptions {
+  /** Colours brackets by how deep they lie. */
+  readonly colors: boolean;
+  /** Draws a line along the pair around the cursor. */
+  readonly guide: boolean;
+}
+
+const LEVELS = 6;
+const levelMarks = Array.from({ length: LEVELS }, (_, level) =>
+  Decoration.mark({ class: `cm-bracket-level-${level + 1}` }),
+);
+const unexpectedMark = Decoration.mark({ class: 'cm-bracket-unexpected' });
+
+/** Brackets in prose are punctuation, and a large file has no grammar that would tell its strings. */
+export function bracketPairsInCode({ settings, fileName, largeFile }: EditorContext): Extension {
+  if (largeFile || fileName === undefined || isMarkdownFile(fileName)) return [];
+  return bracketPairs({ colors: settings.bracketPairColorization, guide: settings.guidesBracketPairs });
+}
+
+export function bracketPairs(options: BracketPairOptions): Extension {
+  return options.colors || options.guide ? bracketPairPlugin.of(options) : [];
+}
+
+class BracketPairView {
+  marks = Decoration.none;
+  guides = Decoration.none;
+  readonly #view: EditorView;
+  readonly #options: BracketPairOptions;
+  readonly #index = new BracketDepthIndex();
+  #waiting = 0;
+  /** The sets are of an earlier text or view. */
+  #stale = true;
+
+  constructor(view: EditorView, options: BracketPairOptions) {
+    this.#view = view;
+    this.#options = options;
+    this.#build();
+  }
+
+  update(update: ViewUpdate): void {
+    if (this.#index.invalidate(update) || update.viewportChanged) this.#stale = true;
+    if (update.docChanged) {
+      this.marks = this.marks.map(update.changes);
+      this.guides = this.guides.map(update.changes);
+    }
+    if (this.#stale) this.#build();
+    else if (update.selectionSet && this.#options.guide) this.guides = this.#pairGuide();
+  }
+
+  destroy(): void {
+    cancelIdleCallback(this.#waiting);
+  }
+
+  #build(): void {
+    const { state, viewport } = this.#view;
+    if (!state.facet(language)) {
+      this.marks = this.guides = Decoration.none;
+      return;
+    }
+    // What is read ahead of the grammar would be read again after each of its steps.
+    if (syntaxTree(state).length < viewport.from) return;
+    if (!this.#index.fill(state, viewport.to, performance.now() + BRACKET_SLICE_MS)) {
+      this.#readOn();
+      return;
+    }
+    this.#stale = false;
+    if (this.#options.colors) this.marks = this.#colours();
+    if (this.#options.guide) this.guides = this.#pairGuide();
+  }
+
+  #readOn(): void {
+    this.#waiting ||= requestIdleCallback(() => {
+      this.#waiting = 0;
+      if (!this.#stale) return;
+      const { state, viewport } = this.#view;
+      // An empty transaction has what was read drawn.
+      if (this.#index.fill(state, viewport.to, performance.now() + BRACKET_SLICE_MS)) this.#view.dispatch({});
+      else this.#readOn();
+    });
+  }
+
+  #colours(): DecorationSet {
+    const { state, visibleRanges } = this.#view;
+    // The branches of a shell's "case" end in a closer that nothing opened.
+    const marksUnexpected = state.facet(language)?.name !== 'shell';
+    const builder = new RangeSetBuilder<Decoration>();
+    for (const { from, to } of visibleRanges) {
+      const stack = this.#stackAt(from);
+      if (stack === null) continue;
+      scanBrackets(state, from, to, stack, (position, depth, unexpected) => {
+        if (!unexpected) builder.add(position, position + 1, levelMarks[depth % LEVELS]!);
+        else if (marksUnexpected) builder.add(position, position + 1, unexpectedMark);
+      });
+    }
+    return builder.finish();
+  }
+
+  /** A line in the pair's colour beside the lines between its brackets. */
+  #pairGuide(): DecorationSet {
+    const { state, viewport } = this.#view;
+    const { doc, tabSize } = state;
+    const { head } = state.selection.main;
+    // A pair without a node of its own may lie inside one with a node.
+    const [byTree, byText] = [treePair(state, head), scannedPair(state, head)];
+    const pair = byTree && byText && byText.open > byTree.open ? byText : (byTree ?? byText);
+    const stack = pair && pair.open <= viewport.to ? this.#stackAt(pair.open) : null;
+    if (!pair || stack === null) return Decoration.none;
+    const [opening, closing] = [doc.lineAt(pair.open), doc.lineAt(pair.close)];
+    const column = Math.min(indentColumns(opening.text, tabSize), indentColumns(closing.text, tabSize));
+    const lastLine = doc.sliceString(closing.from, pair.close).trim() === '' ? closing.number - 1 : closing.number;
+    const image = guideImage(`var(--bracket-highlight-${(stack.length % LEVELS) + 1})`);
+    const style = `--bracket-guide-image: ${image}; --bracket-guide-position: ${column}ch 0`;
+    const guide = Decoration.line({ class: GUIDE_CLASS, attributes: { style } });
+    const builder = new RangeSetBuilder<Decoration>();
+    for (const [first, last] of visibleLineSpans(this.#view)) {
+      for (let line = Math.max(first, opening.number + 1); line <= Math.min(last, lastLine); line++) {
+        const { from } = doc.line(line);
+        builder.add(from, from, guide);
+      }
+    }
+    return builder.finish();
+  }
+
+  #stackAt(position: number): string | null {
+    const { state } = this.#view;
+    if (position - checkpointBefore(state, position) > MAX_BRACKET_SCAN_UNITS) return null;
+    return this.#index.stackAt(state, position);
+  }
+}
+
+const bracketPairPlugin = ViewPlugin.fromClass<BracketPairView, BracketPairOptions>(BracketPairView, {
+  provide: (plugin) => [
+    EditorView.decorations.of((view) => view.plugin(plugin)?.marks ?? Decoration.none),
+    EditorView.decorations.of((view) => view.plugin(plugin)?.guides ?? Decoration.none),
+  ],
+});

@@ -1,0 +1,20 @@
+/** The open brackets are remembered at every so many lines; a key reads no more than these again. */
+export const CHECKPOINT_LINES = 64;
+
+/** Characters on each side of the cursor in which its pair of brackets is looked for. */
+export const PAIR_SCAN_LIMIT = 10_000;
+
+/** More text than this since the last checkpoint is packed code: reading it with every key would hold the typing. */
+export const MAX_BRACKET_SCAN_UNITS = 100_000;
+
+/** Longest reading towards a far place in one go; the rest follows when the page has time. */
+export const BRACKET_SLICE_MS = 4;
+
+/** Lines in each direction to which the cursor's block is followed: more than any screen shows. */
+export const MAX_BLOCK_LINES = 300;
+
+/** Blank lines that are passed in search of one with text. */
+export const MAX_BLANK_LINES = 200;
+
+/** Deeper guides lie outside any screen. */
+export const MAX_GUIDE_LEVELS = 100;

@@ -1,0 +1,121 @@
+import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { LspFileOperationMethod } from '#contracts/shared/lsp/methods.ts';
+import type { LspFileRename } from '#contracts/shared/lsp/records.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
+import { delay } from '#core/shared/lifecycle/clock.ts';
+import type { PathMove } from '../../../ui/explorer/contract.ts';
+import type { CodeContext } from '../code/contract.ts';
+import type { LanguageDocumentSync } from './document-sync.ts';
+import { FILE_MOVE_EDIT_WAIT_MS } from './limits.ts';
+import { errorFromFailure, failureFromError } from './synced-documents.ts';
+
+/** Moves files with the running servers' help: their edits of imports and the move are reviewed and undone as one. */
+export class FileMoves {
+  readonly #context: CodeContext;
+  readonly #sync: LanguageDocumentSync;
+
+  constructor(context: CodeContext, sync: LanguageDocumentSync) {
+    this.#context = context;
+    this.#sync = sync;
+  }
+
+  /** Answers whether anything moved. The signal counts until the move begins, or its review. */
+  async move(moves: readonly PathMove[], signal?: AbortSignal): Promise<boolean> {
+    const renames = await Promise.all(moves.map((move) => this.#describe(move)));
+    const policy = this.#context.settings().updateImportsOnRename;
+    const edit = policy === 'never' ? null : await this.#editFor(renames);
+    if (signal?.aborted) return false;
+    if (edit) {
+      const outcome = await this.#review(renames, edit, policy === 'always');
+      if (outcome === 'cancelled') return false;
+      // An edit that can't be applied was reported, and keeps no file from its new name.
+      if (outcome !== 'failed') return this.#announce(await this.#arrived(renames));
+    }
+    const done: LspFileRename[] = [];
+    try {
+      await this.#moveAlone(renames, done);
+    } finally {
+      this.#announce(done);
+    }
+    return true;
+  }
+
+  async #describe({ oldPath, newPath, isFolder }: PathMove): Promise<LspFileRename> {
+    const isDirectory = isFolder ?? (await this.#context.host.statFile(oldPath))?.directory;
+    return { oldPath, newPath, ...(isDirectory && { isFolder: true }) };
+  }
+
+  /** The servers' edit followed by the moves; null when they have none, or say nothing in time. */
+  async #editFor(renames: readonly LspFileRename[]): Promise<object | null> {
+    const waiting = new AbortController();
+    const asked = this.#sync.syncWorkspace().then(() => this.#tell('workspace/willRenameFiles', renames));
+    const late = delay(this.#context.clock, FILE_MOVE_EDIT_WAIT_MS, waiting.signal);
+    try {
+      return withMoves(await Promise.race([asked, late]), renames);
+    } catch (error) {
+      this.#context.notify(t('language.importsNotUpdated', { error: failureFromError(error).error }), true);
+      return null;
+    } finally {
+      waiting.abort();
+    }
+  }
+
+  #review(renames: readonly LspFileRename[], edit: object, consented: boolean) {
+    const [first] = renames;
+    const label =
+      renames.length === 1
+        ? t('language.moveFile', { name: baseName(first!.oldPath) })
+        : t('language.moveFiles', { count: renames.length });
+    return this.#context.reviewWorkspaceEdit(edit, {
+      label,
+      source: 'refactor',
+      consented,
+      recompute: () => this.#editFor(renames),
+      moveOnly: () => this.#moveAlone(renames, []).then(() => true),
+    });
+  }
+
+  async #moveAlone(renames: readonly LspFileRename[], done: LspFileRename[]): Promise<void> {
+    for (const rename of renames) {
+      await this.#context.host.rename(rename.oldPath, rename.newPath);
+      this.#context.fileMoved(rename.oldPath, rename.newPath);
+      done.push(rename);
+    }
+  }
+
+  /** In a review a person can leave out a move like any other change. */
+  async #arrived(renames: readonly LspFileRename[]): Promise<LspFileRename[]> {
+    const found = await Promise.all(renames.map(({ newPath }) => this.#context.host.statFile(newPath)));
+    return renames.filter((_, index) => found[index]);
+  }
+
+  #announce(renames: readonly LspFileRename[]): boolean {
+    if (renames.length === 0) return false;
+    this.#tell('workspace/didRenameFiles', renames).catch((error: unknown) =>
+      console.warn('[lsp] workspace/didRenameFiles failed:', error),
+    );
+    return true;
+  }
+
+  /** These requests are about no text: the document only says whose files they are. */
+  async #tell(method: LspFileOperationMethod, files: readonly LspFileRename[]): Promise<unknown> {
+    const { host, workspaceFolders } = this.#context;
+    const filePath = method === 'workspace/willRenameFiles' ? files[0]!.oldPath : files[0]!.newPath;
+    const document = { filePath, languageId: 'plaintext', text: '', workspaceFolders: [...workspaceFolders()] };
+    const answer = await host.lspRequest({ method, document, documentUnchanged: true, extra: { files } });
+    if (!answer.ok) throw errorFromFailure(answer);
+    return answer.value;
+  }
+}
+
+function withMoves(edit: unknown, renames: readonly LspFileRename[]): object | null {
+  if (!isPlainRecord(edit)) return null;
+  const { changes, documentChanges, changeAnnotations } = edit;
+  const edits: readonly unknown[] = Array.isArray(documentChanges)
+    ? documentChanges
+    : Object.entries(isPlainRecord(changes) ? changes : {}).map(([uri, edits]) => ({ textDocument: { uri }, edits }));
+  if (edits.length === 0) return null;
+  const moves = renames.map(({ oldPath, newPath }) => ({ kind: 'rename', oldUri: oldPath, newUri: newPath }));
+  return { documentChanges: [...edits, ...moves], ...(changeAnnotations !== undefined && { changeAnnotations }) };
+}

@@ -1,0 +1,146 @@
+import './language-services.css';
+import { startCompletion } from '@codemirror/autocomplete';
+import type { Extension } from '@codemirror/state';
+import { EditorView, keymap } from '@codemirror/view';
+import type { LspDocument } from '#contracts/shared/lsp/records.ts';
+import type { Steps } from '#core/shared/lifecycle/steps.ts';
+import { noDecorations, noFormatting } from '../code/absent-features.ts';
+import type {
+  CodeContext,
+  CodeDecorations,
+  CodeFormatting,
+  LanguageRequest,
+  RequestOptions,
+} from '../code/contract.ts';
+import { readLspDiagnosticsAt } from '../diagnostics/diagnostic-query.ts';
+import { RefactorCodeActions } from '../refactoring/actions/refactor-code-actions.ts';
+import { codeActionLightbulb } from './code-action-lightbulb.ts';
+import { LanguageCompletion } from './completion/completion-source.ts';
+import type { LanguageDocumentSync } from './document-sync.ts';
+import { LanguageHover } from './hover/language-hover.ts';
+import { LanguageRequests } from './language-requests.ts';
+import { SymbolRename } from './rename-symbol.ts';
+import { SignatureHelp } from './signature-help.ts';
+
+/** Makes code editors clients of the language servers. Every feature here asks through `requests`. */
+export class LanguageFeatureController {
+  readonly requests: LanguageRequests;
+  readonly actions: RefactorCodeActions;
+  readonly formatting: CodeFormatting;
+  readonly decorations: CodeDecorations;
+  readonly #context: CodeContext;
+  readonly #completion: LanguageCompletion;
+  readonly #signatures: SignatureHelp;
+  readonly #hover: LanguageHover;
+  readonly #rename: SymbolRename;
+
+  constructor(context: CodeContext, sync: LanguageDocumentSync) {
+    const requests = new LanguageRequests(context, sync);
+    this.#context = context;
+    this.requests = requests;
+    this.#completion = new LanguageCompletion(context, requests, (tabId) => sync.languageOf(tabId));
+    this.#signatures = new SignatureHelp(context, requests);
+    this.#hover = new LanguageHover(context, requests);
+    this.#rename = new SymbolRename(context, requests, sync);
+    this.actions = new RefactorCodeActions({
+      presentation: {
+        resolve(tabId) {
+          const target = context.resolve(tabId);
+          return target && { filePath: target.filePath, editor: target.handle };
+        },
+        notify: context.notify,
+        showContextMenu: context.showContextMenu,
+        applyWorkspaceEdit: (edit, label) => context.reviewWorkspaceEdit(edit, { label, source: 'code-action' }),
+        aiMenuItems: (filePath, line) => context.aiMenuItems?.(filePath, line) ?? [],
+        get createAssistantEntry() {
+          return context.createAssistantEntry;
+        },
+      },
+      documentContext: (tabId) => requests.documentContext(tabId),
+      request: (document, params, options) => requests.request(document, params, options),
+      renameInline: (tabId) => this.renameSymbol(tabId),
+      diagnosticsAt: readLspDiagnosticsAt,
+      lightbulb: (options) => codeActionLightbulb(options, context.clock),
+    });
+    this.formatting = noFormatting(context);
+    this.decorations = noDecorations;
+  }
+
+  extensionsFor(tabId: string): Extension {
+    const start = (work: Promise<unknown>): boolean => {
+      work.catch((error: unknown) =>
+        this.#context.notify(error instanceof Error ? error.message : String(error), true),
+      );
+      return true;
+    };
+    return [
+      this.#signatures.extensionsFor(tabId),
+      this.decorations.extensionsFor(tabId),
+      this.actions.extensionsFor(tabId),
+      this.#completion.extensionsFor(tabId),
+      this.#hover.extensionsFor(tabId),
+      EditorView.updateListener.of(({ docChanged }) => {
+        if (docChanged) this.#context.debugging?.invalidateHover?.();
+      }),
+      keymap.of([
+        { key: 'Mod-.', run: ({ state }) => start(this.showCodeActions(tabId, state.selection.main.head)) },
+        { key: 'F2', run: () => start(this.renameSymbol(tabId)) },
+        { key: 'Shift-Alt-f', run: () => start(this.formatDocument(tabId)) },
+        { key: 'Mod-Space', run: startCompletion },
+      ]),
+    ];
+  }
+
+  documentContext(tabId: string): LspDocument | null {
+    return this.requests.documentContext(tabId);
+  }
+
+  request(document: LspDocument, params: LanguageRequest, options?: RequestOptions): Promise<unknown> {
+    return this.requests.request(document, params, options);
+  }
+
+  /** The server's answer as it came; null without one, and when the tab's text has changed since. */
+  async documentSymbolAnswer(tabId: string, quiet = false): Promise<unknown> {
+    const document = this.documentContext(tabId);
+    if (!document) return null;
+    const docOf = () => this.#context.resolve(tabId)?.handle.view.state.doc;
+    const asked = docOf();
+    const isCurrent = (): boolean => docOf() === asked && this.#context.resolve(tabId)?.filePath === document.filePath;
+    const answer = await this.request(document, { method: 'textDocument/documentSymbol' }, { quiet, isCurrent });
+    return isCurrent() ? answer : null;
+  }
+
+  showCodeActions(tabId: string, offset: number): Promise<void> {
+    return this.actions.show(tabId, 'quickfix', offset);
+  }
+
+  renameSymbol(tabId: string): Promise<void> {
+    return this.#rename.run(tabId);
+  }
+
+  formatDocument(tabId: string): Promise<boolean> {
+    return this.formatting.formatDocument(tabId);
+  }
+
+  /** All servers are new. Everything is void after the first step. */
+  *resetSteps(): Steps {
+    this.requests.resetUnsupportedMethods();
+    this.formatting.reset();
+    yield* this.decorations.resetSteps();
+  }
+
+  /** The servers of some files are new. */
+  *resetForSteps(filePaths: Iterable<string>, tabIds: Iterable<string>): Steps {
+    yield* this.requests.resetUnsupportedMethodsSteps(filePaths);
+    for (const tabId of tabIds) {
+      this.formatting.resetFor([tabId]);
+      yield;
+    }
+  }
+
+  dispose(): void {
+    this.requests.dispose();
+    this.formatting.dispose();
+    this.decorations.dispose();
+  }
+}

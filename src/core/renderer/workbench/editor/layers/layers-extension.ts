@@ -1,0 +1,208 @@
+import { RangeSet, RangeValue, StateField, type EditorState, type Extension, type Range } from '@codemirror/state';
+import {
+  Decoration,
+  EditorView,
+  gutter,
+  GutterMarker,
+  ViewPlugin,
+  type DecorationSet,
+  type PluginValue,
+  type ViewUpdate,
+} from '@codemirror/view';
+import { element } from '../../../ui/kit/element.ts';
+import { kitButton } from '../../../ui/kit/kit-button.ts';
+import {
+  CODE_LAYER_COLORS,
+  codeLayersField,
+  codeLayersOf,
+  pushCodeLayers,
+  type CodeLayer,
+  type CodeLayerKind,
+  type CodeLayerLines,
+} from './code-layers.ts';
+import { MAX_TINTED_LINES } from './limits.ts';
+
+export interface CodeLayersCopy {
+  /** The text of the button that switches the layers off. */
+  readonly disable: string;
+  readonly labels: Readonly<Record<CodeLayerKind, string>>;
+}
+
+/** Shows the layers that `pushCodeLayers` brings: tinted lines, a gutter and a legend. With `openSource` markers are buttons. */
+export function codeLayersExtension<Source>(
+  copy: CodeLayersCopy,
+  disable: () => void,
+  openSource?: (source: Source) => void,
+): Extension {
+  return [
+    codeLayersField,
+    placedLayers,
+    ViewPlugin.define((view) => new Legend(view, copy, disable)),
+    gutter({
+      class: 'cm-code-layers-gutter',
+      lineMarker(view, line) {
+        const run = firstRunAt(view.state, line.from, line.to);
+        return run ? new LayerMarker(run, openSource as ((source: unknown) => void) | undefined) : null;
+      },
+      lineMarkerChange: ({ startState, state }) => startState.field(placedLayers, false) !== state.field(placedLayers),
+    }),
+    layersTheme,
+  ];
+}
+
+/** The lines of one entry, as a stretch of text that moves with edits. */
+class LayerRun extends RangeValue {
+  readonly kind: CodeLayerKind;
+  readonly entry: CodeLayerLines;
+  /** Its place among all entries of all layers. */
+  readonly order: number;
+  // An empty line is a run without length, and must outlast edits elsewhere.
+  override startSide = -1;
+  override endSide = 1;
+
+  constructor(kind: CodeLayerKind, entry: CodeLayerLines, order: number) {
+    super();
+    this.kind = kind;
+    this.entry = entry;
+    this.order = order;
+  }
+}
+
+interface PlacedLayers {
+  readonly tints: DecorationSet;
+  readonly runs: RangeSet<LayerRun>;
+}
+
+const placedLayers = StateField.define<PlacedLayers>({
+  create: placeLayers,
+  update(placed, { startState, state, changes, docChanged }) {
+    if (codeLayersOf(startState) !== codeLayersOf(state)) return placeLayers(state);
+    if (!docChanged || placed.runs.size === 0) return placed;
+    return { tints: placed.tints.map(changes), runs: placed.runs.map(changes) };
+  },
+  provide: (field) => EditorView.decorations.from(field, ({ tints }) => tints),
+});
+
+function placeLayers(state: EditorState): PlacedLayers {
+  const { doc } = state;
+  const tints: Range<Decoration>[] = [];
+  const runs: Range<LayerRun>[] = [];
+  for (const { kind, lines } of codeLayersOf(state)) {
+    for (const entry of lines) {
+      const last = Math.min(entry.to, doc.lines);
+      runs.push(new LayerRun(kind, entry, runs.length).range(doc.line(entry.from).from, doc.line(last).to));
+      const share = Math.round(5 + entry.intensity * 20);
+      const style = `background-color: color-mix(in srgb, ${colorOf(kind)} ${share}%, transparent)`;
+      const tint = Decoration.line({ attributes: { style } });
+      for (let line = entry.from; line <= last && tints.length < MAX_TINTED_LINES; line++) {
+        tints.push(tint.range(doc.line(line).from));
+      }
+    }
+  }
+  return { tints: Decoration.set(tints, true), runs: RangeSet.of(runs, true) };
+}
+
+function firstRunAt(state: EditorState, from: number, to: number): LayerRun | undefined {
+  let first: LayerRun | undefined;
+  state.field(placedLayers).runs.between(from, to, (_from, _to, run) => {
+    if (!first || run.order < first.order) first = run;
+  });
+  return first;
+}
+
+class LayerMarker extends GutterMarker {
+  readonly run: LayerRun;
+  readonly #open: ((source: unknown) => void) | undefined;
+
+  constructor(run: LayerRun, open: ((source: unknown) => void) | undefined) {
+    super();
+    this.run = run;
+    this.#open = open;
+  }
+
+  override eq({ run }: LayerMarker): boolean {
+    const [one, other] = [this.run.entry, run.entry];
+    if (run.kind !== this.run.kind || one.intensity !== other.intensity || one.label !== other.label) return false;
+    return one.source === other.source || JSON.stringify(one.source) === JSON.stringify(other.source);
+  }
+
+  override toDOM(): HTMLElement {
+    const { label, intensity, source } = this.run.entry;
+    const open = this.#open;
+    const attributes = { class: 'cm-code-layer-marker', title: label, 'aria-label': label };
+    const marker = open
+      ? element('button', { ...attributes, type: 'button', tabindex: -1, onclick: () => open(source) }, '▌')
+      : element('span', { ...attributes, role: 'img' }, '▌');
+    marker.style.color = colorOf(this.run.kind);
+    marker.style.opacity = String(Math.max(0.2, intensity));
+    return marker;
+  }
+}
+
+class Legend implements PluginValue {
+  readonly #row = element('div', { class: 'cm-code-layers-legend' });
+  readonly #view: EditorView;
+  readonly #copy: CodeLayersCopy;
+  readonly #disable: () => void;
+
+  constructor(view: EditorView, copy: CodeLayersCopy, disable: () => void) {
+    this.#view = view;
+    this.#copy = copy;
+    this.#disable = disable;
+    this.#draw(codeLayersOf(view.state));
+    view.dom.append(this.#row);
+  }
+
+  update({ startState, state }: ViewUpdate): void {
+    if (codeLayersOf(startState) !== codeLayersOf(state)) this.#draw(codeLayersOf(state));
+  }
+
+  destroy(): void {
+    this.#row.remove();
+  }
+
+  #draw(layers: readonly CodeLayer[]): void {
+    this.#row.hidden = layers.length === 0;
+    this.#row.replaceChildren(
+      ...layers.map((layer) => {
+        const entry = element('span', {}, `${this.#copy.labels[layer.kind]}: ${scaleOf(layer)}`);
+        entry.style.color = colorOf(layer.kind);
+        return entry;
+      }),
+    );
+    if (layers.length === 0) return;
+    const onClick = (): void => {
+      this.#disable();
+      pushCodeLayers(this.#view, []);
+    };
+    this.#row.append(kitButton({ label: this.#copy.disable, variant: 'ghost', onClick }));
+  }
+}
+
+function scaleOf({ kind, legend }: CodeLayer): string {
+  if (kind === 'review') return 'info · warning · critical';
+  return `${legend.minimum}–${legend.maximum}${kind === 'coverage' || kind === 'cpu' ? '%' : ''}`;
+}
+
+function colorOf(kind: CodeLayerKind): string {
+  return `var(${CODE_LAYER_COLORS[kind]})`;
+}
+
+const layersTheme = EditorView.baseTheme({
+  '.cm-code-layers-legend:not([hidden])': {
+    position: 'relative',
+    // Above the minimap.
+    zIndex: '3',
+    display: 'flex',
+    flex: 'none',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    gap: '0 16px',
+    padding: '2px 12px',
+    borderTop: '1px solid var(--line)',
+    backgroundColor: 'var(--editor-bg)',
+    fontSize: 'var(--font-size-sm)',
+  },
+  '.cm-code-layers-legend > button': { marginLeft: 'auto' },
+  'button.cm-code-layer-marker': { font: 'inherit', cursor: 'pointer' },
+});

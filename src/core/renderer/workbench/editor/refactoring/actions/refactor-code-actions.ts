@@ -1,0 +1,171 @@
+import type { Extension } from '@codemirror/state';
+import type { EditorView } from '@codemirror/view';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { COMMAND_LABEL_KEYS } from '#core/shared/settings/commands.ts';
+import type { MenuCommand, MenuEntry } from '../../../../ui/menus/context-menu.ts';
+import { messageOf } from '../written-edits.ts';
+import { CodeActionRequests } from './code-action-requests.ts';
+import type { CodeAction, CodeActionMenuKind, CodeActionRoute } from './contract.ts';
+import { extractedNameSpan } from './extracted-name.ts';
+import { GROUPS, KINDS, matchesRefactoring, refactoringGroup, type DedicatedRefactoring } from './refactorings.ts';
+
+interface Point {
+  readonly x: number;
+  readonly y: number;
+}
+
+const ROUTES: Readonly<Record<CodeActionMenuKind, CodeActionRoute>> = {
+  quickfix: 'code-actions',
+  refactor: 'refactor',
+  source: 'organize-imports',
+};
+
+/** From the editor's corner, for a menu whose cursor is out of view. */
+const MENU_INSET_PX = 40;
+
+/** The light bulb, the menus of fixes and refactorings, and the commands that choose a refactoring by themselves. */
+export class RefactorCodeActions extends CodeActionRequests {
+  extensionsFor(tabId: string): Extension {
+    const hasEnabled = async (kind: CodeActionMenuKind): Promise<boolean> => {
+      const { actions } = await this.actions(tabId, ROUTES[kind], [kind], undefined, true);
+      return actions.some(({ disabled }) => !disabled);
+    };
+    const assistantAvailable = (view: EditorView): boolean => this.#aiEntries(tabId, view).some((one) => one !== 'sep');
+    return this.ports.lightbulb({
+      createAssistantEntry: this.ports.presentation.createAssistantEntry,
+      assistantAvailable,
+      async query(view) {
+        const [fix, refactor] = await Promise.all([hasEnabled('quickfix'), hasEnabled('refactor')]);
+        return { fix, refactor, ai: assistantAvailable(view), view };
+      },
+      show: (view, kind) => {
+        if (kind === 'ai') this.showAi(tabId, view);
+        else this.#inBackground(this.show(tabId, kind === 'fix' ? 'quickfix' : 'refactor'));
+      },
+    });
+  }
+
+  /** Opens the menu of the actions at `offset` or the selection: at a point of the window, or else at the cursor. */
+  async show(tabId: string, kind: CodeActionMenuKind, offset?: number, at?: Point): Promise<void> {
+    const view = this.#viewOf(tabId);
+    if (!view) return;
+    const isCurrent = this.#current(tabId, view);
+    const route = ROUTES[kind];
+    const { document, actions } = await this.actions(tabId, route, [kind], offset);
+    if (!isCurrent()) return;
+    const entryOf = (action: CodeAction): MenuCommand => ({
+      label: `${kind === 'refactor' ? '◇' : '\u{1F4A1}'} ${action.title}`,
+      disabled: Boolean(action.disabled),
+      title: action.disabled?.reason,
+      action: () => {
+        if (document && isCurrent()) this.#inBackground(this.run(tabId, document, action, route));
+      },
+    });
+    const entries: MenuEntry[] = kind === 'refactor' ? grouped(actions, entryOf) : actions.map(entryOf);
+    const ofAssistants = this.#aiEntries(tabId, view);
+    if (ofAssistants.length > 0) entries.push({ label: t('ai.menu'), submenu: guarded(ofAssistants, isCurrent) });
+    if (entries.length > 0) this.#openMenu(view, entries, at);
+    else this.ports.presentation.notify(t('language.noCodeActions'));
+  }
+
+  showAi(tabId: string, view: EditorView): void {
+    const entries = guarded(this.#aiEntries(tabId, view), this.#current(tabId, view));
+    if (entries.length > 0) this.#openMenu(view, entries);
+  }
+
+  /** Carries out one refactoring without a menu. What it extracted is offered for renaming. */
+  async dedicated(tabId: string, command: DedicatedRefactoring): Promise<void> {
+    const { presentation } = this.ports;
+    const editor = presentation.resolve(tabId)?.editor;
+    const context = this.ports.documentContext(tabId);
+    if (!editor || !context) {
+      this.#tellUnavailable(command, context?.languageId ?? 'file');
+      return;
+    }
+    const { view } = editor;
+    const isCurrent = this.#current(tabId, view);
+    const matching = async (kind: string): Promise<CodeAction[]> =>
+      (await this.actions(tabId, 'refactor', [kind])).actions.filter((action) => matchesRefactoring(action, command));
+    let offered = await matching(KINDS[command]);
+    if (offered.length === 0 && isCurrent()) offered = await matching('refactor');
+    if (!isCurrent()) return;
+    const action = offered.find(({ disabled }) => !disabled);
+    if (!action) {
+      this.#tellUnavailable(command, context.languageId, offered[0]?.disabled?.reason);
+      return;
+    }
+    const applied = await this.run(tabId, context, action, 'refactor');
+    if (!applied || !command.startsWith('extract-') || this.#viewOf(tabId) !== view) return;
+    const name = extractedNameSpan(context.text, editor.getDoc());
+    if (!name) return;
+    view.dispatch({ selection: { anchor: name.from, head: name.to }, scrollIntoView: true });
+    await this.ports.renameInline(tabId);
+  }
+
+  async organizeImports(tabId: string): Promise<void> {
+    const { presentation } = this.ports;
+    const route = 'organize-imports';
+    const view = this.#viewOf(tabId);
+    const doc = view?.state.doc;
+    const { document, actions } = await this.actions(tabId, route, ['source.organizeImports'], undefined, false, true);
+    if (this.#viewOf(tabId) !== view || view?.state.doc !== doc) return;
+    const action = actions.find(({ disabled }) => !disabled);
+    if (!document || !action) presentation.notify(t('language.organizeImportsUnavailable'));
+    else if (await this.run(tabId, document, action, route)) presentation.notify(t('language.organizeImportsDone'));
+  }
+
+  #viewOf(tabId: string): EditorView | undefined {
+    return this.ports.presentation.resolve(tabId)?.editor.view;
+  }
+
+  /** Tells whether the tab still shows this editor, with the text and the selection of this moment. */
+  #current(tabId: string, view: EditorView): () => boolean {
+    const { doc, selection } = view.state;
+    return () => this.#viewOf(tabId) === view && view.state.doc === doc && view.state.selection.eq(selection);
+  }
+
+  #aiEntries(tabId: string, { state }: EditorView): readonly MenuEntry[] {
+    const { presentation } = this.ports;
+    const filePath = presentation.resolve(tabId)?.filePath;
+    const line = state.doc.lineAt(state.selection.main.head).number - 1;
+    return (filePath === undefined ? undefined : presentation.aiMenuItems?.(filePath, line)) ?? [];
+  }
+
+  #openMenu(view: EditorView, entries: readonly MenuEntry[], at?: Point): void {
+    const cursor = view.coordsAtPos(view.state.selection.main.head);
+    const { left, top } = view.dom.getBoundingClientRect();
+    const inset = { x: left + MENU_INSET_PX, y: top + MENU_INSET_PX };
+    const { x, y } = at ?? (cursor ? { x: cursor.left, y: cursor.bottom } : inset);
+    this.ports.presentation.showContextMenu(x, y, entries);
+  }
+
+  #tellUnavailable(command: DedicatedRefactoring, language: string, reason?: string): void {
+    const sentence = t('refactoring.unavailable', { command: t(COMMAND_LABEL_KEYS[command]), language });
+    this.ports.presentation.notify(`${sentence}${reason ? ` — ${reason}` : ''} ${t('refactoring.unavailableHint')}`);
+  }
+
+  /** A click has nobody who waits for its work. */
+  #inBackground(work: Promise<unknown>): void {
+    work.catch((error: unknown) =>
+      this.ports.presentation.notify(messageOf(error, t('refactorPreview.operationFailed')), true),
+    );
+  }
+}
+
+function grouped(actions: readonly CodeAction[], entryOf: (action: CodeAction) => MenuCommand): MenuEntry[] {
+  return GROUPS.map((group) => ({
+    label: t(`refactoring.group.${group}`),
+    submenu: actions.filter((action) => refactoringGroup(action) === group).map(entryOf),
+  })).filter(({ submenu }) => submenu.length > 0);
+}
+
+function guarded(entries: readonly MenuEntry[], isCurrent: () => boolean): MenuEntry[] {
+  return entries.map((entry) => {
+    if (entry === 'sep') return entry;
+    if ('submenu' in entry) return { ...entry, submenu: guarded(entry.submenu, isCurrent) };
+    const action = (): void => {
+      if (isCurrent()) entry.action();
+    };
+    return { ...entry, action };
+  });
+}

@@ -1,0 +1,28 @@
+import type { ConsoleLevel } from '#contracts/shared/shell/index.ts';
+import type { ProtocolSession, Result } from './protocol.ts';
+
+const LEVELS: Readonly<Record<string, ConsoleLevel>> = {
+  debug: 'debug',
+  verbose: 'debug',
+  trace: 'debug',
+  warning: 'warning',
+  error: 'error',
+  assert: 'error',
+};
+
+/** Hands on what the page's scripts print, what they fail with, and what the browser says about them. */
+export function mirrorConsole(session: ProtocolSession, report: (level: ConsoleLevel, text: string) => void): void {
+  session.on('Runtime.consoleAPICalled', ({ type, args }) => {
+    report(LEVELS[type] ?? 'info', args.map(printed).join(' '));
+  });
+  session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+    report('error', exceptionDetails.exception?.description ?? exceptionDetails.text);
+  });
+  session.on('Log.entryAdded', ({ entry }) => report(LEVELS[entry.level] ?? 'info', entry.text));
+  session.tell('Log.enable');
+}
+
+function printed({ type, value, description }: Result): string {
+  if (type === 'string') return value;
+  return description ?? JSON.stringify(value) ?? String(value);
+}

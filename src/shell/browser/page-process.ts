@@ -1,0 +1,61 @@
+import type { ProtocolSession, Result } from './protocol.ts';
+
+/** A trace takes less than a second. One that takes this long is held up by a process that was stopped. */
+const TRACE_MS = 8_000;
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** The operating-system process of one document, read when it is first asked for and kept. */
+export class DocumentProcess {
+  readonly #read: () => Promise<number | null>;
+  #reading: Promise<number | null> | null = null;
+  known: number | null = null;
+
+  /** `found` is awaited before anybody learns the id. */
+  constructor(session: ProtocolSession, frame: string, found: (processId: number) => Promise<void>) {
+    this.#read = async () => {
+      const processId = await readProcessId(session, frame);
+      if (processId === null) this.#reading = null;
+      else await found(processId);
+      return (this.known = processId);
+    };
+  }
+
+  read(): Promise<number | null> {
+    return (this.#reading ??= this.#read());
+  }
+}
+
+/**
+ * The operating-system process that draws a frame, or null when that can't be found out. Only a trace names it, and the
+ * browser runs one trace at a time.
+ */
+export function readProcessId(session: ProtocolSession, frame: string): Promise<number | null> {
+  const reading = last.then(() => trace(session, frame));
+  last = reading;
+  return reading;
+}
+
+async function trace(session: ProtocolSession, frame: string): Promise<number | null> {
+  let frames: readonly Result[] = [];
+  const over = Promise.withResolvers<void>();
+  const deadline = setTimeout(over.resolve, TRACE_MS).unref();
+  const stop = [
+    session.on('Tracing.dataCollected', ({ value }) => {
+      const started = (value as Result[]).findLast((event) => event['name'] === 'TracingStartedInBrowser');
+      frames = started?.['args'].data.frames ?? frames;
+    }),
+    session.on('Tracing.tracingComplete', () => over.resolve()),
+    // The last event of a page that closes never comes.
+    session.onEnd(over.resolve),
+  ];
+  const traceConfig = { includedCategories: ['disabled-by-default-devtools.timeline'] };
+  session
+    .ask('Tracing.start', { transferMode: 'ReportEvents', traceConfig })
+    .then(() => session.ask('Tracing.end'))
+    .catch(() => over.resolve());
+  await over.promise;
+  clearTimeout(deadline);
+  for (const remove of stop) remove();
+  return frames.find((one) => one['frame'] === frame)?.['processId'] || null;
+}

@@ -1,0 +1,44 @@
+// Runs in the shell's world of a window's page when that gets its first view.
+import { VIEW_FRAMES_GLOBAL, type ViewFrames } from '../../wire/view-notes.ts';
+
+/** Above all that a page draws in its flow; below its sashes, menus and dialogs. */
+const LAYER = 45;
+
+// The page can't reach frames in a closed tree, not even through `window.frames`.
+const host = document.documentElement.appendChild(document.createElement('div'));
+const root = host.attachShadow({ mode: 'closed' });
+host.style.cssText = `position: fixed; top: 0; left: 0; z-index: ${LAYER}`;
+const frames = new Map<number, HTMLIFrameElement>();
+
+// A frame would swallow the moves of whatever is dragged across it.
+const letPass = (isDragging: boolean) => (): void => {
+  host.style.pointerEvents = isDragging ? 'none' : '';
+};
+const pressed = (event: PointerEvent): void => letPass(event.buttons !== 0 && event.target !== host)();
+for (const type of ['pointerdown', 'pointermove', 'pointerup'] as const) window.addEventListener(type, pressed, true);
+window.addEventListener('dragend', letPass(false), true);
+
+const viewFrames: ViewFrames = {
+  add(id, attributes) {
+    const frame = document.createElement('iframe');
+    for (const [name, value] of Object.entries(attributes)) frame.setAttribute(name, value);
+    Object.assign(frame.style, { position: 'fixed', border: '0', visibility: 'hidden' });
+    frame.inert = true;
+    frames.set(id, root.appendChild(frame));
+    return frame;
+  },
+  place(id, x, y, width, height, visible) {
+    const frame = frames.get(id);
+    if (!frame) return;
+    const size = { width: `${width}px`, height: `${height}px` };
+    Object.assign(frame.style, { left: `${x}px`, top: `${y}px`, ...size, visibility: visible ? 'visible' : 'hidden' });
+    if (!visible && root.activeElement === frame) frame.blur();
+    frame.inert = !visible;
+  },
+  focus: (id) => frames.get(id)?.focus(),
+  remove(id) {
+    frames.get(id)?.remove();
+    frames.delete(id);
+  },
+};
+Object.assign(globalThis, { [VIEW_FRAMES_GLOBAL]: viewFrames });

@@ -1,0 +1,30 @@
+import type { KeyInput } from '#contracts/shared/shell/index.ts';
+
+// A view's own policy may forbid every socket, so its frames speak through the browser's protocol, from the shell's world.
+
+/** Takes a `ViewNote` as JSON. */
+export const VIEW_BINDING = 'shellViewNote';
+/** Takes a frame of the view's ports as Base64. */
+export const VIEW_PORTS_GLOBAL = 'shellViewPorts';
+/** The `ViewFrames` of a window's page. */
+export const VIEW_FRAMES_GLOBAL = 'shellViewFrames';
+
+/** How a document or an address came into the history. */
+export type Arrival = 'push' | 'replace' | 'reload' | 'traverse';
+
+export type ViewNote =
+  | readonly ['entry', url: string, arrival: Arrival]
+  | readonly ['title', title: string]
+  | readonly ['loaded']
+  | readonly ['focus', hasFocus: boolean]
+  | readonly ['key', input: KeyInput]
+  | readonly ['ports', frame: string];
+
+/** The frames of a window's views, by the views' ids. */
+export interface ViewFrames {
+  /** Answers the new frame's element. */
+  add(id: number, attributes: Readonly<Record<string, string>>): unknown;
+  place(id: number, x: number, y: number, width: number, height: number, visible: boolean): void;
+  focus(id: number): void;
+  remove(id: number): void;
+}

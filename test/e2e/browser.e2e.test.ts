@@ -1,0 +1,53 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { type Application, startApplication } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
+import { makeProject } from '../driver/fixture.ts';
+import { commandLine, endProcesses, processesWith } from '../driver/processes.ts';
+
+/** Starts a command in a new terminal, and waits until it says that it is ready. */
+async function runInTerminal(application: Application, command: string): Promise<void> {
+  const { page } = application;
+  await new Editing(application).run('New terminal');
+  await page.locator('.terminal-pane.running .xterm textarea').focus();
+  await page.keyboard.type(`${command.replace('READY', 'echo re""ady')}\n`);
+  await page.locator('.xterm-rows').getByText('ready').waitFor();
+}
+
+test('when the browser’s network process dies, saving goes on and nothing is lost', async () => {
+  const folder = makeProject({ 'a.txt': '', 'b.md': '# Title' });
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await runInTerminal(application, 'READY; until grep -q 3 a.txt; do sleep 0.1; done; touch lives');
+  await page.getByRole('treeitem', { name: 'a.txt' }).dblclick();
+  await page.evaluate('globalThis.isSameDocument = true');
+
+  let typed = '';
+  for (const round of [1, 2, 3]) {
+    await editing.type(`before ${round}\n`);
+    const network = processesWith(application.home).filter((one) => commandLine(one).includes('NetworkService'));
+    expect(network).toHaveLength(1);
+    endProcesses(network);
+    await editing.type(`after ${round}\n`);
+    await page.keyboard.press('Control+s');
+    typed += `before ${round}\nafter ${round}\n`;
+    await expect.poll(() => readFileSync(join(folder, 'a.txt'), 'utf8')).toBe(typed);
+  }
+
+  await expect.poll(() => existsSync(join(folder, 'lives'))).toBe(true);
+  // Code that is loaded at its first use still comes.
+  await editing.open('b.md');
+  await editing.text.locator('span').first().waitFor();
+  expect(await page.evaluate('globalThis.isSameDocument')).toBe(true);
+});
+
+test('a program in the terminal gets the keys with which a browser reloads', async () => {
+  const folder = makeProject();
+  await using application = await startApplication({ folder });
+  await runInTerminal(application, 'stty raw; READY; head -c 7 > keys');
+  await application.person.press('ctrl+r', 'F5', 'ctrl+slash');
+  const keys = join(folder, 'keys');
+  await expect.poll(() => existsSync(keys) && readFileSync(keys, 'utf8')).toBe('\u0012\u001B[15~\u001F');
+});
