@@ -1,4 +1,4 @@
-import type { InstallProgress, LspInstallProgress } from '../lsp/install-progress.ts';
+import { LSP_INSTALL_STATES, PACKAGE_INSTALL_STATES, sanitizeProgress, type InstallProgress, type LspInstallProgress } from '../lsp/install-progress.ts';
 import {
   LSP_DOCUMENT_MAX_CHARS,
   MAX_LANGUAGE_ID_CHARS,
@@ -99,10 +99,10 @@ export const lspChannels = {
   lspDispose: request<() => void>('lsp:dispose', [], { binding: 'window' }),
   onLspDiagnostics: event<LspDiagnosticsEvent>('lsp:diagnostics'),
   onLspApplyEdit: event<LspApplyEditRequest>('lsp:apply-edit'),
-  onLspInstallProgress: event<LspInstallProgress>('lsp:install-progress'),
+  onLspInstallProgress: event<LspInstallProgress>('lsp:install-progress', { filter: (payload) => sanitizeProgress(payload, LSP_INSTALL_STATES) }),
 };
 
 /** Library packages that the product installs for its own plugins. */
 export const packageChannels = {
-  onPackageInstallProgress: event<InstallProgress>('pkg:install-progress'),
+  onPackageInstallProgress: event<InstallProgress>('pkg:install-progress', { filter: (payload) => sanitizeProgress(payload, PACKAGE_INSTALL_STATES) }),
 };

@@ -1,6 +1,5 @@
 import { isLspFileOperationMethod, type LspMethod } from '#contracts/shared/lsp/methods.ts';
 import {
-  LSP_NEEDS_DOCUMENT,
   type LspDocument,
   type LspDocumentEdit,
   type LspRequestParams,
@@ -13,6 +12,7 @@ import { comparableFsPath } from '../platform/paths/comparable-path.ts';
 import { ClientPool, type PooledClient } from './client-pool.ts';
 import type { LanguageServerClient } from './client/client.ts';
 import type { LanguageServerManagerOptions } from './contract.ts';
+import { needsDocument } from './errors.ts';
 import { SLOW_SERVER_GRACE_MS } from './limits.ts';
 import { DISPOSED, ManagedDocuments, type ManagedDocument } from './managed-documents.ts';
 import { requestCancelled } from './protocol/connection.ts';
@@ -84,8 +84,10 @@ export class LanguageServerManager {
     return { resync: false };
   }
 
-  saveDocument(filePath: string, text: string): void {
+  /** Answers whether the document is open. */
+  saveDocument(filePath: string, text: string): boolean {
     this.#startPulls(this.#documents.save(filePath, text));
+    return this.#documents.textOf(filePath) !== undefined;
   }
 
   closeDocument(filePath: string): void {
@@ -217,6 +219,3 @@ function isPythonRefactoring({ method, route, document }: LspRequestParams): boo
   return method === 'textDocument/codeAction' && route === 'refactor' && document.languageId.trim() === 'python';
 }
 
-function needsDocument(): Error {
-  return Object.assign(new Error('Language server does not hold this document'), { code: LSP_NEEDS_DOCUMENT });
-}
