@@ -37,7 +37,9 @@ export interface LanguageServicesFeature extends HostFeature {
 const NO_COLLABORATORS: LanguageServiceCollaborators = {
   installer: {
     ensureInstalled: (id) =>
-      Promise.reject(Object.assign(new Error(`No LSP package is configured for server: ${id}`), { code: SERVER_UNKNOWN })),
+      Promise.reject(
+        Object.assign(new Error(`No LSP package is configured for server: ${id}`), { code: SERVER_UNKNOWN }),
+      ),
   },
   projectPythonExecutable: () => null,
   pluginServers: () => [],
@@ -77,7 +79,9 @@ export function composeLanguageServices(
       protocolRuntime,
       projectPythonExecutable,
       getConfigs: () =>
-        room.disposed ? [] : inWindow(() => [...settings.get().languageServers.map(asWritten), ...collaborators.pluginServers()]),
+        room.disposed
+          ? []
+          : inWindow(() => [...settings.get().languageServers.map(asWritten), ...collaborators.pluginServers()]),
       resolveLaunch: (...args) => inWindow(resolveLaunch, ...args),
       idleTimeout: () => inWindow(() => settings.get().lspIdleShutdownMinutes * MINUTE_MS),
       resolveInside(path) {

@@ -53,7 +53,10 @@ export type LaunchResolver = (
 
 export interface LanguageServerInstaller {
   /** Answers the root that holds the server's runtime manifest. Fails with "VORN_LSP_SERVER_UNKNOWN" without a package. */
-  ensureInstalled(serverId: string, onProgress: (progress: InstallProgress) => void): Promise<{ readonly root: string }>;
+  ensureInstalled(
+    serverId: string,
+    onProgress: (progress: InstallProgress) => void,
+  ): Promise<{ readonly root: string }>;
 }
 
 /** The interpreter that is selected for exactly this workspace root. */

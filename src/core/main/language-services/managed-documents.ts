@@ -95,7 +95,8 @@ export class ManagedDocuments {
     if (known === undefined) return Promise.reject(this.#cancelled());
     const held = this.heldBy(filePath, config.id);
     if (held) return Promise.resolve(held);
-    const opening = known.opens.get(config.id) ?? this.#open(known, config).finally(() => known.opens.delete(config.id));
+    const opening =
+      known.opens.get(config.id) ?? this.#open(known, config).finally(() => known.opens.delete(config.id));
     known.opens.set(config.id, opening);
     return opening;
   }
@@ -166,7 +167,12 @@ export class ManagedDocuments {
       }
     } catch (error) {
       if (!isOpen()) throw this.#cancelled();
-      this.#pool.publishProviderState(key, { filePath, serverId: config.id, state: 'failed', detail: messageOf(error) });
+      this.#pool.publishProviderState(key, {
+        filePath,
+        serverId: config.id,
+        state: 'failed',
+        detail: messageOf(error),
+      });
       throw error;
     }
   }

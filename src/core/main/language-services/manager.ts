@@ -218,4 +218,3 @@ export class LanguageServerManager {
 function isPythonRefactoring({ method, route, document }: LspRequestParams): boolean {
   return method === 'textDocument/codeAction' && route === 'refactor' && document.languageId.trim() === 'python';
 }
-

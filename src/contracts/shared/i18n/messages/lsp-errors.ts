@@ -2,50 +2,50 @@ import type { Messages } from '../catalogue.ts';
 
 export const lspErrors = {
   extensionUnconfigured: {
-    en: 'No language server is set up for .{extension} files',
-    ru: 'Для файлов .{extension} не настроен языковой сервер',
+    en: 'No language server is set up for .{{extension}} files',
+    ru: 'Для файлов .{{extension}} не настроен языковой сервер',
   },
-  notSupported: { en: '{id} does not support {method}', ru: '{id} не поддерживает {method}' },
+  notSupported: { en: '{{id}} does not support {{method}}', ru: '{{id}} не поддерживает {{method}}' },
   customNotFound: {
-    en: 'The command “{command}” of the language server {id} was not found. Install it, or correct it in the settings.',
-    ru: 'Команда «{command}» языкового сервера {id} не найдена. Установите её или исправьте в настройках.',
+    en: 'The command “{{command}}” of the language server {{id}} was not found. Install it, or correct it in the settings.',
+    ru: 'Команда «{{command}}» языкового сервера {{id}} не найдена. Установите её или исправьте в настройках.',
   },
   bundleMissing: {
-    en: 'The language server {id} does not come with the application: {path} does not list it',
-    ru: 'Языковой сервер {id} не входит в приложение: его нет в {path}',
+    en: 'The language server {{id}} does not come with the application: {{path}} does not list it',
+    ru: 'Языковой сервер {{id}} не входит в приложение: его нет в {{path}}',
   },
   bundleCorrupt: {
-    en: 'The list of language servers can’t be read: {path}',
-    ru: 'Не удаётся прочитать список языковых серверов: {path}',
+    en: 'The list of language servers can’t be read: {{path}}',
+    ru: 'Не удаётся прочитать список языковых серверов: {{path}}',
   },
   bundleFormat: {
-    en: 'The list of language servers has an unknown format: {path}',
-    ru: 'У списка языковых серверов неизвестный формат: {path}',
+    en: 'The list of language servers has an unknown format: {{path}}',
+    ru: 'У списка языковых серверов неизвестный формат: {{path}}',
   },
   entryCorrupt: {
-    en: 'The description of the language server {id} is damaged',
-    ru: 'Описание языкового сервера {id} повреждено',
+    en: 'The description of the language server {{id}} is damaged',
+    ru: 'Описание языкового сервера {{id}} повреждено',
   },
   unsafePath: {
-    en: 'The file “{label}” of the language server {id} lies outside its folder',
-    ru: 'Файл «{label}» языкового сервера {id} находится вне его папки',
+    en: 'The file “{{label}}” of the language server {{id}} lies outside its folder',
+    ru: 'Файл «{{label}}» языкового сервера {{id}} находится вне его папки',
   },
   unsafeRuntimePath: {
-    en: 'A directory of the language server {id} lies outside its folder',
-    ru: 'Каталог языкового сервера {id} находится вне его папки',
+    en: 'A directory of the language server {{id}} lies outside its folder',
+    ru: 'Каталог языкового сервера {{id}} находится вне его папки',
   },
   resourceMissing: {
-    en: 'The file “{label}” of the language server {id} is missing: {path}',
-    ru: 'Нет файла «{label}» языкового сервера {id}: {path}',
+    en: 'The file “{{label}}” of the language server {{id}} is missing: {{path}}',
+    ru: 'Нет файла «{{label}}» языкового сервера {{id}}: {{path}}',
   },
   runtimeMissing: {
-    en: 'A directory of the language server {id} is missing: {path}',
-    ru: 'Нет каталога языкового сервера {id}: {path}',
+    en: 'A directory of the language server {{id}} is missing: {{path}}',
+    ru: 'Нет каталога языкового сервера {{id}}: {{path}}',
   },
-  schemaTooLarge: { en: 'The schema {url} is larger than {limit} MiB', ru: 'Схема {url} больше {limit} МиБ' },
+  schemaTooLarge: { en: 'The schema {{url}} is larger than {{limit}} MiB', ru: 'Схема {{url}} больше {{limit}} МиБ' },
   schemaUnsupported: {
-    en: 'The schema {url} is neither a file nor a web address',
-    ru: 'Схема {url} — не файл и не веб-адрес',
+    en: 'The schema {{url}} is neither a file nor a web address',
+    ru: 'Схема {{url}} — не файл и не веб-адрес',
   },
   eslintConfigInvalid: {
     en: 'The project’s ESLint configuration can’t be loaded',

@@ -35,7 +35,9 @@ function isAtLeast(version: readonly number[], minimum: readonly number[]): bool
 export function compatibleEslintServerVersion(version: string): boolean {
   const candidate = numbersOf(PLAIN_VERSION, version);
   const managed = numbersOf(PLAIN_VERSION, MANAGED_ESLINT_SERVER_VERSION);
-  return candidate !== undefined && managed !== undefined && candidate[0] === managed[0] && isAtLeast(candidate, managed);
+  return (
+    candidate !== undefined && managed !== undefined && candidate[0] === managed[0] && isAtLeast(candidate, managed)
+  );
 }
 
 export function compatibleRuffVersion(output: string): boolean {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { InstallProgress } from '#contracts/shared/lsp/install-progress.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import { ESLINT_LANGUAGE_SERVER_ID, RUFF_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
+import { isInsideFsPath } from '../../platform/paths/comparable-path.ts';
 import { environmentValue } from '../../platform/process/environment.ts';
 import type {
   LanguageServerInstaller,
@@ -14,7 +15,13 @@ import type {
 } from '../contract.ts';
 import { codeOf } from '../errors.ts';
 import { realFile } from './existing-paths.ts';
-import { bundleMissing, launchFromManifest, MANIFEST_FILE_NAME, manifestEntry, parseRuntimeManifest } from './manifest.ts';
+import {
+  bundleMissing,
+  launchFromManifest,
+  MANIFEST_FILE_NAME,
+  manifestEntry,
+  parseRuntimeManifest,
+} from './manifest.ts';
 import { DEV_SERVER_ENTRIES, isProductLanguageServerConfig, MANAGED_SERVER_CATALOG } from './product-servers.ts';
 import { resolveProjectEslintLaunch, resolveProjectRuffLaunch, type ProjectTools } from './project-local.ts';
 import { defaultRuntime, isolateEslintLaunch, overlaid } from './runtime.ts';
@@ -91,8 +98,11 @@ export function createOnDemandLanguageServerResolver(
     const isEslint = config.id === ESLINT_LANGUAGE_SERVER_ID;
     let notOnPath: Error | undefined;
     try {
-      if (!isEslint && config.id !== RUFF_LANGUAGE_SERVER_ID)
-        return resolveExternalLanguageServerLaunch(config, defaultRuntime(overrides));
+      if (!isEslint && config.id !== RUFF_LANGUAGE_SERVER_ID) {
+        const launch = resolveExternalLanguageServerLaunch(config, defaultRuntime(overrides));
+        // A command of the application's own dependencies is not the person's, and may be another package's.
+        if (!isInsideFsPath(launch.command, join(overrides.appPath, 'node_modules'))) return launch;
+      }
     } catch (error) {
       if (codeOf(error) !== 'ENOENT') throw error;
       notOnPath = error as Error;

@@ -42,7 +42,10 @@ const LOG_ISSUES: readonly (readonly [RegExp, EslintIssueCode])[] = [
     /Cannot read config file|Failed to load config|Configuration for rule|Error while loading rule|eslint\.config/i,
     'VORN_LSP_ESLINT_CONFIG_INVALID',
   ],
-  [/Failed to load eslint library|doesn't export (?:an ESLint|neither a CLIEngine)/i, 'VORN_LSP_ESLINT_LIBRARY_MISSING'],
+  [
+    /Failed to load eslint library|doesn't export (?:an ESLint|neither a CLIEngine)/i,
+    'VORN_LSP_ESLINT_LIBRARY_MISSING',
+  ],
 ];
 
 export function eslintIssue(code: EslintIssueCode, filePath?: string): EslintIssue {

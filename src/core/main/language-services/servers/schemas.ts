@@ -49,7 +49,8 @@ export function schemaContentReader(
       if (realPath === null) throw unavailable();
       return new TextDecoder().decode(await readBounded(realPath, SCHEMA_CONTENT_LIMITS.maxBytes));
     }
-    if (!/^https?:\/\//i.test(url)) throw lspError('VORN_LSP_SCHEMA_UNSUPPORTED', 'lspErrors.schemaUnsupported', { url });
+    if (!/^https?:\/\//i.test(url))
+      throw lspError('VORN_LSP_SCHEMA_UNSUPPORTED', 'lspErrors.schemaUnsupported', { url });
     try {
       if (fetch === undefined) throw new Error('there is no network');
       const signal = AbortSignal.any([ended, AbortSignal.timeout(SCHEMA_CONTENT_LIMITS.timeoutMs)]);

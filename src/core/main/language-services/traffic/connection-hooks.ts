@@ -38,10 +38,14 @@ export function createProviderConnectionHooks(context: ProviderTrafficContext): 
     configuration: (items) =>
       items.map((item) => {
         const section = memberOf(item, 'section');
-        return languageServerWorkspaceConfiguration(config.id, section, rootPath, options.projectPythonExecutable) ?? {};
+        return (
+          languageServerWorkspaceConfiguration(config.id, section, rootPath, options.projectPythonExecutable) ?? {}
+        );
       }),
     ...own,
-    ...(options.applyEdit && { applyEdit: async (edit, label) => context.isCurrent() && options.applyEdit!(edit, label) }),
+    ...(options.applyEdit && {
+      applyEdit: async (edit, label) => context.isCurrent() && options.applyEdit!(edit, label),
+    }),
     onConnection(connection) {
       publication = diagnosticPublication(context, connection.fail);
       bindProviderDiagnostics(connection.identity, publication);

@@ -50,7 +50,12 @@ export function createProviderTrafficContext(
 }
 
 export function publishDegraded(context: ProviderTrafficContext, reason: Partial<EslintIssue>): void {
-  context.publishProviderState({ filePath: context.rootPath, serverId: context.config.id, state: 'degraded', ...reason });
+  context.publishProviderState({
+    filePath: context.rootPath,
+    serverId: context.config.id,
+    state: 'degraded',
+    ...reason,
+  });
 }
 
 export function serverMayPublishDiagnostics(config: LanguageServerConfig): boolean {
