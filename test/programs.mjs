@@ -13,6 +13,7 @@ export const PROGRAMS = {
   Xvfb: { command: 'Xvfb', package: 'xvfb' },
   openbox: { command: 'openbox', package: 'openbox' },
   xdotool: { command: 'xdotool', package: 'xdotool' },
+  xclip: { command: 'xclip', package: 'xclip' },
   fonts: { command: '/usr/share/fonts/truetype/dejavu', package: 'fonts-dejavu-core' },
 
   // Terminals
