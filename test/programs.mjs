@@ -18,6 +18,8 @@ export const PROGRAMS = {
 
   // Terminals
   bash: { command: 'bash', package: 'bash' },
+  zsh: { command: 'zsh', package: 'zsh' },
+  fish: { command: 'fish', package: 'fish' },
   vi: { command: 'vi', package: 'vim-tiny' },
 
   // Language servers
