@@ -23,6 +23,9 @@ export const PROGRAMS = {
   vi: { command: 'vi', package: 'vim-tiny' },
 
   // Language servers
+  go: { command: 'go', package: 'golang-go' },
+  gopls: { command: 'gopls', package: 'gopls' },
+  clangd: { command: 'clangd-16', package: 'clangd-16' },
 
   // Tasks, debuggers, test runners and profilers
 
