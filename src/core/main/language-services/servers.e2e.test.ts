@@ -24,7 +24,7 @@ test('the built application parses Markdown and large answers on its threads, an
 
   await application.page.evaluate(
     async (languageServers) =>
-      void (await (globalThis as unknown as { vorn: HostApi }).vorn.patchSettings({ languageServers })),
+      await (globalThis as unknown as { vorn: HostApi }).vorn.patchSettings({ languageServers }),
     [scriptedServer('parent', { withChild: true })],
   );
   // The window restarts its servers for the new settings, which may give the first request up.
