@@ -237,6 +237,17 @@ test('a server that can’t start is told of once, by name, and the others go on
   });
 });
 
+test.each(['garbage', 'flood', 'deaf'] as const)('a server that turns to %s fails alone', async (misbehaves) => {
+  const window = await startLanguageHost(twoServers({ misbehaves }));
+  let document = await window.open('a.x', '');
+  for (const text of ['a'.repeat(1_000_000), 'b']) {
+    document = { ...document, text };
+    expect(await window.api.lspChange(document)).toMatchObject({ ok: true });
+    await expect.poll(() => window.problems(document, 'lint')?.[0]?.message === text).toBe(true);
+  }
+  await window.api.lspDispose();
+});
+
 test('after a disposal nothing is served until a restart', async () => {
   const window = await startLanguageHost([scriptedServer('a')]);
   const { api } = window;

@@ -3,6 +3,7 @@
  * texts as it is told them, and a hover tells what it holds and what it has received.
  */
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { appendFileSync, existsSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { LspPosition } from '#contracts/shared/lsp/protocol.ts';
@@ -21,6 +22,8 @@ export interface ServerScript {
   readonly withChild?: boolean;
   /** Pushes the text as one diagnostic after every change. */
   readonly pushes?: boolean;
+  /** What it does from its first document on. */
+  readonly misbehaves?: 'garbage' | 'flood' | 'deaf';
   /** By method. "never" is not answered, a number is an error's code, "echo" is the parameters. */
   readonly answers?: Readonly<Record<string, unknown>>;
 }
@@ -54,11 +57,25 @@ function diagnosticsOf(uri: string): object[] {
   return [{ range, message: texts.get(uri), relatedInformation: [{ location: { uri, range }, message: '' }] }];
 }
 
+async function misbehave(uri: string): Promise<void> {
+  if (script.misbehaves === 'garbage') process.stdout.write('Content-Length: 3\r\n\r\n{{{');
+  if (script.misbehaves === 'deaf') {
+    process.stdin.pause();
+    setInterval(() => {}, 1000);
+  }
+  while (script.misbehaves === 'flood') {
+    const params = { uri, diagnostics: diagnosticsOf(uri) };
+    while (send({ method: 'textDocument/publishDiagnostics', params })) await Promise.resolve();
+    await once(process.stdout, 'drain');
+  }
+}
+
 function hear(method: string, { textDocument, contentChanges }: any = {}): void {
   const uri = textDocument?.uri as string;
   if (method === 'exit') process.exit(0);
   if (method === 'textDocument/didClose') texts.delete(uri);
   if (method === 'textDocument/didOpen') texts.set(uri, textDocument.text);
+  if (method === 'textDocument/didOpen') void misbehave(uri);
   for (const { range, text } of contentChanges ?? []) {
     const held = texts.get(uri)!;
     texts.set(

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { chmod, lstat, mkdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -10,10 +11,18 @@ const OTHERS = 0o077;
 
 /** Where all hosts of this user keep sockets and staged files. Short, since a socket's path must be. */
 export function terminalRuntimeDirectory(environment: Environment): string {
-  const own = environment['XDG_RUNTIME_DIR'];
-  return own && path.isAbsolute(own)
-    ? path.join(own, 'vorn')
-    : path.join(tmpdir(), `vorn-run-${process.getuid?.() ?? 0}`);
+  const uid = process.getuid?.() ?? 0;
+  const named = environment['XDG_RUNTIME_DIR'] ?? '';
+  return isOwn(named, uid) ? path.join(named, 'vorn') : path.join(tmpdir(), `vorn-run-${uid}`);
+}
+
+/** After `su`, or in a container, the variable names another user's directory or none. */
+function isOwn(directory: string, uid: number): boolean {
+  try {
+    return path.isAbsolute(directory) && statSync(directory).uid === uid;
+  } catch {
+    return false;
+  }
 }
 
 export async function assertRealDirectory(directory: string): Promise<void> {

@@ -29,7 +29,6 @@ export class ShellReporter {
     const { verb, status, fields } = request;
     const newest = fields.get('H');
     const line = newest === undefined ? fields.get('C') : this.#history.entered(newest);
-    await this.#client.untilOutputFlows();
     if (verb === 'prompt') {
       await this.#prompt(request);
     } else if (verb === 'command') {
@@ -76,6 +75,7 @@ export class ShellReporter {
     const commandId = this.#runningId;
     if (commandId === undefined) return;
     this.#runningId = undefined;
+    await this.#client.untilOutputFlows();
     // After a comment the status is still that of the command before.
     const code = this.#runsComment ? 0 : status;
     await this.#client.send('command.finished', { commandId, exit: { kind: 'code', code } });
