@@ -18,9 +18,14 @@ export const PROGRAMS = {
 
   // Terminals
   bash: { command: 'bash', package: 'bash' },
+  zsh: { command: 'zsh', package: 'zsh' },
+  fish: { command: 'fish', package: 'fish' },
   vi: { command: 'vi', package: 'vim-tiny' },
 
   // Language servers
+  go: { command: 'go', package: 'golang-go' },
+  gopls: { command: 'gopls', package: 'gopls' },
+  clangd: { command: 'clangd-16', package: 'clangd-16' },
 
   // Tasks, debuggers, test runners and profilers
 
