@@ -16,7 +16,7 @@ import type { PluginKeybindingDeclaration } from './contributions/keybindings.ts
 import type { PluginSnippetGroupDeclaration } from './contributions/snippets.ts';
 import type { PluginLanguageDeclaration } from './contributions/languages.ts';
 import type { PluginVisualDeclaration } from '../views/visuals/declarations.ts';
-import type { TerminalLocationContribution } from './contributions/terminal-locations.ts';
+import type { TerminalLocationContribution } from '../views/terminal-locations.ts';
 import type { PluginLanguageServerDeclaration, PluginDebugAdapterDeclaration } from './contributions/servers.ts';
 import type { PluginManifestRecord } from './manifest-reading.ts';
 

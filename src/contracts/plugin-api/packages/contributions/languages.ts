@@ -47,7 +47,9 @@ export function pluginLanguageContributionIssue(
     if (isRepeat(ids, id)) return manifestIssue('languageDuplicate', { id });
     if (!tests.isLocalizedText(name)) return manifestIssue('languageName', { id });
     const issue = extensionsIssue(id, extensions, claimed);
-    return issue ?? (grammar === undefined || tests.isGrammar(grammar) ? null : manifestIssue('languageGrammar', { id }));
+    return (
+      issue ?? (grammar === undefined || tests.isGrammar(grammar) ? null : manifestIssue('languageGrammar', { id }))
+    );
   });
 }
 

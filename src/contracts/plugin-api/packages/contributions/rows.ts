@@ -38,6 +38,11 @@ export function isDeclaredCommand(command: unknown, commandIds: ReadonlySet<stri
 }
 
 /** A fresh record of those fields that a row has, in the order given: callers compare projections by their text. */
-export function presentFields<Row>(row: Readonly<Record<string, unknown>>, fields: readonly (keyof Row & string)[]): Row {
-  return Object.fromEntries(fields.filter((field) => row[field] !== undefined).map((field) => [field, row[field]])) as Row;
+export function presentFields<Row>(
+  row: Readonly<Record<string, unknown>>,
+  fields: readonly (keyof Row & string)[],
+): Row {
+  return Object.fromEntries(
+    fields.filter((field) => row[field] !== undefined).map((field) => [field, row[field]]),
+  ) as Row;
 }

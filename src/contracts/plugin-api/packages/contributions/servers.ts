@@ -5,12 +5,7 @@
 import { isRecord } from '../../workers/argument-primitives/primitives.ts';
 import { oneOf, textLike } from '../../workers/argument-primitives/shapes.ts';
 import { manifestIssue, unknownFieldIssue, type PluginManifestIssue } from '../manifest-issue.ts';
-import {
-  manifestContribution,
-  manifestRows,
-  manifestValues,
-  type PluginManifestRecord,
-} from '../manifest-reading.ts';
+import { manifestContribution, manifestRows, manifestValues, type PluginManifestRecord } from '../manifest-reading.ts';
 import { isRepeat, listIssue, optionalListIssue } from './rows.ts';
 
 export const MAX_PLUGIN_LANGUAGE_SERVERS = 8;
@@ -57,7 +52,10 @@ export interface PluginProcessReferences {
 }
 
 /** "start" for a malformed reference, "startRef" for one to a process that is not declared. */
-export function startRefOf(start: unknown, references: PluginProcessReferences): PluginServerStart | 'start' | 'startRef' {
+export function startRefOf(
+  start: unknown,
+  references: PluginProcessReferences,
+): PluginServerStart | 'start' | 'startRef' {
   const read = readStart(start);
   if (!read) return 'start';
   return (read.kind === 'sidecar' ? references.sidecars : references.nativeProfiles).has(read.ref) ? read : 'startRef';
@@ -85,7 +83,9 @@ export function pluginLanguageServerContributionIssue(
     return listIssue(languages, { ...rule, nonEmpty: true, vars: { id } }, (language) => {
       if (!isPluginServerId(language)) return manifestIssue('languageServerLanguage', { id, language });
       if (isRepeat(seen, language)) return manifestIssue('languageServerLanguageDuplicate', { id, language });
-      return references.languages.has(language) ? null : manifestIssue('languageServerLanguageUnknown', { id, language });
+      return references.languages.has(language)
+        ? null
+        : manifestIssue('languageServerLanguageUnknown', { id, language });
     });
   });
 }

@@ -1,7 +1,9 @@
 /** The rules of what a plugin puts into the workbench. Their tests, which windows use too, are in `contributions/`. */
 import { portablePathIssue } from '../../../shared/files/portable-path.ts';
+import { EXTENSIONS_BY_LANGUAGE } from '../../../shared/lsp/standard-languages.ts';
 import { isLocalizedText } from '../../contracts/localized-text.ts';
 import { pluginMarkdownRequirementsIssue } from '../../views/markdown/requirements.ts';
+import { terminalLocationContributionIssue } from '../../views/terminal-locations.ts';
 import { pluginVisualDeclarationIssue } from '../../views/visuals/declarations.ts';
 import { PLUGIN_VISUAL_LIMITS } from '../../views/visuals/limits.ts';
 import { PLUGIN_VISUAL_CODES } from '../../views/visuals/refusals.ts';
@@ -12,17 +14,27 @@ import { pluginLanguageContributionIssue } from '../contributions/languages.ts';
 import { pluginMarkdownContributionIssue } from '../contributions/markdown.ts';
 import { pluginMenuContributionIssue } from '../contributions/menus.ts';
 import { isRepeat, optionalListIssue } from '../contributions/rows.ts';
-import { pluginDebugAdapterContributionIssue, pluginLanguageServerContributionIssue, type PluginProcessReferences } from '../contributions/servers.ts';
+import {
+  pluginDebugAdapterContributionIssue,
+  pluginLanguageServerContributionIssue,
+  type PluginProcessReferences,
+} from '../contributions/servers.ts';
 import { pluginSettingPresentationIssue } from '../contributions/setting-presentation.ts';
 import { pluginSnippetContributionIssue } from '../contributions/snippets.ts';
 import { pluginTerminalAdvisorContributionIssue } from '../contributions/terminal-advisors.ts';
-import { MAX_PLUGIN_TERMINAL_LOCATIONS, terminalLocationContributionIssue } from '../contributions/terminal-locations.ts';
 import { pluginSidePanelContributionIssue, pluginViewContributionIssue } from '../contributions/views.ts';
 import { pluginDefaultLocaleIssue, pluginLocaleContributionIssue } from '../locales/catalogues.ts';
 import { manifestIssue, type PluginManifestIssue } from '../manifest-issue.ts';
-import { manifestContribution, manifestProperty, manifestRows, type PluginManifestRecord } from '../manifest-reading.ts';
+import {
+  manifestContribution,
+  manifestProperty,
+  manifestRows,
+  type PluginManifestRecord,
+} from '../manifest-reading.ts';
 import type { PluginContributionKind } from '../manifest.ts';
 import type { PluginManifestRule, PluginManifestRuleContext } from './rule.ts';
+
+const MAX_PLUGIN_TERMINAL_LOCATIONS = 8;
 
 type KindTest = (
   value: unknown,
@@ -117,8 +129,12 @@ export const settingPresentationRule: PluginManifestRule = {
   },
 };
 
+/** A server serves the plugin's own languages, and those that the editor knows anyway. */
 export const languageServersRule = ruleOf('languageServers', (servers, manifest) => {
-  const languages = idsOf(manifestContribution(manifest, 'languages'));
+  const languages = new Set([
+    ...Object.keys(EXTENSIONS_BY_LANGUAGE),
+    ...idsOf(manifestContribution(manifest, 'languages')),
+  ]);
   return pluginLanguageServerContributionIssue(servers, { ...processesOf(manifest), languages });
 });
 

@@ -57,7 +57,8 @@ export function renderIssue(id: string, operation: unknown, slotIds: ReadonlySet
   const { input, resources = [], output } = operation;
   const issue = schemaIssue(input, code, `${id}.input`);
   if (issue) return issue;
-  const part = areSlotIds(resources) && resources.every((slot) => slotIds.has(slot)) ? outputFault(output) : 'resources';
+  const part =
+    areSlotIds(resources) && resources.every((slot) => slotIds.has(slot)) ? outputFault(output) : 'resources';
   return part ? visualRefusal(code, `${id}.${part}`) : null;
 }
 

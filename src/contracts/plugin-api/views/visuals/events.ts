@@ -43,7 +43,9 @@ export function pluginVisualEventIssue(
     return visualRefusal(CODES.eventStale, baseModelRevision);
   }
   const code = CODES.eventPayloadInvalid;
-  return valueShapeIssue(payload, code) ?? (pluginValueMatches(payload, rule.payload) ? null : visualRefusal(code, eventId));
+  return (
+    valueShapeIssue(payload, code) ?? (pluginValueMatches(payload, rule.payload) ? null : visualRefusal(code, eventId))
+  );
 }
 
 export function pluginVisualGestureSlots(
