@@ -24,3 +24,13 @@ export function isLegacyAiServiceAlias(name: unknown, aliases: readonly string[]
   if (typeof name !== 'string') return false;
   return aliases.some((alias) => canonicalPluginServiceName(alias) === canonicalPluginServiceName(name));
 }
+
+/** Operations are members of a service's API object, so the names that every object has are none. */
+export const SERVICE_OPERATION_NAME_RE = /^(?!(?:constructor|prototype)$)[A-Za-z][A-Za-z0-9_.-]{0,63}$/;
+
+/** Arguments of one call of a service operation. */
+export const MAX_PLUGIN_SERVICE_ARGUMENTS = 16;
+
+export function isPluginServiceOperationName(value: unknown): value is string {
+  return typeof value === 'string' && SERVICE_OPERATION_NAME_RE.test(value);
+}

@@ -52,3 +52,6 @@ export const PLUGIN_WORKER_PICK_LIMITS = Object.freeze({
 
 /** A prompt's first value, and the details of a confirmation: as long as the answer that a dialog may give. */
 export const PLUGIN_WORKER_PROMPT_LIMITS = Object.freeze({ valueLength: 16 * 1024 });
+
+/** Paths in one file-change event. More changes than that are reported as a bulk change. */
+export const MAX_FS_CHANGED_PATHS = 1000;

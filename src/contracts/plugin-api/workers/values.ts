@@ -23,6 +23,10 @@ export function isPluginWorkerRpcRecord(value: unknown): value is PluginWorkerRe
   return isRecord(value) && isPluginWorkerRpcValue(value);
 }
 
+export function isPluginWorkerRpcList(value: unknown): value is readonly PluginWorkerValue[] {
+  return Array.isArray(value) && isPluginWorkerRpcValue(value);
+}
+
 /**
  * Decides in small steps whether a value may cross. It stops at the first limit passed, so its cost is bounded by the
  * limits and not by what was sent. A list or record that is reached twice is refused, also without a cycle.

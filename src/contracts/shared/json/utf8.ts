@@ -1,6 +1,9 @@
+const BEYOND_ASCII = /[^\0-\x7f]/;
+
 /** The size of a text in UTF-8 bytes, counted without encoding it. */
 export function utf8Length(text: string): number {
   let length = text.length;
+  if (!BEYOND_ASCII.test(text)) return length;
   for (let index = 0; index < text.length; index += 1) {
     const unit = text.charCodeAt(index);
     if (unit < 0x80) continue;

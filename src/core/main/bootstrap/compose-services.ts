@@ -6,6 +6,7 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
 import { FileAccess } from '../filesystem/access/file-access.ts';
 import { useFileLeaseDirectory } from '../filesystem/durable/lease-file.ts';
+import { TerminalLaunchStores } from '../ipc/terminal/launch-stores.ts';
 import { ChannelHandlers } from '../ipc/typed/channel-handlers.ts';
 import { createWindowWorkspaceIpc } from '../ipc/typed/window-port.ts';
 import { createProcessExecution } from '../platform/process/process-execution.ts';
@@ -127,6 +128,7 @@ export function composeServices(options: ServiceOptions): HostCore {
     workspaces,
     access,
     processes,
+    terminalLaunches: new TerminalLaunchStores(),
     person: composePersonEnvironment(environment, homeDirectory),
     diagnostics,
     reportFailure: (failure) => diagnostics.reportFailure(failure),

@@ -1,4 +1,6 @@
 import { registerTerminalChannels } from '../ipc/terminal/register-terminal-channels.ts';
+import { createTerminalRemoteTextReader } from '../terminal/locations/remote-text.ts';
+import { TerminalLocations } from '../terminal/locations/terminal-locations.ts';
 import { PtyBackendLifetime } from '../terminal/pty/backend-lifetime.ts';
 import { createPty, type PtyStartPorts } from '../terminal/pty/create-pty.ts';
 import { forkPtyHelper, ptyHelperLaunch } from '../terminal/pty/fork-pty-helper.ts';
@@ -21,7 +23,7 @@ async function unlessAborted(work: Promise<void>, signal: AbortSignal): Promise<
 
 /** The windows' terminals. */
 export function composeTerminals(host: HostServices): HostFeature {
-  const { channels, access, settings, person, homeDirectory, reportFailure } = host;
+  const { channels, access, settings, person, homeDirectory, plugins, reportFailure } = host;
   const { loginShellEnvironmentAdditions, pathWithUserToolDirectories } = person.user;
   const startPorts: PtyStartPorts = {
     environment: person.variables,
@@ -36,17 +38,42 @@ export function composeTerminals(host: HostServices): HostFeature {
     if (launch.command !== undefined) await unlessAborted(person.loginShellAsked(), control.signal);
     return await createPty(launch, startPorts, control);
   });
-  const manager = new PtyManager({ start: lifetime.start, reportFailure });
+  const terminalLocations = () => plugins.terminalLocations();
+  const manager = new PtyManager({
+    start: lifetime.start,
+    reportFailure,
+    locations: new TerminalLocations(terminalLocations),
+  });
+  manager.onPluginEffect = (pluginId) => plugins.onDispatchedEffect(pluginId);
   registerTerminalChannels(channels, {
     manager,
     reportFailure,
     settings: () => settings.get(),
-    authorizeFolder: (folder) => access.assert(folder, 'read'),
+    authorizeFolder: (folder, pluginId) => access.assert(folder, 'read', pluginId),
+    mayRead: (file) => access.allows(file, 'read'),
     defaultFolder: () => settings.activeWorkspace ?? homeDirectory,
-    redeemLaunch: () => null,
+    redeemLaunch: (request) => host.terminalLaunches.redeemLaunch(request),
+    developerEnvironment: () => ({}),
+    plugins,
+    ownerOf: host.windowOwnerId,
+    remoteText: createTerminalRemoteTextReader({
+      terminalLocations,
+      ownExec(page, pluginId) {
+        const { execJobs, disposed } = host.rooms.resourcesFor(page);
+        const controller = new AbortController();
+        if (disposed) controller.abort();
+        else execJobs.set(controller, { pluginId });
+        return { signal: controller.signal, release: () => void execJobs.delete(controller) };
+      },
+      runProcess: host.processes.executeProcess,
+      execPath: () => pathWithUserToolDirectories(person.variables['PATH']),
+      environment: person.variables,
+    }),
   });
   return {
     releaseWindow: (page) => manager.disposeWindow(page),
+    revoke: { terminals: ({ page, pluginId }) => manager.killPlugin(page, pluginId) },
+    provides: { resolveExecLocation: (page, location) => manager.resolveExecLocation(page, location) },
     shutdown: {
       terminals: (reason) => manager.disposeAll(reason),
       terminalBackends: () => lifetime.dispose(),

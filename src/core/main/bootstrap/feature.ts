@@ -8,6 +8,7 @@ import type { Page, Shell } from '#contracts/shared/shell/index.ts';
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import type { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
 import type { FileAccess } from '../filesystem/access/file-access.ts';
+import type { TerminalLaunchStores } from '../ipc/terminal/launch-stores.ts';
 import type { createProcessExecution } from '../platform/process/process-execution.ts';
 import type { SecretsStore } from '../settings/secrets/secrets-store.ts';
 import type { SettingsAnnouncer } from '../settings/settings-announcer.ts';
@@ -54,6 +55,8 @@ export interface HostServices {
   readonly workspaces: WorkspaceStore;
   readonly access: FileAccess;
   readonly processes: ReturnType<typeof createProcessExecution>;
+  /** Whoever hands out run tokens registers its store here. */
+  readonly terminalLaunches: TerminalLaunchStores;
   readonly person: PersonEnvironment;
   readonly diagnostics: DiagnosticsService;
   readonly reportFailure: (failure: FailureInput) => void;

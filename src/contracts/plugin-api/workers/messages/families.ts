@@ -1,2 +1,10 @@
 /** Every family of worker messages: one line for each. `git` merges additions by itself. */
+export { broker } from './broker.ts';
+export { editor } from './editor.ts';
+export { hostHousekeeping, logicalMessages, workerHousekeeping } from './housekeeping.ts';
+export { invocations } from './invocations.ts';
 export { lifecycle } from './lifecycle.ts';
+export { processes } from './processes.ts';
+export { serviceCalls } from './service-calls.ts';
+export { subscriptions } from './subscriptions.ts';
+export { viewCalls } from './view-calls.ts';

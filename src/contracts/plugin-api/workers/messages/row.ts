@@ -20,9 +20,14 @@ export interface PluginCallDeclaration {
   readonly terminals: readonly [string, ...string[]];
   /** The type that cancels it, which has a row of its own on the control lane. */
   readonly cancel?: string;
-  /** The largest terminal, as `measurePluginContainerWire` counts it. */
+  /** The room reserved, as `measurePluginContainerWire` counts. A larger reply takes the rest from free credit. */
   readonly terminalBytes: number;
 }
+
+/** Room for a reply that carries at most an error text, in any script. */
+export const SMALL_TERMINAL_BYTES = 8 * 1024;
+/** Room for most replies that carry a value. */
+export const VALUE_TERMINAL_BYTES = 32 * 1024;
 
 export interface PluginMessageRow<From extends PluginLaneSide = PluginLaneSide, Check extends AnyTest = AnyTest> {
   readonly from: From;
@@ -80,6 +85,14 @@ export function result<const M extends Members>(members: M) {
   return either(
     message({ requestId: isIdentifier, ok: oneOf(true), ...members }),
     message({ requestId: isIdentifier, ok: oneOf(false), error: isErrorText }),
+  );
+}
+
+/** The reply to a request that has no `ok`: these members, or an `error`. */
+export function answer<const M extends Members>(members: M) {
+  return either(
+    message({ requestId: isIdentifier, ...members }),
+    message({ requestId: isIdentifier, error: isErrorText }),
   );
 }
 

@@ -2,7 +2,7 @@
 import type { PluginTrustTier } from '../../contracts/identity.ts';
 import { joinFamilies, mapRows, ownRow, type JoinedFamilies } from '../../contracts/own.ts';
 import { pluginCapabilityCandidates, type PluginCapability } from '../../packages/capabilities.ts';
-import { isPluginWorkerRpcValue } from '../values.ts';
+import { isPluginWorkerRpcList } from '../values.ts';
 import * as families from './families.ts';
 import type { PluginMethodRow } from './row.ts';
 
@@ -36,7 +36,7 @@ export function pluginBrokerCallPolicy(method: unknown): { readonly deadlineMs: 
 
 /** What every call must be before its method's own check reads it: a list that is a worker value. */
 export function isPluginWorkerArgumentEnvelope(method: unknown, args: unknown): args is readonly unknown[] {
-  return isPluginWorkerBrokerMethod(method) && Array.isArray(args) && isPluginWorkerRpcValue(args);
+  return isPluginWorkerBrokerMethod(method) && isPluginWorkerRpcList(args);
 }
 
 /** The form of a call alone. Ask `pluginWorkerMethodRefusal` first whether the plugin may make it. */

@@ -1,32 +1,46 @@
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
+import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import { type CreatedPty, terminalChannels } from '#contracts/shared/channels/terminal.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import { admitPtyLaunch } from '../../terminal/pty/launch-admission.ts';
 import type { PtyManager } from '../../terminal/pty/pty-manager.ts';
+import type { PtySession } from '../../terminal/pty/pty-session.ts';
 import { assertFolderExists, effectiveHistoryMode, type LaunchPorts, readyLaunch } from './terminal-launch.ts';
+import { resolveTerminalLink, type TerminalLinkPorts } from './terminal-links.ts';
 
-export interface TerminalChannelPorts extends LaunchPorts {
+export interface TerminalChannelPorts extends LaunchPorts, Omit<TerminalLinkPorts, 'broker'> {
   readonly manager: PtyManager;
   readonly reportFailure: (failure: FailureInput) => void;
 }
 
 /** Serves the windows' terminals. Call `disposeWindow` of the manager when a page's life ends. */
 export function registerTerminalChannels(channels: ChannelRegistrar, ports: TerminalChannelPorts): void {
-  const { manager } = ports;
+  const { manager, plugins } = ports;
 
   channels.handle(terminalChannels.ptyCreate, async (call, options) => {
     const { page } = call;
-    const { launch, prepared } = readyLaunch(page, options, ports);
-    const created = await admitPtyLaunch({
+    const { launch, prepared, pluginId, assertLaunchCurrent } = await readyLaunch(page, options, ports);
+    const { terminalHistoryMode, terminalShellIntegration, terminalControlProtocol } = ports.settings();
+    const historyMode = effectiveHistoryMode(options.historyMode, terminalHistoryMode);
+    const assertCurrent = (): void => {
+      call.assertCurrent();
+      assertLaunchCurrent();
+    };
+    const session = await admitPtyLaunch({
       ...prepared,
-      assertCurrent() {
-        call.assertCurrent();
-        if (options.cwd !== undefined) ports.authorizeFolder(options.cwd);
-      },
-      async create(join) {
+      assertCurrent,
+      async create(processJoin) {
         await assertFolderExists(launch.cwd);
-        call.assertCurrent();
-        return await manager.create(page, launch, join);
+        assertCurrent();
+        return await manager.create(page, launch, {
+          processJoin,
+          pluginId,
+          observer: prepared?.observer,
+          isPrepared: options.launch !== undefined,
+          remote: options.remote,
+          control: terminalShellIntegration !== 'off' && terminalControlProtocol ? { historyMode } : undefined,
+        });
       },
       stop: (id) => manager.kill(page, id),
       reportCleanupFailure: (error) =>
@@ -38,30 +52,63 @@ export function registerTerminalChannels(channels: ChannelRegistrar, ports: Term
           error,
         }),
     });
-    const { fallback, shell, windowsPty } = created.backend;
-    return {
-      id: created.id,
-      fallback,
-      shell,
-      shellIntegration: false,
-      ...(windowsPty && { windowsPty }),
-      historyMode: effectiveHistoryMode(options.historyMode, ports.settings().terminalHistoryMode),
-    };
+    return { ...projectCreatedPty(session), historyMode };
   });
 
-  channels.on(terminalChannels.ptyAttach, ({ page }, id) => manager.attach(page, id));
-  channels.on(terminalChannels.ptyWrite, ({ page }, id, data) => manager.session(page, id)?.input.write(data));
-  channels.on(terminalChannels.ptyWriteBytes, ({ page }, id, data) =>
-    manager.session(page, id)?.input.writeBytes(data),
-  );
-  channels.on(terminalChannels.ptyResize, ({ page }, id, cols, rows) =>
-    manager.session(page, id)?.backend.pty.resize(cols, rows),
-  );
-  channels.on(terminalChannels.ptyAck, ({ page }, id, chars) => manager.session(page, id)?.output.acknowledge(chars));
-  channels.handle(terminalChannels.ptyIsBusy, async ({ page }, id) => {
+  /** The live terminal of that id, if the page has it under that plugin, or under none. */
+  function own(page: Page, id: string, principal: PluginPrincipal | undefined): PtySession | undefined {
     const session = manager.session(page, id);
+    if (principal === undefined) return session?.pluginId === undefined ? session : undefined;
+    try {
+      return session?.pluginId === plugins.authorizeTerminalLaunch(page, principal) ? session : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  function inputOf(page: Page, id: string, principal: PluginPrincipal | undefined): PtySession['input'] | undefined {
+    const session = own(page, id, principal);
+    if (session?.pluginId !== undefined) manager.onPluginEffect(session.pluginId);
+    return session?.input;
+  }
+
+  channels.on(terminalChannels.ptyAttach, ({ page }, id, principal) => {
+    // The window must hear of the end also when that came with the end of the plugin's rights.
+    if (manager.session(page, id)?.stopping !== false || own(page, id, principal)) manager.attach(page, id);
+  });
+  channels.on(terminalChannels.ptyWrite, ({ page }, id, data, principal) => inputOf(page, id, principal)?.write(data));
+  channels.on(terminalChannels.ptyWriteBytes, ({ page }, id, data, principal) =>
+    inputOf(page, id, principal)?.writeBytes(data),
+  );
+  channels.on(terminalChannels.ptyResize, ({ page }, id, cols, rows, principal) =>
+    own(page, id, principal)?.backend.pty.resize(cols, rows),
+  );
+  channels.on(terminalChannels.ptyAck, ({ page }, id, chars, principal) =>
+    own(page, id, principal)?.output.acknowledge(chars),
+  );
+  channels.handle(terminalChannels.ptyIsBusy, async ({ page }, id, principal) => {
+    const session = own(page, id, principal);
     return session !== undefined && ((await session.backend.pty.isBusy?.()) ?? true);
   });
-  channels.handle(terminalChannels.ptyResolveLink, () => null);
-  channels.on(terminalChannels.ptyKill, ({ page }, id) => manager.kill(page, id));
+  channels.handle(terminalChannels.ptyResolveLink, async ({ page }, id, candidate, effect, principal) => {
+    const session = own(page, id, principal);
+    const links = { ...ports, broker: manager.locations.broker };
+    return session ? await resolveTerminalLink(links, page, session, candidate, effect) : null;
+  });
+  channels.on(terminalChannels.ptyKill, ({ page }, id, principal) => {
+    if (own(page, id, principal)) manager.kill(page, id);
+  });
+}
+
+function projectCreatedPty({ id, backend, control, startLocation }: PtySession): Omit<CreatedPty, 'historyMode'> {
+  const { fallback, shell, windowsPty } = backend;
+  return {
+    id,
+    fallback,
+    shell,
+    shellIntegration: control?.hasChannel ?? false,
+    controlLocation: startLocation,
+    ...(control && { controlGeneration: control.generation }),
+    ...(windowsPty && { windowsPty }),
+  };
 }

@@ -1,5 +1,8 @@
-import type { WindowsPty } from '#contracts/shared/channels/terminal.ts';
+import type { TerminalHistoryMode, WindowsPty } from '#contracts/shared/channels/terminal.ts';
+import type { TerminalControlMessage } from '#contracts/shared/terminal/control-messages.ts';
+import type { TerminalRun } from '#contracts/shared/terminal/runs.ts';
 import type { Environment } from '../../platform/process/environment.ts';
+import type { SessionLocation } from '../locations/contract.ts';
 
 /** One program behind a pseudo-terminal, or behind what the system has in its place. */
 export interface PtyBackend {
@@ -44,6 +47,56 @@ export interface PtyLaunch {
   readonly rows: number;
   /** The launch's own variables. */
   readonly env?: Environment;
+  readonly shellIntegration?: ShellIntegrator;
+}
+
+export interface ShellStart {
+  readonly command: string;
+  readonly args: readonly string[];
+  readonly env: Environment;
+}
+
+/**
+ * Makes a shell that is about to start report its commands: answers its arguments and own variables for that, or null
+ * where it runs plain. `loginArguments` are those that it would get in that case.
+ */
+export type ShellIntegrator = (start: ShellStart, loginArguments: readonly string[]) => Promise<ShellStart | null>;
+
+/** Where a shell's output and messages go, in one order. */
+export interface ControlOutlet {
+  readonly show: (text: string) => void;
+  /** False when the window has too many waiting for it. */
+  readonly publish: (message: TerminalControlMessage) => boolean;
+}
+
+/** What a terminal knows of the channel through which its shell reports. */
+export interface SessionControl {
+  readonly generation: string;
+  /** False when all that the window will hear is why there is none. */
+  readonly hasChannel: boolean;
+  readonly integrate: ShellIntegrator;
+  /** Whether the window has anything to hear about the program that started. */
+  concerns(backend: StartAttempt): boolean;
+  connect(outlet: ControlOutlet): void;
+  /** Takes all output, and shows it without the markers. */
+  push(text: string): void;
+  /** While output is held back, so are the markers in it. */
+  setOutputPaused(paused: boolean): void;
+  /** The program has ended. Answers the command that this has cut short. */
+  finish(exitCode: number): TerminalRun | undefined;
+  dispose(): Promise<void>;
+}
+
+export interface ControlRequest {
+  readonly id: string;
+  readonly location: SessionLocation;
+  readonly historyMode: TerminalHistoryMode;
+}
+
+/** Sees all that a launched program writes, and its end. What it throws is logged and changes nothing. */
+export interface LaunchObserver {
+  onData?(chunk: string): void;
+  onExit?(exitCode: number): void;
 }
 
 /** What started a terminal. */
@@ -53,11 +106,15 @@ export interface StartAttempt {
   readonly fallback: boolean;
   /** The name of the program, without its folder. */
   readonly shell: string;
+  /** It was started as the launch's `shellIntegration` said. */
+  readonly shellIntegration?: boolean;
   readonly windowsPty?: WindowsPty;
 }
 
 /** Follows the life of one launched process, for the owner of what the process needs. */
 export interface ProcessJoin {
+  /** Whether a process was ever started under it. */
+  readonly claimed?: boolean;
   /** Right before the start; `stop` ends the terminal. */
   beforeSpawn?(stop: () => void): void;
   backendStarted?(): void;

@@ -28,3 +28,6 @@ export const PTY_HELPER_AHEAD_CHARS = 4 * PTY_HELPER_FRAME_CHARS;
 
 /** How often the host looks whether a process that should be gone still exists. */
 export const EXIT_PROBE_MS = 25;
+
+/** Events of a shell kept for a window that has not attached: some forty commands typed ahead. */
+export const MAX_TERMINAL_CONTROL_BUFFERED_EVENTS = 256;

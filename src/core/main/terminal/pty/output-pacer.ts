@@ -26,7 +26,10 @@ export class OutputPacer {
   readonly #ports: OutputPacerPorts;
   readonly #clock: Clock;
   readonly #sent = Promise.withResolvers<void>();
+  /** What is told between the pieces of text, each when so many units have been sent. */
+  #messages: { readonly at: number; readonly send: () => void }[] = [];
   #text = '';
+  #sentUnits = 0;
   #unacknowledged = 0;
   #attached = false;
   #paused = false;
@@ -49,6 +52,12 @@ export class OutputPacer {
     if (this.#paused || this.#text.length < PTY_LOW_WATER_CHARS) return;
     this.#paused = true;
     this.#ports.source.pause();
+  }
+
+  /** Has something sent after all text queued so far, and before any that follows. */
+  queueMessage(send: () => void): void {
+    this.#messages.push({ at: this.#sentUnits + this.#text.length, send });
+    this.flush();
   }
 
   /** The window listens from now on. */
@@ -81,6 +90,7 @@ export class OutputPacer {
   discardPending(): void {
     this.#discarded = true;
     this.#text = '';
+    this.#messages = [];
     this.#cancelFlush?.();
     this.#stopWaiting();
     this.#goOn();
@@ -99,14 +109,18 @@ export class OutputPacer {
   /** Sends pieces for as long as there is enough for one and the window keeps up. */
   #send(leastUnits: number): void {
     if (!this.#attached) return;
+    this.#sendDueMessages();
     while (this.#text.length >= leastUnits && this.#unacknowledged < PTY_HIGH_WATER_CHARS) {
-      let end = Math.min(this.#text.length, PTY_FLUSH_MAX_CHARS);
-      if (end < this.#text.length && isHighSurrogate(this.#text.charCodeAt(end - 1))) end -= 1;
+      const available = Math.min(this.#text.length, (this.#messages[0]?.at ?? Infinity) - this.#sentUnits);
+      let end = Math.min(available, PTY_FLUSH_MAX_CHARS);
+      if (end < available && isHighSurrogate(this.#text.charCodeAt(end - 1))) end -= 1;
       const piece = this.#text.slice(0, end);
       this.#text = this.#text.slice(end);
       this.#unacknowledged += piece.length;
       this.#lastFlushAt = this.#clock.monotonic();
+      this.#sentUnits += piece.length;
       this.#ports.send(piece);
+      this.#sendDueMessages();
     }
     if (this.#text.length < PTY_LOW_WATER_CHARS) this.#goOn();
     if (this.#text === '') {
@@ -114,6 +128,10 @@ export class OutputPacer {
     } else if (this.#unacknowledged >= PTY_HIGH_WATER_CHARS) {
       this.#cancelSilence ??= this.#clock.after(PTY_ACK_TIMEOUT_MS, () => this.#giveUpWaiting(), { background: true });
     }
+  }
+
+  #sendDueMessages(): void {
+    while (this.#messages[0]?.at === this.#sentUnits) this.#messages.shift()?.send();
   }
 
   #goOn(): void {

@@ -18,6 +18,9 @@ export function composePtyProcessJoins(...candidates: readonly (ProcessJoin | un
   const joins = [...new Set(candidates)].filter((join) => join !== undefined);
   if (joins.length <= 1) return joins[0];
   return {
+    get claimed() {
+      return joins.some((join) => join.claimed);
+    },
     beforeSpawn: (stop) => notifyAll(joins, (join) => join.beforeSpawn?.(stop)),
     backendStarted: () => notifyAll(joins, (join) => join.backendStarted?.()),
     spawnFailed: (error) => notifyAll(joins, (join) => join.spawnFailed?.(error)),

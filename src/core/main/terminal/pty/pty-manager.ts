@@ -1,18 +1,43 @@
 import { randomUUID } from 'node:crypto';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
-import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
+import { type PtyExit, terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import type { RemoteTerminalLocation, TerminalLocationRef } from '#contracts/shared/terminal/locations.ts';
 import { type CancelTimer, type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import { createResourceScope, type DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
-import { ADMISSION_RETIRED, type ProcessJoin, type PtyLaunch, type StartAttempt } from './contract.ts';
+import type { ExecLocation } from '../locations/contract.ts';
+import { TerminalLocations } from '../locations/terminal-locations.ts';
+import {
+  ADMISSION_RETIRED,
+  type ControlRequest,
+  type LaunchObserver,
+  type ProcessJoin,
+  type PtyLaunch,
+  type SessionControl,
+  type StartAttempt,
+} from './contract.ts';
 import { PTY_STOP_DEADLINE_MS } from './limits.ts';
 import { PtySession } from './pty-session.ts';
 
 export interface PtyManagerPorts {
   readonly start: (launch: PtyLaunch, signal: AbortSignal) => Promise<StartAttempt>;
   readonly reportFailure: (failure: FailureInput) => void;
+  readonly locations?: TerminalLocations;
+  /** Makes nothing that needs an end until a shell is integrated with it. */
+  readonly createControl?: (request: ControlRequest) => SessionControl;
   readonly clock?: Clock;
+}
+
+export interface SessionOptions {
+  readonly processJoin?: ProcessJoin | undefined;
+  readonly observer?: LaunchObserver | undefined;
+  readonly pluginId?: string | undefined;
+  readonly remote?: RemoteTerminalLocation | undefined;
+  /** The program is none of the person's shells, which may leave their folder without a word. */
+  readonly isPrepared?: boolean;
+  /** With it a known shell reports its commands. */
+  readonly control?: Pick<ControlRequest, 'historyMode'> | undefined;
 }
 
 /** The terminals of one life of a page. */
@@ -20,8 +45,8 @@ interface Owner {
   readonly page: Page;
   readonly scope: DefaultResourceScope;
   readonly sessions: Map<string, PtySession>;
-  /** Exit codes of terminals that ended before their window attached. */
-  readonly unheardExits: Map<string, number>;
+  /** The ends of terminals that came before their window attached. */
+  readonly unheardExits: Map<string, PtyExit>;
 }
 
 /**
@@ -29,6 +54,9 @@ interface Owner {
  * with the window or with the application, whichever is first.
  */
 export class PtyManager {
+  readonly locations: TerminalLocations;
+  /** Told before a plugin starts a terminal or types into one. */
+  onPluginEffect: (pluginId: string) => void = () => {};
   readonly #ports: PtyManagerPorts;
   readonly #clock: Clock;
   readonly #owners = new Map<Page, Owner>();
@@ -38,11 +66,13 @@ export class PtyManager {
 
   constructor(ports: PtyManagerPorts) {
     this.#ports = ports;
+    this.locations = ports.locations ?? new TerminalLocations();
     this.#clock = ports.clock ?? systemClock;
   }
 
   /** Starts a program for a page. Fails when the page's life ends meanwhile. */
-  async create(page: Page, launch: PtyLaunch, processJoin?: ProcessJoin): Promise<PtySession> {
+  async create(page: Page, launch: PtyLaunch, options: SessionOptions = {}): Promise<PtySession> {
+    const { processJoin } = options;
     const owner = this.#ownerFor(page);
     return await owner.scope.run(async (signal) => {
       const id = randomUUID();
@@ -51,17 +81,7 @@ export class PtyManager {
         isWanted = false;
         this.kill(page, id);
       });
-      const backend = await this.#ports.start(launch, signal);
-      const session = new PtySession({
-        id,
-        page,
-        backend,
-        processJoin,
-        clock: this.#clock,
-        onLateFailure: (error) => this.#reportCleanup(owner, 'dispose', 'Terminal session cleanup failed', error),
-      });
-      owner.sessions.set(id, session);
-      backend.pty.onExit((exitCode) => void this.#programEnded(owner, session, exitCode));
+      const session = await this.#start(owner, id, launch, options, signal);
       try {
         if (signal.aborted || !isWanted) throw new Error(ADMISSION_RETIRED);
         processJoin?.backendStarted?.();
@@ -76,10 +96,10 @@ export class PtyManager {
   /** Lets a terminal's events flow to its window. */
   attach(page: Page, id: string): void {
     const owner = this.#owners.get(page);
-    const exitCode = owner?.unheardExits.get(id);
-    if (exitCode !== undefined) {
+    const exit = owner?.unheardExits.get(id);
+    if (exit) {
       owner?.unheardExits.delete(id);
-      sendEvent(page, terminalChannels.onPtyExit, { id, exitCode });
+      sendEvent(page, terminalChannels.onPtyExit, exit);
       return;
     }
     const session = this.session(page, id);
@@ -108,10 +128,32 @@ export class PtyManager {
     );
   }
 
+  /** Stops the terminals that a plugin has in a window. */
+  killPlugin(page: Page, pluginId: string): void {
+    for (const session of this.#owners.get(page)?.sessions.values() ?? []) {
+      if (session.pluginId === pluginId) this.kill(page, session.id);
+    }
+  }
+
+  /** The folder that one of the page's location refs stands for, to run a process in. */
+  resolveExecLocation(page: Page, location: TerminalLocationRef): ExecLocation {
+    const resolved = this.locations.broker.resolveForOwner(location, page.id, 'exec');
+    return resolved.ok ? { ok: true, cwd: resolved.canonicalPath } : resolved;
+  }
+
   /** Ends all terminals of a page's present life. Fails when one could not be cleaned up. */
   async disposeWindow(page: Page): Promise<void> {
     const owner = this.#owners.get(page);
-    if (owner) await this.#disposeOwner(owner, 'window-released');
+    if (!owner) return;
+    await this.#disposeOwner(owner, 'window-released').catch((error: unknown) => {
+      this.#report(owner, {
+        operationId: 'terminal.owner.dispose',
+        code: 'pty_owner_cleanup_failed',
+        message: 'Terminal owner cleanup failed',
+        error,
+      });
+      throw error;
+    });
   }
 
   /** Ends all terminals of all windows. */
@@ -120,6 +162,55 @@ export class PtyManager {
     const outcomes = await Promise.allSettled(this.#ownerDisposals);
     const failures = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as unknown] : []));
     if (failures.length > 0) throw new AggregateError(failures, 'PTY cleanup failed');
+  }
+
+  /** Starts the program with its location and control channel; a start that fails leaves neither behind. */
+  async #start(
+    owner: Owner,
+    id: string,
+    launch: PtyLaunch,
+    options: SessionOptions,
+    signal: AbortSignal,
+  ): Promise<PtySession> {
+    const { page } = owner;
+    const { processJoin, observer, pluginId, remote } = options;
+    const location = this.locations.open({
+      ownerWindowId: page.id,
+      terminalSessionId: id,
+      cwd: launch.cwd,
+      staysThere: options.isPrepared ?? false,
+      remote,
+    });
+    const offered = options.control && this.#ports.createControl?.({ id, location, ...options.control });
+    const onControlFailure = (error: unknown): void =>
+      this.#reportCleanup(owner, 'control.dispose', 'Terminal session control cleanup failed', error);
+    let backend: StartAttempt;
+    try {
+      if (pluginId !== undefined) this.onPluginEffect(pluginId);
+      backend = await this.#ports.start(offered ? { ...launch, shellIntegration: offered.integrate } : launch, signal);
+    } catch (error) {
+      location.invalidate();
+      await offered?.dispose().catch(onControlFailure);
+      throw signal.aborted ? new Error(ADMISSION_RETIRED, { cause: error }) : error;
+    }
+    const control = offered?.concerns(backend) ? offered : undefined;
+    if (!control) offered?.dispose().catch(onControlFailure);
+    const session = new PtySession({
+      id,
+      page,
+      backend,
+      processJoin,
+      observer,
+      pluginId,
+      location,
+      control,
+      clock: this.#clock,
+      onControlFailure,
+      onLateFailure: (error) => this.#reportCleanup(owner, 'dispose', 'Terminal session cleanup failed', error),
+    });
+    owner.sessions.set(id, session);
+    backend.pty.onExit((exitCode) => void this.#programEnded(owner, session, exitCode));
+    return session;
   }
 
   #ownerFor(page: Page): Owner {
@@ -155,7 +246,7 @@ export class PtyManager {
 
   /** The program has ended and all its output was read. The window gets that first, at its own pace. */
   async #programEnded(owner: Owner, session: PtySession, exitCode: number): Promise<void> {
-    session.programEnded();
+    const journal = session.programEnded(exitCode);
     if (!session.stopping) await session.output.finish();
     if (owner.sessions.get(session.id) !== session) return;
     this.#disposeSession(owner, session, false).catch((error: unknown) =>
@@ -166,13 +257,13 @@ export class PtyManager {
         error,
       }),
     );
-    this.#tellExit(owner, session, exitCode);
+    this.#tellExit(owner, session, { exitCode, ...(journal && { journal }) });
   }
 
-  #tellExit(owner: Owner, { id, attached }: PtySession, exitCode: number): void {
+  #tellExit(owner: Owner, { id, attached }: PtySession, end: Omit<PtyExit, 'id'>): void {
     if (owner.scope.disposed) return;
-    if (attached) sendEvent(owner.page, terminalChannels.onPtyExit, { id, exitCode });
-    else owner.unheardExits.set(id, exitCode);
+    if (attached) sendEvent(owner.page, terminalChannels.onPtyExit, { id, ...end });
+    else owner.unheardExits.set(id, { id, ...end });
   }
 
   /** The program did not end, though it was killed: the system holds it, or another user does. */
@@ -186,7 +277,7 @@ export class PtyManager {
     });
     void this.#disposeSession(owner, session, false)
       .catch((error: unknown) => this.#reportCleanup(owner, 'dispose', 'Terminal session cleanup failed', error))
-      .then(() => this.#tellExit(owner, session, -1));
+      .then(() => this.#tellExit(owner, session, { exitCode: -1 }));
   }
 
   async #disposeSession(owner: Owner, session: PtySession, kill: boolean): Promise<void> {

@@ -175,7 +175,7 @@ describe('the terminals of a window', () => {
     const pty = createFakePty({ waitForExit: () => Promise.reject(new Error('pty_backend_exit_unconfirmed')) });
     const { clock, failures, manager, page } = setUp(pty);
     const disposed = vi.fn<(error?: unknown) => void>();
-    const { id } = await manager.create(page, LAUNCH, { disposed });
+    const { id } = await manager.create(page, LAUNCH, { processJoin: { disposed } });
     manager.attach(page, id);
     manager.kill(page, id);
     manager.kill(page, id);
