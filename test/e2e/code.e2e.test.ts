@@ -45,8 +45,8 @@ test('a TypeScript file: its problem shows everywhere, a name completes with its
   await hover.locator('.cm-lsp-markdown').getByText('const level: number').waitFor();
   await page.locator('.cm-lsp-gutter-error').waitFor();
   await application.takePicture('code-hover');
-  await page.getByRole('button', { name: '1 error' }).click();
-  const row = page.locator('.problem-row', { hasText: message });
+  await page.getByTitle('1 error').click();
+  const row = page.locator('.problems-row', { hasText: message });
   await row.waitFor();
 
   await editing.text.getByText("'high'").click();
@@ -108,7 +108,7 @@ test('a file that is renamed in the tree takes its imports along, and one undo t
   await editing.tab('main.ts').click();
   await editing.text.getByText("'./water'").waitFor();
 
-  await editing.run('Undo refactoring');
+  await editing.run('Undo last refactoring');
   await editing.text.getByText("'./tides'").waitFor();
   expect(['tides.ts', 'water.ts'].map((name) => existsSync(join(folder, name)))).toEqual([true, false]);
 });
