@@ -202,6 +202,8 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
     name: 'replace-review',
     async open(page) {
       await page.keyboard.press('Control+Shift+H');
+      await page.locator('.fif-fields input').first().fill('station');
+      await page.locator('.fif-hit').first().waitFor();
       await page.locator('.fif-replace-row input').fill('harbour');
       await page.locator('.fif-replace-row button').click();
       await page.locator('.review-content').waitFor();

@@ -16,6 +16,8 @@ export const PLUGIN_TRUST_TIERS: readonly PluginTrustTier[] = Object.freeze(['pr
 
 // No ":", which parts a secret slot's id from a record's id in a store key.
 const LOCAL_ID = /^[a-z][A-Za-z0-9._-]{0,63}$/;
+/** The id of a view, a panel, a bar item and the like. Each can be the target of an activation event. */
+export const CONTRIBUTION_ID_RE = LOCAL_ID;
 
 export function isPluginId(value: unknown): value is string {
   return typeof value === 'string' && value.length <= PLUGIN_ID_MAX_LENGTH && PLUGIN_ID_RE.test(value);
@@ -24,6 +26,10 @@ export function isPluginId(value: unknown): value is string {
 /** The id that a manifest gives one of its own declarations: a secret slot, an origin scope, a dependency. */
 export function isPluginLocalId(value: unknown): value is string {
   return typeof value === 'string' && LOCAL_ID.test(value);
+}
+
+export function isContributionId(value: unknown): value is string {
+  return typeof value === 'string' && CONTRIBUTION_ID_RE.test(value);
 }
 
 export function isRetiredPluginApi(api: unknown): boolean {

@@ -22,7 +22,6 @@ export { detectIndent } from './base/indentation.ts';
 export { offsetOf, positionAtOffset } from './base/positions.ts';
 export { markText, type TextMark } from './base/text-marks.ts';
 export { isMarkdownFile } from './base/markdown-file.ts';
-export { escapeSnippetText, insertSnippet } from './base/insert-snippet.ts';
 export { codeLayersIn, pushCodeLayers, type CodeLayer, type CodeLayerKind } from './layers/code-layers.ts';
 export { hidePeekBlock, showPeekBlock } from './base/peek-block.ts';
 export {

@@ -29,15 +29,28 @@ export function insertSnippet(
     if (brace === undefined) return whole;
     return brace === '{' ? opener : closer;
   });
+  const unmask = (text: string): string => text.replaceAll(opener, '{').replaceAll(closer, '}');
+  insertMaskedSnippet(view, masked, unmask, completion, from, to);
+}
+
+/** For a template in which single characters stand in for those that the component can't take; `unmask` puts them back. */
+export function insertMaskedSnippet(
+  view: EditorView,
+  masked: string,
+  unmask: (text: string) => string,
+  completion: Completion | null,
+  from: number,
+  to: number,
+): void {
   const dispatch = ({ changes: made, selection, effects }: Transaction): void => {
     const changes: ChangeSpec[] = [];
     made.iterChanges((start, end, _newStart, _newEnd, text) => {
-      changes.push({ from: start, to: end, insert: text.toString().replaceAll(opener, '{').replaceAll(closer, '}') });
+      changes.push({ from: start, to: end, insert: unmask(text.toString()) });
     });
     view.dispatch({
       changes,
       effects,
-      ...(selection && { selection }),
+      selection: selection ?? { anchor: made.mapPos(to, 1) },
       annotations: completion ? [pickedCompletion.of(completion)] : [],
       userEvent: 'input.complete',
       scrollIntoView: true,

@@ -1,11 +1,11 @@
-import { Text } from '@codemirror/state';
+import { ChangeSet, Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import { expect, test, vi } from 'vitest';
 import { DEFAULT_SETTINGS } from '#core/shared/settings/defaults.ts';
 import { pushCodeLayers } from '../layers/code-layers.ts';
 import { codeLayersExtension, type CodeLayersCopy } from '../layers/layers-extension.ts';
 import { openTestEditor } from '../testing.ts';
-import { paintContent } from './line-bars.ts';
+import { changesBars, paintContent } from './line-bars.ts';
 
 /** Once the drawing that is due has been made. */
 async function picture(view: EditorView): Promise<string> {
@@ -35,6 +35,18 @@ test('a long text costs one bar for each row of pixels', () => {
   paintContent(context, Text.of(Array.from({ length: 200_000 }, () => `${' '.repeat(300)}deep`)), 500, 'red');
   expect(bars).toHaveBeenCalledTimes(500);
   expect(bars.mock.lastCall!.slice(1)).toEqual([499, 1, 1]);
+});
+
+test('an edit asks for a drawing exactly when its line has a bar', () => {
+  const context = document.createElement('canvas').getContext('2d')!;
+  const bars = vi.spyOn(context, 'fillRect');
+  const doc = Text.of(Array.from({ length: 107 }, () => ''));
+  for (let line = 1; line <= doc.lines; line++) {
+    const changes = ChangeSet.of({ from: doc.line(line).from, insert: 'x' }, doc.length);
+    bars.mockClear();
+    paintContent(context, changes.apply(doc), 30, 'red');
+    expect(changesBars(doc, changes.apply(doc), changes, 30)).toBe(bars.mock.calls.length > 0);
+  }
 });
 
 test('a press centres the line under it, and a drag goes on outside the strip until the release', async () => {

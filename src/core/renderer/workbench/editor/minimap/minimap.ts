@@ -4,7 +4,7 @@ import { element } from '../../../ui/kit/element.ts';
 import type { EditorContext } from '../contract.ts';
 import { CODE_LAYER_COLORS, codeLayersIn, codeLayersOf } from '../layers/code-layers.ts';
 import { MIN_VIEWPORT_PX, WIDTH_PX } from './limits.ts';
-import { paintContent, rowStep } from './line-bars.ts';
+import { changesBars, paintContent, rowStep } from './line-bars.ts';
 
 interface MinimapColors {
   readonly text: string;
@@ -24,6 +24,8 @@ class MinimapView implements PluginValue {
   #dragging = false;
   /** Read with the next drawing, when the page has its styles anyway. */
   #colors: MinimapColors | undefined;
+  /** Of the last drawing. */
+  #height = 0;
   #lastSignature = '';
   #contentSignature = '';
   /** Length and line count don't tell a text: a moved line changes neither. */
@@ -43,10 +45,13 @@ class MinimapView implements PluginValue {
   }
 
   update(update: ViewUpdate): void {
-    const layersChanged = codeLayersOf(update.startState) !== codeLayersOf(update.state);
-    if (update.docChanged) this.#docVersion++;
+    const { startState, state, changes } = update;
+    const barsChanged =
+      update.docChanged && (this.#height === 0 || changesBars(startState.doc, state.doc, changes, this.#height));
+    const layersChanged = codeLayersOf(startState) !== codeLayersOf(state);
+    if (barsChanged) this.#docVersion++;
     if (layersChanged) this.#layerVersion++;
-    if (update.docChanged || update.viewportChanged || update.geometryChanged || layersChanged) this.#schedule();
+    if (barsChanged || update.viewportChanged || update.geometryChanged || layersChanged) this.#schedule();
   }
 
   refreshColors(): void {
@@ -96,6 +101,7 @@ class MinimapView implements PluginValue {
   #draw(): void {
     const height = this.#view.dom.clientHeight;
     if (height <= 0) return;
+    this.#height = height;
     const ratio = window.devicePixelRatio || 1;
     const colors = (this.#colors ??= readColors(this.#view.dom));
     const { scrollTop, scrollHeight, clientHeight } = this.#view.scrollDOM;

@@ -1,6 +1,6 @@
-import { pickedCompletion, snippet, type Completion } from '@codemirror/autocomplete';
-import type { ChangeSpec, Transaction } from '@codemirror/state';
+import type { Completion } from '@codemirror/autocomplete';
 import type { EditorView } from '@codemirror/view';
+import { insertMaskedSnippet } from '../../base/insert-snippet.ts';
 
 /**
  * The editor's snippets can't hold a brace or a line break in a field's text, and read `#{x}` as a field. So these travel
@@ -82,19 +82,6 @@ export function toEditorSnippet(template: string): string {
 
 /** Puts a server's snippet in the place of a span, with its first field selected. */
 export function insertSnippet(view: EditorView, template: string, picked: Completion, from: number, to: number): void {
-  const dispatch = ({ changes, selection, effects }: Transaction): void => {
-    const restored: ChangeSpec[] = [];
-    changes.iterChanges((start, end, _from, _to, text) => {
-      restored.push({ from: start, to: end, insert: text.toString().replaceAll(STAND_IN, (each) => ORIGINALS[each]!) });
-    });
-    view.dispatch({
-      changes: restored,
-      selection: selection ?? { anchor: changes.mapPos(to, 1) },
-      effects,
-      annotations: pickedCompletion.of(picked),
-      userEvent: 'input.complete',
-      scrollIntoView: true,
-    });
-  };
-  snippet(toEditorSnippet(template))({ state: view.state, dispatch }, picked, from, to);
+  const unmask = (text: string): string => text.replaceAll(STAND_IN, (each) => ORIGINALS[each]!);
+  insertMaskedSnippet(view, toEditorSnippet(template), unmask, picked, from, to);
 }
