@@ -1,10 +1,11 @@
-import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
+import { endProcesses, parentOf, processesWith } from '../driver/processes.ts';
 
 const ODD_NAME = 'w é(1)+@';
 
@@ -97,8 +98,8 @@ test('a file that is renamed in the tree takes its imports along, and one undo t
   await editing.open('main.ts');
   await page.locator('.cm-lsp-diagnostic-error').waitFor();
 
-  await page.getByRole('treeitem', { name: 'tides.ts' }).click();
-  await page.getByRole('treeitem', { name: 'tides.ts' }).press('F2');
+  await page.getByRole('treeitem', { name: 'tides.ts' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Rename' }).click();
   await page.locator('.tree-input').fill('water.ts');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: /^Apply/ }).waitFor();
@@ -131,4 +132,29 @@ test('in CSS a warning comes and goes while typing, and a completion replaces al
   await choose(page, 'color');
   await expect.poll(() => editing.text.locator('.cm-line').nth(1).textContent()).toBe('  color: ;');
   await warning.getByText('colr').waitFor({ state: 'detached' });
+});
+
+test('a killed server returns with the next edit; one with a wrong command is named, and its problems go', async () => {
+  const folder = makeProject({ 'a.css': 'a { colr: red }\n' });
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('a.css');
+  const warning = page.locator('.cm-lsp-diagnostic-warning');
+  await warning.getByText('colr').waitFor();
+
+  const isOurs = (id: number): boolean => parentOf(id) === application.host.pid;
+  const servers = processesWith('css-language-server').filter(isOurs);
+  expect(servers).toHaveLength(1);
+  endProcesses(servers);
+  await expect.poll(() => existsSync(`/proc/${servers[0]}`)).toBe(false);
+  await editing.type('b { widht: 0 }\n');
+  await warning.getByText('widht').waitFor();
+
+  const wrong = { id: 'styles', command: 'no-such-server', args: [], extensions: ['css'], enabled: true };
+  const file = join(application.userData, 'settings.json');
+  const settings = (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}) as object;
+  writeFileSync(file, JSON.stringify({ ...settings, languageServers: [wrong] }));
+  await page.getByText(/styles is not available.*no-such-server/).first().waitFor();
+  await warning.first().waitFor({ state: 'detached' });
 });
