@@ -2,6 +2,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { makeFolder } from '#test/driver/fixture.ts';
+import { requireProgram } from '#test/programs.mjs';
 import { startBareTerminal } from './bare-terminal.ts';
 import { type Bench, percentile } from './harness.ts';
 import { startWindow } from './window.ts';
@@ -42,7 +43,7 @@ const bench: Bench = async (compare) => {
   };
   const [floods, bareFloods]: [Flood[], Flood[]] = [[], []];
   try {
-    await using window = await startWindow({ folder, environment: { SHELL: '/bin/sh' } });
+    await using window = await startWindow({ folder, environment: { SHELL: requireProgram('bash') } });
     await using bare = await startBareTerminal(window.display);
     await window.press('Control+`');
     await window.waitFor('.terminal-pane.running');

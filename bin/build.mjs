@@ -6,6 +6,7 @@ import { build } from 'esbuild';
 import { cpSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { publishShellIntegration } from '../src/core/main/terminal/integration/manifest.ts';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const target = join(root, 'dist');
@@ -83,6 +84,14 @@ function preloadParts(document, script, { outputs }) {
 
 try {
   mkdirSync(staging, { recursive: true });
+  // The host loads the shells' scripts only if they are what its own code says.
+  const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  const identity = publishShellIntegration(
+    join(root, 'resources/shell-integration'),
+    join(staging, 'shell-integration'),
+    version,
+  );
+  host.define = { ...host.define, SHELL_INTEGRATION_BUILD: JSON.stringify(identity) };
   const [{ metafile }] = await Promise.all([page, host, bridge, shell].map(build));
   cpSync(join(root, 'resources/page'), join(staging, 'page'), { recursive: true });
   preloadParts(join(staging, 'page/index.html'), 'workbench.js', metafile);

@@ -2,8 +2,9 @@
 // With --test also what the tests need. Does only what is missing, so that a later start loses no time here.
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { accessSync, constants, existsSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { userInfo } from 'node:os';
+import { delimiter, isAbsolute, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { missingProgramPackages } from '../test/programs.mjs';
 import { withSetupLock } from './setup-lock.mjs';
@@ -29,9 +30,32 @@ export async function setUp({ forTests = false, forBench = false } = {}) {
     [() => missing().length === 0, () => installPackages(missing())],
   ];
   if (steps.every(([isDone]) => isDone())) return;
+  requireWritable(root, join(root, 'dist'), join(root, 'node_modules'));
   await withSetupLock(join(root, 'dist.lock'), async () => {
     for (const [isDone, run] of steps) if (!isDone()) await run();
   });
+}
+
+function requireWritable(...folders) {
+  for (const folder of folders.filter((each) => existsSync(each))) {
+    try {
+      accessSync(folder, constants.W_OK);
+    } catch {
+      throw new SetupFailure(
+        `Vorn has to set itself up and cannot write to ${folder}: start it once as that folder's owner, or from a copy of your own.`,
+      );
+    }
+  }
+}
+
+/** With an empty HOME, npm and the browser would put their folders into the clone. */
+function fallBackToAccountHome() {
+  if (process.platform === 'win32' || isAbsolute(process.env.HOME ?? '')) return;
+  try {
+    process.env.HOME = userInfo().homedir;
+  } catch {
+    // No account has this number. Vorn itself says that it needs a home.
+  }
 }
 
 /** Answers the exit status. Output goes to standard error, which leaves standard output to Vorn itself. */
@@ -138,6 +162,7 @@ async function installPackages(packages) {
 
 /** Runs a script's main function; a `SetupFailure` ends it with its one sentence. */
 export async function runScript(main) {
+  fallBackToAccountHome();
   try {
     process.exitCode = await main();
   } catch (error) {

@@ -13,13 +13,19 @@ export const PROGRAMS = {
   Xvfb: { command: 'Xvfb', package: 'xvfb' },
   openbox: { command: 'openbox', package: 'openbox' },
   xdotool: { command: 'xdotool', package: 'xdotool' },
+  xclip: { command: 'xclip', package: 'xclip' },
   fonts: { command: '/usr/share/fonts/truetype/dejavu', package: 'fonts-dejavu-core' },
 
   // Terminals
   bash: { command: 'bash', package: 'bash' },
+  zsh: { command: 'zsh', package: 'zsh' },
+  fish: { command: 'fish', package: 'fish' },
   vi: { command: 'vi', package: 'vim-tiny' },
 
   // Language servers
+  go: { command: 'go', package: 'golang-go' },
+  gopls: { command: 'gopls', package: 'gopls' },
+  clangd: { command: 'clangd-16', package: 'clangd-16' },
 
   // Tasks, debuggers, test runners and profilers
 

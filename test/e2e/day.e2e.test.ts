@@ -113,7 +113,7 @@ test('a file that changed under an unsaved tab is replaced only when the person 
   await page.getByText('mine one').waitFor();
 
   await page.keyboard.press('Control+s');
-  await question.getByRole('button', { name: 'Replace the file' }).click();
+  await question.getByRole('button', { name: 'Overwrite with my text' }).click();
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('mine one\n');
 });
 

@@ -10,6 +10,9 @@ const LEVELS: Readonly<Record<string, ConsoleLevel>> = {
   assert: 'error',
 };
 
+/** Said of a view's first, empty document, which has the window's origin and never a script. */
+const OF_AN_EMPTY_VIEW = 'An iframe which has both allow-scripts and allow-same-origin';
+
 /** Hands on what the page's scripts print, what they fail with, and what the browser says about them. */
 export function mirrorConsole(session: ProtocolSession, report: (level: ConsoleLevel, text: string) => void): void {
   session.on('Runtime.consoleAPICalled', ({ type, args }) => {
@@ -18,7 +21,9 @@ export function mirrorConsole(session: ProtocolSession, report: (level: ConsoleL
   session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
     report('error', exceptionDetails.exception?.description ?? exceptionDetails.text);
   });
-  session.on('Log.entryAdded', ({ entry }) => report(LEVELS[entry.level] ?? 'info', entry.text));
+  session.on('Log.entryAdded', ({ entry }) => {
+    if (!entry.text.startsWith(OF_AN_EMPTY_VIEW)) report(LEVELS[entry.level] ?? 'info', entry.text);
+  });
   session.tell('Log.enable');
 }
 

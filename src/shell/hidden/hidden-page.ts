@@ -148,7 +148,6 @@ export class ShellHiddenPage implements HiddenPage {
     session.onEnd(() => {
       stopWatching();
       // The browser ends with its last window, which is no failure of this page.
-      this.#lose('closed', 0);
       this.close();
     });
     session.on('Page.javascriptDialogOpening', () => session.tell('Page.handleJavaScriptDialog', { accept: false }));

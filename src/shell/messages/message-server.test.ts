@@ -75,6 +75,13 @@ test.each([
   expect(written).toBeLessThan(10e6);
 });
 
+test.each(['', 'Host: a\r\nExpect: more\r\n'])('answers none of a stranger’s requests in a row, %j', async (fields) => {
+  const stranger = await connectStranger();
+  stranger.write(`GET / HTTP/1.1\r\n${fields}\r\n`.repeat(100));
+  await expect.poll(() => stranger.destroyed).toBe(true);
+  expect(stranger.bytesRead).toBe(0);
+});
+
 test('silent strangers stay few, don’t keep a page out, and are sent away', async () => {
   const strangers: Socket[] = [];
   for (let count = 0; count < 3 * MOST_STRANGERS; count++) strangers.push(await connectStranger());

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, createServer as createListener } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { MESSAGE_BYTES } from '../wire/limits.ts';
@@ -11,6 +11,9 @@ const TOKEN_BYTES = 32;
 export const MOST_STRANGERS = 32;
 /** A browser sends its request as soon as it is connected, and a page that was turned away tries again. */
 const STRANGER_MS = 5_000;
+/** A browser's whole request has some 600 bytes. */
+const REQUEST_BYTES = 8 * 1024;
+const NAMED_TOKEN = /^sec-websocket-protocol: *(\w+)\r$/im;
 
 /**
  * Where pages connect to the host: a port of this machine alone, since a page has no other fast road.
@@ -53,7 +56,18 @@ export async function startMessageServer(): Promise<MessageServer> {
   function meet(socket: Duplex): void {
     if (strangers.size >= MOST_STRANGERS) refuse(strangers.keys().next().value as Duplex);
     strangers.set(socket, setTimeout(refuse, STRANGER_MS, socket).unref());
-    socket.once('close', () => forget(socket));
+    socket.once('close', () => forget(socket)).on('error', () => refuse(socket));
+    let request = '';
+    // A parser of HTTP would make thousands of requests of one packet, and answer some of them by itself.
+    socket.on('data', function read(chunk: Buffer) {
+      if (request.length + chunk.length > REQUEST_BYTES) return refuse(socket);
+      request += chunk.toString('latin1');
+      if (!request.includes('\r\n\r\n')) return;
+      if (!expected.has(NAMED_TOKEN.exec(request)?.[1] ?? '')) return refuse(socket);
+      socket.off('data', read).pause().unshift(request, 'latin1');
+      http.emit('connection', socket);
+      socket.resume();
+    });
   }
 
   function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
@@ -74,8 +88,8 @@ export async function startMessageServer(): Promise<MessageServer> {
     });
   }
 
-  const server = createServer((request) => refuse(request.socket));
-  server.on('connection', meet).on('upgrade', upgrade);
+  const http = createServer((request) => refuse(request.socket)).on('upgrade', upgrade);
+  const server = createListener({ noDelay: true }, meet);
   await once(server.listen(0, '127.0.0.1'), 'listening');
 
   return {

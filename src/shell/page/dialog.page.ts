@@ -1,5 +1,6 @@
 // Runs before the scripts of the shell's own dialogs, which are alone in their windows.
 import { isShortcut, keepFromBrowser, refuseHistoryButtons } from './shortcuts.ts';
+import { guardZoom } from './zoom.ts';
 
 /** The browser calls the host with what this is given. */
 declare const shellDialogSend: (json: string) => void;
@@ -15,3 +16,4 @@ Object.assign(globalThis, { shellDialog: page });
 window.addEventListener('keydown', (event) => isShortcut(event) && keepFromBrowser(event, () => {}), { capture: true });
 window.addEventListener('mouseup', refuseHistoryButtons, { capture: true });
 window.addEventListener('contextmenu', (event) => event.preventDefault());
+guardZoom();

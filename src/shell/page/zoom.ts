@@ -7,10 +7,12 @@ export function guardZoom(): void {
     if (event.ctrlKey) event.preventDefault();
   };
   const watch = (isHeld: boolean): void => {
-    if (isHeld) window.addEventListener('wheel', refuse, { passive: false });
-    else window.removeEventListener('wheel', refuse);
+    if (isHeld) window.addEventListener('wheel', refuse, { passive: false, capture: true });
+    else window.removeEventListener('wheel', refuse, { capture: true });
   };
   window.addEventListener('keydown', (event) => watch(event.ctrlKey), { capture: true });
   window.addEventListener('keyup', (event) => watch(event.ctrlKey), { capture: true });
+  // The key may have gone down in another window.
+  window.addEventListener('pointermove', (event) => watch(event.ctrlKey), { capture: true });
   window.addEventListener('blur', () => watch(false));
 }

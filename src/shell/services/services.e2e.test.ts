@@ -1,3 +1,6 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { program } from '#test/program.ts';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -160,6 +163,27 @@ test('the clipboard is the system’s own', async () => {
   await clipboard.writeText(text);
   expect(await clipboard.readText()).toBe(text);
   expect(await opened.run(`return navigator.clipboard.readText().then(() => 'read', () => 'refused')`)).toBe('refused');
+});
+
+test('an image on the clipboard is there for other programs; bytes that are none leave it as it was', async () => {
+  const xclip = program('xclip');
+  const { clipboard } = application.services;
+  const png = (await opened.run(`
+    const canvas = new OffscreenCanvas(3, 2);
+    canvas.getContext('2d').fillRect(0, 0, 3, 2);
+    return (await canvas.convertToBlob()).bytes();
+  `)) as Uint8Array;
+  await clipboard.writeText('text');
+  for (const broken of [png.subarray(0, 30), png.subarray(1)])
+    await expect(clipboard.writePng(broken)).rejects.toThrow();
+  expect([await clipboard.hasImage(), await clipboard.readText()]).toEqual([false, 'text']);
+
+  await clipboard.writePng(png);
+  expect(await clipboard.hasImage()).toBe(true);
+  const { stdout } = await promisify(execFile)(xclip, ['-selection', 'clipboard', '-t', 'image/png', '-o'], {
+    encoding: 'buffer',
+  });
+  expect([stdout.toString('latin1', 1, 4), stdout.readUInt32BE(16), stdout.readUInt32BE(20)]).toEqual(['PNG', 3, 2]);
 });
 
 test('the application menu opens at a point, goes into a submenu by keys and gives the focus back', async () => {

@@ -19,8 +19,13 @@ export async function startDisplay(): Promise<TestDisplay> {
   const failed = once(server, 'error').then(([error]: Error[]) => Promise.reject(error as Error));
   const [number] = (await Promise.race([once(server.stdio[3] as Readable, 'data'), failed])) as [Buffer];
   const name = `:${number.toString().trim()}`;
-  const manager = spawn(requireProgram('openbox'), [], { stdio: 'ignore', env: { ...process.env, DISPLAY: name } });
-  await once(manager, 'spawn');
+  const manager = spawn(requireProgram('openbox'), ['--startup', 'echo ready'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+    env: { ...process.env, DISPLAY: name },
+  });
+  // A window that appears before the manager is ready never gets the keyboard.
+  const ended = once(manager, 'exit').then(() => Promise.reject(new Error('The window manager ended at its start.')));
+  await Promise.race([once(manager.stdout, 'data'), ended]);
   return {
     name,
     async end() {

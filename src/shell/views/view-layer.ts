@@ -35,8 +35,8 @@ export function attachFrames(
   attached: (frameSession: ProtocolSession, frame: string) => void,
 ): () => void {
   const { protocol } = browser;
-  const filter = [{ type: 'iframe' }];
-  session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter });
+  // With a filter for frames, workers would wait all the same, and nobody would hear of them.
+  session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
   return session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const stop = [
       session.on('Target.detachedFromTarget', (event) => event['sessionId'] === sessionId && end()),
@@ -46,8 +46,18 @@ export function attachFrames(
       for (const remove of stop) remove();
       protocol.endSession(sessionId);
     };
-    attached(protocol.session(sessionId), targetInfo.targetId);
+    if (targetInfo.type === 'iframe') attached(protocol.session(sessionId), targetInfo.targetId);
+    else void letGo(session, protocol.session(sessionId));
   });
+}
+
+async function letGo(parent: ProtocolSession, worker: ProtocolSession): Promise<void> {
+  try {
+    await worker.ask('Runtime.runIfWaitingForDebugger');
+    await parent.ask('Target.detachFromTarget', { sessionId: worker.id });
+  } catch {
+    // It has ended already.
+  }
 }
 
 /** The views of one document of a window: frames that the shell's world puts above it. Made with the first view. */
@@ -103,6 +113,7 @@ export class ViewLayer {
   /** The window's document has ended. */
   close(): void {
     for (const remove of this.#stop) remove();
+    this.ports.session.tell('Target.setAutoAttach', { autoAttach: false, waitForDebuggerOnStart: false });
     for (const owner of this.#owners) owner.destroy();
   }
 

@@ -5,6 +5,11 @@
 import type { LocalizedText } from '../../shared/i18n/localized-text.ts';
 import type { ActionSlotClass } from '../contracts/action-slots.ts';
 import type { PluginCapability } from './capabilities.ts';
+import type { PluginViewDeclaration, PluginDeclaredPanel } from '../views/declarations.ts';
+import type { PluginFileHandlerDeclaration, PluginNotebookDeclaration } from './contributions/file-types.ts';
+import type { PluginMarkdownContribution } from './contributions/markdown.ts';
+import type { PluginMarkdownRequirementDeclaration } from '../views/markdown/requirements.ts';
+import type { PluginTerminalAdvisorDeclaration } from './contributions/terminal-advisors.ts';
 import type { PluginManifestRecord } from './manifest-reading.ts';
 
 export const PLUGIN_SCHEMA_FIELD = 'dataSchema';
@@ -88,8 +93,8 @@ export interface PluginManifest {
 
 export interface PluginContributions {
   readonly commands?: readonly PluginCommandDeclaration[];
-  readonly views?: readonly PluginManifestRecord[];
-  readonly sidePanels?: readonly PluginManifestRecord[];
+  readonly views?: readonly PluginViewDeclaration[];
+  readonly sidePanels?: readonly PluginDeclaredPanel[];
   readonly toolbar?: readonly PluginManifestRecord[];
   readonly titleBar?: readonly PluginManifestRecord[];
   readonly statusBar?: readonly PluginManifestRecord[];
@@ -103,11 +108,11 @@ export interface PluginContributions {
   /** Locale tag → path of its catalogue. */
   readonly locales?: Readonly<Record<string, string>>;
   readonly visuals?: readonly PluginManifestRecord[];
-  readonly fileHandlers?: readonly PluginManifestRecord[];
-  readonly notebooks?: readonly PluginManifestRecord[];
-  readonly markdown?: PluginManifestRecord;
-  readonly markdownRequirements?: readonly PluginManifestRecord[];
-  readonly terminalAdvisors?: readonly PluginManifestRecord[];
+  readonly fileHandlers?: readonly PluginFileHandlerDeclaration[];
+  readonly notebooks?: readonly PluginNotebookDeclaration[];
+  readonly markdown?: PluginMarkdownContribution;
+  readonly markdownRequirements?: readonly PluginMarkdownRequirementDeclaration[];
+  readonly terminalAdvisors?: readonly PluginTerminalAdvisorDeclaration[];
   readonly terminalLocations?: readonly PluginManifestRecord[];
   readonly backgroundTasks?: readonly PluginManifestRecord[];
   readonly agentContributions?: readonly PluginManifestRecord[];

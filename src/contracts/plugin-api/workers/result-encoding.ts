@@ -64,7 +64,9 @@ function taggedTree(root: unknown): unknown {
     seen.add(value);
     if (Array.isArray(value)) {
       countItems(value.length, arrayLength);
-      return ['a', Array.from(value.keys(), (index) => member(value, index, depth))];
+      const elements: unknown[] = [];
+      for (let index = 0; index < value.length; index += 1) elements.push(member(value, index, depth));
+      return ['a', elements];
     }
     const keys = Object.keys(value);
     countItems(keys.length, objectKeys);

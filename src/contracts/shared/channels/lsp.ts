@@ -1,4 +1,11 @@
-import type { InstallProgress, LspInstallProgress } from '../lsp/install-progress.ts';
+import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
+import {
+  LSP_INSTALL_STATES,
+  PACKAGE_INSTALL_STATES,
+  sanitizeProgress,
+  type InstallProgress,
+  type LspInstallProgress,
+} from '../lsp/install-progress.ts';
 import {
   LSP_DOCUMENT_MAX_CHARS,
   MAX_LANGUAGE_ID_CHARS,
@@ -27,6 +34,7 @@ import {
 import { event, oneWay, request } from './channel.ts';
 import { flag, having, isPlainRecord, list, oneOf, optional, record, text, wholeNumber, type Check } from './checks.ts';
 import { filePath } from './file-arguments.ts';
+import { pluginPrincipal, type PluginPrincipal } from './principal.ts';
 
 const documentText = text({ max: LSP_DOCUMENT_MAX_CHARS });
 const offset = wholeNumber({ min: 0, max: LSP_DOCUMENT_MAX_CHARS });
@@ -99,10 +107,23 @@ export const lspChannels = {
   lspDispose: request<() => void>('lsp:dispose', [], { binding: 'window' }),
   onLspDiagnostics: event<LspDiagnosticsEvent>('lsp:diagnostics'),
   onLspApplyEdit: event<LspApplyEditRequest>('lsp:apply-edit'),
-  onLspInstallProgress: event<LspInstallProgress>('lsp:install-progress'),
+  onLspInstallProgress: event<LspInstallProgress>('lsp:install-progress', {
+    filter: (payload) => sanitizeProgress(payload, LSP_INSTALL_STATES),
+  }),
 };
 
 /** Library packages that the product installs for its own plugins. */
 export const packageChannels = {
-  onPackageInstallProgress: event<InstallProgress>('pkg:install-progress'),
+  /** Installs the package when needed, and answers a lease on its bundle. For builtin plugins only. */
+  pkgEnsure: request<(packageId: string, principal: PluginPrincipal) => PluginRef>('pkg:ensure', [
+    identifier,
+    pluginPrincipal,
+  ]),
+  pkgClose: request<(lease: PluginRef, principal: PluginPrincipal) => void>('pkg:close', [
+    record({ handle: identifier, revision: identifier }),
+    pluginPrincipal,
+  ]),
+  onPackageInstallProgress: event<InstallProgress>('pkg:install-progress', {
+    filter: (payload) => sanitizeProgress(payload, PACKAGE_INSTALL_STATES),
+  }),
 };

@@ -88,6 +88,14 @@ export function chain(value: unknown): LspRange[] {
   return ranges;
 }
 
+/** One chain for each of so many positions, from a server's answer or from the host's lists of ranges; else null. */
+export function normalizeSelectionRanges(answer: unknown, positions: number): LspRange[][] | null {
+  if (!Array.isArray(answer) || answer.length !== positions) return null;
+  const linked = (ranges: readonly unknown[]): unknown =>
+    ranges.slice(0, MAX_SELECTION_DEPTH).reduceRight((parent, range) => ({ range, parent }), null);
+  return answer.map((entry) => chain(Array.isArray(entry) ? linked(entry) : entry));
+}
+
 function contains(outer: LspRange, inner: LspRange): boolean {
   return comparePositions(outer.start, inner.start) <= 0 && comparePositions(outer.end, inner.end) >= 0;
 }

@@ -1,19 +1,140 @@
-import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { lspChannels } from '#contracts/shared/channels/lsp.ts';
+import { AsyncLocalStorage } from 'node:async_hooks';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
+import { JAVA_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
+import { registerLspIpc } from '../ipc/developer/register-lsp-ipc.ts';
+import { WindowLanguageServices, type WindowPorts } from '../ipc/developer/window-language-services.ts';
+import type {
+  LanguageServerInstaller,
+  LanguageServerLaunch,
+  LaunchResolver,
+  ProjectPythonExecutable,
+  PythonRefactorService,
+} from '../language-services/contract.ts';
+import { createOnDemandLanguageServerResolver, SERVER_UNKNOWN } from '../language-services/launch/resolve.ts';
+import { LanguageServerManager } from '../language-services/manager.ts';
+import type { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
+import type { HostFeature, HostServices } from './feature.ts';
 
-/** The windows' language servers. None runs: every document and request is refused. */
-export function composeLanguageServices({ channels }: { readonly channels: ChannelRegistrar }): void {
-  const refuse = () => ({ ok: false, error: 'No language-server provider is ready' }) as const;
-  channels.handle(lspChannels.lspOpen, refuse);
-  channels.handle(lspChannels.lspChange, refuse);
-  channels.handle(lspChannels.lspChangeEdit, refuse);
-  channels.handle(lspChannels.lspRequest, refuse);
-  channels.handle(lspChannels.lspWorkspaceSymbols, refuse);
-  channels.handle(lspChannels.lspSave, () => {});
-  channels.handle(lspChannels.lspClose, () => {});
-  channels.handle(lspChannels.lspRestart, () => {});
-  channels.handle(lspChannels.lspRestartServer, () => {});
-  channels.handle(lspChannels.lspDispose, () => {});
-  channels.on(lspChannels.lspCancel, () => {});
-  channels.on(lspChannels.lspApplyEditResult, () => {});
+/** What other features bring to the language servers. Those for one window run in its context. */
+export interface LanguageServiceCollaborators {
+  readonly installer: LanguageServerInstaller;
+  readonly projectPythonExecutable: ProjectPythonExecutable;
+  /** The servers of the window's plugins, each with `languages`. They follow those of the settings. */
+  readonly pluginServers: () => readonly LanguageServerConfig[];
+  readonly resolvePluginLaunch: (config: LanguageServerConfig, rootPath: string) => Promise<LanguageServerLaunch>;
+  /** One for each manager, which disposes it. */
+  readonly createPythonRefactor: (page: Page) => PythonRefactorService | undefined;
+  /** The archives that jdtls shall load, such as its debug plugin. */
+  readonly javaBundles: () => Promise<readonly string[]>;
+}
+
+export interface LanguageServicesFeature extends HostFeature {
+  /** For the host's own tools, which pass authorized real paths. Don't keep it: a restart replaces it. */
+  readonly managerFor: (page: Page) => LanguageServerManager;
+}
+
+const NO_COLLABORATORS: LanguageServiceCollaborators = {
+  installer: {
+    ensureInstalled: (id) =>
+      Promise.reject(
+        Object.assign(new Error(`No LSP package is configured for server: ${id}`), { code: SERVER_UNKNOWN }),
+      ),
+  },
+  projectPythonExecutable: () => null,
+  pluginServers: () => [],
+  resolvePluginLaunch: ({ id }) => Promise.reject(new Error(`No plugin starts the language server ${id}`)),
+  createPythonRefactor: () => undefined,
+  javaBundles: () => Promise.resolve([]),
+};
+
+const MINUTE_MS = 60_000;
+
+/** The windows' language servers. Each window's end with its room. */
+export function composeLanguageServices(
+  host: HostServices,
+  protocolRuntime: ProtocolJsonPool,
+  given: Partial<LanguageServiceCollaborators> = {},
+): LanguageServicesFeature {
+  const { shell, rooms, contexts, settings, access, person } = host;
+  const collaborators = { ...NO_COLLABORATORS, ...given };
+
+  function createLspManager(page: Page, window: WindowPorts): LanguageServerManager {
+    const room = rooms.resourcesFor(page);
+    // A server outlives the call that started it, and may outlive that call's project.
+    const inWindow = contexts.runWindowControl(page, () => AsyncLocalStorage.snapshot());
+    const projectPythonExecutable = (root: string) => inWindow(collaborators.projectPythonExecutable, root);
+    const onDemand = createOnDemandLanguageServerResolver(collaborators.installer, window.onProviderState, {
+      projectPythonExecutable,
+      executeProcess: host.processes.executeProcess,
+    });
+    const resolveLaunch: LaunchResolver = async (config, rootPath, runtime) => {
+      if (config.languages !== undefined) return await collaborators.resolvePluginLaunch(config, rootPath);
+      await person.loginShellAsked();
+      const launch = await onDemand(config, rootPath, runtime);
+      return config.id === JAVA_LANGUAGE_SERVER_ID ? withBundles(launch, await collaborators.javaBundles()) : launch;
+    };
+    return new LanguageServerManager({
+      ...window,
+      protocolRuntime,
+      projectPythonExecutable,
+      getConfigs: () =>
+        room.disposed
+          ? []
+          : inWindow(() => [...settings.get().languageServers.map(asWritten), ...collaborators.pluginServers()]),
+      resolveLaunch: (...args) => inWindow(resolveLaunch, ...args),
+      idleTimeout: () => inWindow(() => settings.get().lspIdleShutdownMinutes * MINUTE_MS),
+      resolveInside(path) {
+        try {
+          return inWindow(() => access.assert(path, 'read'));
+        } catch {
+          return null;
+        }
+      },
+      pythonRefactor: collaborators.createPythonRefactor(page),
+      fetch: (url, options) => fetch(url, options),
+      markdownWorker: host.worker('markdown-tokens'),
+      runtime: {
+        isPackaged: shell.info.packaged,
+        appPath: shell.getPath('app'),
+        resourcesPath: shell.getPath('resources'),
+        userDataPath: host.userDataDirectory,
+        environment: person.variables,
+        pathWithUserToolDirectories: person.user.pathWithUserToolDirectories,
+      },
+    });
+  }
+
+  function resourcesOf(page: Page): WindowLanguageServices | undefined {
+    const room = rooms.resourcesOf(page);
+    return room?.lsp instanceof WindowLanguageServices && !room.disposed ? room.lsp : undefined;
+  }
+
+  function resourcesFor(page: Page): WindowLanguageServices {
+    const room = rooms.resourcesFor(page);
+    room.assertCurrent();
+    const services = resourcesOf(page) ?? new WindowLanguageServices(page, (ports) => createLspManager(page, ports));
+    room.lsp = services;
+    return services;
+  }
+
+  registerLspIpc(host.channels, {
+    resourcesFor,
+    resourcesOf,
+    assertReadablePath: (path) => access.assert(path, 'read'),
+    assertReadableEntry: (path) => access.assertEntry(path, 'read'),
+  });
+  return { managerFor: (page) => resourcesFor(page).manager };
+}
+
+/** A settings file can't pass its server off as a plugin's. */
+function asWritten({ languages: _languages, ...config }: LanguageServerConfig): LanguageServerConfig {
+  return config;
+}
+
+function withBundles(launch: LanguageServerLaunch, more: readonly string[]): LanguageServerLaunch {
+  if (more.length === 0) return launch;
+  const { bundles, ...options } = launch.initializationOptions ?? {};
+  const own: unknown[] = Array.isArray(bundles) ? bundles : [];
+  return { ...launch, initializationOptions: { ...options, bundles: [...own, ...more] } };
 }

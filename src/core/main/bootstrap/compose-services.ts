@@ -34,7 +34,7 @@ export interface HostCore {
 }
 
 /** The interface speaks the system's language until the person chooses one. */
-function systemLanguage(): LanguageCode {
+export function systemLanguage(): LanguageCode {
   const code = Intl.DateTimeFormat().resolvedOptions().locale.slice(0, 2);
   return isLanguageCode(code) ? code : 'en';
 }

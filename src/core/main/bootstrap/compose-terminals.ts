@@ -1,4 +1,13 @@
+import { fileURLToPath } from 'node:url';
 import { registerTerminalChannels } from '../ipc/terminal/register-terminal-channels.ts';
+import { ShellControl, type ShellControlPorts } from '../terminal/control/shell-control.ts';
+import {
+  defaultWindowsTerminalControlBrokerPath,
+  WindowsTerminalControlBroker,
+  windowsTerminalControlBrokerHolder,
+} from '../terminal/control/windows/control-broker.ts';
+import { terminalRuntimeDirectory } from '../terminal/integration/private-directory.ts';
+import { shellIntegrationResourcesPath, verifiedShellIntegrationRoot } from '../terminal/integration/verification.ts';
 import { createTerminalRemoteTextReader } from '../terminal/locations/remote-text.ts';
 import { TerminalLocations } from '../terminal/locations/terminal-locations.ts';
 import { PtyBackendLifetime } from '../terminal/pty/backend-lifetime.ts';
@@ -38,11 +47,24 @@ export function composeTerminals(host: HostServices): HostFeature {
     if (launch.command !== undefined) await unlessAborted(person.loginShellAsked(), control.signal);
     return await createPty(launch, startPorts, control);
   });
+  const places = { packaged: host.shell.info.packaged, built: host.built, applicationRoot: host.shell.getPath('app') };
+  const windowsControl = windowsTerminalControlBrokerHolder(
+    process.platform,
+    () => new WindowsTerminalControlBroker(defaultWindowsTerminalControlBrokerPath(places)),
+  );
+  const controlPorts: ShellControlPorts = {
+    verifiedRoot: () => verifiedShellIntegrationRoot(shellIntegrationResourcesPath(host.built)),
+    runtimeDirectory: terminalRuntimeDirectory(person.variables),
+    bridge: fileURLToPath(host.worker('terminal-bridge')),
+    environment: person.variables,
+    windowsTransport: () => windowsControl.broker()?.transportFactory(),
+  };
   const terminalLocations = () => plugins.terminalLocations();
   const manager = new PtyManager({
     start: lifetime.start,
     reportFailure,
     locations: new TerminalLocations(terminalLocations),
+    createControl: (terminal) => new ShellControl(terminal, controlPorts),
   });
   manager.onPluginEffect = (pluginId) => plugins.onDispatchedEffect(pluginId);
   registerTerminalChannels(channels, {
@@ -75,7 +97,7 @@ export function composeTerminals(host: HostServices): HostFeature {
     revoke: { terminals: ({ page, pluginId }) => manager.killPlugin(page, pluginId) },
     provides: { resolveExecLocation: (page, location) => manager.resolveExecLocation(page, location) },
     shutdown: {
-      terminals: (reason) => manager.disposeAll(reason),
+      terminals: (reason) => manager.disposeAll(reason).finally(() => windowsControl.dispose()),
       terminalBackends: () => lifetime.dispose(),
     },
   };

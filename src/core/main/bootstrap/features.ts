@@ -1,4 +1,6 @@
+import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
+import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
 import { composeWorkspace } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
 import type { HostFeatures } from './host-features.ts';
@@ -11,4 +13,10 @@ import type { HostFeatures } from './host-features.ts';
 export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.join(composeWorkspace(host, features.project));
   features.lazy([terminalChannels], async (host) => (await import('./compose-terminals.ts')).composeTerminals(host));
+  // Language servers and debug adapters share it. Its threads start with their first large message.
+  const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));
+  features.lazy([lspChannels], async (host) =>
+    (await import('./compose-language-services.ts')).composeLanguageServices(host, protocolPool),
+  );
+  features.lazy([packageChannels], async (host) => (await import('./compose-packages.ts')).composePackages(host));
 }

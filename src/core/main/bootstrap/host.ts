@@ -5,6 +5,7 @@ import { composeServices, type HostCore } from './compose-services.ts';
 import { composeWindows } from './compose-windows.ts';
 import type { HostServices } from './feature.ts';
 import { joinFeatures } from './features.ts';
+import { prepareUserData } from './home-folder.ts';
 import type { HostFeatures } from './host-features.ts';
 import {
   initializePluginStartup,
@@ -79,6 +80,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   const { shell, commandLine, metrics, product = {} } = options;
   registerSandboxSchemes(shell);
   const pluginStartup = initializePluginStartup(isolatedHomeEnvironment, commandLine, product.pluginHost);
+  prepareUserData(shell.getPath('home'), shell.getPath('userData'));
 
   const core = composeServices({ ...options, pluginStartup });
   const { host, features } = core;

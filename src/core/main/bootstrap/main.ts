@@ -1,9 +1,12 @@
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isAutomationRun } from '#contracts/shared/channels/bridge-arguments.ts';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { startShell } from '#shell/index.ts';
 import { outliveOutputReaders } from './closed-output.ts';
-import { startHost } from './host.ts';
+import { systemLanguage } from './compose-services.ts';
+import { fallBackToAccountHome, startRefusalOf } from './home-folder.ts';
+import { type RunningHost, startHost } from './host.ts';
 import { MainStartupMetrics } from './startup-metrics.ts';
 
 /** The built host lies in `dist/host`, beside the page, the bridge and the shell's own scripts. */
@@ -26,7 +29,16 @@ const shell = startShell({
   exit: (status) => process.exit(status),
 });
 
-const host = await startHost({ shell, built, commandLine: process.argv, environment: process.env, metrics });
+let host: RunningHost;
+try {
+  // For a refusal that comes before the settings are read.
+  setLanguage(systemLanguage());
+  fallBackToAccountHome(process.env);
+  host = await startHost({ shell, built, commandLine: process.argv, environment: process.env, metrics });
+} catch (error) {
+  console.error(startRefusalOf(error) ?? error);
+  process.exit(1);
+}
 
 // One feature's failure must not take the windows, terminals and unsaved text of all others with it.
 for (const event of ['uncaughtException', 'unhandledRejection'] as const) {

@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { PLUGIN_CONTAINER_SCHEME } from '#contracts/plugin-api/workers/runtime-graph.ts';
 import type { Shell } from '#contracts/shared/shell/index.ts';
 
 /** What a product adds to the plugin host: its own plugins and what they may do. */
@@ -24,7 +25,9 @@ export type PluginDevelopmentStartup = (
 ) => PluginDevelopmentSession | null;
 
 /** The first thing the host does: the shell takes schemes only before it is ready. */
-export function registerSandboxSchemes(_shell: Shell): void {}
+export function registerSandboxSchemes(shell: Shell): void {
+  shell.registerSchemes([PLUGIN_CONTAINER_SCHEME]);
+}
 
 /** Runs before anybody reads the user-data or home directory, since a development session moves both. */
 export function initializePluginStartup(

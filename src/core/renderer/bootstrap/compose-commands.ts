@@ -35,7 +35,8 @@ export function composeCommands(ports: CommandCompositionPorts): Commands {
   const hotkeys = new HotkeyRegistry({
     platform: ports.platform,
     run: (action) => router.dispatch(action),
-    isTakenByFocus: (event) => isTakenByTerminal(event, ports.platform) || isRecordingKeys(event),
+    isTakenByFocus: (event) =>
+      isTakenByTerminal(event, ports.platform) || isRecordingKeys(event) || renamesFocusedItem(event),
   });
   const applyKeys = (): void =>
     hotkeys.setBindings(CONFIGURABLE_COMMANDS.map((action) => [keybindingFor(ports.settings(), action), action]));
@@ -63,4 +64,10 @@ export function composeCommands(ports: CommandCompositionPorts): Commands {
       router.dispose();
     },
   };
+}
+
+/** On a row of a tree or on a tab, F2 renames that, not the symbol in an editor that is merely in sight. */
+function renamesFocusedItem({ key, altKey, ctrlKey, metaKey, shiftKey, target }: KeyboardEvent): boolean {
+  if (key !== 'F2' || altKey || ctrlKey || metaKey || shiftKey) return false;
+  return target instanceof Element && target.closest('[role=tree], [role=tab]') !== null;
 }

@@ -45,10 +45,12 @@ export function composeFrame(services: WorkbenchServices, palette: CommandPalett
       // The first tab could not take the keyboard as long as the welcome screen stood in its place.
       if (wasFree) tabs.groups.activeTab?.onActivate?.(true);
       commands.router.refreshCommandContext();
+      titleBar.tabShown(tabs.groups.activeTab?.title);
       palette.fileShown(tabs.groups.activeTab?.filePath);
       docks.panels.activeFileChanged();
       status.update();
     },
+    refreshLabels: () => titleBar.tabShown(tabs.groups.activeTab?.title),
     documentSaved: () => docks.panels.activeFileChanged(),
     projectChanged() {
       titleBar.refresh();

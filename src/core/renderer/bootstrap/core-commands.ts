@@ -73,6 +73,7 @@ export function coreCommands(services: WorkbenchServices, palette: CommandPalett
       about: () => runBackground('about', () => showAbout(hostApi)),
       'save-support-bundle': () => runBackground('save support bundle', () => saveSupportBundle(hostApi, notify)),
       'toggle-problems': () => bottom.toggle('problems'),
+      'toggle-timeline': () => bottom.toggle('timeline'),
       'next-problem': () => problems.step(1),
       'prev-problem': () => problems.step(-1),
       'save-all': () => runBackground('save all', () => tabs.saves.saveAll()),

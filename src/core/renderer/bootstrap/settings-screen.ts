@@ -38,7 +38,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'colorDecorators',
   'linkedEditing',
   // Terminal
-  'terminalShellIntegration',
   'terminalHistoryMode',
   'terminalAgentAutoRunGrants',
 ]);

@@ -34,6 +34,9 @@ test.each([
   ['/work/', '/work', ''],
   ['/', '/a/b', 'a/b'],
   ['/work', '/Work/a', null],
+  ['/work', '/work/\\', '\\'],
+  ['/work/a', String.raw`/work/a\b`, null],
+  [String.raw`\\server\share`, '//server/share/a\\b', 'a/b'],
 ])('%s holds %s as %s', (root, target, relative) => {
   expect(relativeWithin(root, target)).toBe(relative);
 });

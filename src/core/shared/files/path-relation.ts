@@ -1,11 +1,21 @@
+/** A path with "/" between its parts. In one that begins with a single slash, a backslash is part of a name. */
+export function withSlashes(path: string): string {
+  return isPosixPath(path) ? path : path.replaceAll('\\', '/');
+}
+
+/** Whether an absolute path is neither a drive's nor a share's. */
+export function isPosixPath(path: string): boolean {
+  return path.startsWith('/') && !path.startsWith('//');
+}
+
 /**
  * A path relative to a root, with "/" between its parts: empty for the root itself, null for a path
  * outside it. Drive paths are compared without regard to case and answered in the target's own.
  */
 export function relativeWithin(root: string, target: string): string | null {
-  const written = root.replaceAll('\\', '/');
+  const written = withSlashes(root);
   const base = written.replace(/\/+$/, '');
-  const subject = target.replaceAll('\\', '/');
+  const subject = withSlashes(target);
   const ignoreCase = /^[a-z]:\//i.test(written);
   const isSame = (left: string, right: string): boolean =>
     ignoreCase ? left.toLowerCase() === right.toLowerCase() : left === right;

@@ -10,6 +10,9 @@ export const MARKDOWN_LANGUAGE_SERVER_ID = 'vscode-markdown-language-server';
 export const YAML_LANGUAGE_SERVER_ID = 'yaml-language-server';
 export const PYRIGHT_LANGUAGE_SERVER_ID = 'pyright-langserver';
 export const RUFF_LANGUAGE_SERVER_ID = 'ruff';
+/** The two that take their interpreter from the developer environment, and restart when it changes. */
+export const PYTHON_ANALYSIS_SERVER_ID = PYRIGHT_LANGUAGE_SERVER_ID;
+export const PYTHON_QUALITY_SERVER_ID = RUFF_LANGUAGE_SERVER_ID;
 export const GO_LANGUAGE_SERVER_ID = 'gopls';
 export const JAVA_LANGUAGE_SERVER_ID = 'jdtls';
 

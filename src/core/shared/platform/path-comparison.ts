@@ -1,3 +1,4 @@
+import { withSlashes } from '../files/path-relation.ts';
 import { canonicalWorkspacePath, isInsideCanonicalWorkspace } from './workspace-path.ts';
 
 /** How a window compares paths: by the same rules as its host. */
@@ -10,7 +11,7 @@ export interface PathComparison {
 }
 
 export function pathComparison(platform: string): PathComparison {
-  const comparable = (path: string): string => canonicalWorkspacePath(path, platform).replaceAll('\\', '/');
+  const comparable = (path: string): string => withSlashes(canonicalWorkspacePath(path, platform));
   return {
     comparable,
     isSame: (left, right) => left === right || comparable(left) === comparable(right),

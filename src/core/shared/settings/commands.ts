@@ -41,6 +41,7 @@ const COMMANDS = {
   'toggle-sidebar': ['view', 'CmdOrCtrl+B'],
   'toggle-preview': ['view', 'CmdOrCtrl+Shift+V'],
   'toggle-problems': ['view', 'CmdOrCtrl+Shift+M'],
+  'toggle-timeline': ['view', ''],
   'split-right': ['view', 'CmdOrCtrl+\\'],
   'split-down': ['view', ''],
   'toggle-word-wrap': ['view', 'Alt+Z'],

@@ -1,3 +1,4 @@
+import * as contributions from './contributions.ts';
 import { identityRule } from './identity.ts';
 import type { PluginManifestRule } from './rule.ts';
 
@@ -5,4 +6,13 @@ import type { PluginManifestRule } from './rule.ts';
 export const PLUGIN_MANIFEST_RULES: readonly PluginManifestRule[] = [
   // The package itself
   identityRule,
+  // What it puts into the workbench
+  contributions.localesRule,
+  contributions.viewsRule,
+  contributions.sidePanelsRule,
+  contributions.fileHandlersRule,
+  contributions.notebooksRule,
+  contributions.markdownRule,
+  contributions.markdownRequirementsRule,
+  contributions.terminalAdvisorsRule,
 ];

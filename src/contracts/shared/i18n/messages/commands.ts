@@ -49,6 +49,7 @@ export const commands = {
   'toggle-sidebar': { en: 'Toggle explorer', ru: 'Показать или скрыть проводник' },
   'toggle-preview': { en: 'Toggle preview', ru: 'Показать или скрыть предпросмотр' },
   'toggle-problems': { en: 'Toggle problems', ru: 'Показать или скрыть проблемы' },
+  'toggle-timeline': { en: 'Toggle timeline', ru: 'Показать или скрыть историю файла' },
   'split-right': { en: 'Split right', ru: 'Разделить вправо' },
   'split-down': { en: 'Split down', ru: 'Разделить вниз' },
   'toggle-word-wrap': { en: 'Toggle word wrap', ru: 'Включить или выключить перенос строк' },

@@ -6,6 +6,10 @@ export const editor = {
   loading: { en: 'Opening {{name}}…', ru: '{{name}} открывается…' },
   openMissing: { en: 'There is no file {{path}}', ru: 'Файла {{path}} нет' },
   openFailed: { en: '“{{name}}” could not be opened: {{error}}', ru: 'Не удалось открыть «{{name}}»: {{error}}' },
+  notText: {
+    en: 'This file is not text, so it is not shown here.',
+    ru: 'Это не текстовый файл, поэтому он здесь не показан.',
+  },
   lossyEncoding: {
     en: 'This file is not text, or not text in {{encoding}}. It is shown read-only; to edit it, reopen it with its own encoding.',
     ru: 'Это не текст или текст не в кодировке {{encoding}}. Файл открыт только для чтения; чтобы править его, откройте его в его кодировке.',

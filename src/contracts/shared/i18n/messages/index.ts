@@ -19,6 +19,8 @@ export { fileDialog } from './file-dialog.ts';
 export { journal } from './journal.ts';
 export { language } from './language.ts';
 export { lspInstall } from './lsp-install.ts';
+export { lspErrors } from './lsp-errors.ts';
+export { markdownLanguage } from './markdown-language.ts';
 export { lspPresentation } from './lsp-presentation.ts';
 export { menu } from './menu.ts';
 export { navigation } from './navigation.ts';

@@ -42,6 +42,10 @@ export const ipcErrors = {
     en: 'The folder {{path}} was not chosen by you and can not be opened',
     ru: 'Папка {{path}} не была выбрана вами, её нельзя открыть',
   },
+  packageBuiltinOnly: {
+    en: 'Only the plugins that come with Vorn may install library packages',
+    ru: 'Устанавливать пакеты библиотек могут только плагины, входящие в Vorn',
+  },
   pathNotAllowed: {
     en: 'This window may not use {{path}}. Open its folder first',
     ru: 'Этому окну нельзя использовать {{path}}. Сначала откройте его папку',

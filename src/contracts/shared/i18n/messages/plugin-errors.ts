@@ -1,6 +1,10 @@
 import type { Messages } from '../catalogue.ts';
 import { manifest } from './plugin-errors/manifest.ts';
 import { locales } from './plugin-errors/locales.ts';
+import { views } from './plugin-errors/views.ts';
+import { fileTypes } from './plugin-errors/file-types.ts';
+import { markdown } from './plugin-errors/markdown.ts';
+import { terminals } from './plugin-errors/terminals.ts';
 
 /** Why a plugin package is refused. Each family of rules keeps its texts in a file of the folder beside this one. */
 export const pluginErrors = {
@@ -8,4 +12,8 @@ export const pluginErrors = {
   ...manifest,
   // What a plugin puts into the workbench
   ...locales,
+  ...views,
+  ...fileTypes,
+  ...markdown,
+  ...terminals,
 } satisfies Messages;

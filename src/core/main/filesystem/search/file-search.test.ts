@@ -161,3 +161,11 @@ test('a list of files begins with the last changed', async () => {
   expect(files.map((path) => relative(root, path)).toSorted()).toEqual(['a.txt', 'src/b.txt', 'src/new.txt']);
   expect(await search.listWorkspaceFiles(root, 2)).toHaveLength(2);
 });
+
+test('a list of files has the links that lead to one of them, and no others', async () => {
+  await write({ 'src/a.txt': '' });
+  const links = { file: 'src/a.txt', folder: 'src', nowhere: 'none', circle: 'circle', outside: '/etc/passwd' };
+  for (const [name, target] of Object.entries(links)) await symlink(target, join(root, name));
+  const files = await search.listWorkspaceFiles(root);
+  expect(files.map((path) => relative(root, path)).toSorted()).toEqual(['file', 'src/a.txt']);
+});

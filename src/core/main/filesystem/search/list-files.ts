@@ -1,12 +1,15 @@
-import { lstatSync } from 'node:fs';
+import { realpathSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { relativeWithin } from '#core/shared/files/path-relation.ts';
+import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import type { TaskOf } from './messages.ts';
 import { readEntries } from './walk.ts';
 import { compileWalkExclusions } from './walk-exclusions.ts';
 
-/** Lists the files of a workspace folder, the last changed first. Reads none of them. */
+/** Lists the files of a workspace folder, and its links to them, the last changed first. Reads none of them. */
 export function listFiles({ root, limit, policy }: TaskOf<'list'>): string[] {
   const exclusions = compileWalkExclusions(root, policy);
+  const realRoot = realPathOrParent(root);
   const files: { readonly path: string; readonly changedAt: number }[] = [];
   const directories = [{ directory: root, prefix: '' }];
   for (let place = directories.pop(); place && files.length < limit; place = directories.pop()) {
@@ -18,7 +21,7 @@ export function listFiles({ root, limit, policy }: TaskOf<'list'>): string[] {
       if (entry.isDirectory()) {
         const isDot = exclusions.skipsDotDirectories && entry.name.startsWith('.');
         if (!isDot && !exclusions.skipped(relative)) directories.push({ directory: path, prefix: `${relative}/` });
-      } else if (entry.isFile() && files.length < limit) {
+      } else if (files.length < limit && (entry.isFile() || (entry.isSymbolicLink() && leadsInto(realRoot, path)))) {
         const changedAt = changeTimeOf(path);
         if (changedAt !== undefined) files.push({ path, changedAt });
       }
@@ -27,9 +30,20 @@ export function listFiles({ root, limit, policy }: TaskOf<'list'>): string[] {
   return files.sort((left, right) => right.changedAt - left.changedAt).map(({ path }) => path);
 }
 
+/** What lies elsewhere is no file of the folder, and the list tells nothing of it. */
+function leadsInto(realRoot: string, link: string): boolean {
+  try {
+    return relativeWithin(realRoot, realpathSync.native(link)) !== null;
+  } catch {
+    return false;
+  }
+}
+
+/** Undefined for what is no file. */
 function changeTimeOf(path: string): number | undefined {
   try {
-    return lstatSync(path).mtimeMs;
+    const status = statSync(path);
+    return status.isFile() ? status.mtimeMs : undefined;
   } catch {
     return undefined;
   }

@@ -29,6 +29,8 @@ const ACKNOWLEDGED = new Set([
   'workspace/semanticTokens/refresh',
   'workspace/inlayHint/refresh',
   'workspace/codeLens/refresh',
+  // Follows an extraction, whose command fails if this is refused. The window offers the renaming by itself.
+  '_typescript.rename',
 ]);
 
 export function messageOf(error: unknown): string {

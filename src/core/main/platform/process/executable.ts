@@ -1,3 +1,4 @@
+import { accessSync, statSync } from 'node:fs';
 import { access, constants, realpath, stat } from 'node:fs/promises';
 import { delimiter, extname, isAbsolute, join, resolve } from 'node:path';
 import { type Environment, environmentValue } from './environment.ts';
@@ -22,6 +23,12 @@ export async function resolveProcessExecutable(command: string, search: Executab
     }
   }
   return null;
+}
+
+/** The same search, at once, and the path as it was found: a program behind a link may go by the name it is called with. */
+export function findExecutableSync(command: string, search: ExecutableSearch): string | null {
+  const files = placesOf(command, search).flatMap((place) => spellingsOf(place, search.env));
+  return files.find(isExecutableFileSync) ?? null;
 }
 
 /** Whether a command says where its program is, and is not looked up on a search path. */
@@ -50,6 +57,15 @@ async function isExecutableFile(file: string): Promise<boolean> {
   try {
     await access(file, constants.X_OK);
     return (await stat(file)).isFile();
+  } catch {
+    return false;
+  }
+}
+
+function isExecutableFileSync(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return statSync(file).isFile();
   } catch {
     return false;
   }

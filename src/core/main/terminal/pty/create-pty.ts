@@ -4,7 +4,9 @@ import type { WindowsPty } from '#contracts/shared/channels/terminal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { resolveProcessExecutable } from '../../platform/process/executable.ts';
 import { windowsCommandCandidates } from '../../platform/process/windows-command.ts';
-import { NeverStartedError, type PtyBackend, type PtyLaunch, type StartAttempt } from './contract.ts';
+import { withoutTerminalControlBootstrap } from '../control/bootstrap-variables.ts';
+import { withoutShellIntegrationMarkers } from '../integration/shell-launch.ts';
+import { NeverStartedError, type PtyBackend, type PtyLaunch, type ShellStart, type StartAttempt } from './contract.ts';
 import { defaultShellCandidates, loginArguments } from './default-shells.ts';
 import { terminalEnvironment, type TerminalEnvironmentPorts } from './environment.ts';
 import { FallbackPty } from './fallback-pty.ts';
@@ -34,20 +36,23 @@ export async function createPty(
   { accept, signal }: StartControl,
 ): Promise<StartAttempt> {
   const { platform = process.platform, service = ptyService } = ports;
-  const environment = terminalEnvironment(launch.env ?? {}, ports);
+  const own = withoutTerminalControlBootstrap(withoutShellIntegrationMarkers(launch.env));
+  const environment = terminalEnvironment(own, ports);
   const search = { cwd: launch.cwd, env: environment };
   const candidates =
     launch.command === undefined
       ? defaultShellCandidates(platform, (command) => findShell(command, platform, environment), environment)
       : [launch.command];
-  const programOf = (command: string): NativePtyProgram => ({
+  const loginOf = (command: string): readonly string[] => (launch.args ? [] : loginArguments(command, platform));
+  const plain = (command: string): ShellStart => ({ command, args: launch.args ?? loginOf(command), env: own });
+  const programOf = ({ command, args, env }: ShellStart): NativePtyProgram => ({
     file: command,
-    args: launch.args ?? loginArguments(command, platform),
+    args,
     cwd: launch.cwd,
     cols: launch.cols,
     rows: launch.rows,
     // A shell keeps this spelling of its folder when links lead there.
-    environment: platform === 'win32' ? environment : { ...environment, PWD: launch.cwd },
+    environment: { ...terminalEnvironment(env, ports), ...(platform !== 'win32' && { PWD: launch.cwd }) },
   });
   const begin = async (make: () => PtyBackend): Promise<PtyBackend> => {
     signal.throwIfAborted();
@@ -68,15 +73,16 @@ export async function createPty(
   for (const command of candidates) {
     if ((await resolveProcessExecutable(command, search)) === null) continue;
     usable = command;
-    const program = programOf(command);
+    if (platform !== 'win32' && !binary) continue;
+    const integrated = await launch.shellIntegration?.(
+      { command, args: launch.args ?? [], env: own },
+      loginOf(command),
+    );
+    const program = programOf(integrated ?? plain(command));
+    const attempt = { fallback: false, shell: nameOf(command), shellIntegration: Boolean(integrated) };
     try {
-      if (platform === 'win32') {
-        const pty = await begin(() => ports.startIsolated(program));
-        return { pty, fallback: false, shell: nameOf(command), windowsPty: windowsPty() };
-      }
-      if (binary) {
-        return { pty: await begin(() => new NativePty(binary, program)), fallback: false, shell: nameOf(command) };
-      }
+      if (binary) return { ...attempt, pty: await begin(() => new NativePty(binary, program)) };
+      return { ...attempt, pty: await begin(() => ports.startIsolated(program)), windowsPty: windowsPty() };
     } catch (error) {
       signal.throwIfAborted();
       if (platform === 'win32' && !(error instanceof NeverStartedError)) throw error;
@@ -89,7 +95,7 @@ export async function createPty(
     });
   }
   const command = usable;
-  return { pty: await begin(() => new FallbackPty(programOf(command))), fallback: true, shell: nameOf(command) };
+  return { pty: await begin(() => new FallbackPty(programOf(plain(command)))), fallback: true, shell: nameOf(command) };
 }
 
 function findShell(command: string, platform: NodeJS.Platform, environment: Record<string, string>): string | null {

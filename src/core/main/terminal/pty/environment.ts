@@ -23,7 +23,7 @@ export function terminalEnvironment(extra: Environment, ports: TerminalEnvironme
   const inherited = definedVariables(ports.environment, isForTerminals);
   const environment: Record<string, string> = {
     ...(platform === 'win32' ? {} : missingEncoding({ ...inherited, ...extra }, platform)),
-    ...definedVariables(ports.loginShellEnvironmentAdditions({ ...inherited, ...extra })),
+    ...definedVariables(ports.loginShellEnvironmentAdditions({ ...inherited, ...extra }), isForTerminals),
     ...inherited,
     ...definedVariables(extra),
     COLORTERM: 'truecolor',

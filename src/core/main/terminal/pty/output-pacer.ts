@@ -58,6 +58,8 @@ export class OutputPacer {
   queueMessage(send: () => void): void {
     this.#messages.push({ at: this.#sentUnits + this.#text.length, send });
     this.flush();
+    // What follows is a prompt or a command's first output, and a person waits for it.
+    this.#lastFlushAt = -Infinity;
   }
 
   /** The window listens from now on. */

@@ -85,6 +85,7 @@ export class Comparisons {
         wasInSight = true;
       },
     });
+    void pane.revealFirstBlock();
   }
 
   /** The text of some document changed. Called within keystrokes. */

@@ -93,6 +93,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
       const tab = groups.findTab(tabId)?.tab;
       return editor && tab && { dirty: tab.dirty, text: editor.view.state.doc };
     },
+    load: (tabId) => void editorTabs.openings.load(tabId),
     mayReplace: (tabId, content) => editorTabs.mayReplaceText(tabId, content),
     adopt: (tabId, content, undoable) => editorTabs.adoptExternalContent(tabId, content, undoable),
     matched(tabId, content) {
@@ -116,8 +117,8 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     pluginEditorExtensions: ports.pluginEditorExtensions ?? (() => []),
     readFile: (path, options) => readDocument(host, path, options),
     readDraft: ({ folder, id }) => host.readDraft(folder, id),
-    draftRestored: (tabId, { id, folder }) =>
-      drafts.adopt(tabId, { id, folder, revision: persistence.getRevision(tabId) ?? 0 }),
+    draftRestored: (tabId, { id, folder, baseRevision }) =>
+      drafts.adopt(tabId, { id, folder, baseRevision, revision: persistence.getRevision(tabId) ?? 0 }),
     signal: lifecycle.signal,
     isRunning: () => lifecycle.isRunning,
     textChanged: () => comparisons?.textChanged(),

@@ -9,6 +9,9 @@ import type { DocumentPorts, StoredDraft } from './contract.ts';
 import type { FileDocument } from './file-document-editor.ts';
 import type { DocumentContent, DocumentRead } from './read-document.ts';
 
+/** Pictures, archives and programs have a zero within their first bytes; texts in a wrong code page have none. */
+const BINARY_SAMPLE_LENGTH = 8_192;
+
 /** How a tab is to show its document once somebody looks at it. */
 export interface OpeningRequest {
   readonly draft?: StoredDraft | undefined;
@@ -130,7 +133,7 @@ export class DocumentOpenings {
       content?.size ?? unsaved?.length ?? 0,
     );
     this.#waiting.delete(tab.id);
-    if (content) describe(tab, { ...content, lossy: isNoText });
+    if (content) describe(tab, { ...content, lossy: isNoText }, encoding !== undefined);
     if (restored) {
       tab.encoding = restored.encoding;
       tab.eol = restored.eol;
@@ -162,14 +165,20 @@ export class DocumentOpenings {
   }
 }
 
-function describe(tab: Tab, content: DocumentContent): void {
+function describe(tab: Tab, content: DocumentContent, isEncodingChosen: boolean): void {
   tab.encoding = content.encoding;
   tab.eol = content.eol;
   tab.fileSize = content.size;
   tab.external = content.external;
   if (!content.lossy) return;
-  const message = t('editor.lossyEncoding', { encoding: encodingName(content.encoding) });
-  tab.pane.prepend(element('div', { class: 'v-banner v-warn', role: 'alert' }, message));
+  // Who names an encoding wants to see what it makes of the bytes.
+  const isBinary = !isEncodingChosen && content.text.sliceString(0, BINARY_SAMPLE_LENGTH).includes('\0');
+  const message = isBinary
+    ? t('editor.notText')
+    : t('editor.lossyEncoding', { encoding: encodingName(content.encoding) });
+  tab.pane.prepend(
+    element('div', { class: isBinary ? 'v-banner v-warn binary-notice' : 'v-banner v-warn', role: 'alert' }, message),
+  );
 }
 
 function openingFailure({ title }: Tab, path: string, read: DocumentRead | null): Error {

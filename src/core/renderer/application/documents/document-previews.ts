@@ -54,7 +54,6 @@ export class DocumentPreviews {
   #open(source: Tab, group: EditorGroup): void {
     const { groups, sessions, createPreview, updateStatus } = this.#ports;
     if (!createPreview) return;
-    const focused = document.activeElement;
     const beside = groups.count === 1 ? groups.split('right', group) : groups.rightNeighborOf(group);
     const preview = createPreview(source.filePath, source.id);
     const id = nextTabId();
@@ -73,8 +72,6 @@ export class DocumentPreviews {
     });
     this.#refresh(source.id);
     groups.setActive(group);
-    // A new group moves the others in the page, and what is moved loses the keyboard.
-    if (focused instanceof HTMLElement && source.pane.contains(focused)) focused.focus({ preventScroll: true });
     updateStatus();
   }
 

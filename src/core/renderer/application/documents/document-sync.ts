@@ -8,6 +8,8 @@ export interface DocumentSyncPorts {
   readonly follow: (paths: string[]) => void;
   readonly read: (path: string, options: DocumentReadOptions) => Promise<DocumentRead>;
   readonly buffer: (tabId: string) => { readonly dirty: boolean; readonly text: Text } | undefined;
+  /** Puts a restored tab's text into an editor, which compares it with the file. */
+  readonly load: (tabId: string) => void;
   /** Whether the file may take the place of the tab's text, unsaved changes included. May ask the person. */
   readonly mayReplace: (tabId: string, content: DocumentContent) => Promise<boolean>;
   /** Shows what the file holds now. An undoable adoption takes the place of unsaved text. */
@@ -50,6 +52,15 @@ export class DocumentSyncController {
   track(tabId: string, path: string, revision: string | null, encoding?: FileEncoding): void {
     this.#documents.set(tabId, { path, encoding, revision, onDisk: revision, state: 'in-sync' });
     this.#follow();
+  }
+
+  /**
+   * A restored tab has unsaved text that is in no editor yet. It stays unread as long as its file is the one that the text
+   * was made from.
+   */
+  trackUnread(tabId: string, path: string, revision: string | null, encoding: FileEncoding): void {
+    this.track(tabId, path, revision, encoding);
+    this.#checkInBackground(tabId);
   }
 
   /** A tab's file was renamed. */
@@ -122,8 +133,9 @@ export class DocumentSyncController {
     const document = this.#documents.get(tabId);
     if (!document) return;
     if (read.status === 'failed') this.#ports.report(`read ${document.path}`, read.error);
-    else if (read.status === 'missing') this.#update(tabId, { onDisk: null }, 'removed-on-disk');
     else if (read.status === 'unchanged') this.#update(tabId, { onDisk: document.revision }, 'in-sync');
+    else if (!this.#ports.buffer(tabId)) this.#ports.load(tabId);
+    else if (read.status === 'missing') this.#update(tabId, { onDisk: null }, 'removed-on-disk');
     else this.#compare(tabId, read.content);
   }
 

@@ -158,6 +158,7 @@ export class EditorTabService {
     tab.dirty = draft !== undefined;
     this.openings.add(tab, { cursorLine, draft });
     group.tabManager.addTab(tab, false);
+    if (path !== undefined && draft) this.#ports.sync.trackUnread(tab.id, path, draft.baseRevision, draft.encoding);
     return tab;
   }
 

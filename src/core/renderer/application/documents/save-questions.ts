@@ -14,8 +14,9 @@ export function askAboutConflict(choose: ChooseQuestion, name: string, canCompar
     options: [
       { id: 'save-as', label: () => t('commands.save-as'), primary: true },
       ...(canCompare ? [{ id: 'compare', label: () => t('saving.compare') } as const] : []),
+      // Not marked as a danger: undoing brings the text back, and where it can't, another question follows.
+      { id: 'reload', label: () => t('saving.reload') },
       { id: 'overwrite', label: () => t('saving.overwrite'), danger: true },
-      { id: 'reload', label: () => t('saving.reload'), danger: true },
     ],
     dismissId: 'cancel',
   });

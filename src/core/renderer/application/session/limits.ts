@@ -15,3 +15,12 @@ export const DRAFT_REST_LENGTH = 500_000;
 
 /** A long text that takes long to store is stored less often, so that it does not keep the disk busy. */
 export const DRAFT_REST_FACTOR = 10;
+
+/** With the wait for the next save, two seconds. A busy machine makes copies slow, and must not make them rare as well. */
+export const MAX_DRAFT_REST_MS = 2_000 - SESSION_SAVE_DELAY_MS;
+
+/**
+ * So many pieces of a text go to the host before an answer is waited for. Every answer queues behind the person's
+ * keystrokes; a million characters at once hold the page for a few milliseconds.
+ */
+export const DRAFT_PIECES_AT_ONCE = 16;

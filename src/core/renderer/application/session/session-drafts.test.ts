@@ -1,19 +1,55 @@
 import { Text } from '@codemirror/state';
 import { expect, test } from 'vitest';
 import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
+import { SESSION_SAVE_DELAY_MS } from './limits.ts';
 import { SessionDrafts, type UnsavedText } from './session-drafts.ts';
 
-test('only a long text is left alone for a while after it was stored', async () => {
+function unsaved(length: number, revision = 1, baseRevision: string | null = null): UnsavedText {
+  return { text: Text.of(['x'.repeat(length)]), revision, baseRevision, encoding: 'utf8', eol: 'lf' };
+}
+
+test('only a long text is left alone after it was stored, and for two seconds at most with the wait for the next save', async () => {
   const clock = createTestClock();
-  const drafts = new SessionDrafts(() => clock.advance(40), clock);
-  const unsaved = (length: number, revision: number): UnsavedText => {
-    return { text: Text.of(['x'.repeat(length)]), revision, baseRevision: null, encoding: 'utf8', eol: 'lf' };
-  };
-  await drafts.store('small', unsaved(0, 1), null);
+  const drafts = new SessionDrafts(async (...[, , , , last]) => (last ? clock.advance(6_000) : undefined), clock);
+  await drafts.store('small', unsaved(0), null);
   expect(drafts.isResting('small')).toBe(false);
-  await drafts.store('huge', unsaved(1_000_000, 1), null);
+  await drafts.store('huge', unsaved(1_000_000), null);
   await clock.advance(1_000);
   expect([drafts.isResting('small'), drafts.isResting('huge')]).toEqual([false, true]);
-  await clock.advance(6_000);
+  await clock.advance(1_000 - SESSION_SAVE_DELAY_MS);
   expect(drafts.isResting('huge')).toBe(false);
+});
+
+test('a long text waits for the host now and then, not for each piece', async () => {
+  let [waits, length] = [0, 0];
+  let answer: Promise<void> | undefined;
+  const pieces: number[] = [];
+  const drafts = new SessionDrafts((_folder, _id, piece, text) => {
+    pieces.push(piece);
+    length += text.length;
+    answer ??= Promise.resolve().then(() => {
+      waits += 1;
+      answer = undefined;
+    });
+    return answer;
+  }, createTestClock());
+  await drafts.store('huge', unsaved(11_500_000), null);
+  expect([length, pieces]).toEqual([11_500_000, [...pieces.keys()]]);
+  expect(waits).toBeGreaterThan(1);
+  expect(waits).toBeLessThan(pieces.length / 10);
+});
+
+test('a text of which one piece was refused does not count as stored', async () => {
+  const drafts = new SessionDrafts(async (_folder, _id, piece) => {
+    if (piece >= 3) throw new Error(`piece ${piece}`);
+  }, createTestClock());
+  await expect(drafts.store('huge', unsaved(3_000_000), null)).rejects.toThrow('piece 3');
+  expect(drafts.referenceTo('huge', unsaved(3_000_000), null)).toBeUndefined();
+});
+
+test('a stored text that is older than the last save does not pass for one made from that save', async () => {
+  const drafts = new SessionDrafts(async () => undefined, createTestClock());
+  await drafts.store('a', unsaved(1, 5, 'opened'), null);
+  expect(drafts.referenceTo('a', unsaved(3, 9, 'saved'), null)?.baseRevision).toBe('opened');
+  expect(drafts.referenceTo('a', unsaved(1, 5, 'saved'), null)?.baseRevision).toBe('saved');
 });

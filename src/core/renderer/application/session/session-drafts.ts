@@ -4,7 +4,7 @@ import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import { DRAFT_PIECE_UNITS, type SessionDraft } from '#contracts/shared/workspace/session.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { wholeCharacters } from '#core/shared/text/whole-characters.ts';
-import { DRAFT_REST_FACTOR, DRAFT_REST_LENGTH } from './limits.ts';
+import { DRAFT_PIECES_AT_ONCE, DRAFT_REST_FACTOR, DRAFT_REST_LENGTH, MAX_DRAFT_REST_MS } from './limits.ts';
 
 /** The unsaved text of an open document as it is now. */
 export interface UnsavedText {
@@ -21,6 +21,7 @@ interface StoredText {
   readonly id: string;
   readonly folder: string | null;
   readonly revision: number;
+  readonly baseRevision: string | null;
 }
 
 /** Knows which unsaved texts the host has, and sends it those that changed. */
@@ -55,7 +56,9 @@ export class SessionDrafts {
   referenceTo(tabId: string, unsaved: UnsavedText, folder: string | null): SessionDraft | undefined {
     const stored = this.#stored.get(tabId);
     if (stored?.folder !== folder) return undefined;
-    const { baseRevision, encoding, eol } = unsaved;
+    const { encoding, eol } = unsaved;
+    // A text from before the last save must not pass for one that was made from it.
+    const { baseRevision } = stored.revision === unsaved.revision ? unsaved : stored;
     return { id: stored.id, baseRevision, encoding, eol };
   }
 
@@ -64,18 +67,21 @@ export class SessionDrafts {
     if (this.isStored(tabId, unsaved, folder)) return;
     const known = this.#stored.get(tabId);
     const id = known?.folder === folder ? known.id : crypto.randomUUID();
-    const { text, revision } = unsaved;
+    const { text, revision, baseRevision } = unsaved;
     const start = this.#clock.monotonic();
+    const underWay: Promise<void>[] = [];
     let [from, piece] = [0, 0];
     do {
       const part = wholeCharacters(text.sliceString(from, from + DRAFT_PIECE_UNITS), text.length - from);
       from += part.length;
-      await this.#write(folder, id, piece++, part, from === text.length);
+      const isLast = from === text.length;
+      underWay.push(this.#write(folder, id, piece++, part, isLast));
+      if (isLast || underWay.length === DRAFT_PIECES_AT_ONCE) await Promise.all(underWay.splice(0));
     } while (from < text.length);
-    this.#stored.set(tabId, { id, folder, revision });
+    this.#stored.set(tabId, { id, folder, revision, baseRevision });
     if (text.length < DRAFT_REST_LENGTH) return;
     const end = this.#clock.monotonic();
-    this.#restsUntil.set(tabId, end + DRAFT_REST_FACTOR * (end - start));
+    this.#restsUntil.set(tabId, end + Math.min(DRAFT_REST_FACTOR * (end - start), MAX_DRAFT_REST_MS));
   }
 
   /** The document is saved or closed: its next unsaved text is another one. */

@@ -97,6 +97,32 @@ test('a file that one window had unsaved and another only open comes back once',
   await vi.waitFor(() => expect(next.texts()).toEqual({ 'a*': 'unsaved a' }));
 });
 
+test('unsaved text that comes back behind another tab tells what became of its file', async () => {
+  const disk = new TestDisk();
+  const window = openTestWindow({ disk });
+  for (const name of ['changed', 'removed', 'same', 'later', 'untouched', 'front']) {
+    disk.files.set(`/p/${name}`, 'one');
+    await window.editorTabs.openFilePath(`/p/${name}`);
+    window.type('mine ');
+  }
+  await window.session.flush();
+  await closeTestWindows();
+  disk.change('/p/changed', 'theirs');
+  disk.change('/p/removed', null);
+  disk.change('/p/same', 'mine one');
+
+  const next = await restart(disk);
+  const marks = (): string[] =>
+    next.groups.allTabs().map(({ tab }) => (tab.dirty ? (tab.diskState ?? 'in-sync') : 'saved'));
+  await vi.waitFor(() =>
+    expect(marks()).toEqual(['changed-on-disk', 'removed-on-disk', 'saved', 'in-sync', 'in-sync', 'in-sync']),
+  );
+  disk.change('/p/later', 'theirs');
+  await vi.waitFor(() => expect(marks()[3]).toBe('changed-on-disk'));
+  expect(next.texts()).toMatchObject({ 'changed*': 'mine one', 'later*': 'mine one', 'untouched*': '(unread)' });
+  expect(next.groups.activeTab?.title).toBe('front');
+});
+
 test('line endings that were chosen and not saved yet come back', async () => {
   const disk = new TestDisk();
   disk.files.set('/p/a', 'one\ntwo\n');

@@ -1,4 +1,5 @@
 import * as lucide from 'lucide-static';
+import type { PluginIconId } from '#contracts/plugin-api/views/icons.ts';
 
 /** The view icon catalogue: what buttons, tabs and panels may show, by meaning. Each is SVG markup. */
 export const VIEW_ICONS = {
@@ -115,7 +116,7 @@ export const VIEW_ICONS = {
   wrap: lucide.WrapText,
   wrench: lucide.Wrench,
   zap: lucide.Zap,
-} as const satisfies Readonly<Record<string, string>>;
+} as const satisfies Readonly<Record<PluginIconId, string>>;
 
 export type IconName = keyof typeof VIEW_ICONS;
 
@@ -123,6 +124,11 @@ const drawn = new Map<IconName, SVGElement>();
 
 export function isIconName(name: string): name is IconName {
   return Object.hasOwn(VIEW_ICONS, name);
+}
+
+/** The markup of an icon that a plugin names; null for one that the catalogue lacks. */
+export function pluginIconMarkup(id: unknown): string | null {
+  return typeof id === 'string' && isIconName(id) ? VIEW_ICONS[id] : null;
 }
 
 /** A new icon in the text's colour, 16 px unless its surroundings say otherwise. It says nothing to a screen reader. */

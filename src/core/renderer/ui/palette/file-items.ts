@@ -67,18 +67,27 @@ export class PaletteFileItems {
   }
 }
 
+/** Shorter paths first: of files with one name, the ranking keeps that order. */
 function* fileSteps(
   paths: readonly string[],
   folders: readonly string[],
 ): Generator<void, readonly QuickPickItem[], void> {
-  const items: QuickPickItem[] = [];
+  const byLength: (QuickPickItem[] | undefined)[] = [];
   for (const [index, path] of paths.entries()) {
-    const description = relativeTo(path, folders);
-    const label = description.slice(description.lastIndexOf('/') + 1);
-    items.push({ id: fileItemId(path), label, description, icon: { file: label } });
+    const searchText = relativeTo(path, folders);
+    const folderEnd = searchText.lastIndexOf('/');
+    const label = searchText.slice(folderEnd + 1);
+    const description = searchText.slice(0, Math.max(folderEnd, 0));
+    (byLength[searchText.length] ??= []).push({
+      id: fileItemId(path),
+      label,
+      description,
+      searchText,
+      icon: { file: label },
+    });
     if (index % FILES_PER_STEP === 0) yield;
   }
-  return items;
+  return byLength.flatMap((items) => items ?? []);
 }
 
 export function fileItemId(path: string): string {

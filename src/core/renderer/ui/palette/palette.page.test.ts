@@ -81,6 +81,7 @@ test.each([
 describe('a choice', () => {
   test.each([
     ['opn', ['openFile', '/work/app/src/open.ts']],
+    ['src/op', ['openFile', '/work/app/src/open.ts']],
     ['src/', ['openFile', '/work/app/src/open.ts']],
     ['>toggle explorer', ['dispatch', 'toggle-sidebar', 7]],
     ['>one b', ['dispatch', 'one.b', 7]],
@@ -109,6 +110,14 @@ describe('a choice', () => {
     await done;
     expect(log).toEqual([]);
   });
+});
+
+test('of files with one name the shorter paths come first, each with its folder', async () => {
+  const paths = ['packages/deep/README.md', 'docs/README.md', 'README.md'];
+  const { palette } = paletteWith({ listFiles: async () => paths.map((path) => `/work/app/${path}`) });
+  void palette.run('README.md');
+  await settled();
+  expect(rows()).toEqual(['README.md', 'README.mddocs', 'README.mdpackages/deep']);
 });
 
 test('notices stand above whatever is typed', async () => {
@@ -206,13 +215,13 @@ describe('the list of files', () => {
 
   test('begins with those last looked at, but the one in sight', async () => {
     const { palette, log, state } = paletteWith();
-    for (const path of ['/work/app/inner/a.md', '/work/app/gone.md', '/work/app/src/open.ts']) palette.fileShown(path);
+    for (const path of ['/work/app/src/open.ts', '/work/app/gone.md', '/work/app/inner/a.md']) palette.fileShown(path);
     await pick(palette, '');
-    expect(log).toEqual([['openFile', '/work/app/inner/a.md']]);
+    expect(log).toEqual([['openFile', '/work/app/src/open.ts']]);
     state.revision += 1;
     void palette.open('files');
     await settled();
-    expect(rows()[0]).toContain('open.ts');
+    expect(rows()[0]).toContain('a.md');
   });
 
   test('is made once, until the workspace changes', async () => {

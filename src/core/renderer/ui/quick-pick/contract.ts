@@ -6,6 +6,8 @@ export interface QuickPickItem {
   readonly label: string;
   /** Dimmed, behind the label; sought where the label does not match. */
   readonly description?: string | undefined;
+  /** Sought in place of the description, and never shown. */
+  readonly searchText?: string | undefined;
   /** A second line. */
   readonly detail?: string | undefined;
   /** From the icon catalogue, or the icon of a file by its name. */

@@ -50,7 +50,8 @@ export function* rankQuickPickSteps<Item extends QuickPickItem>(
 function scoreItem(lowerQuery: string, item: QuickPickItem) {
   const inLabel = fuzzyScore(lowerQuery, item.label);
   if (inLabel) return { score: inLabel.score + LABEL_BONUS, matches: inLabel.matches };
-  const inDescription = item.description ? fuzzyScore(lowerQuery, item.description) : null;
+  const description = item.searchText ?? item.description;
+  const inDescription = description ? fuzzyScore(lowerQuery, description) : null;
   return inDescription && { score: inDescription.score, matches: [] };
 }
 

@@ -1,4 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { visibleText } from '#core/shared/text/visible-text.ts';
 import { showContextMenu } from '../menus/context-menu.ts';
 import type { Skeleton } from '../skeleton.ts';
 import type { TitleBarPorts } from './contract.ts';
@@ -12,6 +13,8 @@ export class TitleBar {
   readonly #elements: Skeleton['titlebar'];
   readonly #ports: TitleBarPorts;
   readonly #listeners = new AbortController();
+  #projectName: string | undefined;
+  #tabTitle: string | undefined;
 
   constructor(elements: Skeleton['titlebar'], ports: TitleBarPorts) {
     const { signal } = this.#listeners;
@@ -39,10 +42,22 @@ export class TitleBar {
     const name = folder === null ? t('titlebar.noProject') : folderLabel(folder, homeDir).name;
     projectName.textContent = name;
     project.title = folder ?? t('titlebar.switchProject');
-    document.title = folder === null ? 'Vorn' : `${name} – Vorn`;
+    this.#projectName = folder === null ? undefined : name;
+    this.#nameWindow();
+  }
+
+  /** Call it whenever another tab is in front, or none. */
+  tabShown(title: string | undefined): void {
+    this.#tabTitle = title;
+    this.#nameWindow();
   }
 
   dispose(): void {
     this.#listeners.abort();
+  }
+
+  #nameWindow(): void {
+    const title = visibleText([this.#tabTitle, this.#projectName, 'Vorn'].filter(Boolean).join(' – '));
+    if (document.title !== title) document.title = title;
   }
 }

@@ -1,5 +1,6 @@
 import type { SessionLayout } from '#contracts/shared/workspace/session.ts';
 import { element } from '../../ui/kit/element.ts';
+import { reconcileChildren } from '../../ui/kit/reconcile-children.ts';
 import type { MenuPoint, Tab } from './contract.ts';
 import { EditorGroup } from './editor-group.ts';
 import { groupDivider } from './group-divider.ts';
@@ -46,6 +47,7 @@ export class GroupManager {
   readonly container: HTMLElement;
   readonly #hooks: GroupHooks;
   readonly #parked = new Map<string, TabPlace>();
+  readonly #columnElements = new WeakMap<LayoutColumn<EditorGroup>, HTMLElement>();
   #columns: LayoutColumn<EditorGroup>[];
   #active: EditorGroup;
 
@@ -96,7 +98,11 @@ export class GroupManager {
   /** Makes a new group and sends what is opened next there. */
   openSplit(side: Side, beside: EditorGroup = this.#active): void {
     const created = this.split(side, beside);
-    if (created) this.setActive(created);
+    if (!created) return;
+    // What is typed must not go on into a tab that the commands no longer mean.
+    const focused = document.activeElement;
+    if (focused instanceof HTMLElement && this.container.contains(focused)) focused.blur();
+    this.setActive(created);
   }
 
   /** Closes an empty group that is not the last. */
@@ -209,15 +215,19 @@ export class GroupManager {
     return true;
   }
 
-  /** Builds the grid anew around the groups' elements, which keep their state. */
+  /** Builds the grid around the groups' elements. None leaves the page: it would lose its scroll positions and frames. */
   render(): void {
     const columns = this.#columns.map((column, at) => {
-      const el = element('div', { class: 'group-column' });
+      const el = this.#columnElements.get(column) ?? element('div', { class: 'group-column' });
+      this.#columnElements.set(column, el);
       el.style.flexGrow = String(column.width);
-      el.append(...column.entries.flatMap((_entry, row) => this.#renderEntry(column, row, el)));
+      reconcileChildren(
+        el,
+        column.entries.flatMap((_entry, row) => this.#renderEntry(column, row, el)),
+      );
       return at === 0 ? [el] : [this.#columnDivider(at), el];
     });
-    this.container.replaceChildren(...columns.flat());
+    reconcileChildren(this.container, columns.flat());
     this.refreshChrome();
     this.#showActive();
   }
@@ -309,7 +319,7 @@ export class GroupManager {
   }
 }
 
-/** Drawing the groups anew takes the keyboard from a tab, and not every tab's content wants it. */
+/** Not every tab's content wants the keyboard. */
 function giveKeyboard({ group: { tabManager }, tab }: TabPlace): void {
   const hasKeyboard = (): boolean => tab.pane.contains(document.activeElement);
   if (!hasKeyboard()) tabManager.activate(tab.id);

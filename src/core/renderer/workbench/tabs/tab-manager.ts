@@ -56,7 +56,7 @@ export class TabManager {
       beforeId,
     );
     if (this.#activeId === tab.id) this.#activeId = null;
-    this.#content.append(tab.pane);
+    placePane(tab, this.#content);
     this.#views.get(tab.id)?.root.remove();
     const view = this.#makeView(tab);
     this.#views.set(tab.id, view);
@@ -203,6 +203,18 @@ export class TabManager {
       bar.scrollLeft = start + root.offsetWidth - bar.clientWidth;
     }
   }
+}
+
+/** Unlike an insertion, a move keeps what the pane's views have scrolled to and what its frames have loaded. */
+function placePane(tab: Tab, content: HTMLElement): void {
+  if (!tab.pane.isConnected || !content.isConnected) {
+    content.append(tab.pane);
+    return;
+  }
+  // Only what is laid out takes its scroll position along.
+  showPane(tab, true);
+  tab.pane.getBoundingClientRect();
+  content.moveBefore(tab.pane, null);
 }
 
 /** The class "hidden" says to every view inside that it is off screen. */

@@ -20,6 +20,33 @@ function withTabs(names: string, groups = openTestGroups()): GroupManager {
   return groups;
 }
 
+test.each<[string, (groups: GroupManager) => void]>([
+  ['a split to the left', (groups) => groups.openSplit('left')],
+  ['a split above', (groups) => groups.openSplit('up')],
+  ['a group that closes', (groups) => groups.closeGroup(groups.split('left')!)],
+  ['its move into a split', (groups) => groups.moveTab('view', groups.split('down')!)],
+  [
+    'its move from behind another tab',
+    (groups) => {
+      groups.activateTab('a');
+      groups.moveTab('view', groups.split('right')!);
+    },
+  ],
+])('a view keeps its scroll position and its frame through %s', async (_name, change) => {
+  const groups = withTabs('a');
+  const view = testTab('view');
+  const frame = Object.assign(document.createElement('iframe'), { srcdoc: 'text', height: '9000' });
+  const loaded = new Promise((resolve) => frame.addEventListener('load', resolve, { once: true }));
+  view.pane.append(frame);
+  groups.active.tabManager.addTab(view);
+  await loaded;
+  const content = frame.contentDocument;
+  view.pane.scrollTop = 4_000;
+  change(groups);
+  expect(view.pane.scrollTop).toBe(4_000);
+  expect(frame.contentDocument === content).toBe(true);
+});
+
 describe('the tabs of a group', () => {
   test('closing the shown tab shows the last one, and an empty group says so', () => {
     const groups = withTabs('abc');

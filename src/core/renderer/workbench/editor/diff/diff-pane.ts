@@ -140,6 +140,13 @@ export class DiffPane {
     this.#rows.reveal(start, this.#projection!.blockEnd(start, this.#inline));
   }
 
+  /** Once the comparison is there, goes to its first block of differences if that lies out of sight. */
+  async revealFirstBlock(): Promise<void> {
+    await this.whenReady();
+    const [first] = this.#blocks();
+    if (first !== undefined && this.#blockCursor < 0 && this.#rows.isBelowSight(first)) this.stepBlock(1);
+  }
+
   refreshLabels(): void {
     const working = this.#pending !== null;
     this.el.setAttribute('aria-busy', String(working));

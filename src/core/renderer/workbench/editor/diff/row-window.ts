@@ -81,6 +81,11 @@ export class RowWindow {
     for (const [index, row] of this.#rendered) row.classList.toggle('current', this.#isCurrent(index));
   }
 
+  isBelowSight(index: number): boolean {
+    const { scrollTop, clientHeight } = this.scroller;
+    return (index + 1) * this.#rowHeight > scrollTop + clientHeight;
+  }
+
   /** Changes the type and keeps the first visible row in its place. */
   applyFont(fontFamily: string, fontSize: number): void {
     const firstRow = this.scroller.scrollTop / this.#rowHeight;

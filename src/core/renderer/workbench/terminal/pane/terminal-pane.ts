@@ -3,9 +3,11 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../ui/kit/element.ts';
 import type { TerminalLaunch, TerminalLifecycle, TerminalWindow } from '../contract.ts';
 import { TerminalProcessController } from '../process/process-controller.ts';
+import { ShellSessionController } from '../process/shell-session.ts';
 import { TerminalRenderer } from '../render/terminal-renderer.ts';
 import { terminalAppearance, terminalTheme } from './appearance.ts';
 import { followBenchmarkInput } from './benchmark-input.ts';
+import { ControlBadge } from './control-badge.ts';
 import { blinkCursor } from './cursor-blink.ts';
 import { createEmulator, type Emulator } from './emulator.ts';
 import { TerminalFindBar } from './find-bar.ts';
@@ -30,6 +32,8 @@ export class TerminalPane {
   readonly #emulator: Emulator;
   readonly #renderer: TerminalRenderer;
   readonly #findBar: TerminalFindBar;
+  readonly #controlBadge = new ControlBadge();
+  readonly #shellSession = new ShellSessionController({ controlMode: (mode) => this.#controlBadge.show(mode) });
   readonly #sizeObserver = new ResizeObserver(() => this.#scheduleRepaint());
   readonly #stopBenchmark: () => void;
   readonly #stopBlinking: () => void;
@@ -46,7 +50,7 @@ export class TerminalPane {
     this.#emulator = createEmulator(window, terminalLinks(this.#box, host.platform === 'darwin', openLink));
     const { term, search } = this.#emulator;
     this.#findBar = new TerminalFindBar({ search, theme, onClose: () => term.focus() });
-    this.el = element('div', { class: 'terminal-pane' }, this.#findBar.el, this.#box);
+    this.el = element('div', { class: 'terminal-pane' }, this.#findBar.el, this.#box, this.#controlBadge.el);
     this.#renderer = new TerminalRenderer(term);
     this.#process = this.#createProcess();
 
@@ -128,6 +132,7 @@ export class TerminalPane {
 
   refreshLabels(): void {
     this.#findBar.refreshLabels();
+    this.#controlBadge.refreshLabels();
     this.#emulator.term.textarea?.setAttribute('aria-label', t('terminal.input'));
   }
 
@@ -157,6 +162,9 @@ export class TerminalPane {
       render: (data, done) => (this.#disposal ? done() : this.#emulator.term.write(data, done)),
       created: (created) => this.#created(created),
       output: (data) => lifecycle?.output?.(data),
+      control: (message) => {
+        if (!this.#disposal) this.#shellSession.observe(message);
+      },
       exitDrained: (exitCode) => {
         lifecycle?.exited?.(exitCode);
         this.#ended(`\r\n${notice('muted', t('terminal.processExited', { code: exitCode }))}`);
@@ -175,8 +183,10 @@ export class TerminalPane {
     await this.#process.start({ ...this.#options.launch, cols, rows });
   }
 
-  #created({ fallback, shell, windowsPty }: CreatedPty): void {
+  #created(created: CreatedPty): void {
     if (this.#disposal) return;
+    const { fallback, shell, windowsPty } = created;
+    this.#shellSession.attach(created);
     this.el.classList.add('running');
     this.#options.lifecycle?.running?.(shell);
     if (windowsPty) this.#emulator.term.options.windowsPty = windowsPty;

@@ -17,6 +17,8 @@ const TRIGGER = { invoked: 1, automatic: 2 };
 /** Asks language servers for code actions, and carries one out. An answer about an earlier text is dropped. */
 export class CodeActionRequests {
   protected readonly ports: RefactorCodeActionPorts;
+  /** The requests that a person waits for. */
+  readonly #invoked = new Set<Promise<unknown>>();
 
   constructor(ports: RefactorCodeActionPorts) {
     this.ports = ports;
@@ -45,11 +47,15 @@ export class CodeActionRequests {
     const at = offset ?? main.head;
     const [from, to] = whole ? [0, doc.length] : main.empty ? [at, at] : [main.from, main.to];
     const diagnostics = (await ports.diagnosticsAt(view, from, isCurrent)) ?? [];
+    // The host keeps one request for each file and route: the light bulb's would end the person's.
+    if (quiet) while (this.#invoked.size > 0) await Promise.allSettled(this.#invoked);
     if (!isCurrent()) return none;
     const range = { start: positionAtOffset(doc, from), end: positionAtOffset(doc, to) };
     const context = { diagnostics, only, triggerKind: quiet ? TRIGGER.automatic : TRIGGER.invoked };
     const params = { method: 'textDocument/codeAction', route, range, extra: { context } } as const;
-    const answer = await ports.request(document, params, { quiet });
+    const asking = ports.request(document, params, { quiet });
+    if (!quiet) this.#invoked.add(asking);
+    const answer = await asking.finally(() => this.#invoked.delete(asking));
     if (!isCurrent() || !Array.isArray(answer)) return none;
     return { document, actions: answer.filter(isCodeAction).filter((action) => wasAskedFor(action, route, only)) };
   }

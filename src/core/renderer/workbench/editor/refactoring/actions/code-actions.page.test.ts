@@ -72,6 +72,18 @@ test('typing drops a menu that is on its way, and takes the effect from one that
   expect(editor.getDoc()).toContain('abrun');
 });
 
+test('the light bulb asks only once the request of a menu is answered, which it would end', async () => {
+  const { actions, request, seen } = setUp([]);
+  const slow = Promise.withResolvers<unknown>();
+  request.mockReturnValueOnce(slow.promise);
+  const asked = [actions.show('tab', 'quickfix'), actions.actions('tab', 'code-actions', ['quickfix'], 0, true)];
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(request).toHaveBeenCalledOnce();
+  slow.resolve([{ title: 'Fix' }]);
+  await Promise.all(asked);
+  expect([request.mock.calls.length, seen.menu.length]).toEqual([2, 1]);
+});
+
 test('an action is resolved, applied, and its command gets the new text', async () => {
   const command = { title: 'After', command: 'after', arguments: [1] };
   const { actions, request, seen } = setUp([{ title: 'Sort', kind: 'source.organizeImports', data: 1, command }]);

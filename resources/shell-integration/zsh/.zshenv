@@ -1,0 +1,130 @@
+# Has zsh tell Vorn of its prompts, commands and folders. It leads zsh back to the person's own directory at once, so
+# that all their files are read as ever.
+# The requests are described in src/core/main/terminal/control/bridge/shell-fifos.ts.
+
+if [[ ${VORN_USER_ZDOTDIR:-$HOME} == "$HOME" ]]; then unset ZDOTDIR; else ZDOTDIR=$VORN_USER_ZDOTDIR; fi
+unset VORN_USER_ZDOTDIR
+
+# The directory of the bridge's FIFOs; empty without a bridge.
+typeset -g __vorn_bridge=
+# The line entered at this prompt, and whether the mark for a missing line feed is left to us.
+typeset -g __vorn_line= __vorn_owes_mark=
+typeset -gi __vorn_requests=0 __vorn_status=0
+
+__vorn_connect() {
+  emulate -L zsh
+  local endpoint=$VORN_CONTROL_ENDPOINT capability=$VORN_CONTROL_CAPABILITY directory=$VORN_CONTROL_POSIX
+  local node=$VORN_CONTROL_NODE client=$VORN_CONTROL_CLIENT
+  unset VORN_CONTROL_{ENDPOINT,CAPABILITY,GENERATION,POSIX,NODE,CLIENT}
+  [[ -o interactive ]] && zmodload zsh/sched 2>/dev/null || return 0
+  VORN_CONTROL_ENDPOINT=$endpoint VORN_CONTROL_CAPABILITY=$capability VORN_CONTROL_POSIX=$directory NODE_OPTIONS= \
+    $node $client zsh >/dev/null 2>&1 || return 0
+  __vorn_bridge=$directory
+  sched +0 '__vorn_stand_in && :'
+}
+
+# Tells the bridge and waits for its answer; prints "gone" when there is none. It runs in a subshell only.
+# A FIFO is first opened both ways, which never waits. With that closed again, a dead bridge ends reading and writing.
+__vorn_ask() {
+  local requests=$__vorn_bridge/req replies=$__vorn_bridge/res answer
+  if [[ -p $requests && -p $replies ]] && exec 9<>$requests 8>|$requests && exec 9<>$replies 7<$replies; then
+    exec 9>&-
+    builtin printf '%s\0' '' "R$__vorn_requests $1 $2" "D$PWD" "${@[3,-1]}" E >&8
+    while IFS= builtin read -r -t 30 -u 7 answer; do
+      [[ $answer == $__vorn_requests ]] && return
+    done
+  fi
+  builtin printf gone
+} 2>/dev/null
+
+__vorn_tell() {
+  emulate -L zsh
+  ((++__vorn_requests))
+  if [[ -n $__vorn_bridge && $(__vorn_ask "$@") == gone ]]; then __vorn_bridge=; fi
+}
+
+__vorn_tell_line() {
+  emulate -L zsh -o extended_glob
+  local line=${${__vorn_line%$'\n'}//$'\0'/} wish=
+  if [[ -n $HISTORY_IGNORE && $line == ${~HISTORY_IGNORE} ]]; then wish=ignored; fi
+  if [[ -o interactive_comments ]]; then
+    __vorn_tell $1 $2 "C${line[1,8193]}" "X$wish"
+  else
+    __vorn_tell $1 $2 "C${line[1,8193]}" "X$wish" N
+  fi
+}
+
+# The only hook that hears of a comment, and of a line that zsh can't read.
+__vorn_entered() {
+  __vorn_line=${1-}
+}
+
+__vorn_command() {
+  local last=$?
+  __vorn_line=${1:-${3:- }}
+  __vorn_tell_line command $last
+  # A file that is read again may empty the lists. Not after every command: a scheduled one would spoil $pipestatus.
+  case ${3-} in ('source '* | '. '*) builtin sched +0 '__vorn_stand_in && :' ;; esac
+  # zsh would print this mark before any hook, as if it were the command's output.
+  if [[ -n $__vorn_bridge && -o prompt_sp && -o prompt_cr ]]; then
+    __vorn_owes_mark=1
+    unsetopt prompt_sp
+  fi
+}
+
+__vorn_finish() {
+  local last=${1-$?}
+  if [[ -n $__vorn_line ]]; then
+    __vorn_tell_line finish $last
+    __vorn_line=
+  fi
+  if [[ -n $__vorn_owes_mark && ! -o prompt_sp ]]; then
+    setopt prompt_sp
+    __vorn_mark_line_end
+  fi
+  __vorn_owes_mark=
+  __vorn_status=$last
+}
+
+# A whole row of blanks wraps only when the cursor does not stand at the start of one.
+__vorn_mark_line_end() {
+  emulate -L zsh -o prompt_percent
+  builtin print -nP -- "%$COLUMNS>>${PROMPT_EOL_MARK-%B%S%#%s%b}${(l:COLUMNS:)}%>>\r \r"
+}
+
+__vorn_finish_keeping_status() {
+  __vorn_finish
+  return $__vorn_status
+}
+
+__vorn_prompt() {
+  __vorn_tell prompt $?
+  __vorn_keep_hooks
+}
+
+# Scheduled, it runs right before the next prompt, whatever the person's files have done to the lists of hooks.
+__vorn_stand_in() {
+  local last=$?
+  if [[ ${precmd_functions[*]-} == *__vorn_prompt* ]]; then return $last; fi
+  __vorn_finish $last
+  __vorn_tell prompt $last
+  __vorn_keep_hooks
+  return $last
+}
+
+# A command ends before the person's hooks print anything, and the prompt begins after them.
+__vorn_keep_hooks() {
+  emulate -L zsh
+  typeset -ga precmd_functions preexec_functions zshaddhistory_functions
+  precmd_functions=(__vorn_finish ${precmd_functions:#__vorn_*} __vorn_prompt)
+  preexec_functions=(${preexec_functions:#__vorn_*} __vorn_command)
+  zshaddhistory_functions=(__vorn_entered ${zshaddhistory_functions:#__vorn_*})
+  # A function of this very name runs before all in the list. The "&& :" keeps a failure away from "set -e".
+  if ((${+functions[precmd]})) && [[ $functions[precmd] != *(__vorn_finish|'builtin autoload -X')* ]]; then
+    functions[precmd]=$'__vorn_finish_keeping_status && :\n'$functions[precmd]
+  fi
+}
+
+__vorn_connect
+
+if [[ -r ${ZDOTDIR-$HOME}/.zshenv ]]; then . "${ZDOTDIR-$HOME}/.zshenv" || :; fi

@@ -1,0 +1,36 @@
+/** A plugin's offers to explain failed terminal commands. */
+import { isContributionId } from '../../contracts/identity.ts';
+import { hasOnlyKeys, isRecord, isWholeNumber } from '../../workers/argument-primitives/primitives.ts';
+import { manifestIssue, type PluginManifestIssue } from '../manifest-issue.ts';
+import { manifestProperty } from '../manifest-reading.ts';
+import { isRepeat, optionalListIssue } from './rows.ts';
+
+export const MAX_PLUGIN_TERMINAL_ADVISORS = 8;
+export const PLUGIN_TERMINAL_ADVISOR_SCOPES = Object.freeze(['workspace', 'window'] as const);
+export const PLUGIN_TERMINAL_ADVISOR_PRIORITY = Object.freeze({ min: -1000, max: 1000 });
+
+export interface PluginTerminalAdvisorDeclaration {
+  readonly id: string;
+  readonly scope?: (typeof PLUGIN_TERMINAL_ADVISOR_SCOPES)[number];
+  readonly priority?: number;
+}
+
+export function pluginTerminalAdvisorContributionIssue(advisors: unknown): PluginManifestIssue | null {
+  const ids = new Set<string>();
+  const max = MAX_PLUGIN_TERMINAL_ADVISORS;
+  const rule = { invalid: 'terminalAdvisors', tooLong: 'terminalAdvisorsLimit', max, nonEmpty: true } as const;
+  return optionalListIssue(advisors, rule, (advisor) => {
+    const id = manifestProperty(advisor, 'id') ?? '';
+    if (!isRecord(advisor) || !hasOnlyKeys(advisor, ['id', 'scope', 'priority']) || !isContributionId(id)) {
+      return manifestIssue('terminalAdvisor', { id });
+    }
+    if (isRepeat(ids, id)) return manifestIssue('terminalAdvisorDuplicate', { id });
+    const { scope, priority } = advisor;
+    if (scope !== undefined && !PLUGIN_TERMINAL_ADVISOR_SCOPES.some((known) => known === scope)) {
+      return manifestIssue('terminalAdvisorScope', { id });
+    }
+    const bounds = PLUGIN_TERMINAL_ADVISOR_PRIORITY;
+    if (priority === undefined || isWholeNumber(priority, bounds.min, bounds.max)) return null;
+    return manifestIssue('terminalAdvisorPriority', { id, ...bounds });
+  });
+}

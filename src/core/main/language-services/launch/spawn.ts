@@ -1,0 +1,30 @@
+import { spawn } from 'node:child_process';
+import type { Environment } from '../../platform/process/environment.ts';
+import { findExecutableSync } from '../../platform/process/executable.ts';
+import { serializeProcessLaunch } from '../../platform/process/launch.ts';
+import type { LanguageServerLaunch } from '../contract.ts';
+import { lspError } from '../errors.ts';
+import type { ServerProcess } from '../protocol/server-process.ts';
+
+/** The file that a server's command names. A relative one never begins in the project, which could plant it. */
+export function commandOnPath(id: string, command: string, env: Environment): string {
+  const found = findExecutableSync(command, { cwd: process.cwd(), env });
+  if (found === null) throw lspError('ENOENT', 'lspErrors.customNotFound', { id, command });
+  return found;
+}
+
+/** The server leads a process group of its own, so that its children end with it. */
+export function spawnLanguageServer({ kind, command, args, env }: LanguageServerLaunch, cwd: string): ServerProcess {
+  const launch =
+    kind === 'script'
+      ? serializeProcessLaunch(process.execPath, [command, ...args], process.platform, env)
+      : serializeProcessLaunch(command, args, process.platform, env);
+  return spawn(launch.file, launch.argv, {
+    cwd,
+    env,
+    stdio: 'pipe',
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+    windowsVerbatimArguments: launch.windowsVerbatimArguments ?? false,
+  });
+}

@@ -1,0 +1,124 @@
+/** What the product's own servers must be told before they work well. */
+import { join } from 'node:path';
+import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
+import {
+  GO_LANGUAGE_SERVER_ID,
+  HTML_LANGUAGE_SERVER_ID,
+  JAVA_LANGUAGE_SERVER_ID,
+  JSON_LANGUAGE_SERVER_ID,
+  MARKDOWN_LANGUAGE_SERVER_ID,
+  PYRIGHT_LANGUAGE_SERVER_ID,
+  TYPESCRIPT_LANGUAGE_SERVER_ID,
+  YAML_LANGUAGE_SERVER_ID,
+} from '#core/shared/lsp/default-servers.ts';
+import type { LanguageServerLaunch, ProjectPythonExecutable } from '../contract.ts';
+import { realFile } from '../launch/existing-paths.ts';
+import { TYPESCRIPT_SDK_ENTRY } from '../launch/product-servers.ts';
+import { messageOf } from '../protocol/server-requests.ts';
+import {
+  JSON_SCHEMA_ASSOCIATIONS,
+  SCHEMA_STORE_CATALOG_URL,
+  yamlSchemaStoreAssociations,
+  type SchemaContent,
+} from './schemas.ts';
+
+/** The server's own downloads are off: schemas come through the host. */
+const YAML_SETTINGS = {
+  validate: true,
+  hover: true,
+  completion: true,
+  format: { enable: true },
+  schemas: {},
+  customTags: [],
+  schemaStore: { enable: false },
+  kubernetesCRDStore: { enable: false },
+};
+
+/** The server reads every branch of this tree without looking whether it is there. */
+export function markdownServerSettings(): object {
+  const warning = { enabled: 'warning' };
+  return {
+    markdown: {
+      server: { log: 'off' },
+      preferredMdPathExtensionStyle: 'auto',
+      suggest: { paths: { enabled: true, includeWorkspaceHeaderCompletions: 'onDoubleHash' } },
+      occurrencesHighlight: { enabled: true },
+      validate: {
+        enabled: true,
+        referenceLinks: warning,
+        fragmentLinks: warning,
+        fileLinks: { ...warning, markdownFragmentLinks: 'inherit' },
+        ignoredLinks: [],
+        unusedLinkDefinitions: { enabled: 'hint' },
+        duplicateLinkDefinitions: warning,
+      },
+    },
+  };
+}
+
+/** What a server only registers later, once it has read the settings above. */
+export function impliedCapabilities({ id }: LanguageServerConfig): object {
+  if (id === MARKDOWN_LANGUAGE_SERVER_ID) return { completionProvider: {}, documentHighlightProvider: true };
+  return {};
+}
+
+export function initializationOptionsFor(
+  config: LanguageServerConfig,
+  launch: LanguageServerLaunch,
+  appPath: string,
+): object {
+  switch (config.id) {
+    case JAVA_LANGUAGE_SERVER_ID:
+      return launch.initializationOptions ?? {};
+    case JSON_LANGUAGE_SERVER_ID:
+      return { provideFormatter: true, handledSchemaProtocols: ['file'] };
+    case MARKDOWN_LANGUAGE_SERVER_ID:
+      return { markdownFileExtensions: config.extensions.map((extension) => extension.toLowerCase()) };
+    case TYPESCRIPT_LANGUAGE_SERVER_ID: {
+      // It is run, so it comes from the application, never from the directory in which that was started.
+      const fallbackPath = realFile(launch.typescriptSdkPath ?? join(appPath, 'node_modules', TYPESCRIPT_SDK_ENTRY));
+      // Otherwise opening a script makes the server install packages from the network, unasked.
+      return { disableAutomaticTypingAcquisition: true, ...(fallbackPath !== null && { tsserver: { fallbackPath } }) };
+    }
+    default:
+      return {};
+  }
+}
+
+/** Whether a configuration item asks for everything, for the named section, or for a part of it. */
+export function isSectionOf(name: string, section: unknown): boolean {
+  return !section || section === name || (typeof section === 'string' && section.startsWith(`${name}.`));
+}
+
+/** The value of one configuration item of any server but ESLint's; null when there is none. */
+export function languageServerWorkspaceConfiguration(
+  serverId: string,
+  section: unknown,
+  workspaceRoot: string,
+  projectPythonExecutable?: ProjectPythonExecutable,
+): object | null {
+  if (serverId === YAML_LANGUAGE_SERVER_ID && section === 'yaml') return structuredClone(YAML_SETTINGS);
+  if (serverId === GO_LANGUAGE_SERVER_ID && section === 'gopls') return { hints: { parameterNames: true } };
+  if (serverId === HTML_LANGUAGE_SERVER_ID && section === 'js/ts')
+    return { implicitProjectConfig: { strictNullChecks: true, experimentalDecorators: false } };
+  if (serverId !== PYRIGHT_LANGUAGE_SERVER_ID || !isSectionOf('python', section)) return null;
+  const pythonPath = projectPythonExecutable?.(workspaceRoot);
+  return pythonPath ? { pythonPath } : null;
+}
+
+/** The first notifications after "initialized". The download of the schema catalogue delays nothing. */
+export function sendInitialTraffic(
+  { id }: LanguageServerConfig,
+  schemaContent: SchemaContent | undefined,
+  notify: (method: string, params: unknown) => void,
+  onCatalogFailure: (message: string) => void,
+): void {
+  if (id === JSON_LANGUAGE_SERVER_ID) notify('json/schemaAssociations', [JSON_SCHEMA_ASSOCIATIONS]);
+  if (id === MARKDOWN_LANGUAGE_SERVER_ID)
+    notify('workspace/didChangeConfiguration', { settings: markdownServerSettings() });
+  if (id !== YAML_LANGUAGE_SERVER_ID) return;
+  notify('yaml/registerContentRequest', null);
+  schemaContent?.(SCHEMA_STORE_CATALOG_URL)
+    .then((catalogue) => notify('json/schemaAssociations', [yamlSchemaStoreAssociations(catalogue)]))
+    .catch((error: unknown) => onCatalogFailure(messageOf(error)));
+}

@@ -1,0 +1,58 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { TerminalControlFailure } from '#contracts/shared/terminal/control-messages.ts';
+import { element } from '../../../ui/kit/element.ts';
+import type { ControlMode } from '../process/shell-session.ts';
+
+const PROTOCOL = 'terminal.controlReasonProtocol';
+
+const REASONS = {
+  invalid_transition: PROTOCOL,
+  invalid_hello: PROTOCOL,
+  pending_barrier: PROTOCOL,
+  wrong_protocol: PROTOCOL,
+  wrong_session: PROTOCOL,
+  unexpected_sequence: PROTOCOL,
+  invalid_frame: PROTOCOL,
+  feature_not_negotiated: PROTOCOL,
+  missing_barrier: PROTOCOL,
+  unexpected_barrier: PROTOCOL,
+  authentication_failed: 'terminal.controlReasonAuthentication',
+  unsupported_protocol: 'terminal.controlReasonVersion',
+  handshake_timeout: 'terminal.controlReasonTimeout',
+  barrier_timeout: 'terminal.controlReasonTimeout',
+  channel_closed: 'terminal.controlReasonClosed',
+  unsupported_platform: 'terminal.controlReasonPlatform',
+  transport_unavailable: 'terminal.controlReasonTransport',
+  attach_buffer_overflow: 'terminal.controlReasonOverflow',
+  projection_invalid: 'terminal.controlReasonProjection',
+} as const satisfies Record<TerminalControlFailure, string>;
+
+/** The key of the words for a failure. */
+export function terminalControlFailureReason(reason: TerminalControlFailure): (typeof REASONS)[TerminalControlFailure] {
+  return REASONS[reason];
+}
+
+/** Says why a terminal has lost its marks. While all is well there is nothing to see. */
+export class ControlBadge {
+  readonly el = element('span', { class: 'terminal-control-badge v-badge v-warn', role: 'status' });
+  #shown: ControlMode = { mode: 'plain' };
+
+  constructor() {
+    this.refreshLabels();
+  }
+
+  show(mode: ControlMode): void {
+    this.#shown = mode;
+    this.refreshLabels();
+  }
+
+  refreshLabels(): void {
+    const shown = this.#shown;
+    const hasFailed = shown.mode === 'failed';
+    this.el.dataset['mode'] = shown.mode;
+    this.el.textContent = hasFailed
+      ? t('terminal.controlFailed', { reason: t(terminalControlFailureReason(shown.reason)) })
+      : '';
+    this.el.title = hasFailed ? t('terminal.controlFailedHint') : '';
+  }
+}
