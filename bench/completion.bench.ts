@@ -66,10 +66,8 @@ async function compareList(compare: Compare, folder: string): Promise<void> {
   await compare({
     name: 'Ctrl+Space to the drawn list',
     async run() {
-      // The server's items are the first to be of this kind.
-      const drawn = timeToPaint(window, '.cm-tooltip-autocomplete [data-icon="symbol-variable"]');
-      await window.press('Control+ ');
-      const time = await drawn;
+      // The grammar alone never knows more names than the list shows at once.
+      const time = await timeToPaint(window, 'Control+ ', '.cm-completionListIncompleteBottom');
       await window.press('Escape');
       await window.rest();
       return time;
@@ -88,9 +86,7 @@ async function compareTyping(compare: Compare, folder: string): Promise<void> {
   const slowKeys = async (window: BenchWindow): Promise<number> => {
     const times: number[] = [];
     for (const key of KEYS) {
-      const painted = timeToPaint(window, '.cm-content');
-      await window.press(key);
-      times.push(await painted);
+      times.push(await timeToPaint(window, key, '.cm-content'));
       await delay(PAUSE_MS);
     }
     return percentile(times, 0.95);
@@ -104,13 +100,15 @@ async function compareTyping(compare: Compare, folder: string): Promise<void> {
   });
 }
 
-/** From the next key to the end of the first frame that has the element. */
-async function timeToPaint(window: BenchWindow, selector: string): Promise<number> {
-  return (await window.evaluate(`new Promise((resolve) => addEventListener('keydown', async ({ timeStamp }) => {
+/** From a key to the end of the first frame that has the element. */
+async function timeToPaint(window: BenchWindow, key: string, selector: string): Promise<number> {
+  await window.evaluate(`void (globalThis.painted = new Promise((resolve) => addEventListener('keydown', async (event) => {
     do await new Promise(requestAnimationFrame);
     while (!document.querySelector(${JSON.stringify(selector)}));
-    setTimeout(() => resolve(performance.now() - timeStamp));
-  }, { once: true, capture: true }))`)) as number;
+    setTimeout(() => resolve(performance.now() - event.timeStamp));
+  }, { once: true, capture: true })))`);
+  await window.press(key);
+  return (await window.evaluate('painted')) as number;
 }
 
 /** The TypeScript server with nothing before it but the framing of its messages. */

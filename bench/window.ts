@@ -176,7 +176,14 @@ export async function startWindow({
 }
 
 function keyCode(name: string): object {
-  const named: Readonly<Record<string, number>> = { Enter: 13, Escape: 27, Backspace: 8, PageDown: 34, End: 35, ' ': 32 };
+  const named: Readonly<Record<string, number>> = {
+    Enter: 13,
+    Escape: 27,
+    Backspace: 8,
+    PageDown: 34,
+    End: 35,
+    ' ': 32,
+  };
   const windowsVirtualKeyCode = named[name] ?? name.toUpperCase().charCodeAt(0);
   const code = name.length > 1 ? name : `Key${name.toUpperCase()}`;
   return { windowsVirtualKeyCode, code };

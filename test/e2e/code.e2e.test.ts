@@ -11,14 +11,17 @@ const ODD_NAME = 'w é(1)+@';
 
 /** A project whose folder has an awkward name and is opened through a link. */
 function makeLinkedProject(files: Readonly<Record<string, string>>): string {
-  const parent = makeProject(Object.fromEntries(Object.entries(files).map(([name, text]) => [join(ODD_NAME, name), text])));
+  const parent = makeProject(
+    Object.fromEntries(Object.entries(files).map(([name, text]) => [join(ODD_NAME, name), text])),
+  );
   symlinkSync(join(parent, ODD_NAME), join(parent, 'link'));
   return join(parent, 'link');
 }
 
 const TIDES = {
   'tsconfig.json': '{ "compilerOptions": { "strict": true, "module": "esnext", "moduleResolution": "bundler" } }\n',
-  'tides.ts': '/** The height of the **water**. */\nexport function heightAt(hour: number, station: string): number {\n  return hour + station.length;\n}\n',
+  'tides.ts':
+    '/** The height of the **water**. */\nexport function heightAt(hour: number, station: string): number {\n  return hour + station.length;\n}\n',
 };
 
 /** The list takes no Enter in its first moments, so that a line break is not taken for a choice. */
@@ -155,6 +158,9 @@ test('a killed server returns with the next edit; one with a wrong command is na
   const file = join(application.userData, 'settings.json');
   const settings = (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}) as object;
   writeFileSync(file, JSON.stringify({ ...settings, languageServers: [wrong] }));
-  await page.getByText(/styles is not available.*no-such-server/).first().waitFor();
+  await page
+    .getByText(/styles is not available.*no-such-server/)
+    .first()
+    .waitFor();
   await warning.first().waitFor({ state: 'detached' });
 });
