@@ -51,7 +51,7 @@ test.each([1, 2, 3, 4, 5, 6])('after random steps the server holds the editor’
   const editor = open(FILE, 'one two three');
   const { view, tabId } = editor;
   let earlier = languageFeatures.documentContext(tabId)!;
-  const steps = [
+  const steps: (() => unknown)[] = [
     () => view.dispatch({ changes: { from: random(view.state.doc.length + 1), insert: 'xy'[random(2)]! } }),
     // Keeps the length, so that the host could not tell a wrong base.
     () => view.dispatch({ changes: { from: 2, to: 3, insert: String(random(10)) } }),

@@ -16,7 +16,7 @@ test('a signature shows within a call, until its bracket, Escape or a move befor
   const { host, open, rest } = await openTestCode();
   host.answers['textDocument/signatureHelp'] = () => SIGNATURE;
   const editor = open(FILE, 'f');
-  const endings = [
+  const endings: (() => unknown)[] = [
     () => type(editor, ')'),
     () => userEvent.keyboard('{Escape}'),
     () => editor.view.dispatch({ selection: { anchor: 0 } }),
