@@ -15,7 +15,6 @@ export const CONTRIBUTION_TEXT_FIELDS: Readonly<Partial<Record<PluginContributio
     statusBar: ['text', 'title'],
     activityActions: ['title'],
     snippets: [],
-    themes: ['name', 'title'],
     languages: ['name'],
     settings: ['title', 'description'],
     fileHandlers: ['title'],
