@@ -5,6 +5,7 @@
 import type { LocalizedText } from '../../shared/i18n/localized-text.ts';
 import type { ActionSlotClass } from '../contracts/action-slots.ts';
 import type { PluginCapability } from './capabilities.ts';
+import type { PluginDataSchema } from './data-schema.ts';
 import type { PluginViewDeclaration, PluginDeclaredPanel } from '../views/declarations.ts';
 import type { PluginFileHandlerDeclaration, PluginNotebookDeclaration } from './contributions/file-types.ts';
 import type { PluginMarkdownContribution } from './contributions/markdown.ts';
@@ -83,7 +84,7 @@ export interface PluginManifest {
   readonly workerEntries?: readonly string[];
   readonly hostCodecs?: readonly PluginHostCodec[];
   readonly hostDescriptors?: readonly PluginHostDescriptor[];
-  readonly dataSchema?: PluginManifestRecord;
+  readonly dataSchema?: PluginDataSchema;
   /** Asset id → package path. */
   readonly assets?: Readonly<Record<string, string>>;
   readonly defaultLocale?: string;

@@ -1,4 +1,5 @@
 import type { Messages } from '../catalogue.ts';
+import { packageFiles } from './plugin-errors/package-files.ts';
 import { manifest } from './plugin-errors/manifest.ts';
 import { locales } from './plugin-errors/locales.ts';
 import { views } from './plugin-errors/views.ts';
@@ -16,6 +17,7 @@ import { servers } from './plugin-errors/servers.ts';
 export const pluginErrors = {
   // The manifest as a whole
   ...manifest,
+  ...packageFiles,
   // What a plugin puts into the workbench
   ...locales,
   ...views,
