@@ -13,7 +13,7 @@ const ROW = {
 };
 const members = (count: number) => Object.fromEntries(Array.from({ length: count }, (_, index) => [`m${index}`, '']));
 
-test.each([
+test.each<[schema: object, good: unknown, bad: unknown[]]>([
   [ROW, { name: 'ab', sizes: [0] }, [{}, { name: 'abc' }, { name: '', sizes: [0.5] }, { name: '', constructor: '' }]],
   [ROW, { name: '' }, [{ name: '', sizes: undefined }, { name: '', sizes: Array(1) }, []]],
   [{ ...ROW, undefinedIsMissing: true }, { name: '', sizes: undefined }, [{ name: undefined }]],
@@ -50,7 +50,10 @@ test('only a builtin contract finds members through the inheritance chain', () =
   const work: ValueWork<string> = [];
   expect(enqueueValueObject(node, item, [])).toBe(false);
   expect(enqueueValueObject(node, item, work, true)).toBe(true);
-  expect(work).toEqual([['A', 1], ['B', 2]]);
+  expect(work).toEqual([
+    ['A', 1],
+    ['B', 2],
+  ]);
 });
 
 test('no schema and no value makes a match throw or hang', () => {

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import { hostileValues, withHostileMembers } from '../workers/testing/hostile-values.ts';
 import { closed } from './closed.ts';
-import { isPluginInlineDiffDecision, isPluginInlineDiffProps, PLUGIN_INLINE_DIFF_MAX_TEXT_BYTES } from './inline-diff.ts';
+import {
+  isPluginInlineDiffDecision,
+  isPluginInlineDiffProps,
+  PLUGIN_INLINE_DIFF_MAX_TEXT_BYTES,
+} from './inline-diff.ts';
 
 const REVISION = { documentId: 'd', documentRevision: '7', artifactDigest: 'sha256:ab' };
 const HUNK = { id: 'a', before: '', after: 'x' };
@@ -29,10 +33,20 @@ test('a decision names its hunk and revision', () => {
 });
 
 test('a closed record has no hidden or computed member', () => {
-  const records = [{ a: 1 }, { a: 1, [Symbol('b')]: 1 }, Object.defineProperty({}, 'a', { value: 1 }), { get a() { return 1; } }];
+  const records = [
+    { a: 1 },
+    { a: 1, [Symbol('b')]: 1 },
+    Object.defineProperty({}, 'a', { value: 1 }),
+    {
+      get a() {
+        return 1;
+      },
+    },
+  ];
   expect(records.map((record) => closed(record, ['a'], ['b']))).toEqual([true, false, false, false]);
 });
 
 test('no value makes the check throw or hang', () => {
-  for (const props of withHostileMembers(PROPS, hostileValues())) expect(() => isPluginInlineDiffProps(props)).not.toThrow();
+  for (const props of withHostileMembers(PROPS, hostileValues()))
+    expect(() => isPluginInlineDiffProps(props)).not.toThrow();
 });

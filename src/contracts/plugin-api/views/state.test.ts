@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { mintPluginRefHandle } from '../contracts/refs.ts';
 import { hostileValues, withHostileMembers } from '../workers/testing/hostile-values.ts';
@@ -11,7 +12,6 @@ import {
 import { pluginViewSnapshotIssue, readPluginViewLayout } from './layout.ts';
 import { freezeState, pluginViewRecordIdDisclosure, pluginViewStateIssue } from './state.ts';
 import { layoutEntry, nested } from './testing.ts';
-import { createHash } from 'node:crypto';
 
 const recordId = mintPluginViewRecordId();
 const inList = (inner: unknown) => [inner];
@@ -28,7 +28,10 @@ test.each([
   [Object.assign(Object.create(null), { id: mintPluginViewRuntimeId(), [recordId]: 1 }), null],
   [[recordId], '$[0] carries a host view record id'],
   [mintPluginConfigProtectedDocumentIdentity(), '$ carries a protected configuration document identity'],
-  [{ a: Number.NaN, handle: mintPluginRefHandle() }, '$ looks like an opaque reference, which does not survive a session'],
+  [
+    { a: Number.NaN, handle: mintPluginRefHandle() },
+    '$ looks like an opaque reference, which does not survive a session',
+  ],
   [JSON.parse('{"__proto__":1}'), '$ has a reserved key __proto__'],
   [{ ['k'.repeat(129)]: 1 }, 'a key at $ is longer than 128'],
 ])('view state is data that outlives the session (%#)', (state, issue) => {

@@ -74,9 +74,15 @@ test('readers fill in defaults and leave out what is malformed', () => {
   const contributes = {
     ...SAMPLE_CONTRIBUTIONS,
     statusBar: [{ extra: 1, command: 'undeclared', text: 'A', id: 'a' }, { id: 'b' }],
-    titleBar: [{ id: 'a', title: 'A', command: 'undeclared' }, { id: 'b', title: 'B', size: 'huge' }],
+    titleBar: [
+      { id: 'a', title: 'A', command: 'undeclared' },
+      { id: 'b', title: 'B', size: 'huge' },
+    ],
     markdown: { rules: [{ id: 'a', spans: [], hoverPreview: 'yes' }, 'b'] },
-    languageServers: [{ ...server, languages: ['go', 'a b'] }, { ...server, languages: [1] }],
+    languageServers: [
+      { ...server, languages: ['go', 'a b'] },
+      { ...server, languages: [1] },
+    ],
     debugAdapters: [server, { ...server, transport: 'tcp' }],
   };
   const manifest = { id: 'sample', contributes };
@@ -107,7 +113,12 @@ test('no reader throws or hangs, whatever the manifest holds', () => {
   ];
   for (const manifest of withHostileMembers(SAMPLE, hostileValues(), 6)) {
     expect(readers.every((read) => Array.isArray(read(manifest)))).toBe(true);
-    expect(Object.is(mapPluginManifestLocalizedText(manifest, (text) => text), manifest)).toBe(true);
+    expect(
+      Object.is(
+        mapPluginManifestLocalizedText(manifest, (text) => text),
+        manifest,
+      ),
+    ).toBe(true);
   }
 });
 

@@ -40,7 +40,11 @@ test.each([
   [{ defaultLanguage: 'go' }, {}, 'slot query defaults to an undeclared language'],
   [{}, { installationBuffers: 128, installationBytes: 1e12 }, 'this installation holds enough'],
   [{}, { applicationBytes: LIMITS.liveBytesPerApplication - 4096 }, null],
-  [{}, { applicationBytes: LIMITS.liveBytesPerApplication - 4095 }, 'live text in this app exceeds its 268435456 byte budget'],
+  [
+    {},
+    { applicationBytes: LIMITS.liveBytesPerApplication - 4095 },
+    'live text in this app exceeds its 268435456 byte budget',
+  ],
   [{}, { sessionRecoveryBytes: Number.NaN }, 'session recovery exceeds its 33554432 byte budget'],
   [{ dirty: 'ephemeral', recovery: 'none' }, { sessionRecoveryBytes: 1e12 }, null],
 ])('a buffer is created only for a sound slot that fits the budgets (%#)', (slot, usage, reason) => {
@@ -104,8 +108,14 @@ test('random batches give the text that the editor would, and every buffer can b
           to: ends[2 * index + 1]!,
           insert: random.pick(['', 'ab', '\n', '\r', 'я😀\r\n']),
         }));
-        const at = (offset: number) => ({ line: model.lineAt(offset).number - 1, character: offset - model.lineAt(offset).from });
-        const edits = changes.map(({ from, to, insert }) => ({ range: { start: at(from), end: at(to) }, text: insert }));
+        const at = (offset: number) => ({
+          line: model.lineAt(offset).number - 1,
+          character: offset - model.lineAt(offset).from,
+        });
+        const edits = changes.map(({ from, to, insert }) => ({
+          range: { start: at(from), end: at(to) },
+          text: insert,
+        }));
         const result = applyPluginDocumentEdits(buffer, buffer.revision, edits);
         expect(result.ok).toBe(changes.every(({ to }, index) => to !== changes[index - 1]?.from));
         if (!result.ok) return;
@@ -122,16 +132,21 @@ test('random batches give the text that the editor would, and every buffer can b
   });
 });
 
-test.each([LIMITS.minSlotBytes, LIMITS.maxSlotBytes])('as many buffers of %i bytes as are admitted can be stored', (maxBytes) => {
-  const records = [];
-  for (;;) {
-    const result = create({ maxBytes }, { sessionRecoveryBytes: records.length * maxBytes });
-    if (!result.ok) break;
-    records.push(pluginDocumentRecoveryRecord(result.buffer));
-  }
-  expect(pluginDocumentRecoveryCollectionsIssue(records, [], PROJECT)).toBeNull();
-  expect(pluginDocumentRecoveryCollectionsIssue(records, [records[0]], PROJECT)).toMatch(/too many plugin|project quota/);
-});
+test.each([LIMITS.minSlotBytes, LIMITS.maxSlotBytes])(
+  'as many buffers of %i bytes as are admitted can be stored',
+  (maxBytes) => {
+    const records = [];
+    for (;;) {
+      const result = create({ maxBytes }, { sessionRecoveryBytes: records.length * maxBytes });
+      if (!result.ok) break;
+      records.push(pluginDocumentRecoveryRecord(result.buffer));
+    }
+    expect(pluginDocumentRecoveryCollectionsIssue(records, [], PROJECT)).toBeNull();
+    expect(pluginDocumentRecoveryCollectionsIssue(records, [records[0]], PROJECT)).toMatch(
+      /too many plugin|project quota/,
+    );
+  },
+);
 
 test('a session takes only sound records of its own project, each once in a list', () => {
   const record = pluginDocumentRecoveryRecord(holding('я'));

@@ -48,8 +48,14 @@ test.each([
   [{ events: { e: { ...CLICK, latencyClass: 'continuous' } } }, 'event_slots_invalid: e.rate'],
   [{ events: { e: { ...CLICK, allowedActionSlots: ['service-gesture'] } } }, 'event_slots_invalid: e.service-gesture'],
   [{ resources: {} }, 'render_operation_invalid: png.resources'],
-  [{ render: { r: { input: POINT, output: { ...SVG, maxPixels: 1 } } } }, 'render_operation_invalid: r.output.maxPixels'],
-  [{ render: { r: { input: POINT, output: { ...SVG, mediaType: 'image/png' } } } }, 'render_operation_invalid: r.output.maxPixels'],
+  [
+    { render: { r: { input: POINT, output: { ...SVG, maxPixels: 1 } } } },
+    'render_operation_invalid: r.output.maxPixels',
+  ],
+  [
+    { render: { r: { input: POINT, output: { ...SVG, mediaType: 'image/png' } } } },
+    'render_operation_invalid: r.output.maxPixels',
+  ],
 ])('a contract file is refused at its first fault (%#)', (change, refusal) => {
   expect(told(compile({ ...ASSET, ...change }))).toBe(refusal);
 });
