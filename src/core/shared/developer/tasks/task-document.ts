@@ -47,8 +47,22 @@ export const EMPTY_TASKS_FILE = `{\n  "version": "${TASKS_FILE_VERSION}",\n  "ta
 
 const BASE_PRESENTATION: TaskPresentation = { reveal: 'always', focus: false, clear: false };
 const HONOURED_KEYS = [
-  ...['label', 'type', 'command', 'args', 'script', 'path', 'options', 'windows', 'osx', 'linux'],
-  ...['group', 'presentation', 'isBackground', 'problemMatcher', 'dependsOn', 'dependsOrder'],
+  'label',
+  'type',
+  'command',
+  'args',
+  'script',
+  'path',
+  'options',
+  'windows',
+  'osx',
+  'linux',
+  'group',
+  'presentation',
+  'isBackground',
+  'problemMatcher',
+  'dependsOn',
+  'dependsOrder',
 ];
 const TASK_KEYS = { honoured: HONOURED_KEYS, known: ['detail', 'icon', 'hide', 'runOptions', 'promptOnClose'] };
 
