@@ -176,7 +176,14 @@ export async function startWindow({
 }
 
 function keyCode(name: string): object {
-  const named: Readonly<Record<string, number>> = { Enter: 13, Escape: 27, Backspace: 8, PageDown: 34, End: 35 };
+  const named: Readonly<Record<string, number>> = {
+    Enter: 13,
+    Escape: 27,
+    Backspace: 8,
+    PageDown: 34,
+    End: 35,
+    ' ': 32,
+  };
   const windowsVirtualKeyCode = named[name] ?? name.toUpperCase().charCodeAt(0);
   const code = name.length > 1 ? name : `Key${name.toUpperCase()}`;
   return { windowsVirtualKeyCode, code };
@@ -237,6 +244,8 @@ async function addressOfPage(home: string, hostId: number): Promise<string> {
     const [file] = globSync(join(home, `.config/Vorn/browser/*.${hostId}/DevToolsActivePort`));
     if (file === undefined) continue;
     const [port] = readFileSync(file, 'utf8').split('\n');
+    // The file is there a moment before its text.
+    if (!port) continue;
     const targets = (await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()) as Target[];
     const page = targets.find(({ url }) => url.startsWith('https:'));
     if (page !== undefined) return page.webSocketDebuggerUrl;

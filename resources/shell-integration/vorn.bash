@@ -3,6 +3,7 @@
 
 # The directory of the bridge's FIFOs; empty without a bridge.
 __vorn_bridge=
+__vorn_requests=0
 __vorn_login=${VORN_BASH_LOGIN-}
 # The "&& :" keeps a failed command's status for the person's hooks, and away from "set -e".
 __vorn_first_hook='__vorn_finish && :'
@@ -19,27 +20,30 @@ __vorn_connect() {
   fi
 }
 
-# Tells the bridge and waits for its answer; prints "gone" when there is none. It runs in a subshell only.
-# A FIFO is first opened both ways, which never waits. With that closed again, a dead bridge ends reading and writing.
-__vorn_ask() {
-  builtin set +eu
-  local requests=$__vorn_bridge/req replies=$__vorn_bridge/res id=$BASHPID answer
-  if [[ -p $requests && -p $replies ]] && exec 9<>"$requests" 8>|"$requests" && exec 9<>"$replies" 7<"$replies"; then
-    exec 9>&-
-    {
-      builtin printf '\0R%s %s %s\0D%s\0H' "$id" "$1" "$2" "$PWD"
-      HISTTIMEFORMAT= builtin history 1
-      builtin printf '\0E\0'
-    } >&8
-    while IFS= builtin read -r -t 30 -u 7 answer; do
-      [[ $answer == "$id" ]] && return
+# Tells the bridge and waits for its answer, for half a minute at most. A FIFO is opened both ways, which never waits;
+# when the bridge has died, the host removes both.
+__vorn_tell() {
+  local requests=$__vorn_bridge/req replies=$__vorn_bridge/res answer= piece tries=150
+  # PS0 runs in a subshell, where counting is lost.
+  local id=$BASHPID$((++__vorn_requests))
+  if [[ -n $__vorn_bridge && -p $requests ]] && __vorn_request "$id $1 $2" 1<>"$requests"; then
+    while ((tries > 0)) && [[ -p $replies ]]; do
+      piece=
+      if IFS= builtin read -r -t 0.2 piece <>"$replies"; then
+        if [[ $answer$piece == "$id" ]]; then return 0; fi
+        answer=
+      else
+        answer+=$piece tries=$((tries - 1))
+      fi
     done
   fi
-  builtin printf gone
+  __vorn_bridge=
 } 2>/dev/null
 
-__vorn_tell() {
-  if [[ -n $__vorn_bridge && $(__vorn_ask "$@") == gone ]]; then __vorn_bridge=; fi
+__vorn_request() {
+  builtin printf '\0R%s\0D%s\0H' "$1" "${PWD-}"
+  HISTTIMEFORMAT= builtin history 1
+  builtin printf '\0E\0'
 }
 
 __vorn_finish() {

@@ -19,6 +19,15 @@ export function commandLine(processId: number): string {
   }
 }
 
+/** Undefined for a process that has ended. */
+export function parentOf(processId: number): number | undefined {
+  try {
+    return Number(/^PPid:\s*(\d+)/m.exec(readFileSync(`/proc/${processId}/status`, 'utf8'))?.[1]);
+  } catch {
+    return undefined;
+  }
+}
+
 export function endProcesses(processIds: readonly number[]): void {
   for (const processId of processIds) {
     try {

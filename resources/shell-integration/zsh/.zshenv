@@ -23,25 +23,21 @@ __vorn_connect() {
   sched +0 '__vorn_stand_in && :'
 }
 
-# Tells the bridge and waits for its answer; prints "gone" when there is none. It runs in a subshell only.
-# A FIFO is first opened both ways, which never waits. With that closed again, a dead bridge ends reading and writing.
-__vorn_ask() {
-  local requests=$__vorn_bridge/req replies=$__vorn_bridge/res answer
-  if [[ -p $requests && -p $replies ]] && exec 9<>$requests 8>|$requests && exec 9<>$replies 7<$replies; then
-    exec 9>&-
-    builtin printf '%s\0' '' "R$__vorn_requests $1 $2" "D$PWD" "${@[3,-1]}" E >&8
-    while IFS= builtin read -r -t 30 -u 7 answer; do
-      [[ $answer == $__vorn_requests ]] && return
-    done
-  fi
-  builtin printf gone
-} 2>/dev/null
-
+# Tells the bridge and waits for its answer, for half a minute at most. A FIFO is opened both ways, which never waits;
+# when the bridge has died, the host removes both.
 __vorn_tell() {
   emulate -L zsh
-  ((++__vorn_requests))
-  if [[ -n $__vorn_bridge && $(__vorn_ask "$@") == gone ]]; then __vorn_bridge=; fi
-}
+  local requests=$__vorn_bridge/req replies=$__vorn_bridge/res id=$((++__vorn_requests)) answer
+  if [[ -n $__vorn_bridge && -p $requests ]] && builtin printf '%s\0' '' "R$id $1 $2" "D$PWD" "${@[3,-1]}" E 1<>$requests; then
+    repeat 150; do
+      [[ -p $replies ]] || break
+      while IFS= builtin read -r -t 0.2 answer; do
+        [[ $answer == $id ]] && return 0
+      done <>$replies
+    done
+  fi
+  __vorn_bridge=
+} 2>/dev/null
 
 __vorn_tell_line() {
   emulate -L zsh -o extended_glob

@@ -70,6 +70,13 @@ export function evaluateWhenClause(clause: WhenClause, read: (key: string) => un
   }
 }
 
+/** Each key once, from left to right. */
+export function whenClauseContextKeys(clause: WhenClause): string[] {
+  if (clause.kind === 'key') return [clause.key];
+  const operands = clause.kind === 'not' ? [clause.operand] : clause.operands;
+  return [...new Set(operands.flatMap(whenClauseContextKeys))];
+}
+
 function tokenize(source: string): readonly string[] | null {
   const tokens: string[] = [];
   for (let position = 0; position < source.length; position = TOKEN.lastIndex) {

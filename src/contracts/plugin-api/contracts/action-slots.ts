@@ -18,3 +18,21 @@ export const PLUGIN_DIALOG_WAIT_TIMEOUT_MS = 10 * 60_000;
 export function isActionSlotClass(value: unknown): value is ActionSlotClass {
   return ACTION_SLOT_CLASSES.some((slot) => slot === value);
 }
+
+/** Held by a manifest whose access to agent tasks includes "create". It is no capability. */
+export const AGENT_TASK_CREATE_AUTHORITY = 'agent-task-create';
+
+/** What a plugin must hold to declare a slot of each class. Null where the person's gesture alone is the authority. */
+export const ACTION_SLOT_CAPABILITY: Readonly<Record<ActionSlotClass, string | null>> = Object.freeze({
+  dialog: null,
+  picker: null,
+  clipboard: null,
+  'terminal-launch': 'exec',
+  'service-gesture': 'service',
+  'agent-task-create': AGENT_TASK_CREATE_AUTHORITY,
+});
+
+export function actionSlotAuthorized(slot: ActionSlotClass, authorities: Iterable<string>): boolean {
+  const needed = ACTION_SLOT_CAPABILITY[slot];
+  return needed === null || [...authorities].includes(needed);
+}

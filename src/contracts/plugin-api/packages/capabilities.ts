@@ -1,5 +1,6 @@
 /** What a manifest may ask for, which tier is served it, and which declaration meets which need. */
 import type { PluginTrustTier } from '../contracts/identity.ts';
+import { distinct, listOf } from '../workers/argument-primitives/shapes.ts';
 import { manifestProperty, manifestValues } from './manifest-reading.ts';
 
 export const PLUGIN_FILE_SCOPES = Object.freeze(['private', 'workspace', 'picked'] as const);
@@ -61,4 +62,24 @@ export function pluginCapabilityCandidates<Declared extends string>(
 function candidatesFor(capability: string): readonly string[] {
   if (capability === 'files') return FILES_CAPABILITY_CANDIDATES;
   return PLUGIN_SCOPED_FILE_CAPABILITIES.some((scoped) => scoped === capability) ? ['files', capability] : [capability];
+}
+
+/** What the plugin's file methods may reach. `permits` says whether this installation may use a capability now. */
+export function pluginFileScopes(
+  manifest: unknown,
+  builtin: boolean,
+  permits: (capability: PluginCapability) => boolean,
+): PluginFileScope[] {
+  const declared = pluginDeclaredCapabilities(manifest);
+  const holds = (capability: PluginCapability): boolean => declared.includes(capability) && permits(capability);
+  const namesScopes = PLUGIN_SCOPED_FILE_CAPABILITIES.some((scoped) => declared.includes(scoped));
+  if ((builtin && !namesScopes) || holds('files')) return [...PLUGIN_FILE_SCOPES];
+  return PLUGIN_FILE_SCOPES.filter((scope) => holds(`files-${scope}`));
+}
+
+const isCapabilityList = distinct(listOf(isPluginCapability, 0, PLUGIN_CAPABILITIES.length));
+
+/** Either list may be absent, and no name stands twice in the two together. */
+export function pluginCapabilityDeclarationsValid(required: unknown = [], optional: unknown = []): boolean {
+  return isCapabilityList(required) && isCapabilityList(optional) && !optional.some((name) => required.includes(name));
 }

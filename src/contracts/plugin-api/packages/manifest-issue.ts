@@ -1,11 +1,12 @@
 import type { pluginErrors } from '../../shared/i18n/messages/index.ts';
+import { t } from '../../shared/i18n/translation.ts';
 import { asText } from '../contracts/own.ts';
 import type { PluginManifestRecord } from './manifest-reading.ts';
 
 /** Only a key that has its text in both languages is one. */
 export type PluginManifestIssueKey = keyof typeof pluginErrors;
 
-/** The first thing wrong with a manifest. Show it as `t(`pluginErrors.${key}`, vars)`. */
+/** The first thing wrong with a manifest. */
 export interface PluginManifestIssue {
   readonly key: PluginManifestIssueKey;
   readonly vars: Readonly<Record<string, string | number>>;
@@ -29,4 +30,9 @@ export function unknownFieldIssue(
   const member = Object.keys(block).find((name) => !fields.includes(name));
   if (member === undefined) return null;
   return manifestIssue('manifestUnknownField', { field: path === '' ? member : `${path}.${member}` });
+}
+
+/** The sentence that tells a person of an issue, in the current language. */
+export function manifestIssueText({ key, vars }: PluginManifestIssue): string {
+  return t(`pluginErrors.${key}`, vars);
 }

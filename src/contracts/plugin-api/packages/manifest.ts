@@ -5,11 +5,20 @@
 import type { LocalizedText } from '../../shared/i18n/localized-text.ts';
 import type { ActionSlotClass } from '../contracts/action-slots.ts';
 import type { PluginCapability } from './capabilities.ts';
+import type { PluginDataSchema } from './data-schema.ts';
 import type { PluginViewDeclaration, PluginDeclaredPanel } from '../views/declarations.ts';
 import type { PluginFileHandlerDeclaration, PluginNotebookDeclaration } from './contributions/file-types.ts';
 import type { PluginMarkdownContribution } from './contributions/markdown.ts';
 import type { PluginMarkdownRequirementDeclaration } from '../views/markdown/requirements.ts';
 import type { PluginTerminalAdvisorDeclaration } from './contributions/terminal-advisors.ts';
+import type { PluginTitleBarItem, PluginStatusItem } from './contributions/bar-items.ts';
+import type { PluginMenuDeclaration } from './contributions/menus.ts';
+import type { PluginKeybindingDeclaration } from './contributions/keybindings.ts';
+import type { PluginSnippetGroupDeclaration } from './contributions/snippets.ts';
+import type { PluginLanguageDeclaration } from './contributions/languages.ts';
+import type { PluginVisualDeclaration } from '../views/visuals/declarations.ts';
+import type { TerminalLocationContribution } from '../views/terminal-locations.ts';
+import type { PluginLanguageServerDeclaration, PluginDebugAdapterDeclaration } from './contributions/servers.ts';
 import type { PluginManifestRecord } from './manifest-reading.ts';
 
 export const PLUGIN_SCHEMA_FIELD = 'dataSchema';
@@ -75,7 +84,7 @@ export interface PluginManifest {
   readonly workerEntries?: readonly string[];
   readonly hostCodecs?: readonly PluginHostCodec[];
   readonly hostDescriptors?: readonly PluginHostDescriptor[];
-  readonly dataSchema?: PluginManifestRecord;
+  readonly dataSchema?: PluginDataSchema;
   /** Asset id → package path. */
   readonly assets?: Readonly<Record<string, string>>;
   readonly defaultLocale?: string;
@@ -96,30 +105,30 @@ export interface PluginContributions {
   readonly views?: readonly PluginViewDeclaration[];
   readonly sidePanels?: readonly PluginDeclaredPanel[];
   readonly toolbar?: readonly PluginManifestRecord[];
-  readonly titleBar?: readonly PluginManifestRecord[];
-  readonly statusBar?: readonly PluginManifestRecord[];
+  readonly titleBar?: readonly PluginTitleBarItem[];
+  readonly statusBar?: readonly PluginStatusItem[];
   readonly activityActions?: readonly PluginManifestRecord[];
-  readonly menus?: readonly PluginManifestRecord[];
-  readonly keybindings?: readonly PluginManifestRecord[];
-  readonly snippets?: readonly PluginManifestRecord[];
+  readonly menus?: readonly PluginMenuDeclaration[];
+  readonly keybindings?: readonly PluginKeybindingDeclaration[];
+  readonly snippets?: readonly PluginSnippetGroupDeclaration[];
   readonly themes?: readonly PluginManifestRecord[];
-  readonly languages?: readonly PluginManifestRecord[];
+  readonly languages?: readonly PluginLanguageDeclaration[];
   readonly settings?: readonly PluginManifestRecord[];
   /** Locale tag → path of its catalogue. */
   readonly locales?: Readonly<Record<string, string>>;
-  readonly visuals?: readonly PluginManifestRecord[];
+  readonly visuals?: readonly PluginVisualDeclaration[];
   readonly fileHandlers?: readonly PluginFileHandlerDeclaration[];
   readonly notebooks?: readonly PluginNotebookDeclaration[];
   readonly markdown?: PluginMarkdownContribution;
   readonly markdownRequirements?: readonly PluginMarkdownRequirementDeclaration[];
   readonly terminalAdvisors?: readonly PluginTerminalAdvisorDeclaration[];
-  readonly terminalLocations?: readonly PluginManifestRecord[];
+  readonly terminalLocations?: readonly TerminalLocationContribution[];
   readonly backgroundTasks?: readonly PluginManifestRecord[];
   readonly agentContributions?: readonly PluginManifestRecord[];
   readonly agentRequirements?: readonly PluginManifestRecord[];
   readonly agentTaskAccess?: PluginManifestRecord;
-  readonly languageServers?: readonly PluginManifestRecord[];
-  readonly debugAdapters?: readonly PluginManifestRecord[];
+  readonly languageServers?: readonly PluginLanguageServerDeclaration[];
+  readonly debugAdapters?: readonly PluginDebugAdapterDeclaration[];
 }
 
 export interface PluginCommandDeclaration {

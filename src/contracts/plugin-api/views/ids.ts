@@ -8,6 +8,7 @@ const RUNTIME_PREFIX = 'viewrun_';
 const PROTECTED_DOCUMENT_PREFIX = 'protdoc_';
 const IDENTITY_KEY = /^[ -~]{1,128}$/;
 const INSTALLATION_TAG = /^inst_[0-9a-f]{32}$/;
+const CONTRACT_DIGEST = /^sha256:[0-9a-f]{64}$/;
 
 /** The id of a declared view, which is also the template id of its records. */
 export const isPluginViewTemplateId = isContributionId;
@@ -56,6 +57,11 @@ export function isPluginViewInstallationTag(value: unknown): value is string {
 /** What the recovery records of a project carry, from its first folder as the session spells it. */
 export function pluginDocumentProjectSessionId(folder: string | null): string {
   return folder === null ? 'project_none' : `project_${shortDigest('vorn.plugin-document-project', folder)}`;
+}
+
+/** What pins the contract of a visual or of a Markdown rule. */
+export function isPluginViewContractDigest(value: unknown): value is string {
+  return typeof value === 'string' && CONTRACT_DIGEST.test(value);
 }
 
 function isMinted(value: unknown, prefix: string): boolean {

@@ -122,7 +122,7 @@ export function fillTerminalCatalogArguments(
   parts: TerminalSessionParts,
   remotePath: string,
 ): string[] | null {
-  const words = args.map((argument: unknown) => {
+  const words = Array.from(args, (argument: unknown) => {
     if (!isPlainRecord(argument)) return argument;
     const { path, part } = argument;
     if (path === true) return remotePath;

@@ -1,5 +1,6 @@
 /** The first message of every worker: who it is, what it declared, what the host serves, and the window at start. */
-import { isPluginLocaleCatalogue, PLUGIN_LOCALE_LIMITS } from '../packages/locale-catalogue.ts';
+import { isPluginLocaleCatalogue } from '../packages/locales/catalogues.ts';
+import { PLUGIN_LOCALE_LIMITS } from '../packages/locales/limits.ts';
 import { isPluginFeatureUrls } from '../features/addresses.ts';
 import {
   hasOnlyKeys,

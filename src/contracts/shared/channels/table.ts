@@ -1,5 +1,6 @@
 import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
+import { debugChannels } from './debug.ts';
 import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
@@ -16,6 +17,7 @@ import { workspaceChannels } from './workspace.ts';
 export const channelFamilies = {
   application: applicationChannels,
   close: closeChannels,
+  debug: debugChannels,
   diagnostics: diagnosticsChannels,
   files: fileChannels,
   history: historyChannels,

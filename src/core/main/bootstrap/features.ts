@@ -1,3 +1,4 @@
+import { debugChannels } from '#contracts/shared/channels/debug.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
@@ -19,4 +20,5 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
     (await import('./compose-language-services.ts')).composeLanguageServices(host, protocolPool),
   );
   features.lazy([packageChannels], async (host) => (await import('./compose-packages.ts')).composePackages(host));
+  features.lazy([debugChannels], async (host) => (await import('./compose-debug.ts')).composeDebug(host));
 }

@@ -23,3 +23,6 @@ export function folderSpellingFor(
   };
   return folders.find(isNamed) ?? null;
 }
+
+/** Keys what the developer workflow keeps for a root; it is the `workspaceId` of that root's requests. */
+export const workspaceKey = workspaceIdentifier;

@@ -32,3 +32,17 @@ export function optionalListIssue(list: unknown, rule: ListRule, entryIssue: Ent
 export function isRepeat<Value>(seen: Set<Value>, value: Value): boolean {
   return seen.size === seen.add(value).size;
 }
+
+export function isDeclaredCommand(command: unknown, commandIds: ReadonlySet<string>): command is string {
+  return typeof command === 'string' && commandIds.has(command);
+}
+
+/** A fresh record of those fields that a row has, in the order given: callers compare projections by their text. */
+export function presentFields<Row>(
+  row: Readonly<Record<string, unknown>>,
+  fields: readonly (keyof Row & string)[],
+): Row {
+  return Object.fromEntries(
+    fields.filter((field) => row[field] !== undefined).map((field) => [field, row[field]]),
+  ) as Row;
+}

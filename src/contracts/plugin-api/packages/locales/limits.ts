@@ -20,7 +20,7 @@ export const PLUGIN_LOCALE_LIMITS = Object.freeze({
 });
 
 export const MAX_LOCALE_TAG_LENGTH = 64;
-export const LOCALE_KEY = /^[A-Za-z][A-Za-z0-9_.-]*$/;
+export const LOCALE_KEY = /^[A-Za-z0-9_][A-Za-z0-9_.-]*$/;
 export const RESERVED_KEYS = WIRE_FORBIDDEN_KEYS;
 
 const LOCALE_TAG = /^[A-Za-z]{2,3}(?:-[A-Za-z0-9]{2,8}){0,3}$/;

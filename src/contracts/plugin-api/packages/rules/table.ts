@@ -1,11 +1,20 @@
 import * as contributions from './contributions.ts';
 import { identityRule } from './identity.ts';
+import * as packaged from './package.ts';
 import type { PluginManifestRule } from './rule.ts';
 
 /** Every rule of a manifest, in the order in which they are asked: one that relates blocks stands after their own. */
 export const PLUGIN_MANIFEST_RULES: readonly PluginManifestRule[] = [
   // The package itself
   identityRule,
+  packaged.enginesRule,
+  packaged.namesRule,
+  packaged.modulesRule,
+  packaged.assetsRule,
+  packaged.buildRule,
+  packaged.capabilitiesRule,
+  packaged.homePathsRule,
+  packaged.dataRule,
   // What it puts into the workbench
   contributions.localesRule,
   contributions.viewsRule,
@@ -15,4 +24,15 @@ export const PLUGIN_MANIFEST_RULES: readonly PluginManifestRule[] = [
   contributions.markdownRule,
   contributions.markdownRequirementsRule,
   contributions.terminalAdvisorsRule,
+  contributions.terminalLocationsRule,
+  contributions.visualsRule,
+  contributions.languagesRule,
+  contributions.snippetsRule,
+  contributions.statusBarRule,
+  contributions.titleBarRule,
+  contributions.keybindingsRule,
+  contributions.menusRule,
+  contributions.settingPresentationRule,
+  contributions.languageServersRule,
+  contributions.debugAdaptersRule,
 ];

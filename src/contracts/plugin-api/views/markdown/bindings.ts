@@ -2,9 +2,10 @@
 import { isPluginId } from '../../contracts/identity.ts';
 import { hasOnlyKeys, isRecord } from '../../workers/argument-primitives/primitives.ts';
 import { unknownMember } from '../closed.ts';
+import { isPluginViewContractDigest } from '../ids.ts';
 import { PLUGIN_MARKDOWN_BINDING_LIMITS } from './limits.ts';
 import { PLUGIN_MARKDOWN_PROVIDER_FIELDS, type PluginMarkdownProvider } from './requirements.ts';
-import { isPluginMarkdownContractDigest, isPluginMarkdownLocalName } from './rules.ts';
+import { isPluginMarkdownLocalName } from './rules.ts';
 
 export const STORED_BINDING_KIND = 'user-choice';
 
@@ -57,7 +58,7 @@ function bindingIssue(binding: unknown): string | null {
   if (!isPluginId(provider['publisher']) || !isPluginId(provider['id'])) {
     return 'a markdown binding provider is a package name';
   }
-  if (!isPluginMarkdownContractDigest(contractDigest)) return 'a markdown binding carries the digest it was chosen at';
+  if (!isPluginViewContractDigest(contractDigest)) return 'a markdown binding carries the digest it was chosen at';
   if (kind !== STORED_BINDING_KIND) return `a stored markdown binding is ${STORED_BINDING_KIND}`;
   return owner === undefined || isPluginId(owner) ? null : 'a markdown binding owner is a package name';
 }

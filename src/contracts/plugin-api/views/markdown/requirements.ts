@@ -4,9 +4,10 @@ import { asText, ownRow } from '../../contracts/own.ts';
 import { manifestContribution, manifestRows, type PluginManifestRecord } from '../../packages/manifest-reading.ts';
 import { isRecord } from '../../workers/argument-primitives/primitives.ts';
 import { unknownMember } from '../closed.ts';
+import { isPluginViewContractDigest } from '../ids.ts';
 import { PLUGIN_MARKDOWN_REQUIREMENT_LIMITS } from './limits.ts';
 import { isPluginMarkdownCodeLanguage } from './nodes.ts';
-import { isPluginMarkdownContractDigest, isPluginMarkdownLocalName } from './rules.ts';
+import { isPluginMarkdownLocalName } from './rules.ts';
 
 export const PLUGIN_MARKDOWN_ORIGINS = Object.freeze(['owner-view', 'workspace', 'transcluded'] as const);
 export const PLUGIN_MARKDOWN_SOURCE_CLASSES = Object.freeze(['inline', 'resource'] as const);
@@ -94,7 +95,7 @@ export function providerIssue(provider: unknown): string | null {
 
 function choiceIssue(id: string, { ruleId, contractDigest, optional, selection }: PluginManifestRecord): string | null {
   if (!isPluginMarkdownLocalName(ruleId)) return `${id} must name one provider rule id`;
-  if (!isPluginMarkdownContractDigest(contractDigest)) return `${id} needs that rule's digest`;
+  if (!isPluginViewContractDigest(contractDigest)) return `${id} needs that rule's digest`;
   if (optional !== undefined && typeof optional !== 'boolean') return `${id} is required or optional`;
   if (selection === 'all') return `${id} may not select all: one fragment has one recipient`;
   return SELECTIONS.includes(selection) ? null : `${id} must select ${SELECTIONS.join(' or ')}`;

@@ -13,7 +13,6 @@ export const PLUGIN_MARKDOWN_SPAN_KINDS = Object.freeze(['inline-math'] as const
 export const isPluginMarkdownLocalName = textLike(/^[a-z][a-z0-9._-]*$/, 64);
 /** A language that a plugin may claim. Each is the target of an activation event. */
 export const isPluginMarkdownFenceLanguage = textLike(/^[a-z][a-z0-9._-]*$/, 32);
-export const isPluginMarkdownContractDigest = textLike(/^sha256:[0-9a-f]{64}$/, 71);
 
 const isPhase = oneOf(...PLUGIN_MARKDOWN_PHASES);
 

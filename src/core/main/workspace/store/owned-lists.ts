@@ -1,7 +1,7 @@
+import { readPluginViewLayout } from '#contracts/plugin-api/views/layout.ts';
 import type { OwnedSessionLists, SessionBreakpoints } from '#contracts/shared/workspace/session.ts';
 
 const PLUGIN_LISTS = [
-  'pluginViews',
   'pluginDocuments',
   'pluginDocumentRetained',
   'pluginDocumentRemoved',
@@ -9,14 +9,15 @@ const PLUGIN_LISTS = [
 ] as const;
 
 /**
- * The lists of a session that the debugger and the plugins own, as far as they have the form of one. Their entries are
- * for their owners to check. An empty list stays: it says that its owner has nothing.
+ * The lists of a session that the debugger and the plugins own, as far as they have the form of one. Damaged plugin tabs
+ * are left out; other entries are for their owners to check. An empty list stays: it says that its owner has nothing.
  */
 export function sanitizeOwnedLists(session: Readonly<Record<string, unknown>>): OwnedSessionLists {
-  const { breakpoints } = session;
+  const { breakpoints, pluginViews } = session;
   const lists = PLUGIN_LISTS.flatMap((name) => (Array.isArray(session[name]) ? [[name, session[name]]] : []));
   return {
     ...(isBreakpoints(breakpoints) ? { breakpoints: { version: 1, files: breakpoints.files } } : {}),
+    ...(Array.isArray(pluginViews) ? { pluginViews: readPluginViewLayout(pluginViews).entries } : {}),
     ...Object.fromEntries(lists),
   };
 }

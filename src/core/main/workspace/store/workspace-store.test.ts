@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:f
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { layoutEntry } from '#contracts/plugin-api/views/testing.ts';
 import { wholeText } from '#contracts/shared/channels/long-text.ts';
 import type { SessionSnapshot, SessionTab } from '#contracts/shared/workspace/session.ts';
 import { useFileLeaseDirectory } from '../../filesystem/durable/lease-file.ts';
@@ -243,10 +244,13 @@ test('a list stays stored while windows lack its owner, and goes when the owner 
   const store = newStore();
   const owned = {
     breakpoints: { version: 1, files: ['a'] },
-    pluginViews: ['view'],
+    pluginViews: [layoutEntry()],
     pluginDocuments: ['text'],
   } as const;
-  await store.saveSession({ ...session(null), ...owned, pluginDocumentRemoved: ['old'] }, 'first');
+  await store.saveSession(
+    { ...session(null), ...owned, pluginViews: ['damaged', ...owned.pluginViews], pluginDocumentRemoved: ['old'] },
+    'first',
+  );
   await store.saveSession(session(null, tab('note')), 'without plugins');
   await store.clearSession(null, 'without plugins');
   expect(await store.readSession(null, 'next')).toEqual({ ...session(null), ...owned, savedAt: expect.any(Number) });

@@ -30,8 +30,10 @@ export const diagnosticGutterGuests = Facet.define<RangeSet<GutterMarker>>();
 export const diagnosticGutter: Extension = gutter({
   class: 'cm-lsp-diagnostic-gutter',
   markers: (view) => view.state.facet(diagnosticGutterGuests),
-  lineMarker({ state }, line, guests) {
-    const severity = guests.length === 0 && state.field(editorDiagnosticsField).severity(line.from, line.to);
+  lineMarker({ state }, line, others) {
+    // Markers that only colour the line, as the cursor's does, draw nothing.
+    const isTaken = others.some((marker) => marker.toDOM !== undefined);
+    const severity = !isTaken && state.field(editorDiagnosticsField).severity(line.from, line.to);
     return severity ? new DiagnosticGutterMarker(severity) : null;
   },
   lineMarkerChange: ({ startState, state }) =>

@@ -98,8 +98,12 @@ class Lightbulb {
   }
 
   #mark(kind: LightbulbKind | undefined): void {
-    const { from } = this.#view.lineBlockAt(this.#view.state.selection.main.head);
-    const marks = RangeSet.of<GutterMarker>(kind ? [new LightbulbMarker(kind, this.#options).range(from)] : []);
+    const { state } = this.#view;
+    const { from, to } = this.#view.lineBlockAt(state.selection.main.head);
+    const severity = state.field(editorDiagnosticsField).severity(from, to);
+    // Only a fix is worth hiding that something is wrong with the line.
+    const isShown = kind === 'fix' || (kind !== undefined && severity !== 'error' && severity !== 'warning');
+    const marks = RangeSet.of<GutterMarker>(isShown ? [new LightbulbMarker(kind, this.#options).range(from)] : []);
     this.#view.dispatch({ effects: setLightbulb.of(marks) });
   }
 }

@@ -252,6 +252,7 @@ export class LanguageDocumentSync {
     }
     this.#synced.forgetSyncedDocument(filePath);
     if (isLspCancellation(answer)) return false;
+    console.warn(`[lsp] ${filePath} did not reach its servers: ${answer.error}`);
     // Failures to launch, configure or install have names; a server that died has none.
     Object.assign(file, { failure: answer, isRefused: typeof answer.code === 'string' });
     return false;

@@ -1,0 +1,88 @@
+import { completionStatus } from '@codemirror/autocomplete';
+import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { LSP_METHOD_NOT_FOUND, type LspAnswer } from '#contracts/shared/lsp/records.ts';
+import { answered, openTestCode, range } from '../code/testing.ts';
+import { type } from '../testing.ts';
+
+const FILE = '/w/a.ts';
+const SIGNATURE = answered({
+  signatures: [{ label: 'f(a, b)', parameters: [{ label: 'a' }, { label: [5, 6] }] }],
+  activeParameter: 1,
+});
+const signature = (): string | undefined => document.querySelector('.cm-lsp-signature')?.textContent;
+
+test('a signature shows within a call, until its bracket, Escape or a move before it', async () => {
+  const { host, open, rest } = await openTestCode();
+  host.answers['textDocument/signatureHelp'] = () => SIGNATURE;
+  const editor = open(FILE, 'f');
+  const endings: (() => unknown)[] = [
+    () => type(editor, ')'),
+    () => userEvent.keyboard('{Escape}'),
+    () => editor.view.dispatch({ selection: { anchor: 0 } }),
+  ];
+  for (const end of endings) {
+    type(editor, '(');
+    await expect.poll(signature).toBe('f(a, b) · b');
+    await expect.poll(() => completionStatus(editor.view.state)).toBeNull();
+    await end();
+    expect(signature()).toBeUndefined();
+  }
+  const late = Promise.withResolvers<LspAnswer>();
+  host.answers['textDocument/signatureHelp'] = () => late.promise;
+  type(editor, '()');
+  late.resolve(SIGNATURE);
+  await rest();
+  expect(signature()).toBeUndefined();
+});
+
+async function renaming(prepared: LspAnswer) {
+  const code = await openTestCode();
+  code.host.answers['textDocument/prepareRename'] = () => prepared;
+  code.host.answers['textDocument/rename'] = ({ extra }) => answered({ changes: { [FILE]: [extra] } });
+  const other = code.open('/w/b.ts', '');
+  code.open(FILE, 'let old');
+  await userEvent.keyboard('{F2}');
+  return { ...code, other };
+}
+const offeredName = () => expect.poll(() => document.querySelector<HTMLInputElement>('.inline-rename input')?.value);
+
+test.each([
+  ['a range', answered(range(0, 5, 7)), 'ld'],
+  ['a placeholder', answered({ range: range(0, 4, 7), placeholder: 'named' }), 'named'],
+  ['no preparation', { ok: false, error: 'unknown', code: LSP_METHOD_NOT_FOUND } as const, 'old'],
+])('a rename with %s reaches the review, after every tab’s text reached the server', async (_, prepared, name) => {
+  const { host, other, reviews } = await renaming(prepared);
+  await offeredName().toBe(name);
+  type(other, ';');
+  await userEvent.keyboard('fresh{Shift>}{Enter}{/Shift}');
+  await expect
+    .poll(() => reviews)
+    .toMatchObject([{ edit: { changes: { [FILE]: [{ newName: 'fresh' }] } }, options: { forcePreview: true } }]);
+  expect(host.texts.get('/w/b.ts')).toBe(';');
+});
+
+test('nothing is renamed where the server declines, or when any text changed while it worked', async () => {
+  const declined = await renaming(answered(null));
+  await expect.poll(() => declined.notices).toEqual(['There is nothing to rename here']);
+
+  const { host, other, notices, reviews } = await renaming(answered({ defaultBehavior: true }));
+  host.answers['textDocument/rename'] = () => (type(other, ';'), answered({ changes: { [FILE]: [] } }));
+  await offeredName().toBe('old');
+  await userEvent.keyboard('fresh{Enter}');
+  await expect.poll(() => notices).toEqual([expect.stringContaining('nothing was renamed')]);
+  expect(reviews).toEqual([]);
+});
+
+test('the light bulb shows for a resting cursor with a fix, in the place of the line’s mark', async () => {
+  const { host, open, publish, rest } = await openTestCode();
+  host.answers['textDocument/codeAction'] = ({ route }) =>
+    answered(route === 'code-actions' ? [{ title: 'Fix', kind: 'quickfix' }] : []);
+  const editor = open(FILE, '\nbad');
+  const marks = () =>
+    [...editor.view.dom.querySelectorAll('.cm-lsp-diagnostic-gutter span')].map(({ classList }) => classList[1]);
+  publish(FILE, [{ range: range(1, 0, 3), message: 'bad' }]);
+  await expect.poll(() => rest().then(marks)).toEqual(['cm-lsp-lightbulb-fix']);
+  editor.view.dispatch({ selection: { anchor: 0 } });
+  expect(marks()).toEqual(['cm-lsp-gutter-error']);
+});
