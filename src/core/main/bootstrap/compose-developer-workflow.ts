@@ -87,7 +87,9 @@ export function createDeveloperWorkflowIpcComposition(host: HostServices): Devel
       return (await withSelections(root))?.environment.terminalLaunchEnvironment(root) ?? {};
     },
     forLanguageServers: {
-      projectPythonKnown: async (root) => void (await withSelections(access.workspaceRoot(root))),
+      async projectPythonKnown(root) {
+        await withSelections(access.workspaceRoot(root));
+      },
       projectPythonExecutable(requested) {
         const page = contexts.sender();
         const root = page && access.workspaceRoot(requested);

@@ -102,7 +102,7 @@ export class DeveloperEnvironmentHost implements ToolchainSource {
 
   /** Catches up with selections that were changed elsewhere: on the settings screen, or in another window. */
   async followSelections(): Promise<void> {
-    for (const entry of [...this.#entries.values()]) {
+    for (const entry of this.#entries.values()) {
       await entry.ready;
       if (this.#holds(entry) && entry.resolver.isBehindSelections()) await entry.resolver.refresh();
     }
