@@ -6,6 +6,7 @@ import { build } from 'esbuild';
 import { cpSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { publishJsDebug } from '../src/core/main/developer/debug/shipped-adapters.ts';
 import { publishShellIntegration } from '../src/core/main/terminal/integration/manifest.ts';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
@@ -94,6 +95,7 @@ try {
   host.define = { ...host.define, SHELL_INTEGRATION_BUILD: JSON.stringify(identity) };
   const [{ metafile }] = await Promise.all([page, host, bridge, shell].map(build));
   cpSync(join(root, 'resources/page'), join(staging, 'page'), { recursive: true });
+  publishJsDebug({ appPath: root, built: staging });
   preloadParts(join(staging, 'page/index.html'), 'workbench.js', metafile);
   rmSync(target, { recursive: true, force: true });
   mkdirSync(dirname(target), { recursive: true });

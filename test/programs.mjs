@@ -28,6 +28,13 @@ export const PROGRAMS = {
   clangd: { command: 'clangd-16', package: 'clangd-16' },
 
   // Tasks, debuggers, test runners and profilers
+  debugpy: { command: '/usr/lib/python3/dist-packages/debugpy', package: 'python3-debugpy' },
+  systemPython: { command: '/usr/bin/python3', package: 'python3' },
+  dlv: { command: 'dlv', package: 'delve' },
+  lldbDap: { command: 'lldb-dap-19', package: 'lldb-19' },
+  gcc: { command: 'gcc', package: 'gcc' },
+  libcHeaders: { command: '/usr/include/stdio.h', package: 'libc6-dev' },
+  ps: { command: '/bin/ps', package: 'procps' },
 
   // Plugins and agents
   git: { command: 'git', package: 'git' },

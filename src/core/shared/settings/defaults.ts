@@ -1,4 +1,5 @@
 import type { PreferenceSettings, SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import { DEFAULT_DEBUG_ADAPTERS } from '../developer/default-debug-adapters.ts';
 import { DEFAULT_LANGUAGE_SERVERS } from '../lsp/default-servers.ts';
 import { DEFAULT_THEME_ID } from '../themes/builtin.ts';
 
@@ -117,7 +118,7 @@ export const DEFAULT_SETTINGS: SettingsSnapshot = {
   terminalAgentAutoRun: false,
   terminalAgentAutoRunGrants: [],
   markdownTransformBindings: [],
-  debugAdapters: [],
+  debugAdapters: DEFAULT_DEBUG_ADAPTERS,
   debugMultiSession: false,
   developerEnvironments: {},
   languageServers: DEFAULT_LANGUAGE_SERVERS,
