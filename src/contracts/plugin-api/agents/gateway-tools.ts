@@ -1,5 +1,13 @@
 import { isIdentifier, isRecord } from '../workers/argument-primitives/primitives.ts';
-import { argumentList, having, listOf, optional, shape, text, type AnyTest } from '../workers/argument-primitives/shapes.ts';
+import {
+  argumentList,
+  having,
+  listOf,
+  optional,
+  shape,
+  text,
+  type AnyTest,
+} from '../workers/argument-primitives/shapes.ts';
 import { PLUGIN_WORKER_LIMITS } from '../workers/limits.ts';
 
 export const MACHINE_GATEWAY_WIRE_LIMITS = Object.freeze({ tools: 256, toolNameChars: 128 });

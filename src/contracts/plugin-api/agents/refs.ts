@@ -1,7 +1,15 @@
 /** How plugins and windows name an agent's tasks, ledgers and sessions. */
 import { isMintedPluginRefHandle, isPluginOpaqueRef, isPluginRefRevision } from '../contracts/refs.ts';
 import { hasExactKeys, isRecord } from '../workers/argument-primitives/primitives.ts';
-import { having, oneOf, optional, shape, textLike, wholeNumber, type Tested } from '../workers/argument-primitives/shapes.ts';
+import {
+  having,
+  oneOf,
+  optional,
+  shape,
+  textLike,
+  wholeNumber,
+  type Tested,
+} from '../workers/argument-primitives/shapes.ts';
 
 export const ASSOCIATION_TOKEN_RE = /^[a-z][A-Za-z0-9._-]{0,63}$/;
 export const ASSOCIATION_TASK_RE = /^[A-Za-z0-9_][\w.:-]{0,127}$/;

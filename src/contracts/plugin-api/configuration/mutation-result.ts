@@ -32,7 +32,8 @@ export function isPluginConfigMutationResult(
 ): value is PluginConfigMutationResult {
   if (!isRecord(value) || !hasExactKeys(value, ['outcome', 'mutationRevision', 'targets'])) return false;
   const targets = exactArrayValues(value['targets'], MAX_PLUGIN_CONFIG_APPLY_TARGETS);
-  if (!targets?.length || !targets.every(isTargetEffect) || !isPluginRefRevision(value['mutationRevision'])) return false;
+  if (!targets?.length || !targets.every(isTargetEffect) || !isPluginRefRevision(value['mutationRevision']))
+    return false;
   const ids = targets.map(({ localId }) => localId);
   if (new Set(ids).size !== ids.length) return false;
   if (targetIds && (targetIds.length !== ids.length || targetIds.some((id, index) => id !== ids[index]))) return false;

@@ -17,7 +17,7 @@ import {
   wholeNumber,
   type Tested,
 } from '../workers/argument-primitives/shapes.ts';
-import { isSecretRef } from './sensitive/refs.ts';
+import { isSecretRef } from '../secrets/refs.ts';
 
 export const SQLITE_LIMITS = Object.freeze({
   sqlChars: 256 * 1024,

@@ -20,6 +20,10 @@ const NOT_A_LONGER_NAME = '(?![A-Za-z0-9._~@%+-])';
 /** Fact name → the host spelling of its root. */
 export type PluginRootSpellings = ReadonlyMap<string, string>;
 
+export type RootFactsOptions<Flag extends string> = { readonly facts?: Readonly<Record<string, PluginRef>> } & Readonly<
+  Partial<Record<Flag, boolean>>
+>;
+
 export function pluginRootFactToken(name: string): string {
   return `{{vorn-root:${name}}}`;
 }
@@ -32,7 +36,7 @@ export function isPluginRootFactNames(names: readonly string[]): boolean {
 export function isRootFactsOptions<const Flag extends string>(
   value: unknown,
   booleans: readonly Flag[],
-): value is { readonly facts?: Readonly<Record<string, PluginRef>> } & Readonly<Partial<Record<Flag, boolean>>> {
+): value is RootFactsOptions<Flag> {
   if (!isRecord(value) || !hasOnlyKeys(value, ['facts', ...booleans])) return false;
   const { facts = {} } = value;
   return (
@@ -45,7 +49,9 @@ export function isRootFactsOptions<const Flag extends string>(
 
 /** A path with single forward slashes and none at its end, unless it is the root of a drive or of everything. */
 export function pluginRootHostSpelling(value: unknown): string {
-  const path = asText(value ?? '').trim().replaceAll('\\', '/');
+  const path = asText(value ?? '')
+    .trim()
+    .replaceAll('\\', '/');
   if (path === '') return '';
   const lead = path.startsWith('//') ? '//' : '';
   const body = path.slice(lead.length).replace(/\/+/g, '/').replace(/\/$/, '');

@@ -5,9 +5,9 @@
 import { isPluginRefHandle, mintPluginRefHandle } from '../contracts/refs.ts';
 import { isPluginContractDigest } from '../services/requirement.ts';
 import { isMediaType } from '../transfers/vocabulary.ts';
-import { isNumber, isRecord, isWholeNumber } from '../workers/argument-primitives/primitives.ts';
+import { isNumber, isRecord, isWholeNumber, membersOf } from '../workers/argument-primitives/primitives.ts';
 import { oneOf, textLike } from '../workers/argument-primitives/shapes.ts';
-import { hasRoom, membersOf, type Held } from './sensitive/refusals.ts';
+import { hasRoom, type Held } from '../secrets/refusals.ts';
 
 const MIB = 1024 * 1024;
 const GIB = 1024 * MIB;
@@ -197,7 +197,12 @@ export function reservePluginSpoolEntry(request: {
 
 export function sealPluginSpoolEntry(
   reservation: PluginSpoolEntry,
-  result: { readonly digest: string; readonly bytes: number; readonly mediaType?: string | null; readonly now?: number },
+  result: {
+    readonly digest: string;
+    readonly bytes: number;
+    readonly mediaType?: string | null;
+    readonly now?: number;
+  },
 ): PluginSpoolStep {
   const issue = pluginSpoolEntryIssue(reservation);
   if (issue !== null) return refusal('entryMalformed', issue);

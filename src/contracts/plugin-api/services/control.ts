@@ -49,7 +49,12 @@ export const isPluginServiceControlResponse = either(
 );
 export type PluginServiceControlResponse = Tested<typeof isPluginServiceControlResponse>;
 
-const EVENT_OF_KIND = { fs: 'fs-changed', theme: 'theme-changed', folders: 'workspace-changed', fileSave: 'file-saved' };
+const EVENT_OF_KIND = {
+  fs: 'fs-changed',
+  theme: 'theme-changed',
+  folders: 'workspace-changed',
+  fileSave: 'file-saved',
+};
 
 /** An event without a stamp: the host stamps it for each subscriber. */
 export const isPluginSubscriptionSourcePacket = having(

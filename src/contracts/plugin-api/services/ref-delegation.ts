@@ -2,7 +2,15 @@
 import { pluginPrincipal } from '../../shared/channels/principal.ts';
 import { isPluginId } from '../contracts/identity.ts';
 import { isDocumentRefValue, isPluginOpaqueRef } from '../contracts/refs.ts';
-import { argumentList, distinct, either, listOf, oneOf, shape, type Tested } from '../workers/argument-primitives/shapes.ts';
+import {
+  argumentList,
+  distinct,
+  either,
+  listOf,
+  oneOf,
+  shape,
+  type Tested,
+} from '../workers/argument-primitives/shapes.ts';
 import { isPluginContainerClaim, isPluginContainerId } from '../workers/container.ts';
 
 export const PLUGIN_SERVICE_REF_RESOURCE_KINDS = Object.freeze([

@@ -1,5 +1,13 @@
 import { isPluginContractDigest } from '../services/requirement.ts';
-import { having, oneOf, optional, shape, textLike, wholeNumber, type Tested } from '../workers/argument-primitives/shapes.ts';
+import {
+  having,
+  oneOf,
+  optional,
+  shape,
+  textLike,
+  wholeNumber,
+  type Tested,
+} from '../workers/argument-primitives/shapes.ts';
 
 const protocolVersion = wholeNumber(1, 65_535);
 

@@ -1,8 +1,7 @@
 /** A sidecar reaches a tunnel whose port its plugin never learns: the port is written into the request on its way. */
 import { parseJsonKeepingNumbers } from '../../shared/json/kept-numbers.ts';
 import { isPluginServiceHandleRef, type PluginRef } from '../contracts/refs.ts';
-import { isJsonRecord } from '../resources/sensitive/json-pointer.ts';
-import { membersOf } from '../resources/sensitive/refusals.ts';
+import { isJsonRecord } from '../secrets/json-pointer.ts';
 import { isWholeNumber } from '../workers/argument-primitives/primitives.ts';
 import { matching, nonEmpty, recordOf, shape, type Tested } from '../workers/argument-primitives/shapes.ts';
 import { PLUGIN_SIDECAR_TRANSFER_FIELD_RE } from '../workers/sidecar-transfer.ts';
@@ -28,7 +27,9 @@ function invalid(detail: string): Error {
 function envelopeOf(body: string | undefined, parse: (text: string) => unknown) {
   try {
     const envelope = parse(body ?? '');
-    return isJsonRecord(envelope) && isJsonRecord(envelope['payload']) ? { envelope, payload: envelope['payload'] } : null;
+    return isJsonRecord(envelope) && isJsonRecord(envelope['payload'])
+      ? { envelope, payload: envelope['payload'] }
+      : null;
   } catch {
     return null;
   }
@@ -55,8 +56,7 @@ export async function fillSidecarNetworkEndpoints<Request extends { readonly met
   }
   for (const [field, { handle }] of Object.entries(slots)) {
     if (Object.hasOwn(parsed.payload, field)) throw invalid(`payload already contains ${field}`);
-    const endpoint = await resolve(handle);
-    const { host, port } = membersOf({ ...endpoint });
+    const { host, port } = { ...(await resolve(handle)) };
     if ((host !== '127.0.0.1' && host !== '::1') || !isWholeNumber(port, 1, MAX_PORT)) {
       throw invalid('not a live loopback endpoint');
     }

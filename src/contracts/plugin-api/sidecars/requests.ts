@@ -1,4 +1,13 @@
-import { oneOf, matching, optional, recordOf, shape, text, wholeNumber, type Tested } from '../workers/argument-primitives/shapes.ts';
+import {
+  oneOf,
+  matching,
+  optional,
+  recordOf,
+  shape,
+  text,
+  wholeNumber,
+  type Tested,
+} from '../workers/argument-primitives/shapes.ts';
 import { PLUGIN_WORKER_LIMITS } from '../workers/limits.ts';
 
 export const MAX_SIDECAR_TIMEOUT_MS = 60_000;

@@ -1,7 +1,15 @@
 /** A sidecar call that carries secrets, as the window hands it to the host. */
 import { isPluginOpaqueRef } from '../contracts/refs.ts';
-import { bindingMapOf, isPluginSidecarSecretBindingWire } from '../resources/sensitive/binding-wires.ts';
-import { matching, nonEmpty, optional, recordOf, shape, type AnyTest, type Tested } from '../workers/argument-primitives/shapes.ts';
+import { bindingMapOf, isPluginSidecarSecretBindingWire } from '../secrets/binding-wires.ts';
+import {
+  matching,
+  nonEmpty,
+  optional,
+  recordOf,
+  shape,
+  type AnyTest,
+  type Tested,
+} from '../workers/argument-primitives/shapes.ts';
 import { isSidecarNetworkEndpointBindings } from './network-endpoints.ts';
 import { isSidecarRequest as isAnySidecarRequest, type SidecarRequest } from './requests.ts';
 

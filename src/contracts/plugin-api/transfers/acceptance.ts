@@ -1,7 +1,20 @@
 /** What a view declares: the transfers that a listener takes, and what a node may be dragged as. */
-import { membersOf } from '../resources/sensitive/refusals.ts';
-import { hasOnlyKeys, isBoolean, isRecord, isWholeNumber } from '../workers/argument-primitives/primitives.ts';
-import { distinct, listOf, optional, shape, text, textLike, type Tested } from '../workers/argument-primitives/shapes.ts';
+import {
+  hasOnlyKeys,
+  isBoolean,
+  isRecord,
+  isWholeNumber,
+  membersOf,
+} from '../workers/argument-primitives/primitives.ts';
+import {
+  distinct,
+  listOf,
+  optional,
+  shape,
+  text,
+  textLike,
+  type Tested,
+} from '../workers/argument-primitives/shapes.ts';
 import {
   isTransferLocalId,
   isTransferPosition,
@@ -61,7 +74,8 @@ export function narrowPluginTransferSnapshot(request: PluginTransferSnapshotRequ
   if (applied['maxBytes'] !== undefined && !isWholeNumber(applied['maxBytes'], minSnapshotBytes, mostAsked)) {
     return refused('snapshotPolicyInvalid');
   }
-  const ceiling = isSource && isWholeNumber(transferSourceBytes, minSnapshotBytes) ? transferSourceBytes : maxSnapshotBytes;
+  const ceiling =
+    isSource && isWholeNumber(transferSourceBytes, minSnapshotBytes) ? transferSourceBytes : maxSnapshotBytes;
   const maxBytes = smallest(ceiling, applied['maxBytes'], caller['maxBytes']);
 
   if (isSource) {

@@ -1,5 +1,9 @@
 /** The one gate between what was captured and what a listener declared. */
-import { narrowPluginTransferSnapshot, type PluginTransferSnapshotRequest, type PluginViewTransferAcceptance } from './acceptance.ts';
+import {
+  narrowPluginTransferSnapshot,
+  type PluginTransferSnapshotRequest,
+  type PluginViewTransferAcceptance,
+} from './acceptance.ts';
 import type { PluginDeliveredItem, PluginViewTransferDelivery } from './delivery.ts';
 import { pluginTransferOfferIssue, type PluginTransferEntry, type PluginTransferOffer } from './offer.ts';
 import { PLUGIN_TRANSFER_LIMITS, PLUGIN_TRANSFER_REFUSALS, type PluginTransferDropReason } from './vocabulary.ts';

@@ -57,7 +57,8 @@ const CONTROL_CHARACTER = /\p{Cc}/u;
 export function displayNameIssue(name: unknown): string | null {
   const { displayNameBytes } = PLUGIN_TRANSFER_LIMITS;
   if (typeof name !== 'string') return 'a dropped entry needs a sanitized displayName';
-  if (name === '' || utf8Length(name) > displayNameBytes) return `a displayName must be 1…${displayNameBytes} UTF-8 bytes`;
+  if (name === '' || utf8Length(name) > displayNameBytes)
+    return `a displayName must be 1…${displayNameBytes} UTF-8 bytes`;
   if (CONTROL_CHARACTER.test(name)) return 'a displayName carries a control character';
   if (/[/\\:]/.test(name)) return 'a displayName is not a path segment';
   return name === '.' || name === '..' ? 'a displayName must name something' : null;

@@ -1,8 +1,7 @@
 /** Holds a tunnel request against what the product's catalogue declares for its operation. */
 import { sha256Hex } from '../../shared/json/sha256.ts';
 import { canonicalJson } from '../contracts/canonical-json.ts';
-import { membersOf } from '../resources/sensitive/refusals.ts';
-import { isRecord, isWholeNumber } from '../workers/argument-primitives/primitives.ts';
+import { isRecord, isWholeNumber, membersOf } from '../workers/argument-primitives/primitives.ts';
 import { having, listOf, oneOf } from '../workers/argument-primitives/shapes.ts';
 import {
   isPluginTunnelRequest,
@@ -111,9 +110,16 @@ export function planPluginTunnel(input: {
       return refused('paramUndeclared');
     }
   }
-  if (!Object.keys(bindings).every((slot) => declaration.bindingIds.includes(slot))) return refused('bindingUndeclared');
+  if (!Object.keys(bindings).every((slot) => declaration.bindingIds.includes(slot)))
+    return refused('bindingUndeclared');
   const plannedAt = isWholeNumber(nowMs) ? nowMs : 0;
-  return Object.freeze({ refusal: null, request, class: declaration.class, bindScope: declaration.bindScope, plannedAt });
+  return Object.freeze({
+    refusal: null,
+    request,
+    class: declaration.class,
+    bindScope: declaration.bindScope,
+    plannedAt,
+  });
 }
 
 /** What a row of the catalogue promises whoever asks for its tunnel. How the provider does it is no part of that. */

@@ -1,6 +1,6 @@
 import { agentAutomationsInvokeValidators } from '../../agents/automation-validators.ts';
 import { ownRow } from '../../contracts/own.ts';
-import { isPluginAgentContributionId } from '@@isPluginAgentContributionId';
+import { isPluginAgentContributionId } from '../../agents/references.ts';
 import { isIdentifier } from '../argument-primitives/primitives.ts';
 import { argumentList, optional, text, textLike } from '../argument-primitives/shapes.ts';
 import { isPluginWorkerRpcValue } from '../values.ts';

@@ -1,6 +1,6 @@
 /** Calls that the window hands on to the host, or that the host serves itself. */
 import { isPluginRefHandle, isRootRefValue } from '../../contracts/refs.ts';
-import { isSecretDraftHandle } from '@@isSecretDraftHandle';
+import { isSecretDraftHandle } from '../../secrets/drafts.ts';
 import { isCreateDirOptions, isRootRelativeLocation } from '../argument-primitives/files.ts';
 import { isIdentifier, isPluginViewPath } from '../argument-primitives/primitives.ts';
 import { argumentList, distinct, having, listOf, optional, shape } from '../argument-primitives/shapes.ts';

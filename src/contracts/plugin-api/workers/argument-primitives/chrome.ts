@@ -22,10 +22,13 @@ export const isBarText = either(oneOf(''), isLocalizedTextValue);
 
 const isMenuItem = shape({ id: isIdentifier, label: isLocalizedTextValue, disabled: flag });
 
-export const isMenuItems = having(listOf(either(oneOf('sep'), isMenuItem), 1, PLUGIN_WORKER_MENU_LIMITS.items), (entries) => {
-  const ids = entries.flatMap((entry) => (entry === 'sep' ? [] : [entry.id]));
-  return ids.length > 0 && new Set(ids).size === ids.length;
-});
+export const isMenuItems = having(
+  listOf(either(oneOf('sep'), isMenuItem), 1, PLUGIN_WORKER_MENU_LIMITS.items),
+  (entries) => {
+    const ids = entries.flatMap((entry) => (entry === 'sep' ? [] : [entry.id]));
+    return ids.length > 0 && new Set(ids).size === ids.length;
+  },
+);
 
 const CHANGEABLE_FIELDS = {
   align: optional(oneOf(...PLUGIN_TITLE_BAR_ALIGNMENTS)),

@@ -31,7 +31,9 @@ export const isDocumentReadRange = shape({ start: isPosition, end: isPosition })
 
 /** Null stops watching. A type that ends in "*" claims all that begin like it. */
 export const isPasteWatchArgs = argumentList(
-  nullable(shape({ types: listOf(textLike(/^[a-z]+\/[a-z0-9.+*-]*$/, 64), 1, PLUGIN_WORKER_EDITOR_LIMITS.pasteTypes) })),
+  nullable(
+    shape({ types: listOf(textLike(/^[a-z]+\/[a-z0-9.+*-]*$/, 64), 1, PLUGIN_WORKER_EDITOR_LIMITS.pasteTypes) }),
+  ),
 );
 
 export const isDecorationClass = textLike(/^[A-Za-z_][\w-]*(?: [A-Za-z_][\w-]*)*$/, 256);

@@ -1,5 +1,5 @@
 /** The form of a plain HTTP request. Its address and method are judged by the host that sends it. */
-import { SECRET_DRAFT_PLACEHOLDER } from '@@SECRET_DRAFT_PLACEHOLDER';
+import { SECRET_DRAFT_PLACEHOLDER } from '../../secrets/drafts.ts';
 import { PLUGIN_WORKER_LIMITS } from '../limits.ts';
 import { isNumber } from './primitives.ts';
 import { having, optional, recordOf, shape, text, textLike, type Tested } from './shapes.ts';

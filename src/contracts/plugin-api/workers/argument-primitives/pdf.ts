@@ -2,7 +2,17 @@ import { ownRow } from '../../contracts/own.ts';
 import { PLUGIN_WORKER_PDF_LIMITS } from '../limits.ts';
 import { isPluginWorkerPath } from './files.ts';
 import { isIdentifier, isNumber } from './primitives.ts';
-import { argumentList, having, nullable, oneOf, shape, text, wholeNumber, type AnyTest, type Tested } from './shapes.ts';
+import {
+  argumentList,
+  having,
+  nullable,
+  oneOf,
+  shape,
+  text,
+  wholeNumber,
+  type AnyTest,
+  type Tested,
+} from './shapes.ts';
 
 export const isPdfPassword = nullable(text(0, 1024));
 export const isPdfDocumentHandle = isIdentifier;

@@ -93,3 +93,8 @@ function isPlainMember(container: object, key: PropertyKey): boolean {
   const member = Object.getOwnPropertyDescriptor(container, key);
   return member?.enumerable === true && 'value' in member;
 }
+
+/** The record itself; anything else counts as an empty one. */
+export function membersOf(value: unknown): Readonly<Record<string, unknown>> {
+  return isRecord(value) ? value : {};
+}

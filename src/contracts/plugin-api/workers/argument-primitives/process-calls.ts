@@ -1,6 +1,6 @@
 /** The arguments of the methods that run a command, start a process or call a sidecar. */
-import { isPluginGatewayAttemptBinding } from '@@isPluginGatewayAttemptBinding';
-import { isWorkerSidecarSecretLane } from '../../resources/sensitive/binding-wires.ts';
+import { isGatewayAttemptBinding } from '../../agents/gateway-attempt.ts';
+import { isWorkerSidecarSecretLane } from '../../secrets/binding-wires.ts';
 import { isPluginSidecarHandshakeLaunch } from '../../sidecars/handshake-launch.ts';
 import { isSidecarNetworkEndpointBindings } from '../../sidecars/network-endpoints.ts';
 import { isSidecarRequest } from '../../sidecars/requests.ts';
@@ -77,7 +77,7 @@ const isStartOptions = shape({
   runAsNode: optional(isBoolean),
   sidecarHandshake: optional(isPluginSidecarHandshakeLaunch),
   sidecar: optional(isDeclaredSidecarId),
-  gatewayAttempt: optional(isPluginGatewayAttemptBinding),
+  gatewayAttempt: optional(isGatewayAttemptBinding),
 });
 
 /** Command, arguments, options. A declared sidecar has no command: the host starts its declared program. */

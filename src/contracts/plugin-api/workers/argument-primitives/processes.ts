@@ -2,7 +2,7 @@
 import { isTerminalLocationScheme, type TerminalLocationRef } from '../../../shared/terminal/locations.ts';
 import { isPluginLocalId } from '../../contracts/identity.ts';
 import { isMintedPluginRefHandle, isPluginOpaqueRef } from '../../contracts/refs.ts';
-import { isEnvironmentSecretMap, type EnvironmentSecretMap } from '../../resources/sensitive/refs.ts';
+import { isEnvironmentSecretMap, type EnvironmentSecretMap } from '../../secrets/refs.ts';
 import { PLUGIN_WORKER_LIMITS, PLUGIN_WORKER_PROCESS_LIMITS as LIMITS } from '../limits.ts';
 import { isIdentifier, isPath } from './primitives.ts';
 import {

@@ -2,7 +2,12 @@
 import { isTerminalLocationScheme, MAX_TERMINAL_PATH_CHARS } from '../../../shared/terminal/locations.ts';
 import { isTerminalProfileId } from '../../../shared/terminal/profile-id.ts';
 import { isAgentTaskRef, isAgentWorkspaceLeaseRef } from '../../agents/refs.ts';
-import { isNativeEntityBindings, isNativeLocalId, isNativeParameters, isNativeWorkingDirectory } from './native-calls.ts';
+import {
+  isNativeEntityBindings,
+  isNativeLocalId,
+  isNativeParameters,
+  isNativeWorkingDirectory,
+} from './native-calls.ts';
 import { isBoolean } from './primitives.ts';
 import {
   isProcessArguments,

@@ -27,7 +27,9 @@ export function pluginTextStreamDeclarationIssue(value: unknown): string | null 
   const { mode, capBytes } = value;
   const { minCapBytes, maxCapBytes } = PLUGIN_TEXT_STREAM_LIMITS;
   if (!isPluginTextStreamMode(mode)) return 'mode';
-  return capBytes === undefined || (mode === 'data' && isWholeNumber(capBytes, minCapBytes, maxCapBytes)) ? null : 'capBytes';
+  return capBytes === undefined || (mode === 'data' && isWholeNumber(capBytes, minCapBytes, maxCapBytes))
+    ? null
+    : 'capBytes';
 }
 
 export function isPluginTextStreamDeclaration(value: unknown): value is PluginTextStreamDeclaration {

@@ -1,4 +1,9 @@
-import { isAgentLedgerDigest, isAgentSessionOpenIntent, isAgentTaskRef, isAgentTaskRevision } from '../../agents/refs.ts';
+import {
+  isAgentLedgerDigest,
+  isAgentSessionOpenIntent,
+  isAgentTaskRef,
+  isAgentTaskRevision,
+} from '../../agents/refs.ts';
 import { oneOf, optional, text } from '../argument-primitives/shapes.ts';
 import { isPluginWorkerRpcValue } from '../values.ts';
 import { fromHost, typedMessage } from './row.ts';

@@ -19,7 +19,10 @@ const END_OR_BELOW: GlobNode = { kind: 'choice', options: [[], [{ kind: 'text', 
 /** Matched with a set of states: as a regular expression, a pattern of many stars would hold the window for seconds. */
 function matches(pattern: string, path: string): boolean {
   if (pattern === '' || pattern.length > MAX_PATTERN_LENGTH) return false;
-  const tokens = pattern.replaceAll('\\', '/').split(/(\*\*\/|\*\*|\*|\?)/).filter(Boolean);
+  const tokens = pattern
+    .replaceAll('\\', '/')
+    .split(/(\*\*\/|\*\*|\*|\?)/)
+    .filter(Boolean);
   const nodes = tokens.map((token): GlobNode => WILDCARDS.get(token) ?? { kind: 'text', text: token });
   return compileAutomaton([{ kind: 'directories' }, ...nodes, END_OR_BELOW], false).test(path);
 }

@@ -1,7 +1,6 @@
 /** The options of a request under one of the plugin's declared origin scopes. */
 import { isPluginLocalId } from '../contracts/identity.ts';
-import { PLUGIN_HTTP_METHODS } from '@@PLUGIN_HTTP_METHODS';
-import { PLUGIN_HTTP_SCOPE_LIMITS } from '@@PLUGIN_HTTP_SCOPE_LIMITS';
+import { PLUGIN_HTTP_METHODS, PLUGIN_HTTP_SCOPE_LIMITS } from './limits.ts';
 import { isHttpHeaderName, MAX_HTTP_HEADERS, MAX_TIMEOUT_MS } from '../workers/argument-primitives/http.ts';
 import {
   distinct,
@@ -16,8 +15,8 @@ import {
   wholeNumber,
   type AnyTest,
 } from '../workers/argument-primitives/shapes.ts';
-import { bindingMapOf } from './sensitive/binding-wires.ts';
-import { PLUGIN_SENSITIVE_REF_LIMITS } from './sensitive/limits.ts';
+import { bindingMapOf } from '../secrets/binding-wires.ts';
+import { PLUGIN_SENSITIVE_REF_LIMITS } from '../secrets/limits.ts';
 
 const MAX_HEADER_VALUE_LENGTH = 8192;
 const MAX_HEADERS_LENGTH = 64 * 1024;

@@ -7,12 +7,12 @@ import { canonicalJson } from '../contracts/canonical-json.ts';
 import { asText } from '../contracts/own.ts';
 import { isPluginRefHandle } from '../contracts/refs.ts';
 import { manifestValues } from '../packages/manifest-reading.ts';
-import { hasOnlyKeys, isRecord, isWholeNumber } from '../workers/argument-primitives/primitives.ts';
+import { hasOnlyKeys, isRecord, isWholeNumber, membersOf } from '../workers/argument-primitives/primitives.ts';
 import { oneOf } from '../workers/argument-primitives/shapes.ts';
 import { isPluginWorkerRpcValue } from '../workers/values.ts';
-import { PLUGIN_SENSITIVE_REF_LIMITS } from './sensitive/limits.ts';
-import type { HttpTransferRef } from './sensitive/refs.ts';
-import { hasRoom, membersOf, planned, refuse, type Held, type Planned } from './sensitive/refusals.ts';
+import { PLUGIN_SENSITIVE_REF_LIMITS } from '../secrets/limits.ts';
+import type { HttpTransferRef } from '../secrets/refs.ts';
+import { hasRoom, planned, refuse, type Held, type Planned } from '../secrets/refusals.ts';
 
 export const TERMINAL_TRANSFER_STATES = Object.freeze(['succeeded', 'failed', 'cancelled'] as const);
 export type PluginHttpTransferState = 'created' | 'running' | (typeof TERMINAL_TRANSFER_STATES)[number];

@@ -1,8 +1,8 @@
-import { isPluginRefHandle } from '../../contracts/refs.ts';
-import { isRecord, isWholeNumber } from '../../workers/argument-primitives/primitives.ts';
-import { PLUGIN_SENSITIVE_REF_LIMITS } from './limits.ts';
-import { isPluginSecretKind, pluginSecretSelectorIssue, type PluginSecretKind, type SecretRef } from './refs.ts';
-import { hasRoom, membersOf, planned, refuse, type Planned } from './refusals.ts';
+import { isPluginRefHandle } from '../contracts/refs.ts';
+import { isRecord, isWholeNumber, membersOf } from '../workers/argument-primitives/primitives.ts';
+import { isPluginSecretKind, pluginSecretSelectorIssue, type SecretRef } from './refs.ts';
+import { hasRoom, planned, refuse, type Planned } from './refusals.ts';
+import { PLUGIN_SECRET_SLOT_LIMITS, type PluginSecretKind } from './slots.ts';
 
 export interface PluginSecretWriteRequest {
   readonly operation: 'create' | 'replace' | 'clear';
@@ -69,11 +69,11 @@ function hasRoomFor(
   replaces: boolean,
   context: PluginSecretWriteContext,
 ): boolean {
-  const { coordinatesPerLocation, bytesPerLocation } = PLUGIN_SENSITIVE_REF_LIMITS.secret;
+  const { coordinatesPerInstallation, protectedBytesPerInstallation } = PLUGIN_SECRET_SLOT_LIMITS;
   if (!isWholeNumber(maxBytes, bytes)) return false;
-  if (!hasRoom<'protectedBytes'>(context, { protectedBytes: [bytes, bytesPerLocation] })) return false;
+  if (!hasRoom<'protectedBytes'>(context, { protectedBytes: [bytes, protectedBytesPerInstallation] })) return false;
   if (replaces) return true;
-  if (!hasRoom<'coordinates'>(context, { coordinates: [1, coordinatesPerLocation] })) return false;
+  if (!hasRoom<'coordinates'>(context, { coordinates: [1, coordinatesPerInstallation] })) return false;
   // A single slot whose value can't be opened any more still counts one record, and must take a new value.
   if (cardinality === 'single') return true;
   return isWholeNumber(maxRecords) && hasRoom<'records'>(context, { records: [1, maxRecords] });

@@ -1,5 +1,5 @@
 /** How the planners of sensitive refs answer. Callers put a refusal's code on the wire unchanged. */
-import { isRecord, isWholeNumber } from '../../workers/argument-primitives/primitives.ts';
+import { isWholeNumber, membersOf } from '../workers/argument-primitives/primitives.ts';
 
 export const PLUGIN_SENSITIVE_REF_REFUSALS = Object.freeze({
   capacity: 'ref_capacity_exhausted',
@@ -73,9 +73,4 @@ export function hasRoom<Name extends string>(
     const count = membersOf(held)[name] ?? 0;
     return isWholeNumber(count) && count + amount <= ceiling;
   });
-}
-
-/** The record itself; anything else counts as an empty one. */
-export function membersOf(value: unknown): Readonly<Record<string, unknown>> {
-  return isRecord(value) ? value : {};
 }

@@ -1,14 +1,16 @@
 /** The refs by which a plugin holds what it may never see. None of them carries the value or any measure of it. */
-import { isSecretKey } from '../../../shared/settings/secret-keys.ts';
-import { asText, ownRow } from '../../contracts/own.ts';
-import { isPluginRefHandle, type PluginRef } from '../../contracts/refs.ts';
-import { hasOnlyKeys, isRecord } from '../../workers/argument-primitives/primitives.ts';
-import { oneOf, optional, recordOf, shape, type Tested } from '../../workers/argument-primitives/shapes.ts';
+import { isSecretKey } from '../../shared/settings/secret-keys.ts';
+import { asText, ownRow } from '../contracts/own.ts';
+import { isPluginRefHandle, type PluginRef } from '../contracts/refs.ts';
+import { hasOnlyKeys, isRecord } from '../workers/argument-primitives/primitives.ts';
+import { oneOf, optional, recordOf, shape, type Tested } from '../workers/argument-primitives/shapes.ts';
 import { MAX_ENVIRONMENT_SECRETS, MAX_PLUGIN_SECRET_KEY_LENGTH, PLUGIN_SENSITIVE_REF_LIMITS } from './limits.ts';
-
-export const PLUGIN_SECRET_KINDS = Object.freeze(['utf8-text', 'opaque-bytes'] as const);
-export type PluginSecretKind = (typeof PLUGIN_SECRET_KINDS)[number];
-export const PLUGIN_SECRET_CARDINALITIES = Object.freeze(['single', 'record'] as const);
+import {
+  PLUGIN_SECRET_SLOT_CARDINALITIES,
+  PLUGIN_SECRET_SLOT_KINDS,
+  PLUGIN_SECRET_SLOT_SCOPES,
+  type PluginSecretKind,
+} from './slots.ts';
 
 /** The classes of projected native output and of classified sidecar output are among these. */
 export const PLUGIN_SENSITIVE_TEXT_CLASSES = Object.freeze([
@@ -45,7 +47,7 @@ export interface SensitiveTextRef extends PluginRef {
   readonly class: PluginSensitiveTextClass;
 }
 
-export const isPluginSecretKind = oneOf(...PLUGIN_SECRET_KINDS);
+export const isPluginSecretKind = oneOf(...PLUGIN_SECRET_SLOT_KINDS);
 export const isPluginSensitiveTextClass = oneOf(...PLUGIN_SENSITIVE_TEXT_CLASSES);
 
 /** Null for a record with exactly the members of its kind, each a text or a flag. */
@@ -89,7 +91,7 @@ export function pluginSecretRefIssue(value: unknown): string | null {
   return kindIssue('SecretRef', value, [
     ['handle', isPluginRefHandle, 'a SecretRef needs a host-minted handle'],
     ['revision', isPluginRefHandle, 'a SecretRef pins a coordinate generation as an opaque revision'],
-    ['kind', isPluginSecretKind, `a SecretRef kind must be one of ${PLUGIN_SECRET_KINDS.join(', ')}`],
+    ['kind', isPluginSecretKind, `a SecretRef kind must be one of ${PLUGIN_SECRET_SLOT_KINDS.join(', ')}`],
   ]);
 }
 
@@ -124,7 +126,7 @@ const RECORD_ID = /^[A-Za-z0-9_][A-Za-z0-9._@-]*$/;
 /** Whether the selector fits the slot's cardinality. Its `root` is judged where the window's folders are known. */
 export function pluginSecretSelectorIssue(slot: unknown, selector: unknown): string | null {
   const { recordIdBytes } = PLUGIN_SENSITIVE_REF_LIMITS.secret;
-  if (!isRecord(slot) || !oneOf(...PLUGIN_SECRET_CARDINALITIES)(slot['cardinality'])) {
+  if (!isRecord(slot) || !oneOf(...PLUGIN_SECRET_SLOT_CARDINALITIES)(slot['cardinality'])) {
     return 'a secret slot must be declared';
   }
   if (!isRecord(selector) || !hasOnlyKeys(selector, ['recordId', 'root'])) {
@@ -141,7 +143,7 @@ export function isPluginSecretKey(value: unknown): value is string {
   return isSecretKey(value) && value.length <= MAX_PLUGIN_SECRET_KEY_LENGTH;
 }
 
-export const isPluginSecretScope = oneOf('project', 'machine');
+export const isPluginSecretScope = oneOf(...PLUGIN_SECRET_SLOT_SCOPES);
 
 /** A stored secret that the host puts somewhere for the plugin. */
 export const isSecretKeyReference = shape({ key: isPluginSecretKey, scope: optional(isPluginSecretScope) });

@@ -1,6 +1,6 @@
 /** JSON pointers (RFC 6901) through records only: a list's elements and the whole document are never addressed. */
-import { isKeptNumber } from '../../../shared/json/kept-numbers.ts';
-import { isRecord } from '../../workers/argument-primitives/primitives.ts';
+import { isKeptNumber } from '../../shared/json/kept-numbers.ts';
+import { isRecord } from '../workers/argument-primitives/primitives.ts';
 
 const MAX_POINTER_SEGMENTS = 16;
 
@@ -18,7 +18,10 @@ function segmentsOf(pointer: unknown): string[] {
 }
 
 function walk(root: unknown, segments: readonly string[]): unknown {
-  return segments.reduce((value, name) => (isJsonRecord(value) && Object.hasOwn(value, name) ? value[name] : undefined), root);
+  return segments.reduce(
+    (value, name) => (isJsonRecord(value) && Object.hasOwn(value, name) ? value[name] : undefined),
+    root,
+  );
 }
 
 export function readJsonPointer(root: unknown, pointer: unknown): unknown {

@@ -1,7 +1,6 @@
 /** Trying a secret that the person has only typed so far against its service, without the plugin seeing it. */
-import { SECRET_DRAFT_PLACEHOLDER } from '@@SECRET_DRAFT_PLACEHOLDER';
-import { PLUGIN_SECRET_DRAFT_CAPTURE_LIMITS } from '@@PLUGIN_SECRET_DRAFT_CAPTURE_LIMITS';
-import { isRecord } from '../../workers/argument-primitives/primitives.ts';
+import { SECRET_DRAFT_PLACEHOLDER, PLUGIN_SECRET_DRAFT_CAPTURE_LIMITS } from './drafts.ts';
+import { isRecord } from '../workers/argument-primitives/primitives.ts';
 
 export type SecretDraftLeaf = null | boolean | number | string;
 

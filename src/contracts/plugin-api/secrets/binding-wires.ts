@@ -1,10 +1,9 @@
 /** How a plugin names where a secret goes. It binds what it holds; a draft becomes its wire form just before use. */
-import { isPluginLocalId } from '../../contracts/identity.ts';
-import { isPluginOpaqueRef, isPluginRefHandle, isRootRefValue } from '../../contracts/refs.ts';
-import { isPluginHttpObjectMemberKey } from '@@isPluginHttpObjectMemberKey';
-import { isSecretDraftHandle } from '@@isSecretDraftHandle';
-import { PLUGIN_SECRET_DRAFT_LIMITS } from '@@PLUGIN_SECRET_DRAFT_LIMITS';
-import { isRecord } from '../../workers/argument-primitives/primitives.ts';
+import { isPluginLocalId } from '../contracts/identity.ts';
+import { isPluginOpaqueRef, isPluginRefHandle, isRootRefValue } from '../contracts/refs.ts';
+import { isPluginHttpObjectMemberKey } from '../http/placements.ts';
+import { isSecretDraftHandle, PLUGIN_SECRET_DRAFT_LIMITS } from './drafts.ts';
+import { isRecord } from '../workers/argument-primitives/primitives.ts';
 import {
   distinct,
   either,
@@ -18,7 +17,7 @@ import {
   type AnyTest,
   type Test,
   type Tested,
-} from '../../workers/argument-primitives/shapes.ts';
+} from '../workers/argument-primitives/shapes.ts';
 import {
   PLUGIN_SECRET_BINDING_ITEM_INDEX_MAX,
   PLUGIN_SECRET_BINDING_ITEMS_MAX,

@@ -1,6 +1,6 @@
-import { utf8Length } from '../../../shared/json/utf8.ts';
-import { isPluginRefHandle } from '../../contracts/refs.ts';
-import { isRecord, isWholeNumber } from '../../workers/argument-primitives/primitives.ts';
+import { utf8Length } from '../../shared/json/utf8.ts';
+import { isPluginRefHandle } from '../contracts/refs.ts';
+import { isRecord, isWholeNumber } from '../workers/argument-primitives/primitives.ts';
 import { PLUGIN_SENSITIVE_REF_LIMITS } from './limits.ts';
 import { isPluginSensitiveTextClass, type SensitiveTextRef } from './refs.ts';
 import { hasRoom, planned, refuse, type Held, type Planned } from './refusals.ts';

@@ -1,14 +1,11 @@
+import { PLUGIN_HTTP_SCOPE_LIMITS } from '../http/limits.ts';
+
 const KIB = 1024;
 const MIB = 1024 * KIB;
 
 /** What plugins may make the host and the window keep for them out of their own sight. Sizes are UTF-8 bytes. */
 export const PLUGIN_SENSITIVE_REF_LIMITS = Object.freeze({
-  secret: Object.freeze({
-    recordIdBytes: 128,
-    /** Of one plugin in one place: the secrets store is read and written whole. */
-    coordinatesPerLocation: 512,
-    bytesPerLocation: 4 * MIB,
-  }),
+  secret: Object.freeze({ recordIdBytes: 128 }),
   sensitiveText: Object.freeze({
     textBytes: 64 * KIB,
     refsPerGeneration: 4096,
@@ -19,8 +16,8 @@ export const PLUGIN_SENSITIVE_REF_LIMITS = Object.freeze({
   }),
   captured: Object.freeze({
     perCall: 4,
-    declarationsPerScope: 16,
-    leafBytes: 16 * KIB,
+    declarationsPerScope: PLUGIN_HTTP_SCOPE_LIMITS.responseCaptures,
+    leafBytes: PLUGIN_HTTP_SCOPE_LIMITS.captureBytes,
     refsPerInstallation: 32,
     bytesPerInstallation: 256 * KIB,
     refsPerApplication: 256,
@@ -45,6 +42,6 @@ export const MAX_PLUGIN_SECRET_KEY_LENGTH = 256;
 export const MAX_ENVIRONMENT_SECRETS = 16;
 
 /** Slots of one binding map, and elements of one item or member list. */
-export const PLUGIN_SECRET_BINDING_SLOTS_MAX = 16;
-export const PLUGIN_SECRET_BINDING_ITEMS_MAX = 64;
+export const PLUGIN_SECRET_BINDING_SLOTS_MAX = PLUGIN_HTTP_SCOPE_LIMITS.requestSecretSlots;
+export const PLUGIN_SECRET_BINDING_ITEMS_MAX = PLUGIN_HTTP_SCOPE_LIMITS.placementItems;
 export const PLUGIN_SECRET_BINDING_ITEM_INDEX_MAX = 1023;

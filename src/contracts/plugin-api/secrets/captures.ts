@@ -2,15 +2,15 @@
  * A response capture takes a credential out of an HTTP answer before the plugin gets the body. The plugin holds a ref
  * in its place, and can use it only where its manifest says, and only for a while.
  */
-import { utf8Length } from '../../../shared/json/utf8.ts';
-import { ownRow } from '../../contracts/own.ts';
-import { isPluginRefHandle } from '../../contracts/refs.ts';
-import { manifestValues } from '../../packages/manifest-reading.ts';
-import { isRecord, isWholeNumber } from '../../workers/argument-primitives/primitives.ts';
+import { utf8Length } from '../../shared/json/utf8.ts';
+import { ownRow } from '../contracts/own.ts';
+import { isPluginRefHandle } from '../contracts/refs.ts';
+import { manifestValues } from '../packages/manifest-reading.ts';
+import { isRecord, isWholeNumber, membersOf } from '../workers/argument-primitives/primitives.ts';
 import { dropJsonPointer, isJsonRecord, readJsonPointer } from './json-pointer.ts';
 import { PLUGIN_SENSITIVE_REF_LIMITS } from './limits.ts';
 import { isCapturedSecretRef, type CapturedSecretRef } from './refs.ts';
-import { hasRoom, membersOf, planned, refuse, type Held, type Planned } from './refusals.ts';
+import { hasRoom, planned, refuse, type Held, type Planned } from './refusals.ts';
 
 export const PLUGIN_CAPTURED_SECRET_USES = Object.freeze(['http-binding', 'secret-slot'] as const);
 
