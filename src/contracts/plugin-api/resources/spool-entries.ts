@@ -76,8 +76,17 @@ export type PluginSpoolStep =
 
 const ID_PREFIX = 'spool_';
 const FIELDS = [
-  ...['id', 'installationId', 'windowId', 'state', 'bytes', 'digest', 'mediaType'],
-  ...['reservedAt', 'expiresAt', 'sealedAt', 'releasedAt'],
+  'id',
+  'installationId',
+  'windowId',
+  'state',
+  'bytes',
+  'digest',
+  'mediaType',
+  'reservedAt',
+  'expiresAt',
+  'sealedAt',
+  'releasedAt',
 ];
 const isName = textLike(/^\P{Cc}+$/u, 256);
 

@@ -31,8 +31,22 @@ export const PLUGIN_SENSITIVE_REF_FIELDS = Object.freeze({
 });
 
 export const PLUGIN_SENSITIVE_REF_FORBIDDEN_FIELDS = Object.freeze([
-  ...['value', 'text', 'secret', 'token', 'password', 'content'],
-  ...['length', 'size', 'bytes', 'count', 'digest', 'hash', 'prefix', 'suffix', 'preview', 'mask'],
+  'value',
+  'text',
+  'secret',
+  'token',
+  'password',
+  'content',
+  'length',
+  'size',
+  'bytes',
+  'count',
+  'digest',
+  'hash',
+  'prefix',
+  'suffix',
+  'preview',
+  'mask',
 ]);
 
 export interface SecretRef extends PluginRef {

@@ -14,8 +14,15 @@ export const PLUGIN_TUNNEL_REQUEST_FIELDS: readonly string[] = Object.freeze([
   'params',
 ]);
 export const PLUGIN_TUNNEL_LOCAL_PORT_FIELDS: readonly string[] = Object.freeze([
-  ...['port', 'localPort', 'listenPort', 'bindPort'],
-  ...['localHost', 'localAddress', 'listenAddress', 'bindAddress', 'bindScope'],
+  'port',
+  'localPort',
+  'listenPort',
+  'bindPort',
+  'localHost',
+  'localAddress',
+  'listenAddress',
+  'bindAddress',
+  'bindScope',
 ]);
 
 export interface PluginTunnelRequest {
