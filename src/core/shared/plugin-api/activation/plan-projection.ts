@@ -1,6 +1,6 @@
 /** The host plans the activation and sends the plan by ids. A window takes it only if it fits the catalogue it holds. */
 import { PLUGIN_ACTIVATION_GRAPH_LIMITS } from '#contracts/plugin-api/activation/limits.ts';
-import { isPluginCodePending, type PluginCodeState } from '../contracts/code-preparation.ts';
+import { isPluginCodePending, type PluginCodeState } from './code-preparation.ts';
 
 export interface PluginPlanEntry extends PluginCodeState {
   readonly id: string;
