@@ -13,7 +13,8 @@ export function composeDeveloperTools({ shell, built, userDataDirectory }: HostS
   let catalog: Promise<unknown> | undefined;
   return {
     stagingRoot: path.join(userDataDirectory, 'DeveloperTools', 'staging'),
-    catalog: () => (catalog ??= readFile(path.join(appPath, CATALOG_FILE), 'utf8').then((text): unknown => JSON.parse(text))),
+    catalog: () =>
+      (catalog ??= readFile(path.join(appPath, CATALOG_FILE), 'utf8').then((text): unknown => JSON.parse(text))),
     acquire: ({ packageId }) =>
       Promise.reject(developerToolError('VORN_DEVTOOL_INSTALL_FAILED', `No package store can install ${packageId}`)),
     shipped(toolId) {

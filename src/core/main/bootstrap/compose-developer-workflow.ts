@@ -11,7 +11,11 @@ import type { Variables } from '../developer/environment/contract.ts';
 import { locateBundledGoExecutable } from '../developer/environment/locations.ts';
 import { resolveProcessEnvironmentPlan } from '../developer/environment/process-environment.ts';
 import { DeveloperWorkflow } from '../developer/workflow/developer-workflow.ts';
-import { type ProfileOwner, type ProfilingCollaborators, ProfilingPorts } from '../developer/workflow/profiling-ports.ts';
+import {
+  type ProfileOwner,
+  type ProfilingCollaborators,
+  ProfilingPorts,
+} from '../developer/workflow/profiling-ports.ts';
 import { errorCode } from '../filesystem/file-errors.ts';
 import { registerDeveloperEnvironmentIpc } from '../ipc/developer/register-environment-ipc.ts';
 import type { Environment } from '../platform/process/environment.ts';
@@ -33,7 +37,10 @@ export interface DeveloperWorkflowFeature extends HostFeature {
     collaborators: ProfilingCollaborators<Owner>,
   ) => ProfilingPorts<Owner>;
   readonly forLanguageServers: Partial<LanguageServiceCollaborators>;
-  readonly forDebugging: Pick<DebugCollaborators, 'environmentFor' | 'resolveProcessEnvironmentPlan' | 'resolveAdapterLaunch'>;
+  readonly forDebugging: Pick<
+    DebugCollaborators,
+    'environmentFor' | 'resolveProcessEnvironmentPlan' | 'resolveAdapterLaunch'
+  >;
 }
 
 interface WindowWorkflow {
@@ -68,7 +75,11 @@ export function createDeveloperWorkflowIpcComposition(host: HostServices): Devel
     await person.loginShellAsked();
     const { variables, user } = person;
     if (process.platform === 'win32') return variables;
-    return { ...user.loginShellEnvironmentAdditions(variables), ...variables, PATH: user.pathWithUserToolDirectories() };
+    return {
+      ...user.loginShellEnvironmentAdditions(variables),
+      ...variables,
+      PATH: user.pathWithUserToolDirectories(),
+    };
   }
 
   function windowFor(page: Page): WindowWorkflow {
@@ -178,7 +189,8 @@ export function createDeveloperWorkflowIpcComposition(host: HostServices): Devel
         try {
           return page ? [await windowFor(page).adapters.javaDebugBundle()] : [];
         } catch (error) {
-          if (errorCode(error) !== 'VORN_DEVTOOL_TARGET_UNSUPPORTED') report('java', 'java-debug is not at hand')(error);
+          if (errorCode(error) !== 'VORN_DEVTOOL_TARGET_UNSUPPORTED')
+            report('java', 'java-debug is not at hand')(error);
           return [];
         }
       },

@@ -5,7 +5,10 @@ export const environment = {
   status: {
     compact: { en: 'Toolchains', ru: 'Среды' },
     none: { en: '{{language}}: not selected', ru: '{{language}}: не выбрано' },
-    title: { en: 'Used for this project’s terminals, runs and debugging', ru: 'Для терминалов, запусков и отладки этого проекта' },
+    title: {
+      en: 'Used for this project’s terminals, runs and debugging',
+      ru: 'Для терминалов, запусков и отладки этого проекта',
+    },
   },
   degraded: {
     'probe-failed': { en: 'It did not tell its version', ru: 'Не удалось узнать версию' },

@@ -7,11 +7,16 @@ import type { QualityDomain } from '../../developer/quality/quality-domain.ts';
 import type { DeveloperWorkflow } from '../../developer/workflow/developer-workflow.ts';
 
 export interface QualityIpcPorts {
-  readonly workflowFor: (page: Page) => Pick<DeveloperWorkflow, 'workspaceRoot' | 'workspaceAttachment' | 'authorizeWithin'>;
+  readonly workflowFor: (
+    page: Page,
+  ) => Pick<DeveloperWorkflow, 'workspaceRoot' | 'workspaceAttachment' | 'authorizeWithin'>;
   readonly quality: QualityDomain;
 }
 
-export function registerDeveloperQualityIpc(channels: ChannelRegistrar, { workflowFor, quality }: QualityIpcPorts): void {
+export function registerDeveloperQualityIpc(
+  channels: ChannelRegistrar,
+  { workflowFor, quality }: QualityIpcPorts,
+): void {
   function authorizedRoot(page: Page, requested: string, relativePath: string): string | QualityFormatFailure {
     const { workspaceRoot, workspaceAttachment, authorizeWithin } = workflowFor(page);
     const root = workspaceRoot(requested);

@@ -43,7 +43,11 @@ export interface BrowserDebugFacts {
   readonly installedTargets: readonly string[];
 }
 
-export type BrowserRefusal = 'target-not-declared' | 'platform-unsupported' | 'adapter-unverified' | 'browser-not-installed';
+export type BrowserRefusal =
+  | 'target-not-declared'
+  | 'platform-unsupported'
+  | 'adapter-unverified'
+  | 'browser-not-installed';
 
 export type BrowserDebugAvailability =
   | { readonly state: 'available'; readonly target: BrowserDebugTarget }
@@ -85,7 +89,9 @@ export function browserExecutableCandidates(platform: NodeJS.Platform, env: Envi
   const commands = commandsOf(platform, env);
   const comparable = (command: string): string => (platform === 'win32' ? command.toLowerCase() : command);
   return (['chrome', 'msedge'] as const)
-    .flatMap((target) => [...Map.groupBy(commands[target], comparable).values()].map(([first]) => ({ target, command: first! })))
+    .flatMap((target) =>
+      [...Map.groupBy(commands[target], comparable).values()].map(([first]) => ({ target, command: first! })),
+    )
     .slice(0, MAX_BROWSER_CANDIDATES);
 }
 

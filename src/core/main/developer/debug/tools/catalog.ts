@@ -142,7 +142,10 @@ export function resolveDeveloperToolTarget(
   const tool = developerToolDefinition(catalog, toolId);
   const target = tool.targets[targetName] ?? tool.targets['any'];
   if (target) return { tool, target };
-  throw developerToolError('VORN_DEVTOOL_TARGET_UNSUPPORTED', `Developer tool ${toolId} is unavailable for ${targetName}`);
+  throw developerToolError(
+    'VORN_DEVTOOL_TARGET_UNSUPPORTED',
+    `Developer tool ${toolId} is unavailable for ${targetName}`,
+  );
 }
 
 function validateTarget(value: unknown, label: string): void {

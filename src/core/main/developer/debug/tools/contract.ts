@@ -113,6 +113,9 @@ export function developerToolError(code: DeveloperToolErrorCode, message: string
   return fileError(code, message, cause);
 }
 
-export function throwIfCancelled(signal: AbortSignal | undefined, message = 'Developer-tool resolution was cancelled'): void {
+export function throwIfCancelled(
+  signal: AbortSignal | undefined,
+  message = 'Developer-tool resolution was cancelled',
+): void {
   if (signal?.aborted) throw developerToolError('VORN_DEVTOOL_CANCELLED', message, signal.reason);
 }

@@ -41,7 +41,10 @@ export async function ensureDebugpyAdapterEnvironment(
   const name = topLevelPackageOf(recipe);
   const source = path.join(wheelRoot, name);
   if (!(await stat(source).catch(() => null))?.isDirectory()) {
-    throw developerToolError('VORN_DEVTOOL_INSTALL_FAILED', `Wheel payload does not contain the cataloged ${name} package`);
+    throw developerToolError(
+      'VORN_DEVTOOL_INSTALL_FAILED',
+      `Wheel payload does not contain the cataloged ${name} package`,
+    );
   }
   const baseIdentity = createHash('sha256').update(`${python.realPath}\0${python.version}`).digest('hex').slice(0, 24);
   const adapterRoot = path.join(stagingRoot, 'debugpy', toolVersion, baseIdentity);
@@ -79,10 +82,16 @@ async function probeDebugpyStage(options: DebugpyEnvironmentOptions, candidate: 
   const { code, stdout } = await exec(python.executablePath, args, control);
   throwIfCancelled(signal, CANCELLED);
   if (code !== 0) {
-    throw developerToolError('VORN_DEVTOOL_RUNTIME_INCOMPATIBLE', 'The selected Python cannot load the staged debugpy adapter');
+    throw developerToolError(
+      'VORN_DEVTOOL_RUNTIME_INCOMPATIBLE',
+      'The selected Python cannot load the staged debugpy adapter',
+    );
   }
   if (stdout.trim().split(/\s/)[0] !== toolVersion) {
-    throw developerToolError('VORN_DEVTOOL_DIGEST_MISMATCH', 'Staged debugpy reports a different version than the catalog pin');
+    throw developerToolError(
+      'VORN_DEVTOOL_DIGEST_MISMATCH',
+      'Staged debugpy reports a different version than the catalog pin',
+    );
   }
 }
 

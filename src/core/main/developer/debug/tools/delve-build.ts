@@ -120,6 +120,9 @@ async function probeDelveBinary(options: DelveBuildOptions, candidate: string): 
   throwIfCancelled(signal, CANCELLED);
   if (code !== 0) throw failed('Built delve binary failed its probe');
   if (!stdout.includes(toolVersion)) {
-    throw developerToolError('VORN_DEVTOOL_DIGEST_MISMATCH', 'Built delve reports a different version than the catalog pin');
+    throw developerToolError(
+      'VORN_DEVTOOL_DIGEST_MISMATCH',
+      'Built delve reports a different version than the catalog pin',
+    );
   }
 }

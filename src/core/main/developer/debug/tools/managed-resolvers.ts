@@ -28,7 +28,9 @@ export interface ManagedAdapterLaunch {
   readonly env?: Variables;
 }
 
-export type ManagedResolvers = Readonly<Record<DebugToolId, (context: ResolutionContext) => Promise<ManagedAdapterLaunch>>>;
+export type ManagedResolvers = Readonly<
+  Record<DebugToolId, (context: ResolutionContext) => Promise<ManagedAdapterLaunch>>
+>;
 
 export interface ManagedResolverPorts {
   readonly platform?: NodeJS.Platform;
@@ -172,7 +174,10 @@ export function createManagedResolvers(
       const { adapterRoot } = await finishing(context, 'debugpy', 'staging', () =>
         ensureDebugpyAdapterEnvironment({ ...wheel, stagingRoot, python, exec, signal: context.signal }),
       );
-      return { ...launchOf(tool, 'stdio', python.executablePath, '-m', recipe.module), env: { PYTHONPATH: adapterRoot } };
+      return {
+        ...launchOf(tool, 'stdio', python.executablePath, '-m', recipe.module),
+        env: { PYTHONPATH: adapterRoot },
+      };
     },
     async delve(context) {
       const executablePath = ports.bundledGo();
@@ -182,7 +187,15 @@ export function createManagedResolvers(
       const tool = await ensureInstalled(context, 'delve');
       const source = { sourceRoot: tool.root, sourceDigest: tool.digest, toolVersion: tool.version, recipe };
       const { binaryPath } = await finishing(context, 'delve', 'building', () =>
-        ensureDelveBinary({ ...source, go: { executablePath }, stagingRoot, exec, platform, arch, signal: context.signal }),
+        ensureDelveBinary({
+          ...source,
+          go: { executablePath },
+          stagingRoot,
+          exec,
+          platform,
+          arch,
+          signal: context.signal,
+        }),
       );
       return launchOf(tool, 'tcp', binaryPath, 'dap', `--listen=${LOOPBACK}:${PORT_PLACEHOLDER}`);
     },

@@ -18,7 +18,11 @@ const MARKER_SCHEMA_VERSION = 1;
 
 const remove = (folder: string): Promise<void> => rm(folder, { recursive: true, force: true });
 const failed = (message: string, ...causes: unknown[]): Error =>
-  developerToolError('VORN_DEVTOOL_INSTALL_FAILED', message, causes.length > 0 ? new AggregateError(causes) : undefined);
+  developerToolError(
+    'VORN_DEVTOOL_INSTALL_FAILED',
+    message,
+    causes.length > 0 ? new AggregateError(causes) : undefined,
+  );
 
 export function exists(entry: string): Promise<boolean> {
   return lstat(entry).then(
