@@ -31,7 +31,7 @@ export function registerDeveloperQualityIpc(
 
   channels.handle(developerQualityChannels.devQualityFacts, ({ page }, requested, relativePath) => {
     const root = authorizedRoot(page, requested, relativePath);
-    return typeof root === 'string' ? quality.facts(root, relativePath) : { applicability: 'inapplicable' };
+    return typeof root === 'string' ? quality.facts(root, relativePath) : ({ applicability: 'inapplicable' } as const);
   });
   channels.handle(developerQualityChannels.devQualityFormat, (call, request) => {
     const root = authorizedRoot(call.page, request.workspaceRoot, request.path);
