@@ -5,8 +5,11 @@ export function ownRow<Row>(table: Readonly<Record<string, Row>>, key: unknown):
   return typeof key === 'string' && Object.hasOwn(table, key) ? table[key] : undefined;
 }
 
-/** A value as text for a message. `String` throws for `{"toString": 1}` and for a list nested deeply enough. */
+const MAX_SHOWN_ELEMENTS = 256;
+
+/** A value as text for a message. `String` throws for `{"toString": 1}`, and may never end for a list of lists. */
 export function asText(value: unknown): string {
+  if (Array.isArray(value) && (value.length > MAX_SHOWN_ELEMENTS || value.some(Array.isArray))) return '[list]';
   try {
     return String(value);
   } catch {

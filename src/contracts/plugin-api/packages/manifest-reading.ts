@@ -1,5 +1,6 @@
 /** Reading a manifest that no rule has passed yet. Nothing here fails, whatever it is given. */
 import { isPlainRecord } from '../../shared/channels/checks.ts';
+import { PLUGIN_MANIFEST_MAX_BYTES } from '../contracts/identity.ts';
 import { ownRow } from '../contracts/own.ts';
 
 export type PluginManifestRecord = Readonly<Record<string, unknown>>;
@@ -11,9 +12,9 @@ export function manifestProperty(value: unknown, name: string): unknown {
   return isPlainRecord(value) ? ownRow(value, name) : undefined;
 }
 
-/** The entries of a list; none for any other value. */
+/** The entries of a list; none for any other value, or for more than a manifest has room for. */
 export function manifestValues(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : [];
+  return Array.isArray(value) && value.length <= PLUGIN_MANIFEST_MAX_BYTES ? value : [];
 }
 
 /** What stands under one kind of "contributes". */

@@ -1,4 +1,4 @@
-/** Valid values for tests, and values that no check may stumble over. */
+/** Valid values of the view contracts, for tests. */
 import type { PluginDocumentAddress } from './documents/address.ts';
 import type { PluginDocumentSlot } from './documents/slots.ts';
 import { mintPluginViewRecordId, pluginDocumentProjectSessionId, pluginViewInstallationTag } from './ids.ts';
@@ -50,38 +50,4 @@ export function nested(levels: number, wrap: (inner: unknown) => unknown, innerm
   let value = innermost;
   for (let level = 0; level < levels; level += 1) value = wrap(value);
   return value;
-}
-
-export function hostileValues(): unknown[] {
-  const cycle: Record<string, unknown> = {};
-  cycle['self'] = [cycle];
-  return [
-    undefined,
-    null,
-    Number.NaN,
-    1n,
-    Symbol('hostile'),
-    () => {},
-    'constructor',
-    '__proto__',
-    { toString: 1 },
-    JSON.parse('{"__proto__":{"id":"inherited"}}'),
-    Object.create(null),
-    new Map(),
-    Object.assign([], { length: 2 }),
-    cycle,
-    nested(100_000, (inner) => [inner]),
-    nested(100_000, (inner) => ({ inner })),
-  ];
-}
-
-/** Copies of a value with one member, at any depth, or the whole of it replaced. */
-export function* withEachMemberReplaced(value: unknown, replacement: unknown): Generator<unknown, void, undefined> {
-  yield replacement;
-  if (typeof value !== 'object' || value === null) return;
-  for (const [key, member] of Object.entries(value)) {
-    for (const changed of withEachMemberReplaced(member, replacement)) {
-      yield Object.assign(Array.isArray(value) ? [...value] : { ...value }, { [key]: changed });
-    }
-  }
 }

@@ -1,5 +1,5 @@
 /** Where a manifest holds texts that a person reads, and how to change all of them at once. */
-import { isPluginManifestRecord } from '../manifest-reading.ts';
+import { isPluginManifestRecord, manifestValues } from '../manifest-reading.ts';
 import type { PluginContributionKind } from '../manifest.ts';
 
 export const MANIFEST_TEXT_FIELDS: readonly string[] = Object.freeze(['name', 'description', 'group']);
@@ -60,8 +60,8 @@ function changeMembers(record: unknown, names: readonly string[], change: Change
 
 function changeList(record: unknown, name: string, change: Change): unknown {
   return changeMembers(record, [name], (list) => {
-    if (!Array.isArray(list)) return list;
-    const changed = list.map((entry) => change(entry));
-    return changed.every((entry, index) => Object.is(entry, list[index])) ? list : changed;
+    const entries = manifestValues(list);
+    const changed = entries.map((entry) => change(entry));
+    return changed.every((entry, index) => Object.is(entry, entries[index])) ? list : changed;
   });
 }

@@ -1,5 +1,4 @@
 /** The rules of what a plugin puts into the workbench. Their tests, which windows use too, are in `contributions/`. */
-import { portablePathIssue } from '../../../shared/files/portable-path.ts';
 import { EXTENSIONS_BY_LANGUAGE } from '../../../shared/lsp/standard-languages.ts';
 import { isLocalizedText } from '../../contracts/localized-text.ts';
 import { pluginMarkdownRequirementsIssue } from '../../views/markdown/requirements.ts';
@@ -7,6 +6,7 @@ import { terminalLocationContributionIssue } from '../../views/terminal-location
 import { pluginVisualDeclarationIssue } from '../../views/visuals/declarations.ts';
 import { PLUGIN_VISUAL_LIMITS } from '../../views/visuals/limits.ts';
 import { PLUGIN_VISUAL_CODES } from '../../views/visuals/refusals.ts';
+import { isPortableArtifactName } from '../artifacts/inventory.ts';
 import { pluginStatusBarContributionIssue, pluginTitleBarContributionIssue } from '../contributions/bar-items.ts';
 import { fileHandlerContributionIssue, pluginNotebookContributionIssue } from '../contributions/file-types.ts';
 import { pluginKeybindingContributionIssue } from '../contributions/keybindings.ts';
@@ -54,7 +54,7 @@ export const localesRule: PluginManifestRule = {
   ...ruleOf(
     'locales',
     (locales, { defaultLocale }) =>
-      pluginLocaleContributionIssue(locales, (path) => portablePathIssue(path) === null) ??
+      pluginLocaleContributionIssue(locales, isPortableArtifactName) ??
       pluginDefaultLocaleIssue(defaultLocale, locales),
   ),
 };

@@ -1,6 +1,6 @@
 /** The rows of "contributes.visuals". */
-import { portablePathIssue } from '../../../shared/files/portable-path.ts';
 import { isPluginLocalId } from '../../contracts/identity.ts';
+import { isPortableArtifactName } from '../../packages/artifacts/inventory.ts';
 import { manifestProperty } from '../../packages/manifest-reading.ts';
 import { hasOnlyKeys, isRecord, isWholeNumber } from '../../workers/argument-primitives/primitives.ts';
 import { isPluginViewContractDigest } from '../ids.ts';
@@ -34,7 +34,7 @@ export function pluginVisualDeclarationIssue(rows: unknown): PluginVisualRefusal
     if (ids.has(id)) return visualRefusal(CODES.declarationDuplicate, id);
     ids.add(id);
     const { entry, contract, contractDigest, maxInstances = 1 } = row;
-    if (portablePathIssue(entry) ?? portablePathIssue(contract)) return invalid(`${id}.entry`);
+    if (!isPortableArtifactName(entry) || !isPortableArtifactName(contract)) return invalid(`${id}.entry`);
     if (!isPluginViewContractDigest(contractDigest)) return invalid(`${id}.contractDigest`);
     if (!isWholeNumber(maxInstances, 1, LIMITS.maxInstances)) return invalid(`${id}.maxInstances`);
   }

@@ -28,6 +28,7 @@ export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edi
     settings: () => settings.current,
     languageServers: () => settings.current.languageServers,
     workspaceFolders: () => workspace.folders,
+    workspaceContext: () => workspace.current.revision,
     findTab: (tabId) => groups.findTab(tabId)?.tab,
     allTabs: () => groups.allTabs().map(({ tab }) => tab),
     activeTab: () => groups.activeTab,

@@ -1,18 +1,8 @@
 /** What stands in the place of a code feature that the window lacks: it shows nothing, and says so when it is asked. */
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { CodeContext, CodeDecorations, CodeFormatting, CodeNavigation, CodeSymbols } from './contract.ts';
+import type { CodeContext, CodeDecorations, CodeFormatting, CodeNavigation } from './contract.ts';
 
 const ignore = (): void => undefined;
-
-export const noSymbols: CodeSymbols = {
-  extensionsFor: () => [],
-  forget: ignore,
-  serverInstalled: ignore,
-  *invalidateSteps() {
-    yield;
-  },
-  dispose: ignore,
-};
 
 export const noDecorations: CodeDecorations = {
   extensionsFor: () => [],

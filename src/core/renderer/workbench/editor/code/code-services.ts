@@ -4,8 +4,9 @@ import { LanguageDocumentSync } from '../language-services/document-sync.ts';
 import { FileMoves } from '../language-services/file-moves.ts';
 import { LanguageFeatureController } from '../language-services/language-features.ts';
 import { LanguageServiceResets } from '../language-services/service-resets.ts';
-import { noNavigation, noSymbols } from './absent-features.ts';
-import type { CodeContext, CodeNavigation, CodeSymbols } from './contract.ts';
+import { CodeWorkbenchSymbols } from '../symbols/code-symbols.ts';
+import { noNavigation } from './absent-features.ts';
+import type { CodeContext, CodeNavigation } from './contract.ts';
 import type { DiagnosticPublications } from './diagnostic-publications.ts';
 
 /** What the hub has from the window's start on. */
@@ -20,7 +21,7 @@ export interface CodeServices {
   readonly sync: LanguageDocumentSync;
   readonly languageFeatures: LanguageFeatureController;
   readonly navigation: CodeNavigation;
-  readonly symbols: CodeSymbols;
+  readonly symbols: CodeWorkbenchSymbols;
   readonly resets: LanguageServiceResets;
   readonly fileMoves: FileMoves;
 }
@@ -28,6 +29,7 @@ export interface CodeServices {
 export function createCodeWorkbenchLanguageControllers(context: CodeContext, models: CodeModels): CodeServices {
   const sync = new LanguageDocumentSync(context, {
     opened(tabId) {
+      symbols.documentOpened(tabId);
       navigation.scheduleHighlights(tabId);
       languageFeatures.decorations.refresh(tabId);
     },
@@ -36,7 +38,7 @@ export function createCodeWorkbenchLanguageControllers(context: CodeContext, mod
   });
   const languageFeatures = new LanguageFeatureController(context, sync);
   const navigation = noNavigation(context);
-  const symbols = noSymbols;
+  const symbols = new CodeWorkbenchSymbols(context, models.installs, languageFeatures.documentSymbolProjection);
   const resets = new LanguageServiceResets(context, { ...models, sync, features: languageFeatures, symbols });
   return { sync, languageFeatures, navigation, symbols, resets, fileMoves: new FileMoves(context, sync) };
 }

@@ -30,6 +30,7 @@ export type LanguageHost = Pick<
   | 'onLspApplyEdit'
   | 'onLspInstallProgress'
   | 'rename'
+  | 'readDir'
   | 'statFile'
 >;
 
@@ -103,6 +104,8 @@ export interface CodeWorkbenchPorts extends CodeNeighbours {
   readonly settings: () => SettingsSnapshot;
   readonly languageServers: () => readonly LanguageServerConfig[];
   readonly workspaceFolders: () => readonly string[];
+  /** Is another value once the window has another project. */
+  readonly workspaceContext?: (() => unknown) | undefined;
   readonly findTab: (tabId: string) => CodeTab | undefined;
   readonly allTabs: () => readonly CodeTab[];
   readonly activeTab: () => CodeTab | undefined;

@@ -66,7 +66,8 @@ export class ScriptedLanguageHost {
     },
     lspRequest: async (params) => {
       const { filePath, text } = params.document;
-      this.requests.push(params);
+      // Every editor asks for its symbols by itself: that is noted only for a test that answers it.
+      if (params.method !== 'textDocument/documentSymbol' || this.answers[params.method]) this.requests.push(params);
       if (!params.documentUnchanged) {
         if (this.started) await this.started;
         this.texts.set(filePath, text);
@@ -81,6 +82,7 @@ export class ScriptedLanguageHost {
     onLspInstallProgress: (listener) => ((this.progress = listener), () => undefined),
     onLspApplyEdit: (listener) => ((this.askForEdit = listener), () => undefined),
     rename: async (oldPath, newPath) => void this.log.push(`rename ${oldPath} ${newPath}`),
+    readDir: () => Promise.reject(new Error('no folders here')),
     statFile: async () => null,
   };
 

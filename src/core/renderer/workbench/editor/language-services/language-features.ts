@@ -14,6 +14,7 @@ import type {
 } from '../code/contract.ts';
 import { readLspDiagnosticsAt } from '../diagnostics/diagnostic-query.ts';
 import { RefactorCodeActions } from '../refactoring/actions/refactor-code-actions.ts';
+import { LanguageDocumentSymbols } from '../symbols/symbol-requests.ts';
 import { codeActionLightbulb } from './code-action-lightbulb.ts';
 import { LanguageCompletion } from './completion/completion-source.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
@@ -25,6 +26,7 @@ import { SignatureHelp } from './signature-help.ts';
 /** Makes code editors clients of the language servers. Every feature here asks through `requests`. */
 export class LanguageFeatureController {
   readonly requests: LanguageRequests;
+  readonly documentSymbolProjection: LanguageDocumentSymbols;
   readonly actions: RefactorCodeActions;
   readonly formatting: CodeFormatting;
   readonly decorations: CodeDecorations;
@@ -42,6 +44,12 @@ export class LanguageFeatureController {
     this.#signatures = new SignatureHelp(context, requests);
     this.#hover = new LanguageHover(context, requests);
     this.#rename = new SymbolRename(context, requests, sync);
+    this.documentSymbolProjection = new LanguageDocumentSymbols({
+      resolve: context.resolve,
+      disposed: () => requests.isDisposed,
+      documentContext: (tabId) => requests.documentContext(tabId),
+      request: (document, params, options) => requests.request(document, params, options),
+    });
     this.actions = new RefactorCodeActions({
       presentation: {
         resolve(tabId) {
@@ -100,14 +108,8 @@ export class LanguageFeatureController {
   }
 
   /** The server's answer as it came; null without one, and when the tab's text has changed since. */
-  async documentSymbolAnswer(tabId: string, quiet = false): Promise<unknown> {
-    const document = this.documentContext(tabId);
-    if (!document) return null;
-    const docOf = () => this.#context.resolve(tabId)?.handle.view.state.doc;
-    const asked = docOf();
-    const isCurrent = (): boolean => docOf() === asked && this.#context.resolve(tabId)?.filePath === document.filePath;
-    const answer = await this.request(document, { method: 'textDocument/documentSymbol' }, { quiet, isCurrent });
-    return isCurrent() ? answer : null;
+  documentSymbolAnswer(tabId: string, quiet = false): Promise<unknown> {
+    return this.documentSymbolProjection.answer(tabId, quiet);
   }
 
   showCodeActions(tabId: string, offset: number): Promise<void> {
@@ -140,6 +142,7 @@ export class LanguageFeatureController {
 
   dispose(): void {
     this.requests.dispose();
+    this.documentSymbolProjection.dispose();
     this.formatting.dispose();
     this.decorations.dispose();
   }
