@@ -54,5 +54,6 @@ export const RECORDING_DEADLINE_MS = 120_000;
 export const RECORDING_RUN_MS = 60_000;
 /** All steps travel to the window in one answer. */
 export const MAX_RECORDED_STEPS_BYTES = 8 * 1024 * 1024;
+export const TRACE_CHECK_MS = 250;
 export const MAX_RECORDING_TOOL_BYTES = 64 * 1024 * 1024;
 export const RECORDING_DIRECTORY_LIMITS = { depth: 8, entries: 8192 } as const;

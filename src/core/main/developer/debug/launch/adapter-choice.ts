@@ -1,11 +1,12 @@
-import { extname } from 'node:path';
+import { extname, isAbsolute, relative } from 'node:path';
 import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
 import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot.ts';
 import { BROWSER_DEBUG_ADAPTER_ID, JS_DEBUG_ADAPTER_ID } from '#core/shared/developer/default-debug-adapters.ts';
+import { isInsideFsPath } from '../../../platform/paths/comparable-path.ts';
+import { realPathOrParent } from '../../../platform/paths/real-path.ts';
 import type { ResolveAdapterLaunch, ResolvedDebugLaunch } from '../contract.ts';
 import { codedError, throwIfStartCancelled } from '../errors.ts';
 import { browserLaunchConfiguration, browserTargetOfType } from './browser-launch.ts';
-import { relativeInsideRoot } from './root-paths.ts';
 
 /** The adapters of the types that launch files use. */
 const ALIASES = new Map([
@@ -85,6 +86,16 @@ export function normalizeDebugLaunchConfiguration(
   });
   if (!launch) throw refusal('Browser debug requires a supported browser, an http(s) URL and a relative webRoot');
   return { ...rest, ...launch };
+}
+
+/**
+ * "${workspaceFolder}/x" arrives as an absolute path, spelled as the window does. Inside the root it becomes relative,
+ * and empty for the root itself; any other path stays as it is, for its reader to refuse.
+ */
+function relativeInsideRoot(path: string, root: string | undefined): string {
+  if (root === undefined || !isAbsolute(path)) return path;
+  const real = realPathOrParent(path);
+  return isInsideFsPath(real, root) ? relative(root, real) : path;
 }
 
 export interface DebugLaunchPorts {

@@ -1,21 +1,15 @@
 import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
-import { overlaid } from '../../../language-services/launch/runtime.ts';
-import type { Environment } from '../../../platform/process/environment.ts';
-import type { DebugCollaborators, DebugEnvironment, DebugToolchain } from '../contract.ts';
-import { codedError } from '../errors.ts';
+import { bindingRefOf, type EnvironmentLanguage } from '#contracts/shared/developer/environment.ts';
+import { environmentError, type ToolchainSource } from '../../environment/contract.ts';
+import type { DeveloperWorkflow } from '../../workflow/developer-workflow.ts';
 import { recordIn } from '../protocol/untrusted.ts';
 import { withGeneratedNodeRuntime } from './generated-launch.ts';
-import { relativeInsideRoot } from './root-paths.ts';
 
 const PYTHON_TYPES: ReadonlySet<string> = new Set(['python', 'debugpy']);
 const NODE_TYPES: ReadonlySet<string> = new Set(['node', 'pwa-node', 'js-debug']);
 
-export interface LaunchEnvironmentPorts extends Pick<DebugCollaborators, 'resolveProcessEnvironmentPlan'> {
-  readonly environment: DebugEnvironment;
-  /** What the person's programs get from the host. */
-  readonly inherited: Environment;
-  /** The canonical form of a path inside the root; throws for any other. */
-  readonly authorize: (path: string) => string;
+export interface LaunchEnvironmentPorts extends Pick<DeveloperWorkflow, 'composeEnvironment'> {
+  readonly environment: Pick<ToolchainSource, 'snapshotFor' | 'resolveForStart'>;
 }
 
 function textsOf(variables: unknown): Record<string, string> {
@@ -31,7 +25,7 @@ export async function prepareDebugLaunchConfiguration(
   ports: LaunchEnvironmentPorts,
   signal?: AbortSignal,
 ): Promise<DebugLaunchConfiguration> {
-  const { environment, authorize } = ports;
+  const { environment, composeEnvironment } = ports;
   const step = async <T>(work: Promise<T>): Promise<T> => {
     const result = await work;
     signal?.throwIfAborted();
@@ -40,21 +34,18 @@ export async function prepareDebugLaunchConfiguration(
   signal?.throwIfAborted();
   if (!workspaceRoot) return configuration;
 
-  const { workspaceId, generation, languages } = await step(environment.snapshotFor(workspaceRoot));
-  const selected = async (language: DebugToolchain) => {
-    const bindingId = languages.find((entry) => entry.language === language)?.bindingId;
-    if (!bindingId) return undefined;
-    return await step(environment.resolveForStart({ workspaceId, generation, language, bindingId }, signal));
+  const before = await step(environment.snapshotFor(workspaceRoot));
+  const selected = async (language: EnvironmentLanguage) => {
+    const binding = bindingRefOf(before, language);
+    return binding && (await step(environment.resolveForStart(binding, signal)));
   };
   // The file is read here. An adapter that knows the field would read it again, by rules of its own.
   const { envFile, ...rest } = configuration;
-  const { env } = await step(
-    ports.resolveProcessEnvironmentPlan({
+  const env = await step(
+    composeEnvironment({
       workspaceRoot,
-      envFile: typeof envFile === 'string' ? relativeInsideRoot(envFile, workspaceRoot) : null,
+      envFile: typeof envFile === 'string' ? envFile : null,
       explicitEnv: textsOf(configuration.env),
-      inheritedEnv: textsOf(overlaid(ports.inherited, environment.terminalLaunchEnvironment(workspaceRoot))),
-      authorize,
     }),
   );
 
@@ -71,8 +62,8 @@ export async function prepareDebugLaunchConfiguration(
   }
 
   const after = await step(environment.snapshotFor(workspaceRoot));
-  if (after.workspaceId !== workspaceId || after.generation !== generation) {
-    throw codedError('VORN_ENV_STALE_BINDING', 'Workspace environment changed during launch preparation');
+  if (after.workspaceId !== before.workspaceId || after.generation !== before.generation) {
+    throw environmentError('VORN_ENV_STALE_BINDING', 'Workspace environment changed during launch preparation');
   }
   return prepared;
 }

@@ -101,6 +101,10 @@ export class DebugSession {
     return this.#options.configuration;
   }
 
+  get root(): string {
+    return this.#options.cwd;
+  }
+
   get isClosed(): boolean {
     return this.#closing !== undefined;
   }
