@@ -76,7 +76,9 @@ function startGuarded(
 
 async function recordStatements(request: RecordedLaunchRequest, launch: ResolvedDebugLaunch): Promise<DebugRecording> {
   const { manager, projectId, revision, signal } = request;
-  const { sessionId } = await startGuarded(request, launch, (configuration) => ({ ...configuration, stopOnEntry: true }));
+  // js-debug's `stopOnEntry` is a breakpoint on the first line, which may lie in a function. This is Node's own first stop.
+  const fromStart = { stopOnEntry: false, attachSimplePort: 0, continueOnAttach: false };
+  const { sessionId } = await startGuarded(request, launch, (configuration) => ({ ...configuration, ...fromStart }));
   try {
     const session = manager.session(sessionId);
     if (!session) throw new Error('Recording session ended');

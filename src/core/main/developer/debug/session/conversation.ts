@@ -39,8 +39,8 @@ export class AdapterConversation {
   readonly breakpoints: SessionBreakpoints;
   readonly #ports: ConversationPorts;
   readonly #sessionWide = new Map<string, object>();
-  /** Each answers what failed in closing a connection. */
-  readonly #closings = new Set<Promise<unknown[]>>();
+  /** Children that have ended, until they are closed without a failure. */
+  readonly #dropped = new Set<DapConnection>();
   #isReleased = false;
   #isEnding = false;
 
@@ -104,15 +104,19 @@ export class AdapterConversation {
   /** Answers what failed. */
   async close(): Promise<unknown[]> {
     this.#isEnding = true;
-    const closings = [...this.targets.all.map(({ connection }) => connection.close()), ...this.#closings];
-    return (await Promise.all(closings)).flat();
+    const connections = [...this.targets.all.map(({ connection }) => connection), ...this.#dropped];
+    return (await Promise.all(connections.map((connection) => connection.close()))).flat();
   }
 
   #join(transport: DapTransport, isWorker: boolean): DebugTarget {
     const connection = new DapConnection(this.#ports.runtime, transport, this.#ports.timeouts.requestMs, {
-      event: (name, body) => this.handleEvent(target, name, body),
+      event: (name, body) => this.#handleEvent(target, name, body),
       request: (command, args) => command === 'startDebugging' && this.#admitChild(args),
-      lost: (error) => (target === this.targets.root ? this.#ports.failed(error) : this.#drop(target)),
+      lost: (error) => {
+        if (target === this.targets.root) return this.#ports.failed(error);
+        void connection.close();
+        this.#drop(target);
+      },
     });
     const target = this.targets.add(connection, isWorker);
     connection.listen();
@@ -124,7 +128,7 @@ export class AdapterConversation {
     target.isConfigurable = true;
     for (const filePath of this.breakpoints.files()) {
       await this.breakpoints.send(filePath, [connection]).catch(() => {
-        if (connection.isClosed) return;
+        if (!this.targets.all.includes(target)) return;
         this.#ports.output('console', `${t('debug.breakpointsNotAccepted')}: ${basename(filePath)}\n`);
       });
     }
@@ -156,24 +160,30 @@ export class AdapterConversation {
       });
     } catch (error) {
       // A short-lived process may be gone before it is reached.
-      if (!child.connection.isClosed && !(error instanceof DapRefusal)) throw error;
+      if (this.targets.all.includes(child) && !(error instanceof DapRefusal)) throw error;
       this.#drop(child);
     }
   }
 
+  /** js-debug counts a child as gone only after its "disconnect", and would keep the root's end waiting. */
   #drop(child: DebugTarget): void {
+    if (!this.targets.all.includes(child)) return;
     this.targets.remove(child);
-    const closing = child.connection.close();
-    this.#closings.add(closing);
-    void closing.then((failures) => failures.length === 0 && this.#closings.delete(closing));
+    const { connection } = child;
+    const closing = connection.requests
+      .request('disconnect', { terminateDebuggee: false }, this.#ports.timeouts.farewellMs)
+      .catch(() => undefined)
+      .then(() => connection.close());
+    this.#dropped.add(connection);
+    void closing.then((failures) => failures.length === 0 && this.#dropped.delete(connection));
     if (this.#isEnding) return;
     this.breakpoints.forget(child.connection);
     this.#ports.stopsChanged();
   }
 
-  handleEvent(target: DebugTarget, name: string, body: DapRecord): void {
+  #handleEvent(target: DebugTarget, name: string, body: DapRecord): void {
     this.#ports.observe(name, body);
-    if (name === 'stopped') {
+    if (name === 'stopped' && this.targets.all.includes(target)) {
       const stoppedThreadId = integerIn(body.threadId);
       const stoppedReason = textIn(body.reason, MAX_LISTED_TEXT_CHARS) || 'pause';
       this.targets.stopped(target, { stoppedReason, ...(stoppedThreadId !== undefined && { stoppedThreadId }) });
