@@ -1,19 +1,15 @@
-import { join } from 'node:path';
 import { debugChannels } from '#contracts/shared/channels/debug.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import { BROWSER_DEBUG_ADAPTER_ID } from '#core/shared/developer/default-debug-adapters.ts';
 import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
 import type { DebugCollaborators, JavaDebugging } from '../developer/debug/contract.ts';
 import { withAdapterType } from '../developer/debug/launch/generated-launch.ts';
 import { prepareDebugLaunchConfiguration } from '../developer/debug/launch/launch-environment.ts';
 import type { DebugManager } from '../developer/debug/manager.ts';
 import type { ProtocolRuntime } from '../developer/debug/protocol/connection.ts';
-import { shippedAdapter } from '../developer/debug/shipped-adapters.ts';
 import type { PrepareLaunch } from '../ipc/developer/debug-ports.ts';
 import { registerDebugIpc } from '../ipc/developer/register-debug-ipc.ts';
 import { WindowDebugging } from '../ipc/developer/window-debugging.ts';
-import { findExecutableSync } from '../platform/process/executable.ts';
 import type { DeveloperWorkflowFeature } from './compose-developer-workflow.ts';
 import type { HostFeature, HostServices } from './feature.ts';
 
@@ -27,27 +23,15 @@ const noJava = (): Promise<never> =>
   Promise.reject(new Error('Enable the Java (JDTLS) language provider to debug Java or Kotlin.'));
 const NO_JAVA: JavaDebugging = { startServer: noJava, metadata: noJava };
 
-/** Starts the adapters that ship, and every other as its record says. It finds no browser. */
-function shippedAdapters({ shell, built }: HostServices): DebugCollaborators['resolveAdapterLaunch'] {
-  return async (_page, adapter, configuration) => {
-    if (adapter.id === BROWSER_DEBUG_ADAPTER_ID) throw new Error('Browser debugging is unavailable');
-    const shipped = shippedAdapter(adapter.id, { appPath: shell.getPath('app'), built });
-    if (!shipped) return { adapter, configuration };
-    const entry = join(shipped.folder, shipped.entry);
-    const program = entry.endsWith('.js') ? { command: process.execPath, args: [entry, ...adapter.args] } : { command: entry };
-    return { adapter: { ...adapter, ...program }, configuration };
-  };
-}
-
 /** The windows' debug sessions. Each window's end with that life of its page. */
 export function composeDebug(
   host: HostServices,
   protocolRuntime: ProtocolRuntime,
-  { workflowFor }: Pick<DeveloperWorkflowFeature, 'workflowFor'>,
+  { workflowFor, resolveUserTool, forDebugging }: DeveloperWorkflowFeature,
   given: Partial<DebugCollaborators> = {},
 ): DebugFeature {
-  const { access, settings, person } = host;
-  const { resolveAdapterLaunch = shippedAdapters(host), javaFor = () => NO_JAVA } = given;
+  const { access, settings } = host;
+  const { resolveAdapterLaunch, javaFor = () => NO_JAVA } = { ...forDebugging, ...given };
   const windows = new Map<Page, WindowDebugging>();
   const adapters = (root: string) => settings.getFor(root).debugAdapters;
 
@@ -78,7 +62,12 @@ export function composeDebug(
   }
 
   const prepareLaunch: PrepareLaunch = async (page, configuration, root, signal) =>
-    await prepareDebugLaunchConfiguration(withAdapterType(configuration, adapters(root)), root, workflowFor(page), signal);
+    await prepareDebugLaunchConfiguration(
+      withAdapterType(configuration, adapters(root)),
+      root,
+      workflowFor(page),
+      signal,
+    );
 
   registerDebugIpc(host.channels, {
     ...given,
@@ -88,15 +77,18 @@ export function composeDebug(
     assertReadablePath: (path) => access.assert(path, 'read'),
     workspaceRoot: (path) => access.workspaceRoot(path),
     execute: host.processes.executeProcess,
-    resolveExecutable: (name) =>
-      findExecutableSync(name, { cwd: process.cwd(), env: { PATH: person.user.pathWithUserToolDirectories() } }),
+    resolveExecutable: resolveUserTool,
   });
   return {
     debugFor: (page) => debuggingFor(page).manager,
     prepareLaunch,
     releaseWindow,
     shutdown: {
-      lifecycle: () => runConcurrentCleanup('Debug cleanup', [...windows.keys()].map((page) => () => releaseWindow(page))),
+      lifecycle: () =>
+        runConcurrentCleanup(
+          'Debug cleanup',
+          [...windows.keys()].map((page) => () => releaseWindow(page)),
+        ),
     },
   };
 }

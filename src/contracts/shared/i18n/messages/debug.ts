@@ -10,7 +10,10 @@ export const debug = {
     en: 'The debug adapter sent something that is not a debug message.',
     ru: 'Адаптер отладки прислал данные, которые не являются сообщением отладки.',
   },
-  adapterDeaf: { en: 'The debug adapter has stopped reading requests.', ru: 'Адаптер отладки перестал читать запросы.' },
+  adapterDeaf: {
+    en: 'The debug adapter has stopped reading requests.',
+    ru: 'Адаптер отладки перестал читать запросы.',
+  },
   breakpointsNotAccepted: {
     en: 'The debug adapter did not accept the breakpoints',
     ru: 'Адаптер отладки не принял точки останова',
@@ -30,7 +33,10 @@ export const debug = {
     en: 'Nothing was recorded: the program ran no line of this project.',
     ru: 'Ничего не записано: программа не выполнила ни одной строки этого проекта.',
   },
-  recordingToolFailed: { en: 'rr could not record the program: {{reason}}', ru: 'rr не смог записать программу: {{reason}}' },
+  recordingToolFailed: {
+    en: 'rr could not record the program: {{reason}}',
+    ru: 'rr не смог записать программу: {{reason}}',
+  },
   runToCursor: { en: 'Run to cursor', ru: 'Выполнить до курсора' },
   jumpToCursor: { en: 'Jump to cursor', ru: 'Перейти к курсору без выполнения' },
   openFileFirst: { en: 'Open a file first', ru: 'Сначала откройте файл' },

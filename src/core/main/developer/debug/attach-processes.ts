@@ -35,7 +35,9 @@ export async function listAttachProcesses(
 }
 
 function windowsRows(output: string): Row[] {
-  return [JSON.parse(output) as unknown].flat().map((entry) => ({ id: recordIn(entry).ProcessId, name: recordIn(entry).Name }));
+  return [JSON.parse(output) as unknown]
+    .flat()
+    .map((entry) => ({ id: recordIn(entry).ProcessId, name: recordIn(entry).Name }));
 }
 
 function posixRows(output: string): Row[] {
@@ -47,6 +49,7 @@ function posixRows(output: string): Row[] {
 
 function isProcess(row: Row): row is DebugAttachProcess {
   const { id, name } = row;
-  const isNamed = typeof name === 'string' && name.length <= PROCESS_LIST_LIMITS.nameChars && /^[^\0-\x1f]+$/.test(name);
+  const isNamed =
+    typeof name === 'string' && name.length <= PROCESS_LIST_LIMITS.nameChars && /^[^\0-\x1f]+$/.test(name);
   return isNamed && Number.isSafeInteger(id) && (id as number) > 0;
 }

@@ -37,7 +37,12 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     await api.debugSetBreakpoints(at('a.js'), [{ line: 2 }]);
     const id = await debug.start({ program: at('a.js') });
 
-    expect(await debug.stop()).toMatchObject({ filePath: at('a.js'), line: 2, stoppedReason: 'breakpoint', values: { first: '2' } });
+    expect(await debug.stop()).toMatchObject({
+      filePath: at('a.js'),
+      line: 2,
+      stoppedReason: 'breakpoint',
+      values: { first: '2' },
+    });
     expect(debug.verdicts('a.js')).toMatchObject([{ line: 2, verified: true }]);
     await api.debugStepOver(id);
     const stop = await debug.stop();
@@ -46,7 +51,10 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     expect(await api.debugEvaluate(id, 'sum * 2', stop.id, 'watch')).toMatchObject({ result: '10', truncated: false });
     await expect(api.debugEvaluate(id, 'nope', stop.id, 'repl')).rejects.toThrow('ReferenceError');
     expect((await api.debugEvaluate(id, 'process.env.TMPDIR', stop.id)).result).not.toContain('js-debug');
-    const completions = await api.debugFeatureRequest(id, { method: 'completions', args: { frameId: stop.id, text: 'seco', column: 5 } });
+    const completions = await api.debugFeatureRequest(id, {
+      method: 'completions',
+      args: { frameId: stop.id, text: 'seco', column: 5 },
+    });
     expect(completions.targets).toContainEqual(expect.objectContaining({ label: 'second' }));
 
     await api.debugContinue(id);
@@ -96,7 +104,10 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     expect(debug.verdicts('child.js')).toMatchObject([{ verified: true }]);
     await api.debugContinue(id);
 
-    const asked = await api.debugEvaluate(id, `process.argv[1] + process.getBuiltinModule('worker_threads').isMainThread`);
+    const asked = await api.debugEvaluate(
+      id,
+      `process.argv[1] + process.getBuiltinModule('worker_threads').isMainThread`,
+    );
     expect(asked.result).toContain('child.jstrue');
     expect(await api.debugSessions()).toHaveLength(1);
     await api.debugStop(id);
@@ -119,23 +130,34 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     expect(info.exceptionId).toContain('too far');
   });
 
-  test.each(['port', 'process'])('attached by %s, a program stops at a breakpoint and runs on after Stop', async (way) => {
-    program('ps');
-    const debug = await startDebugHost({ 'busy.js': BUSY });
-    const { api, at } = debug;
-    const port = await reserveFreeDapPort();
-    const running = spawn(process.execPath, [`--inspect${way === 'port' ? '' : '-port'}=${port}`, at('busy.js')]);
-    onTestFinished(() => void running.kill('SIGKILL'));
-    await once(running.stdout, 'data');
-    expect(await api.debugProcesses()).toContainEqual({ id: running.pid, name: expect.stringMatching(/node|MainThread/) });
+  test.each(['port', 'process'])(
+    'attached by %s, a program stops at a breakpoint and runs on after Stop',
+    async (way) => {
+      program('ps');
+      const debug = await startDebugHost({ 'busy.js': BUSY });
+      const { api, at } = debug;
+      const port = await reserveFreeDapPort();
+      const running = spawn(process.execPath, [`--inspect${way === 'port' ? '' : '-port'}=${port}`, at('busy.js')]);
+      onTestFinished(() => void running.kill('SIGKILL'));
+      await once(running.stdout, 'data');
+      expect(await api.debugProcesses()).toContainEqual({
+        id: running.pid,
+        name: expect.stringMatching(/node|MainThread/),
+      });
 
-    await api.debugSetBreakpoints(at('busy.js'), [{ line: 3 }]);
-    const id = await debug.start({ type: 'node', request: 'attach', port, ...(way === 'process' && { processId: String(running.pid) }) });
-    expect(await debug.stop()).toMatchObject({ filePath: at('busy.js'), line: 3 });
-    await api.debugStop(id);
-    expect(await debug.ended(id)).not.toHaveProperty('error');
-    expect(processesWith(at('busy.js'))).toEqual([running.pid]);
-  });
+      await api.debugSetBreakpoints(at('busy.js'), [{ line: 3 }]);
+      const id = await debug.start({
+        type: 'node',
+        request: 'attach',
+        port,
+        ...(way === 'process' && { processId: String(running.pid) }),
+      });
+      expect(await debug.stop()).toMatchObject({ filePath: at('busy.js'), line: 3 });
+      await api.debugStop(id);
+      expect(await debug.ended(id)).not.toHaveProperty('error');
+      expect(processesWith(at('busy.js'))).toEqual([running.pid]);
+    },
+  );
 
   test('a busy program gives live profiles and is paused; closing the window leaves no process and no folder', async () => {
     const debug = await startDebugHost({ 'busy.js': BUSY });
@@ -161,7 +183,8 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
   test('an adapter that is killed fails its session once, takes its program along, and the next start works', async () => {
     const debug = await startDebugHost({ 'busy.js': BUSY, 'a.js': SUM });
     const id = await startBusy(debug);
-    for (const adapter of processesWith(join(debug.host.built, 'js-debug/vsDebugServer.js'))) process.kill(adapter, 'SIGKILL');
+    for (const adapter of processesWith(join(debug.host.built, 'js-debug/vsDebugServer.js')))
+      process.kill(adapter, 'SIGKILL');
     expect((await debug.ended(id)).error).toBe('The debug adapter ended unexpectedly.');
     await debug.nothingLeft();
     await debug.ended(await debug.start({ program: debug.at('a.js') }));
@@ -181,7 +204,11 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     expect(fromStop.steps[1]?.variables).toContainEqual({ name: 'sum', value: '5' });
 
     const launch = debug.launchOf({ program: at('a.js') });
-    expect(await api.debugRecordingCapability(launch, debug.folder)).toEqual({ available: true, provider: 'js-debug', reason: null });
+    expect(await api.debugRecordingCapability(launch, debug.folder)).toEqual({
+      available: true,
+      provider: 'js-debug',
+      reason: null,
+    });
     const { steps, truncated } = await api.debugRecordLaunch(launch, await debug.admitted(), 'second', 'r2');
     expect([steps.slice(0, 2).map(({ line }) => line), truncated]).toEqual([[5, 6], false]);
     await debug.nothingLeft();
@@ -190,7 +217,8 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
   test('a recording that is cancelled ends its program, and a second one is refused meanwhile', async () => {
     const debug = await startDebugHost({ 'busy.js': BUSY });
     const { api } = debug;
-    const record = async (id: string) => api.debugRecordLaunch(debug.launchOf({ program: debug.at('busy.js') }), await debug.admitted(), id, '');
+    const record = async (id: string) =>
+      api.debugRecordLaunch(debug.launchOf({ program: debug.at('busy.js') }), await debug.admitted(), id, '');
     const first = expect(record('first')).rejects.toThrow(/abort/);
     await vi.waitFor(() => expect(debug.output()).toContain('busy\n'), PATIENCE);
     await expect(record('second')).rejects.toThrow('Recording is closed or already active');

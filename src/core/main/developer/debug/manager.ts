@@ -9,7 +9,12 @@ import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Environment } from '../../platform/process/environment.ts';
 import { DebugStartAdmissions, type ConsumedAdmission } from './admissions.ts';
-import { JAVA_DEBUG_COMMAND, type JavaDebugging, type ResolveAdapterLaunch, type ResolvedDebugLaunch } from './contract.ts';
+import {
+  JAVA_DEBUG_COMMAND,
+  type JavaDebugging,
+  type ResolveAdapterLaunch,
+  type ResolvedDebugLaunch,
+} from './contract.ts';
 import { managerDisposed, throwIfStartCancelled } from './errors.ts';
 import { listeningDebugpyPort } from './launch/adapter-arguments.ts';
 import { prepareDebugLaunch, type DebugLaunchOptions } from './launch/adapter-choice.ts';
@@ -40,7 +45,9 @@ export interface DebugManagerStartOptions extends DebugLaunchOptions {
   /** Sees every event of the new session. */
   readonly observeEvent?: ((event: DebugSessionEvent) => void) | undefined;
   /** Its answer is launched instead. */
-  readonly transformResolvedLaunch?: (launch: ResolvedDebugLaunch) => ResolvedDebugLaunch | Promise<ResolvedDebugLaunch>;
+  readonly transformResolvedLaunch?: (
+    launch: ResolvedDebugLaunch,
+  ) => ResolvedDebugLaunch | Promise<ResolvedDebugLaunch>;
   /** Throws when the start is no longer wanted, such as after its folder was closed. */
   readonly assertCurrent?: () => void;
   /** For a recording, which no breakpoint may hold up. */
@@ -76,7 +83,10 @@ export class DebugManager {
   }
 
   /** The adapter and the configuration that a start would use. */
-  async resolveLaunch(given: DebugLaunchConfiguration, options: DebugManagerStartOptions): Promise<ResolvedDebugLaunch> {
+  async resolveLaunch(
+    given: DebugLaunchConfiguration,
+    options: DebugManagerStartOptions,
+  ): Promise<ResolvedDebugLaunch> {
     const { adapters, resolveAdapterLaunch, java } = this.#ports;
     const { cwd: root, signal } = options;
     const current = (): void => this.#assertLive(options);
@@ -151,7 +161,11 @@ export class DebugManager {
     await this.#send(file);
   }
 
-  async setTemporaryBreakpoints(owner: string, file: string, entries: readonly DebugBreakpointRequest[]): Promise<void> {
+  async setTemporaryBreakpoints(
+    owner: string,
+    file: string,
+    entries: readonly DebugBreakpointRequest[],
+  ): Promise<void> {
     if (this.#isDisposed) throw managerDisposed();
     this.#overlays.set(owner, file, entries);
     await this.#send(file);
@@ -161,7 +175,11 @@ export class DebugManager {
     await Promise.all(this.#overlays.clear(owner).map((file) => this.#send(file)));
   }
 
-  recordOperation<T>(operationId: string, work: (signal: AbortSignal) => Promise<T>, inherited?: AbortSignal): Promise<T> {
+  recordOperation<T>(
+    operationId: string,
+    work: (signal: AbortSignal) => Promise<T>,
+    inherited?: AbortSignal,
+  ): Promise<T> {
     return this.#recordings.run(operationId, work, inherited);
   }
 
@@ -187,7 +205,10 @@ export class DebugManager {
     assertCurrent?.();
   }
 
-  #runningAdapter(launch: ResolvedDebugLaunch, root: string): ((signal: AbortSignal) => number | Promise<number>) | undefined {
+  #runningAdapter(
+    launch: ResolvedDebugLaunch,
+    root: string,
+  ): ((signal: AbortSignal) => number | Promise<number>) | undefined {
     if (launch.adapter.command === JAVA_DEBUG_COMMAND) return (signal) => this.#ports.java.startServer(root, signal);
     const port = listeningDebugpyPort(launch);
     return port === undefined ? undefined : () => port;
@@ -204,7 +225,9 @@ export class DebugManager {
       const text = `${t('debug.breakpointsNotAccepted')}: ${basename(file)}\n`;
       if (!isClosed) this.emit({ kind: 'output', sessionId, category: 'console', text });
     };
-    await Promise.all(sessions.map((session) => session.sendBreakpoints(file, this.#merged(file)).catch(() => refused(session))));
+    await Promise.all(
+      sessions.map((session) => session.sendBreakpoints(file, this.#merged(file)).catch(() => refused(session))),
+    );
   }
 }
 

@@ -44,7 +44,15 @@ function debugpy(): ConfiguredDebugAdapter {
 }
 
 function lldbDap(): ConfiguredDebugAdapter {
-  return { id: 'lldb-dap', label: 'lldb-dap', command: program('lldbDap'), args: [], transport: 'stdio', extensions: [], enabled: true };
+  return {
+    id: 'lldb-dap',
+    label: 'lldb-dap',
+    command: program('lldbDap'),
+    args: [],
+    transport: 'stdio',
+    extensions: [],
+    enabled: true,
+  };
 }
 
 async function startWithC(adapters: ConfiguredDebugAdapter[] = []): Promise<DebugHost> {

@@ -1,4 +1,8 @@
-import { MAX_BREAKPOINT_TEXT_CHARS, MAX_DEBUG_ID_CHARS, MAX_PERSISTED_BREAKPOINTS_PER_FILE } from '#contracts/shared/debug/limits.ts';
+import {
+  MAX_BREAKPOINT_TEXT_CHARS,
+  MAX_DEBUG_ID_CHARS,
+  MAX_PERSISTED_BREAKPOINTS_PER_FILE,
+} from '#contracts/shared/debug/limits.ts';
 import type { DebugBreakpointRequest } from '#contracts/shared/debug/records.ts';
 import { isBoundedText } from '#contracts/shared/lsp/protocol.ts';
 import { MAX_TEMPORARY_DEBUG_FILES, MAX_TEMPORARY_DEBUG_OWNERS } from './limits.ts';
@@ -23,7 +27,8 @@ export class TemporaryDebugBreakpoints {
       throw new Error('Too many active breakpoint overlays');
     }
     const files = this.#owners.get(owner) ?? new Map<string, Entries>();
-    if (!files.has(file) && files.size >= MAX_TEMPORARY_DEBUG_FILES) throw new Error('Too many temporary breakpoint files');
+    if (!files.has(file) && files.size >= MAX_TEMPORARY_DEBUG_FILES)
+      throw new Error('Too many temporary breakpoint files');
     this.#owners.set(owner, files.set(file, structuredClone(entries)));
   }
 

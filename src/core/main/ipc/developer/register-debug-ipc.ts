@@ -33,16 +33,24 @@ export function registerDebugIpc(channels: ChannelRegistrar, ports: DebugIpcPort
   const session = (call: Call, sessionId: string) => debugging(call).session(sessionId);
 
   channels.handle(debugChannels.debugStartAdmission, (call) => manager(call).claimStart());
-  channels.handle(debugChannels.debugStart, (call, configuration, options) => start(ports, call, configuration, options));
+  channels.handle(debugChannels.debugStart, (call, configuration, options) =>
+    start(ports, call, configuration, options),
+  );
   channels.handle(debugChannels.debugCancelStart, (call, admissionId) => manager(call).cancelStart(admissionId));
   channels.handle(debugChannels.debugStop, (call, sessionId) => manager(call).stop(sessionId));
-  channels.handle(debugChannels.debugSessions, (call) => manager(call).sessions().map(({ snapshot }) => snapshot));
+  channels.handle(debugChannels.debugSessions, (call) =>
+    manager(call)
+      .sessions()
+      .map(({ snapshot }) => snapshot),
+  );
   channels.handle(debugChannels.debugProcesses, (call) => processes(ports, call));
   for (const [channel, command] of RUN_CONTROL) {
     channels.handle(channel, (call, sessionId, threadId) => session(call, sessionId).resume(command, threadId));
   }
 
-  channels.handle(debugChannels.debugSetBreakpoints, (call, file, entries) => debugging(call).setBreakpoints(file, entries));
+  channels.handle(debugChannels.debugSetBreakpoints, (call, file, entries) =>
+    debugging(call).setBreakpoints(file, entries),
+  );
   channels.handle(debugChannels.debugSetTemporaryBreakpoints, (call, taskId, file, entries) =>
     setTemporaryBreakpoints(ports, call, taskId, file, entries),
   );
@@ -84,8 +92,15 @@ async function start(
     const test = TEST_TOKEN_FIELD in given ? await redeemTest(ports, call, given, root) : undefined;
     const observeEvent = test && testObserver(test.observer);
     try {
-      const configuration = test?.configuration ?? (await ports.prepareLaunch(call.page, debugging.withRealPaths(given), root, signal));
-      const state = await debugging.manager.start(configuration, { cwd: root, admissionId, signal, assertCurrent, observeEvent });
+      const configuration =
+        test?.configuration ?? (await ports.prepareLaunch(call.page, debugging.withRealPaths(given), root, signal));
+      const state = await debugging.manager.start(configuration, {
+        cwd: root,
+        admissionId,
+        signal,
+        assertCurrent,
+        observeEvent,
+      });
       return { ok: true, state };
     } catch (error) {
       // A test run whose session never came to be would otherwise wait for ever.
@@ -123,7 +138,12 @@ function testObserver(observer: TestDebugLaunch['observer']): (event: DebugSessi
   };
 }
 
-async function askTaskOwner({ taskOwner }: DebugIpcPorts, { page }: Call, taskId: string, intent: 'set' | 'clear'): Promise<string> {
+async function askTaskOwner(
+  { taskOwner }: DebugIpcPorts,
+  { page }: Call,
+  taskId: string,
+  intent: 'set' | 'clear',
+): Promise<string> {
   if (!taskOwner) throw new Error('Debug task authority is unavailable');
   return (await taskOwner(page, taskId, intent)).projectRoot;
 }
@@ -138,7 +158,8 @@ async function setTemporaryBreakpoints(
   const root = await askTaskOwner(ports, call, taskId, 'set');
   const file = ports.assertReadablePath(filePath);
   if (ports.workspaceRoot(root) !== root) throw new Error('Debug task project is no longer open');
-  if (!isInsideFsPath(file, root) || isSameFsPath(file, root)) throw new Error('Temporary breakpoint is outside the task project');
+  if (!isInsideFsPath(file, root) || isSameFsPath(file, root))
+    throw new Error('Temporary breakpoint is outside the task project');
   const { manager, overlayOwners } = ports.debuggingFor(call.page);
   if (!overlayOwners.has(taskId) && overlayOwners.size >= MAX_TEMPORARY_DEBUG_OWNERS) {
     throw new Error('Too many active breakpoint overlays');

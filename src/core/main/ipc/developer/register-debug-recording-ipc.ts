@@ -23,7 +23,14 @@ export function registerDebugRecordingIpc(channels: ChannelRegistrar, ports: Deb
     if (!isProgramLaunch(given)) return unrecordable('recording_requires_program_launch');
     try {
       const configuration = await prepareLaunch(page, given, root, signal);
-      return await debugRecordingCapability(configuration, root, ports.adapters(root), execute, signal, resolveExecutable);
+      return await debugRecordingCapability(
+        configuration,
+        root,
+        ports.adapters(root),
+        execute,
+        signal,
+        resolveExecutable,
+      );
     } catch (error) {
       if (errorCode(error) === 'NO_ADAPTER') return unrecordable('recording_adapter_unavailable');
       throw error;

@@ -1,6 +1,11 @@
 import { isAbsolute } from 'node:path';
 import type { DebugFeatureRequest } from '#contracts/shared/debug/features.ts';
-import type { DebugBreakpointRequest, DebugLaunchConfiguration, DebugSessionEvent, DebugStackFrame } from '#contracts/shared/debug/records.ts';
+import type {
+  DebugBreakpointRequest,
+  DebugLaunchConfiguration,
+  DebugSessionEvent,
+  DebugStackFrame,
+} from '#contracts/shared/debug/records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { DebugManager, type DebugManagerPorts } from '../../developer/debug/manager.ts';
 import { recordIn } from '../../developer/debug/protocol/untrusted.ts';
@@ -51,7 +56,9 @@ export class WindowDebugging {
 
   async stackTrace(sessionId: string, threadId: number): Promise<DebugStackFrame[]> {
     const frames = await this.session(sessionId).stackTrace(threadId);
-    return frames.map((frame) => (frame.filePath === undefined ? frame : { ...frame, filePath: this.spell(frame.filePath) }));
+    return frames.map((frame) =>
+      frame.filePath === undefined ? frame : { ...frame, filePath: this.spell(frame.filePath) },
+    );
   }
 
   feature(sessionId: string, { method, args }: DebugFeatureRequest): ReturnType<DebugSession['feature']> {
@@ -67,6 +74,9 @@ export class WindowDebugging {
 
   #respelled(event: DebugSessionEvent): DebugSessionEvent {
     if (event.kind !== 'breakpoints') return event;
-    return { ...event, breakpoints: event.breakpoints.map((each) => ({ ...each, filePath: this.spell(each.filePath) })) };
+    return {
+      ...event,
+      breakpoints: event.breakpoints.map((each) => ({ ...each, filePath: this.spell(each.filePath) })),
+    };
   }
 }

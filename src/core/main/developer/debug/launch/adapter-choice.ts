@@ -78,7 +78,8 @@ export function normalizeDebugLaunchConfiguration(
   const { type, browser, url, webRoot, runtimeExecutable: _neverUsed, ...rest } = configuration;
   if (configuration.request !== 'launch') throw refusal('Browser debug attach is not supported');
   const target = browserTargetOfType(type);
-  if (target && browser !== undefined && browser !== target) throw refusal('Browser debug type and browser target disagree');
+  if (target && browser !== undefined && browser !== target)
+    throw refusal('Browser debug type and browser target disagree');
   const launch = browserLaunchConfiguration(configuration.name, {
     target: target ?? browser,
     url: typeof url === 'string' ? url : '',

@@ -14,7 +14,9 @@ export interface LaunchEnvironmentPorts extends Pick<DeveloperWorkflow, 'compose
 
 function textsOf(variables: unknown): Record<string, string> {
   return Object.fromEntries(
-    Object.entries(recordIn(variables)).filter((variable): variable is [string, string] => typeof variable[1] === 'string'),
+    Object.entries(recordIn(variables)).filter(
+      (variable): variable is [string, string] => typeof variable[1] === 'string',
+    ),
   );
 }
 

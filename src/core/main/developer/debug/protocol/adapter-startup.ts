@@ -91,7 +91,9 @@ export class DapAdapterStartup {
     }
 
     const port = await reserveFreeDapPort(signal);
-    const { child, childClose } = await this.#start(adapter.args.map((each) => each.replaceAll(PORT_PLACEHOLDER, String(port))));
+    const { child, childClose } = await this.#start(
+      adapter.args.map((each) => each.replaceAll(PORT_PLACEHOLDER, String(port))),
+    );
     // delve passes its program's output on here.
     this.#relay(child.stdout, 'stdout');
     child.once('close', () => this.#stop.abort(new Error(t('debug.adapterEnded'))));
@@ -122,8 +124,13 @@ export class DapAdapterStartup {
     const { adapter, cwd } = this.#options;
     // A relative command never begins in the project, which could plant it.
     const command = findExecutableSync(adapter.command, { cwd: process.cwd(), env });
-    if (command === null) throw new Error(t('debug.adapterNotFound', { label: adapter.label, command: adapter.command }));
-    const { file, argv, windowsVerbatimArguments = false } = serializeProcessLaunch(command, args, process.platform, env);
+    if (command === null)
+      throw new Error(t('debug.adapterNotFound', { label: adapter.label, command: adapter.command }));
+    const {
+      file,
+      argv,
+      windowsVerbatimArguments = false,
+    } = serializeProcessLaunch(command, args, process.platform, env);
     const detached = process.platform !== 'win32';
     return spawn(file, argv, { cwd, env, stdio: 'pipe', detached, windowsHide: true, windowsVerbatimArguments });
   }

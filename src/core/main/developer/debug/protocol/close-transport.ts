@@ -19,7 +19,8 @@ type Attempt = (step: () => unknown) => Promise<void>;
 /** Releases a socket, an adapter and all that it started, within bounded waits. Every step is tried, whatever failed. */
 export async function closeDapTransport({ socket, socketClose, child, childClose }: OwnedDapResources): Promise<void> {
   const failures: unknown[] = [];
-  const attempt: Attempt = (step) => Promise.try(step).then(undefined, (error: unknown) => void failures.push(error)) as Promise<void>;
+  const attempt: Attempt = (step) =>
+    Promise.try(step).then(undefined, (error: unknown) => void failures.push(error)) as Promise<void>;
   const collect = (error: Error): void => {
     const code = errorCode(error);
     // The other side went first, or never was there: what is to be closed is closed.

@@ -28,7 +28,10 @@ export class DapConnection {
   constructor(runtime: ProtocolRuntime, transport: DapTransport, requestMs: number, ports: DapConnectionPorts) {
     this.#transport = transport;
     this.#ports = ports;
-    this.requests = new DapRequests(requestMs, { current: () => !this.isClosed, write: (bytes) => transport.write(bytes) });
+    this.requests = new DapRequests(requestMs, {
+      current: () => !this.isClosed,
+      write: (bytes) => transport.write(bytes),
+    });
     this.#receiver = new ProtocolJsonReceiver(runtime, new DapMessageParser(), {
       message: (message) => this.#receive(recordIn(message)),
       // A parser's own words would quote what the adapter sent.

@@ -37,7 +37,12 @@ export class DapRequests {
   }
 
   /** Events that follow the answer may be handled before the promise settles; `onAnswer` runs before them. */
-  request(command: string, args: object, timeoutMs = this.#ordinaryMs, onAnswer?: (body: unknown) => void): Promise<unknown> {
+  request(
+    command: string,
+    args: object,
+    timeoutMs = this.#ordinaryMs,
+    onAnswer?: (body: unknown) => void,
+  ): Promise<unknown> {
     if (this.#isClosed || !this.#ports.current()) return Promise.reject(new Error('The debug session is not running'));
     const seq = ++this.#sequence;
     return new Promise((resolve, reject) => {
@@ -63,14 +68,17 @@ export class DapRequests {
   respond({ seq, command }: DapRecord, success: boolean): void {
     if (this.#isClosed) return;
     const outcome = success ? { success, body: {} } : { success, message: 'notSupported' };
-    this.#ports.write(encodeDapMessage({ seq: ++this.#sequence, type: 'response', request_seq: seq, command, ...outcome }));
+    this.#ports.write(
+      encodeDapMessage({ seq: ++this.#sequence, type: 'response', request_seq: seq, command, ...outcome }),
+    );
   }
 
   receive(response: DapRecord): void {
     const request = this.#take(response.request_seq);
     if (!request) return;
     if (Date.now() >= request.deadlineAt) request.reject(timedOut(request.command));
-    else if (response.success === false) request.reject(new DapRefusal(reasonOf(response) || `${request.command} failed`));
+    else if (response.success === false)
+      request.reject(new DapRefusal(reasonOf(response) || `${request.command} failed`));
     else request.resolve(response.body);
   }
 
@@ -97,6 +105,9 @@ function reasonOf({ body, message }: DapRecord): string {
   const error = recordIn(recordIn(body).error);
   const variables = recordIn(error.variables);
   const format = textIn(error.format, MAX_LISTED_TEXT_CHARS);
-  const filled = format.replaceAll(/\{(\w+)\}/g, (place, name: string) => textIn(variables[name], MAX_LISTED_TEXT_CHARS) || place);
+  const filled = format.replaceAll(
+    /\{(\w+)\}/g,
+    (place, name: string) => textIn(variables[name], MAX_LISTED_TEXT_CHARS) || place,
+  );
   return textIn(filled || message, MAX_LISTED_TEXT_CHARS);
 }

@@ -84,7 +84,10 @@ export class DebugRecordingArtifacts {
     const limits = { ...RECORDED_STEP_LIMITS, steps: DEBUG_RECORDING_LIMITS.steps, bytes: MAX_RECORDED_STEPS_BYTES };
     const json = JSON.stringify({ ...settings, limits, root: this.root, stepsFile: this.stepsFile });
     const script = join(this.directory, 'vorn_recorder.py');
-    await writeFile(script, `import json\nSETTINGS = json.loads(bytes.fromhex("${Buffer.from(json).toString('hex')}"))\n${source}`);
+    await writeFile(
+      script,
+      `import json\nSETTINGS = json.loads(bytes.fromhex("${Buffer.from(json).toString('hex')}"))\n${source}`,
+    );
     return script;
   }
 
@@ -100,7 +103,15 @@ export class DebugRecordingArtifacts {
     const truncated = !lines.every((line) => collector.add(line)) || recordIn(lines.at(-1)).complete !== true;
     const { steps } = collector;
     if (steps.length === 0) throw new Error(t('debug.recordingEmpty'));
-    return { schemaVersion: DEBUG_RECORDING_SCHEMA_VERSION, id: randomUUID(), projectId, revision, provider, truncated, steps };
+    return {
+      schemaVersion: DEBUG_RECORDING_SCHEMA_VERSION,
+      id: randomUUID(),
+      projectId,
+      revision,
+      provider,
+      truncated,
+      steps,
+    };
   }
 
   async dispose(): Promise<void> {
@@ -115,7 +126,8 @@ export async function directoryBytes(root: string): Promise<number> {
   const walk = async (directory: string, depth: number): Promise<void> => {
     if (depth > RECORDING_DIRECTORY_LIMITS.depth) throw new Error('recording_directory_budget');
     for await (const entry of await opendir(directory)) {
-      if (++entries > RECORDING_DIRECTORY_LIMITS.entries || entry.isSymbolicLink()) throw new Error('recording_directory_budget');
+      if (++entries > RECORDING_DIRECTORY_LIMITS.entries || entry.isSymbolicLink())
+        throw new Error('recording_directory_budget');
       const path = join(directory, entry.name);
       const status = await lstat(path);
       if (status.isSymbolicLink()) throw new Error('recording_directory_changed');

@@ -18,7 +18,11 @@ type Probe = (program: string, args: readonly string[]) => ReturnType<ExecutePro
 
 const PYTHON_VERSION = 'import sys; print("%d.%d" % sys.version_info[:2])';
 
-const available = (provider: DebugRecordingProvider): DebugRecordingCapability => ({ available: true, provider, reason: null });
+const available = (provider: DebugRecordingProvider): DebugRecordingCapability => ({
+  available: true,
+  provider,
+  reason: null,
+});
 
 export function unrecordable(reason: DebugRecordingRefusal): DebugRecordingCapability {
   return { available: false, provider: null, reason };
@@ -45,10 +49,14 @@ export async function debugRecordingCapability(
   } catch {
     return unrecordable('recording_adapter_unavailable');
   }
-  const probe: Probe = (program, args) => execute(program, args, { cwd: root, signal, timeoutMs: RECORDING_PROBE_TIMEOUT_MS });
+  const probe: Probe = (program, args) =>
+    execute(program, args, { cwd: root, signal, timeoutMs: RECORDING_PROBE_TIMEOUT_MS });
   if (adapterId === 'debugpy') return await runtimeCapability('python-monitoring', configuration.python, probe);
-  if (adapterId === JS_DEBUG_ADAPTER_ID) return await runtimeCapability('js-debug', configuration.runtimeExecutable, probe);
-  return adapterId === 'codelldb' ? await rrCapability(probe, resolveExecutable) : unrecordable('recording_adapter_unsupported');
+  if (adapterId === JS_DEBUG_ADAPTER_ID)
+    return await runtimeCapability('js-debug', configuration.runtimeExecutable, probe);
+  return adapterId === 'codelldb'
+    ? await rrCapability(probe, resolveExecutable)
+    : unrecordable('recording_adapter_unsupported');
 }
 
 async function runtimeCapability(

@@ -4,6 +4,7 @@ import type { ExecuteProcess } from '../../../platform/process/process-execution
 import type { ResolvedDebugLaunch } from '../contract.ts';
 import { RECORDING_DEADLINE_MS, RECORDING_RUN_MS } from '../limits.ts';
 import type { DebugManager, DebugManagerStartOptions } from '../manager.ts';
+import { reserveFreeDapPort } from '../protocol/loopback.ts';
 import { DebugRecordingArtifacts } from './artifacts.ts';
 import { debugRecordingCapability, isProgramLaunch, type ResolveExecutable } from './capability.ts';
 import { PYTHON_RECORDER } from './recorder-scripts.ts';
@@ -43,11 +44,20 @@ async function recordLaunch(request: RecordedLaunchRequest): Promise<DebugRecord
   const { manager, configuration, options, execute, signal, current, resolveExecutable } = request;
   if (!isProgramLaunch(configuration)) throw new Error('recording_requires_program_launch');
   const launch = await manager.resolveLaunch(configuration, { ...options, signal, assertCurrent: current });
-  const capability = await debugRecordingCapability(configuration, options.cwd, [launch.adapter], execute, signal, resolveExecutable);
+  const capability = await debugRecordingCapability(
+    configuration,
+    options.cwd,
+    [launch.adapter],
+    execute,
+    signal,
+    resolveExecutable,
+  );
   if (!capability.available) throw new Error(capability.reason);
   current();
   const { provider } = capability;
-  return provider === 'js-debug' ? await recordStatements(request, launch) : await recordByScript(request, launch, provider);
+  return provider === 'js-debug'
+    ? await recordStatements(request, launch)
+    : await recordByScript(request, launch, provider);
 }
 
 /** Starts the launch that was resolved for the recording, and no other, with these changes. */
@@ -77,7 +87,13 @@ function startGuarded(
 async function recordStatements(request: RecordedLaunchRequest, launch: ResolvedDebugLaunch): Promise<DebugRecording> {
   const { manager, projectId, revision, signal } = request;
   // js-debug's `stopOnEntry` is a breakpoint on the first line, which may lie in a function. This is Node's own first stop.
-  const fromStart = { stopOnEntry: false, attachSimplePort: 0, continueOnAttach: false };
+  const port = await reserveFreeDapPort(signal);
+  const ownArguments = [launch.configuration.runtimeArgs ?? []].flat();
+  const fromStart = {
+    stopOnEntry: false,
+    attachSimplePort: port,
+    runtimeArgs: [`--inspect-brk=${port}`, ...ownArguments],
+  };
   const { sessionId } = await startGuarded(request, launch, (configuration) => ({ ...configuration, ...fromStart }));
   try {
     const session = manager.session(sessionId);
@@ -122,7 +138,10 @@ async function monitorPython(
       if (event.kind === 'ended') ended.resolve(event.error);
       if (event.kind !== 'state' || event.state.status !== 'stopped') return;
       // Nobody is there to look at an uncaught exception. A program that does not go on is cut off in time.
-      manager.session(event.state.sessionId)?.resume('continue').catch(() => undefined);
+      manager
+        .session(event.state.sessionId)
+        ?.resume('continue')
+        .catch(() => undefined);
     },
   );
   const cutOff = (): void => ended.resolve(undefined);

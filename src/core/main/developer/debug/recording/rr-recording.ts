@@ -47,7 +47,11 @@ export async function recordWithRr(
   const rr = await captureRrRecordingTool(rrPath);
   const { root, directory } = artifacts;
   const trace = join(directory, 'trace');
-  const options = { cwd: resolve(root, typeof cwd === 'string' ? cwd : ''), env: env as Environment, requirePhysicalClose: true };
+  const options = {
+    cwd: resolve(root, typeof cwd === 'string' ? cwd : ''),
+    env: env as Environment,
+    requirePhysicalClose: true,
+  };
   current();
 
   // A trace grows by hundreds of megabytes in a minute.

@@ -32,7 +32,7 @@ export class JsDebugStatementRecorder {
     cutOff.addEventListener('abort', wake);
     try {
       if (!willStop && session.snapshot.status === 'running') await session.resume('pause');
-      for (let seen = -1; await this.#nextStop(seen, cutOff); ) {
+      for (let seen = -1; await this.#nextStop(seen, cutOff);) {
         seen = session.stopRevision;
         const stack = await session.stackTrace(session.snapshot.stoppedThreadId ?? 0);
         const [top] = stack;

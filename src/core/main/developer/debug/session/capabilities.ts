@@ -10,14 +10,19 @@ import { isBoundedText } from '#contracts/shared/lsp/protocol.ts';
 import { CAPABILITY_LIMITS } from '../limits.ts';
 import { recordsIn, textIn, type DapRecord } from '../protocol/untrusted.ts';
 
-const FLAGS = [...GENERAL_DEBUG_CAPABILITIES, ...Object.values(DEBUG_FEATURE_CAPABILITY).filter((flag) => flag !== null)];
+const FLAGS = [
+  ...GENERAL_DEBUG_CAPABILITIES,
+  ...Object.values(DEBUG_FEATURE_CAPABILITY).filter((flag) => flag !== null),
+];
 
 /** Copies what is known of an adapter's answer to "initialize", field by field, and nothing else. */
 export function normalizeCapabilities(answer: unknown): DebugCapabilities {
   if (!isPlainRecord(answer)) return {};
   const { exceptionBreakpointFilters: filters, completionTriggerCharacters: triggers } = answer;
   return {
-    ...Object.fromEntries(FLAGS.filter((flag) => typeof answer[flag] === 'boolean').map((flag) => [flag, answer[flag]])),
+    ...Object.fromEntries(
+      FLAGS.filter((flag) => typeof answer[flag] === 'boolean').map((flag) => [flag, answer[flag]]),
+    ),
     supportsExceptionFilterOptions: answer.supportsExceptionFilterOptions === true,
     ...(Array.isArray(filters) && {
       exceptionBreakpointFilters: recordsIn(filters, MAX_DEBUG_FEATURE_ITEMS).flatMap(exceptionFilterOf),

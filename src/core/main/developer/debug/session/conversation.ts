@@ -28,7 +28,10 @@ export interface ConversationPorts {
 }
 
 /** What holds for the whole session: every connection gets the last of each, also one that comes later. */
-const SESSION_WIDE: ReadonlySet<string> = new Set<DebugFeatureMethod>(['setExceptionBreakpoints', 'setFunctionBreakpoints']);
+const SESSION_WIDE: ReadonlySet<string> = new Set<DebugFeatureMethod>([
+  'setExceptionBreakpoints',
+  'setFunctionBreakpoints',
+]);
 
 /** js-debug's names for the threads of a process. */
 const WORKER_NAME = /^\[?worker\b/i;

@@ -53,7 +53,8 @@ export class DebugSession {
   constructor(runtime: ProtocolRuntime, options: DebugSessionOptions) {
     const { adapter, configuration, timeouts = DEBUG_TIMEOUTS } = options;
     const current = (): boolean => !this.isClosed;
-    const output = (category: string, text: string): void => this.#emit({ kind: 'output', sessionId: this.id, category, text });
+    const output = (category: string, text: string): void =>
+      this.#emit({ kind: 'output', sessionId: this.id, category, text });
     this.#options = options;
     this.#state = {
       sessionId: this.id,
@@ -203,7 +204,8 @@ export class DebugSession {
     ]);
     await attempt(() => this.profiles.dispose());
     const [first] = failures;
-    if (failures.size > 0) this.#state = { ...running(this.#state), status: 'failed', error: this.#state.error ?? messageOf(first) };
+    if (failures.size > 0)
+      this.#state = { ...running(this.#state), status: 'failed', error: this.#state.error ?? messageOf(first) };
     const { error } = this.#state;
     const exitCode = this.#exitCode;
     this.#options.emit({

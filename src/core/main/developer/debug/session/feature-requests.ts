@@ -38,7 +38,8 @@ export async function requestDapFeature(
   ports: FeaturePorts,
   { method, args }: DebugFeatureRequest,
 ): Promise<DebugFeatureResult> {
-  if (!supportsDebugFeature(ports.capabilities, method)) throw new Error('The debug adapter does not support this action');
+  if (!supportsDebugFeature(ports.capabilities, method))
+    throw new Error('The debug adapter does not support this action');
   const generation = ports.generation();
   const answer = await ports.request(method, args);
   if (ports.isClosed()) throw new Error('The debug session ended');
@@ -69,7 +70,8 @@ export function boundDebugFeatureResult(root: unknown): DebugFeatureResult {
       spend(value.length > MAX_DEBUG_EVALUATE_RESULT_CHARS ? Infinity : utf8Length(value));
       return value;
     }
-    if ((!Array.isArray(value) && !isPlainRecord(value)) || met.has(value)) throw new Error('Invalid DAP feature response');
+    if ((!Array.isArray(value) && !isPlainRecord(value)) || met.has(value))
+      throw new Error('Invalid DAP feature response');
     met.add(value);
     if (Array.isArray(value)) {
       if (value.length > MAX_DEBUG_FEATURE_ITEMS) throw new Error('DAP feature response exceeds item limits');

@@ -8,7 +8,9 @@ import { normalizeCapabilities } from './capabilities.ts';
 const TERMINAL_CONSOLES: ReadonlySet<unknown> = new Set(['integratedTerminal', 'externalTerminal']);
 
 /** This client runs no terminal for a program, so every launch has its output in the debug console. */
-export function normalizeLaunchForClientCapabilities(configuration: DebugLaunchConfiguration): DebugLaunchConfiguration {
+export function normalizeLaunchForClientCapabilities(
+  configuration: DebugLaunchConfiguration,
+): DebugLaunchConfiguration {
   if (configuration.request !== 'launch' || configuration.console === 'internalConsole') return configuration;
   return { ...configuration, console: 'internalConsole' };
 }

@@ -2,7 +2,11 @@ import { lstatSync, realpathSync } from 'node:fs';
 import { chmod, link, lstat, mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
-import { isDebugProfileKind, type DebugProfileArtifact, type DebugProfileKind } from '#contracts/shared/debug/records.ts';
+import {
+  isDebugProfileKind,
+  type DebugProfileArtifact,
+  type DebugProfileKind,
+} from '#contracts/shared/debug/records.ts';
 import { delay, systemClock } from '#core/shared/lifecycle/clock.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { readAuthorizedFileBounded } from '../../../filesystem/reads/authorized-read.ts';

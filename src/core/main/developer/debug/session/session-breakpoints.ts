@@ -41,7 +41,11 @@ export class SessionBreakpoints {
   /** The verdicts are announced when all have answered: one alone would take back what another has verified. */
   async send(filePath: string, connections: readonly DapConnection[]): Promise<DebugBreakpointState[]> {
     const file = this.#files.get(filePath)!;
-    const args = { source: { path: filePath, name: basename(filePath) }, breakpoints: file.entries, sourceModified: false };
+    const args = {
+      source: { path: filePath, name: basename(filePath) },
+      breakpoints: file.entries,
+      sourceModified: false,
+    };
     const outcomes = await Promise.allSettled(
       connections.map((connection) =>
         connection.requests.request('setBreakpoints', args, undefined, (body) => {
@@ -89,7 +93,12 @@ export class SessionBreakpoints {
   }
 }
 
-function withoutEmptyTexts({ line, condition, hitCondition, logMessage }: DebugBreakpointRequest): DebugBreakpointRequest {
+function withoutEmptyTexts({
+  line,
+  condition,
+  hitCondition,
+  logMessage,
+}: DebugBreakpointRequest): DebugBreakpointRequest {
   return {
     line,
     ...(condition ? { condition } : {}),

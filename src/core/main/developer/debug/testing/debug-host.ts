@@ -1,7 +1,11 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, vi } from 'vitest';
-import type { DebugLaunchConfiguration, DebugSessionEvent, DebugSessionState } from '#contracts/shared/debug/records.ts';
+import type {
+  DebugLaunchConfiguration,
+  DebugSessionEvent,
+  DebugSessionState,
+} from '#contracts/shared/debug/records.ts';
 import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot.ts';
 import { DEFAULT_DEBUG_ADAPTERS } from '#core/shared/developer/default-debug-adapters.ts';
 import { APPLICATION, startLanguageHost, writeFiles } from '../../../language-services/testing/language-host.ts';
@@ -40,7 +44,10 @@ export async function startDebugHost(
   api.onDebugEvent((event) => events.push(event));
   const ofKind = <Kind extends DebugSessionEvent['kind']>(kind: Kind) =>
     events.filter((event): event is Extract<DebugSessionEvent, { kind: Kind }> => event.kind === kind);
-  const output = (): string => ofKind('output').map(({ text }) => text).join('');
+  const output = (): string =>
+    ofKind('output')
+      .map(({ text }) => text)
+      .join('');
   const launchOf = (fields: Partial<DebugLaunchConfiguration>): DebugLaunchConfiguration => ({
     name: 'Test',
     type: '',

@@ -15,7 +15,8 @@ export function singleExeAssembly(project: LanguageRunProjectFs, source: string)
     if (projectFiles?.length === 0) continue;
     if (projectFiles?.length !== 1) return null;
     const text = project.text(path.join(directory, projectFiles[0]!), MAX_PROJECT_MANIFEST_BYTES);
-    const name = text !== null && csprojIsExecutable(text) && assemblyName(text, path.basename(projectFiles[0]!, '.csproj'));
+    const name =
+      text !== null && csprojIsExecutable(text) && assemblyName(text, path.basename(projectFiles[0]!, '.csproj'));
     const built = project.entryNames(path.join(directory, 'bin'), 'directory');
     const configuration = ['Debug', 'Release'].find((each) => built?.includes(each));
     return name && configuration ? onlyAssembly(project, path.join(directory, 'bin', configuration), name) : null;
@@ -29,9 +30,12 @@ function onlyAssembly(project: LanguageRunProjectFs, output: string, name: strin
   for (let visited = 1, next = waiting.pop(); next; visited += 1, next = waiting.pop()) {
     const { directory, depth } = next;
     const below = project.entryNames(directory, 'directory');
-    if (visited > OUTPUT_LIMITS.directories || !below || (below.length > 0 && depth >= OUTPUT_LIMITS.depth)) return null;
+    if (visited > OUTPUT_LIMITS.directories || !below || (below.length > 0 && depth >= OUTPUT_LIMITS.depth))
+      return null;
     const stem = project.path.join(directory, name);
-    const assembly = validRuntimeConfig(project.json(`${stem}.runtimeconfig.json`, MAX_PROJECT_MANIFEST_BYTES)) && project.file(`${stem}.dll`);
+    const assembly =
+      validRuntimeConfig(project.json(`${stem}.runtimeconfig.json`, MAX_PROJECT_MANIFEST_BYTES)) &&
+      project.file(`${stem}.dll`);
     if (assembly) found.push(assembly);
     waiting.push(...below.map((each) => ({ directory: project.path.join(directory, each), depth: depth + 1 })));
   }
