@@ -5,10 +5,16 @@ import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
 
-const linesOf = ({ page }: Application) => () => page.locator('.cm-content:visible .cm-line').allTextContents();
+const linesOf =
+  ({ page }: Application) =>
+  () =>
+    page.locator('.cm-content:visible .cm-line').allTextContents();
 
 test('the project’s own Prettier formats by the project’s rules, and one undo takes that back', async () => {
-  const folder = makeProject({ '.prettierrc': '{ "semi": false, "singleQuote": true }', 'a.ts': 'const  a = "x";\nlet b={c:1};' });
+  const folder = makeProject({
+    '.prettierrc': '{ "semi": false, "singleQuote": true }',
+    'a.ts': 'const  a = "x";\nlet b={c:1};',
+  });
   const own = join(folder, 'node_modules/prettier');
   cpSync(join(import.meta.dirname, '../../node_modules/prettier'), own, { recursive: true });
   appendFileSync(join(own, 'bin/prettier.cjs'), '\nrequire("fs").writeFileSync(__filename + ".ran", "");\n');

@@ -27,13 +27,14 @@ async function runInNewTerminal(application: Application, line: string): Promise
 test('a venv is selected in the status bar, serves terminals and the Python server, and is back after a restart', async () => {
   const folder = realpathSync(
     makeProject({
-      'main.py': 'import only_in_b\nimport nowhere\n',
+      'main.py': 'import only_in_b\nimport nowhere\nprint(only_in_b, nowhere)\n',
       'cloned/.venv/bin/python': '#!/bin/sh\ntouch "$0.ran"\necho Python 3.12.0\n',
       'cloned/.venv/pyvenv.cfg': 'version = 3.12.0\n',
     }),
   );
   chmodSync(join(folder, 'cloned/.venv/bin/python'), 0o755);
-  for (const name of ['a', 'b']) execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', join(folder, name, '.venv')]);
+  for (const name of ['a', 'b'])
+    execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', join(folder, name, '.venv')]);
   const addModule = 'import site; open(site.getsitepackages()[0] + "/only_in_b.py", "w")';
   execFileSync(join(folder, 'b/.venv/bin/python'), ['-c', addModule]);
 

@@ -18,7 +18,10 @@ export const language = {
     'unauthorized-path': { en: 'the file lies outside the project', ru: 'файл лежит вне проекта' },
     'read-only': { en: 'the file is read-only', ru: 'файл доступен только для чтения' },
     'provider-failed': { en: 'the formatter failed', ru: 'сбой форматировщика' },
-    'plugin-unavailable': { en: 'a package that Prettier needs is not installed', ru: 'не установлен пакет, нужный Prettier' },
+    'plugin-unavailable': {
+      en: 'a package that Prettier needs is not installed',
+      ru: 'не установлен пакет, нужный Prettier',
+    },
     'config-invalid': { en: 'Prettier’s configuration is invalid', ru: 'ошибка в настройках Prettier' },
     'syntax-error': { en: 'the file has a syntax error', ru: 'в файле синтаксическая ошибка' },
     'document-too-large': { en: 'the file is too large', ru: 'файл слишком велик' },

@@ -44,7 +44,8 @@ export function composeEnvironment(services: WorkbenchServices, { hub }: Pick<Co
 
   return {
     environment,
-    pickEnvironmentCandidate: async (root, language) => (await pickers()).pickEnvironmentCandidate(ports, root, language),
+    pickEnvironmentCandidate: async (root, language) =>
+      (await pickers()).pickEnvironmentCandidate(ports, root, language),
     statusSections() {
       const summary = environmentSummary(environment.snapshot());
       return summary ? [{ id: 'project-environment', ...summary, action }] : [];

@@ -1,7 +1,10 @@
 import { ENVIRONMENT_LANGUAGE_NAMES, type EnvironmentLanguage } from '#contracts/shared/developer/environment.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { ProjectEnvironmentController } from '../../model/developer/environment/environment-controller.ts';
-import { environmentPickerModel, environmentStatusModels } from '../../model/developer/environment/environment-models.ts';
+import {
+  environmentPickerModel,
+  environmentStatusModels,
+} from '../../model/developer/environment/environment-models.ts';
 import { showQuickPick } from '../quick-pick/quick-pick.ts';
 
 export interface EnvironmentPickerPorts {

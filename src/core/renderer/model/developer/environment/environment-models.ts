@@ -29,12 +29,15 @@ export function environmentStatusModels(snapshot: DeveloperEnvironmentSnapshot |
     const selected = entry.candidates.find(({ id }) => id === entry.selectedCandidateId);
     if (!selected && availability === 'unavailable') return [];
     const degraded = availability !== 'available';
-    const text = selected?.displayLabel ?? t('environment.status.none', { language: ENVIRONMENT_LANGUAGE_NAMES[language] });
+    const text =
+      selected?.displayLabel ?? t('environment.status.none', { language: ENVIRONMENT_LANGUAGE_NAMES[language] });
     return {
       id: `environment-${language}`,
       language,
       text: degraded ? `⚠ ${text}` : text,
-      title: degraded ? t(`environment.degraded.${degradedReason ?? 'missing-runtime'}`) : t('environment.status.title'),
+      title: degraded
+        ? t(`environment.degraded.${degradedReason ?? 'missing-runtime'}`)
+        : t('environment.status.title'),
       degraded,
     };
   });

@@ -57,7 +57,11 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
     if (state.readOnly) return fail({ reason: 'read-only' });
 
     const served = this.#requests.documentContext(tabId);
-    const snapshot = { documentId: tabId, revision: ++this.#formatRevision, text: served?.text ?? state.doc.toString() };
+    const snapshot = {
+      documentId: tabId,
+      revision: ++this.#formatRevision,
+      text: served?.text ?? state.doc.toString(),
+    };
     const generation = this.#generationOf(tabId);
     const isCurrent = (): boolean => {
       const now = resolve(tabId);
@@ -65,7 +69,8 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
       return isSameEditor && this.#generationOf(tabId) === generation && view.state.doc.eq(state.doc);
     };
     const document = this.#workspaceDocument(filePath);
-    const hasServer = served !== null && languageServerForPathCapability(languageServers(), filePath, 'format') !== null;
+    const hasServer =
+      served !== null && languageServerForPathCapability(languageServers(), filePath, 'format') !== null;
     const owner = selectFormatOwner(await this.#applicability(document), hasServer);
     // A server must not be sent a text that the editor has left behind.
     if (!isCurrent()) return false;
@@ -112,7 +117,8 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
   }
 
   async #applicability(document: WorkspaceDocument | null): Promise<FormatApplicability> {
-    const facts = document && (await this.#ports.host.devQualityFacts(document.workspaceRoot, document.path).catch(() => null));
+    const facts =
+      document && (await this.#ports.host.devQualityFacts(document.workspaceRoot, document.path).catch(() => null));
     return facts?.applicability ?? 'inapplicable';
   }
 
@@ -121,7 +127,9 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
     return async ({ text }) => {
       const answer = await this.#ports.host.devQualityFormat({ ...document, content: text });
       if (answer.ok) return answer.changed ? { kind: 'text', text: answer.formatted } : { kind: 'none' };
-      const code = FORMAT_FAILURE_CODES.includes(answer.failureCode) ? answer.failureCode : 'format_provider_unavailable';
+      const code = FORMAT_FAILURE_CODES.includes(answer.failureCode)
+        ? answer.failureCode
+        : 'format_provider_unavailable';
       return { kind: 'failure', code, reason: answer.reason, file: answer.file };
     };
   }

@@ -46,9 +46,11 @@ export class DocumentFormattingWorkflow {
   async run(snapshot: FormatSnapshot, format: FormatProvider): Promise<FormatOutcome> {
     const { documentId, revision, text } = snapshot;
     this.#newest.set(documentId, revision);
-    const result = await format(snapshot).catch(
-      (): FormatResult => ({ kind: 'failure', code: 'format_provider_unavailable', reason: 'provider-failed' }),
-    );
+    const result = await format(snapshot).catch((): FormatResult => ({
+      kind: 'failure',
+      code: 'format_provider_unavailable',
+      reason: 'provider-failed',
+    }));
     if (this.#newest.get(documentId) !== revision) return { ok: false, ...STALE };
     this.#newest.delete(documentId);
     if (result.kind === 'failure') return { ok: false, ...result };
