@@ -11,6 +11,7 @@ import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
 import { terminalChannels } from './terminal.ts';
+import { terminalHistoryChannels } from './terminal-history.ts';
 import { themeChannels } from './themes.ts';
 import { webChannels } from './web.ts';
 import { workspaceChannels } from './workspace.ts';
@@ -32,6 +33,7 @@ export const channelFamilies = {
   search: searchChannels,
   session: sessionChannels,
   terminal: terminalChannels,
+  terminalHistory: terminalHistoryChannels,
   themes: themeChannels,
   web: webChannels,
   workspace: workspaceChannels,

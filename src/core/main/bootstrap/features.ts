@@ -3,6 +3,7 @@ import { developerEnvironmentChannels } from '#contracts/shared/channels/develop
 import { developerQualityChannels } from '#contracts/shared/channels/developer-quality.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
+import { terminalHistoryChannels } from '#contracts/shared/channels/terminal-history.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
 import { composeWorkspace } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
@@ -23,6 +24,9 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   );
   features.lazy([terminalChannels], async (host) =>
     (await import('./compose-terminals.ts')).composeTerminals(host, await workflow.load()),
+  );
+  features.lazy([terminalHistoryChannels], async (host) =>
+    (await import('./compose-terminal-history.ts')).composeTerminalHistory(host),
   );
   // Language servers and debug adapters share it. Its threads start with their first large message.
   const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));

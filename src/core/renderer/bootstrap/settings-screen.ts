@@ -36,9 +36,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'stickyScroll',
   'colorDecorators',
   'linkedEditing',
-  // Terminal
-  'terminalHistoryMode',
-  'terminalAgentAutoRunGrants',
 ]);
 
 export type SettingsScreenPorts = Pick<
@@ -90,6 +87,7 @@ export function createSettingsScreen({
             uninstall: (id) => hostApi.themesUninstall(id),
             openFolder: async () => hostApi.openPath(await hostApi.getThemesDir()),
           },
+          clearHistory: () => hostApi.terminalHistoryClear(),
           localHistory: { usage: () => hostApi.historyUsage(), clearAll: () => hostApi.historyClearAll() },
         }),
         ...additions.flatMap(({ sections = [] }) => sections),

@@ -2,6 +2,7 @@ import { isLanguageCode } from '#contracts/shared/i18n/languages.ts';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { isDeveloperEnvironmentSelections } from '#contracts/shared/developer/environment.ts';
 import type { SettingKey } from '#contracts/shared/settings/snapshot.ts';
+import { TERMINAL_HISTORY_RETENTION_OPTIONS } from '#contracts/shared/terminal/history.ts';
 import { isEmbeddingConfiguration } from './embedding.ts';
 import { isKeybindingOverrides } from './keybindings.ts';
 import {
@@ -49,7 +50,7 @@ export const SETTING_VALIDATORS: Readonly<Record<SettingKey, Check>> = {
   keybindings: isKeybindingOverrides,
   recentDirectories: listOf(isPath),
   telemetry: isBoolean,
-  terminalHistoryRetentionDays: isDays,
+  terminalHistoryRetentionDays: (value) => TERMINAL_HISTORY_RETENTION_OPTIONS.some((days) => days === value),
   developerProfilers: recordOf(isPath, isName),
 
   lineHeight: numberWithin({ min: 0, max: 10 }),

@@ -189,6 +189,28 @@ export const settings = {
     en: '{count, plural, one {# command} other {# commands}} deleted',
     ru: '{count, plural, one {Удалена # команда} few {Удалены # команды} many {Удалено # команд} other {Удалено # команды}}',
   },
+  terminalHistoryRetention: { en: 'Keep stored commands', ru: 'Хранить сохранённые команды' },
+  terminalHistoryForever: { en: 'For ever', ru: 'Без срока' },
+  terminalHistoryDays: {
+    en: '{count, plural, one {# day} other {# days}}',
+    ru: '{count, plural, one {# день} few {# дня} many {# дней} other {# дня}}',
+  },
+  terminalAi: { en: 'Assistant for failed commands', ru: 'Помощник при ошибках команд' },
+  terminalAiAsk: { en: 'When I ask', ru: 'По запросу' },
+  terminalAiAuto: { en: 'By itself', ru: 'Автоматически' },
+  terminalAiHint: {
+    en: 'Needs a plugin that offers one, and a stored command history. The built-in hints work without it.',
+    ru: 'Нужны плагин с помощником и сохраняемая история команд. Встроенные подсказки работают и без него.',
+  },
+  terminalAiSendsOutput: { en: 'Show the assistant the output', ru: 'Показывать помощнику вывод' },
+  terminalAiSendsOutputHint: {
+    en: 'The end of the output without secrets, the folder, the shell and the system. Else only the command and its exit code.',
+    ru: 'Конец вывода без секретов, папку, оболочку и систему. Иначе только команду и код завершения.',
+  },
+  terminalAgentAutoRun: {
+    en: 'Start agents that I have allowed without asking',
+    ru: 'Запускать разрешённых агентов без вопроса',
+  },
   terminalAgentAutoRunGrants: {
     en: 'Agents that run commands without asking',
     ru: 'Агенты, выполняющие команды без вопроса',

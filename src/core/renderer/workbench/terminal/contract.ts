@@ -1,8 +1,11 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { PtyCreateOptions } from '#contracts/shared/channels/terminal.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
+import type { TerminalHistoryRun } from '#contracts/shared/terminal/history.ts';
+import type { RemoteTextLink } from '#contracts/shared/terminal/locations.ts';
 import type { Event } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import type { Theme } from '#core/shared/themes/theme.ts';
+import type { TerminalAssistance } from './hints/contract.ts';
 
 /** The host's side of a terminal's process. */
 export type PtyHost = Pick<
@@ -36,6 +39,12 @@ export type TerminalSettings = Pick<
   | 'terminalCursorBlink'
   | 'terminalScrollback'
   | 'terminalCopyOnSelect'
+  | 'terminalShellIntegration'
+  | 'terminalHistoryMode'
+  | 'terminalAi'
+  | 'terminalAiSendsOutput'
+  | 'terminalAgentAutoRun'
+  | 'terminalAgentAutoRunGrants'
 >;
 
 /** What a terminal starts. Without any of it the person's shell, in the window's folder. */
@@ -94,6 +103,16 @@ export interface TerminalMenuItem {
   readonly keybinding?: string | undefined;
 }
 
+/** The commands that a window remembers. */
+export interface CommandHistory {
+  /** Command lines that begin with a text or hold it, best first. */
+  suggest(prefix: string, cwd: string): string[];
+  /** The best command lines for a folder, without those whose program was not found. */
+  known(cwd: string): string[];
+  /** Without `persist` the command never leaves the window. */
+  record(run: TerminalHistoryRun, options: { readonly persist: boolean }): void;
+}
+
 /** What a terminal asks of its window. */
 export interface TerminalWindow {
   readonly host: TerminalHost;
@@ -107,4 +126,12 @@ export interface TerminalWindow {
   readonly onScreenReader: (listener: (isActive: boolean) => void) => () => void;
   /** Tells the person that the clipboard could not be read or written. */
   readonly reportClipboard: (error: unknown) => void;
+  /** The first call starts its load. */
+  readonly history?: () => CommandHistory;
+  /** Lets the person choose a command of the history. */
+  readonly pickCommand?: (cwd: string) => Promise<string | undefined>;
+  readonly assistance?: TerminalAssistance;
+  /** Both count lines from 0. */
+  readonly openFile?: ((path: string, line: number | undefined) => void) | undefined;
+  readonly openRemoteFile?: ((file: RemoteTextLink, line: number | undefined) => void) | undefined;
 }

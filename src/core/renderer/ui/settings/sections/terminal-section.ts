@@ -1,9 +1,11 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { TERMINAL_HISTORY_RETENTION_OPTIONS } from '#contracts/shared/terminal/history.ts';
 import { FONT_SIZE, SCROLLBACK_LINES } from '#core/shared/settings/limits.ts';
 import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
 import type { SettingsForm } from '../contract.ts';
+import { select } from '../controls.ts';
 import { fontFamilies } from '../font-families.ts';
 import { SectionRows } from '../section-rows.ts';
 
@@ -52,7 +54,29 @@ export function renderTerminalSection(form: SettingsForm, parent: HTMLElement, p
     { value: 'persist', label: t('settings.terminalHistoryPersist') },
     { value: 'off', label: t('settings.off') },
   ]);
+  rows.row('terminalHistoryRetentionDays', 'settings.terminalHistoryRetention', undefined, () =>
+    select(
+      TERMINAL_HISTORY_RETENTION_OPTIONS.map((count) => ({
+        value: String(count),
+        label: count === 0 ? t('settings.terminalHistoryForever') : t('settings.terminalHistoryDays', { count }),
+      })),
+      String(form.current().terminalHistoryRetentionDays),
+      (days) => form.emit({ terminalHistoryRetentionDays: Number(days) }),
+    ),
+  );
   if (ports.clearHistory) renderHistoryClear(form, rows, ports.clearHistory);
+  rows.choice(
+    'terminalAi',
+    'settings.terminalAi',
+    [
+      { value: 'ask', label: t('settings.terminalAiAsk') },
+      { value: 'auto', label: t('settings.terminalAiAuto') },
+      { value: 'off', label: t('settings.off') },
+    ],
+    'settings.terminalAiHint',
+  );
+  rows.toggle('terminalAiSendsOutput', 'settings.terminalAiSendsOutput', 'settings.terminalAiSendsOutputHint');
+  rows.toggle('terminalAgentAutoRun', 'settings.terminalAgentAutoRun');
   renderTerminalRunGrants(form, rows);
 }
 

@@ -12,6 +12,8 @@ export interface TerminalGesturePorts {
   readonly find: () => void;
   /** Starts the ended program again; false while there is nothing to start. */
   readonly restart: () => boolean;
+  /** The rows of the menu that concern the shell's commands. */
+  readonly commandItems: () => readonly TerminalMenuItem[];
 }
 
 /** Smaller movements are those of a touch pad, which the emulator adds up. */
@@ -19,7 +21,7 @@ const WHEEL_NOTCH_PIXELS = 50;
 const LINES_A_NOTCH = 3;
 
 /** What a person does with a terminal besides typing: copy and paste, its menu, and the keys of the workbench. */
-export function bindGestures({ term, box, window, find, restart }: TerminalGesturePorts): void {
+export function bindGestures({ term, box, window, find, restart, commandItems }: TerminalGesturePorts): void {
   const { host, settings, showMenu, confirmPaste, reportClipboard } = window;
   const isMac = host.platform === 'darwin';
 
@@ -41,6 +43,7 @@ export function bindGestures({ term, box, window, find, restart }: TerminalGestu
       { label: t('terminal.paste'), action: () => void paste(host.clipboardReadText()), keybinding: keys('V') },
       { label: t('terminal.selectAll'), action: () => term.selectAll() },
       'sep',
+      ...commandItems(),
       { label: t('terminal.find'), action: find, keybinding: keys('F') },
       { label: t('terminal.clear'), action: () => term.clear() },
     ];

@@ -3,17 +3,17 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../ui/kit/element.ts';
 import type { TerminalLaunch, TerminalLifecycle, TerminalWindow } from '../contract.ts';
 import { TerminalProcessController } from '../process/process-controller.ts';
-import { ShellSessionController } from '../process/shell-session.ts';
 import { TerminalRenderer } from '../render/terminal-renderer.ts';
 import { terminalAppearance, terminalTheme } from './appearance.ts';
 import { followBenchmarkInput } from './benchmark-input.ts';
-import { ControlBadge } from './control-badge.ts';
 import { blinkCursor } from './cursor-blink.ts';
 import { createEmulator, type Emulator } from './emulator.ts';
 import { TerminalFindBar } from './find-bar.ts';
 import { bindGestures } from './gestures.ts';
 import { terminalLinks } from './links.ts';
 import { leaveProgramModes, notice } from './notices.ts';
+import { PaneCommands } from './pane-commands.ts';
+import { createTerminalPaneProcessEvents } from './process-events.ts';
 import { attachTerminalSessionTitleMetadata } from './session-titles.ts';
 import './terminal.css';
 
@@ -32,8 +32,7 @@ export class TerminalPane {
   readonly #emulator: Emulator;
   readonly #renderer: TerminalRenderer;
   readonly #findBar: TerminalFindBar;
-  readonly #controlBadge = new ControlBadge();
-  readonly #shellSession = new ShellSessionController({ controlMode: (mode) => this.#controlBadge.show(mode) });
+  readonly #commands: PaneCommands;
   readonly #sizeObserver = new ResizeObserver(() => this.#scheduleRepaint());
   readonly #stopBenchmark: () => void;
   readonly #stopBlinking: () => void;
@@ -50,25 +49,30 @@ export class TerminalPane {
     this.#emulator = createEmulator(window, terminalLinks(this.#box, host.platform === 'darwin', openLink));
     const { term, search } = this.#emulator;
     this.#findBar = new TerminalFindBar({ search, theme, onClose: () => term.focus() });
-    this.el = element('div', { class: 'terminal-pane' }, this.#findBar.el, this.#box, this.#controlBadge.el);
+    const stage = element('div', { class: 'terminal-stage' }, this.#box);
+    this.el = element('div', { class: 'terminal-pane' }, this.#findBar.el, stage);
+    const commands = new PaneCommands({ term, window, pane: this.el, stage, box: this.#box, process: () => this.#process });
+    this.#commands = commands;
+    this.el.append(commands.badges.el);
     this.#renderer = new TerminalRenderer(term);
     this.#process = this.#createProcess();
 
     const noteInput = attachTerminalSessionTitleMetadata(term, lifecycle);
     const send = (input: string): void => {
       noteInput(input);
+      commands.input.note(input);
       this.#process.send(input);
     };
     term.onData(send);
     term.onBinary((report) => this.#process.sendBytes(report));
     term.onResize(({ cols, rows }) => this.#process.resize(cols, rows));
-    bindGestures({ term, box: this.#box, window, find: () => this.find(), restart: () => this.#restart() });
+    bindGestures({ term, box: this.#box, window, find: () => this.find(), restart: () => this.#restart(), commandItems: () => commands.menuItems() });
     this.#stopBlinking = blinkCursor(term, this.#box, () => window.settings().terminalCursorBlink);
     // What the emulator draws says nothing to a reader; its text for one would slow everybody else down.
     this.#forgetScreenReader = window.onScreenReader((isActive) => (term.options.screenReaderMode = isActive));
     this.#stopBenchmark = host.automation
       ? followBenchmarkInput((id, command) => {
-          if (id === this.#process.ptyId) this.#process.run(command);
+          if (id === this.#process.ptyId) this.run(command);
         })
       : () => {};
   }
@@ -112,6 +116,7 @@ export class TerminalPane {
 
   /** Types a command line and Enter. */
   run(command: string): void {
+    this.#commands.input.note(`${command}\r`);
     this.#process.run(command);
   }
 
@@ -127,12 +132,13 @@ export class TerminalPane {
   applySettings(): void {
     const { settings, theme } = this.#options.window;
     Object.assign(this.#emulator.term.options, terminalAppearance(settings()), { theme: terminalTheme(theme()) });
+    this.#commands.applySettings();
     this.#scheduleRepaint();
   }
 
   refreshLabels(): void {
     this.#findBar.refreshLabels();
-    this.#controlBadge.refreshLabels();
+    this.#commands.refreshLabels();
     this.#emulator.term.textarea?.setAttribute('aria-label', t('terminal.input'));
   }
 
@@ -145,6 +151,7 @@ export class TerminalPane {
     this.setVisible(false);
     this.#renderer.dispose();
     const ended = this.#process.dispose();
+    this.#commands.dispose();
     this.#stopBenchmark();
     this.#stopBlinking();
     this.#forgetScreenReader();
@@ -158,23 +165,14 @@ export class TerminalPane {
     const { window, lifecycle } = this.#options;
     return new TerminalProcessController({
       host: window.host,
-      // What nobody sees any more is acknowledged at once, so that the process can end.
-      render: (data, done) => (this.#disposal ? done() : this.#emulator.term.write(data, done)),
-      created: (created) => this.#created(created),
-      output: (data) => lifecycle?.output?.(data),
-      control: (message) => {
-        if (!this.#disposal) this.#shellSession.observe(message);
-      },
-      exitDrained: (exitCode) => {
-        lifecycle?.exited?.(exitCode);
-        this.#ended(`\r\n${notice('muted', t('terminal.processExited', { code: exitCode }))}`);
-      },
-      startFailed: (error) => {
-        lifecycle?.failed?.();
-        const reason = error instanceof Error ? error.message : String(error);
-        this.#ended(notice('error', t('terminal.startFailed', { error: reason })));
-      },
-      inputFailed: () => this.#write(`\r\n${notice('error', t('terminal.inputFailed'))}`),
+      ...createTerminalPaneProcessEvents({
+        term: this.#emulator.term,
+        commands: this.#commands,
+        lifecycle,
+        isClosing: () => this.#disposal !== undefined,
+        created: (created) => this.#created(created),
+        ended: (text) => this.#ended(text),
+      }),
     });
   }
 
@@ -184,17 +182,21 @@ export class TerminalPane {
   }
 
   #created(created: CreatedPty): void {
-    if (this.#disposal) return;
-    const { fallback, shell, windowsPty } = created;
-    this.#shellSession.attach(created);
+    const { window, launch } = this.#options;
+    const { fallback, shell, windowsPty, shellIntegration, controlGeneration } = created;
+    this.#commands.watchShell(created, launch.cwd);
     this.el.classList.add('running');
     this.#options.lifecycle?.running?.(shell);
     if (windowsPty) this.#emulator.term.options.windowsPty = windowsPty;
     if (fallback) this.#write(notice('warning', t('terminal.ptyFallback')));
+    // Of a prepared program nobody expects marks.
+    const isPlainShell = this.#isRestartable && !shellIntegration && controlGeneration === undefined;
+    if (isPlainShell && window.settings().terminalShellIntegration !== 'off') {
+      this.#write(notice('muted', t('terminal.noShellIntegration', { shell: shell || '?' })));
+    }
   }
 
   #ended(text: string): void {
-    if (this.#disposal) return;
     this.el.classList.remove('running');
     this.#write(leaveProgramModes(this.#emulator.term) + text);
     if (this.#isRestartable) this.#write(notice('muted', t('terminal.restartHint')));
@@ -230,6 +232,7 @@ export class TerminalPane {
       if (!this.#visible || this.#disposal) return;
       this.#fit();
       this.#emulator.term.refresh(0, this.#emulator.term.rows - 1);
+      this.#commands.hints.card.place();
     });
   }
 }

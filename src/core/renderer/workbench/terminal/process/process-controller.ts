@@ -21,6 +21,8 @@ export interface TerminalProcessPorts {
   readonly control?: (message: TerminalControlMessage) => void;
   /** The command that the end of the process has cut short; told before `exitDrained`. */
   readonly journal?: (run: TerminalRun) => void;
+  /** The process has ended; the rest of its output is still being drawn. */
+  readonly exitStarted?: (exitCode: number) => void;
   /** The process has ended and all its output is drawn. */
   readonly exitDrained: (exitCode: number) => void;
   readonly startFailed: (error: unknown) => void;
@@ -55,6 +57,11 @@ export class TerminalProcessController {
     });
   }
 
+  /** The pane tells it of prompts and typing; the process and its channel are followed here. */
+  get machine(): TerminalSessionMachine {
+    return this.#machine;
+  }
+
   get ptyId(): string | undefined {
     return this.#machine.ptyId;
   }
@@ -76,7 +83,11 @@ export class TerminalProcessController {
         this.#stream.push(data);
       }),
       host.onPtyControl((message) => {
-        if (message.id === machine.ptyId) this.#stream.drain(() => control?.(message));
+        if (message.id !== machine.ptyId) return;
+        this.#stream.drain(() => {
+          if (message.type === 'status') machine.dispatch({ type: 'protocol.status', status: message });
+          control?.(message);
+        });
       }),
       host.onPtyExit(({ id, exitCode, journal }) => {
         if (id === machine.ptyId) this.#exited(exitCode, journal);
@@ -87,7 +98,7 @@ export class TerminalProcessController {
     ];
     try {
       const result = await host.ptyCreate(options);
-      if (!machine.dispatch({ type: 'process.created', ptyId: result.id })) {
+      if (!machine.dispatch({ type: 'process.created', ptyId: result.id, generation: result.controlGeneration })) {
         this.#kill(result.id);
         return;
       }
@@ -177,6 +188,7 @@ export class TerminalProcessController {
 
   #exited(exitCode: number, interrupted: TerminalRun | undefined): void {
     this.#machine.dispatch({ type: 'process.exit' });
+    this.#ports.exitStarted?.(exitCode);
     this.#stream.drain(() => {
       this.#unsubscribe();
       if (!this.#machine.dispatch({ type: 'process.drained' })) return;

@@ -1,0 +1,229 @@
+import { execFileSync } from 'node:child_process';
+import { globSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { describe, expect, it, onTestFinished } from 'vitest';
+import { makeFolder } from '#test/driver/fixture.ts';
+import { openShell, patience, SHELLS, shellHome } from '#test/driver/shell-terminal.ts';
+import { program } from '#test/program.ts';
+
+const LOOPS = { bash: ['for i in 1 2', 'do echo n$i', 'done'], fish: ['for i in 1 2', 'echo n$i', 'end'] };
+
+describe.each(SHELLS)('in %s', (shell) => {
+  it('marks each command, under the person’s own prompt, alias and hook', async () => {
+    await using terminal = await openShell(shell);
+    const { page, run, marks, choose, shows } = terminal;
+    await run('greet');
+    await shows('hello there');
+    expect(await terminal.rows()).toEqual(expect.arrayContaining(['hooked', 'upper line']));
+    await run('true');
+    await run('false');
+    await page.keyboard.type(`sh -c 'echo ti""red; exec sleep 99'\n`);
+    await shows('tired');
+    await expect.poll(marks, patience).toEqual(['✓', '✓', '1', '•']);
+    await terminal.untilPrompt(() => page.keyboard.press('Control+c'));
+    await expect.poll(marks, patience).toEqual(['✓', '✓', '1', '130']);
+
+    await run(`printf '%0100d\\n' 7`);
+    await run('seq 41 42');
+    await choose(5, 'Copy output');
+    await expect.poll(terminal.clipboard, patience).toBe('41\n42');
+    await page.setViewportSize({ width: 760, height: 900 });
+    await expect.poll(terminal.rows, patience).not.toContain('7'.padStart(100, '0'));
+    await expect.poll(() => terminal.rowOfMark(-1), patience).toBe('41');
+    await terminal.untilPrompt(() => choose(-1, 'Run again'));
+    await expect.poll(async () => (await terminal.rows()).filter((row) => row === '41'), patience).toHaveLength(2);
+  });
+
+  it('gives the next command its own mark after whatever came before', { timeout: 240_000 }, async () => {
+    await using terminal = await openShell(shell);
+    const { page, run, shows, untilPrompt } = terminal;
+    const { keyboard } = page;
+    const disturbances: (() => Promise<void>)[] = [
+      () => run(''),
+      async () => {
+        await keyboard.type('half a line');
+        await shows('half a line');
+        // fish tells of no new prompt.
+        await (shell === 'fish' ? keyboard.press('Control+c') : untilPrompt(() => keyboard.press('Control+c')));
+      },
+      async () => {
+        if (shell !== 'fish') return await run('echo )');
+        await keyboard.type('echo )\n');
+        await shows('Unexpected');
+        await keyboard.press('Control+c');
+      },
+      () => run(LOOPS[shell === 'fish' ? 'fish' : 'bash'].join('\n')),
+      async () => {
+        await keyboard.type(`${program('vi')} -u NONE fresh.txt\n`);
+        await shows('[New');
+        await run(':q');
+      },
+      async () => {
+        await keyboard.type(`env PS1=nested: sh -c 'echo in""side; exec sh'\n`);
+        await shows('inside');
+        await run('exit');
+      },
+      () => run('seq 3000000'),
+    ];
+    for (const [index, disturb] of disturbances.entries()) {
+      await disturb();
+      await run(`echo next ${index}`);
+      const mark = page.locator(`.terminal-block-mark.ok[title^="echo next ${index}"]`);
+      await mark.waitFor(patience);
+      await expect.poll(() => terminal.rowOfMark(-1), patience).toBe(`next ${index}`);
+    }
+  });
+
+  it('proposes the right line for a typo, and explains real failures', { timeout: 240_000 }, async () => {
+    const folder = makeFolder({ 'tool.sh': '#!/bin/sh\necho tool ran\n' });
+    const git = (...args: string[]) => execFileSync(program('git'), args, { cwd: folder });
+    git('init', '-qb', 'topic');
+    git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '-qm', 'first', '--allow-empty');
+    git('remote', 'add', 'origin', folder);
+    const server = createServer().listen(0);
+    onTestFinished(() => void server.close());
+    const { port } = server.address() as { port: number };
+    await using terminal = await openShell(shell, { folder });
+    const { page, run, hint, proposal, untilPrompt } = terminal;
+    const lastLine = async () => (await terminal.rows()).findLast(Boolean);
+
+    await run('git status');
+    await run('gti status');
+    await expect.poll(proposal, patience).toBe('git status');
+    await terminal.application.takePicture(`terminal-hint-${shell}`);
+    await page.keyboard.press('Enter');
+    await expect.poll(lastLine, patience).toMatch(/^> git status/);
+    expect(await terminal.marks()).toEqual(['✓', '127']);
+    await run('');
+    await run('gti status -s');
+    await expect.poll(proposal, patience).toBe('git status -s');
+    await untilPrompt(() => page.keyboard.press('Control+Enter'));
+    await expect.poll(() => terminal.rowOfMark(-1), patience).toBe('?? tool.sh');
+
+    const failures = [
+      ['git psuh', 'git has no command “psuh”', 'git push'],
+      ['git push', '“topic” has no upstream', `git push --set-upstream 'origin' 'topic'`],
+      ['npm run build --prefix . --no-update-notifier', 'no package.json', ''],
+      [`node -e 'net.createServer().listen(${port})'`, `Port ${port} is already in use`, `lsof -i :${port}`],
+      ['./tool.sh', './tool.sh is not executable', `chmod +x './tool.sh'`],
+    ] as const;
+    for (const [command, text, proposed] of failures) {
+      await run(command);
+      await expect.poll(hint, patience).toContain(text);
+      expect(await proposal()).toBe(proposed);
+    }
+    await expect.poll(terminal.isCardInSight, patience).toBe(true);
+    await terminal.application.takePicture(`terminal-hint-full-${shell}`);
+
+    // Behind typed text a proposal is only inserted.
+    await page.keyboard.type('echo ');
+    await page.keyboard.press('Control+Enter');
+    await expect.poll(lastLine, patience).toBe(`> echo chmod +x './tool.sh'`);
+  });
+});
+
+it('opens printed paths at their line, by the folder in which their command ran', async () => {
+  const deep = `${'long-folder-name/'.repeat(9)}script.py`;
+  const folder = makeFolder({
+    'main.c': 'the wrong file\n',
+    'sub/main.c': 'int main() {\n  int a = 1;\n  return missing;\n}\n',
+    [`sub/${deep}`]: 'a = 1\nraise SystemError\n',
+  });
+  await using terminal = await openShell('bash', { folder });
+  const { page, run } = terminal;
+  await run('cd sub');
+  await run(`${program('gcc')} main.c`);
+  await run(`${program('systemPython')} ${deep}`);
+  await run('cd ..');
+  const activeLine = page.locator('.cm-activeLine:visible');
+  await terminal.followLink('main.c:3:10');
+  await expect.poll(() => activeLine.textContent(), patience).toBe('  return missing;');
+  await page.getByRole('tab', { name: 'bash' }).click();
+  await terminal.followLink('py", line 2');
+  await expect.poll(() => activeLine.textContent(), patience).toBe('raise SystemError');
+});
+
+it('remembers commands across processes, never secrets, and forgets them for good', { timeout: 240_000 }, async () => {
+  const home = shellHome({
+    '.bash_history': 'make from-bash\nexport OLD_TOKEN=hush-old\n',
+    '.zsh_history': `: ${Math.floor(Date.now() / 1000)}:0;make from-zsh\n`,
+    '.local/share/fish/fish_history': '- cmd: make from-fish\n',
+  });
+  const stored = () =>
+    globSync(join(home, '.config/Vorn/terminal-history*'))
+      .map((file) => readFileSync(file, 'latin1'))
+      .join();
+  await using first = await openShell('zsh', { home });
+  const imported = ['make from-bash', 'make from-fish', 'make from-zsh'];
+  await expect.poll(first.offered, patience).toEqual(imported);
+
+  await using second = await openShell('bash', { home });
+  await first.run('export API_TOKEN=hush-token');
+  await first.run(' echo hush-blank');
+  await first.run('echo shared');
+  await expect.poll(second.offered, patience).toEqual(['echo shared', ...imported]);
+  expect([stored().includes('echo shared'), stored().includes('hush')]).toEqual([true, false]);
+  await second.openHistory();
+  await second.page.getByRole('option', { name: 'echo shared' }).click();
+  await second.shows('> echo shared');
+  expect(await second.marks()).toEqual([]);
+
+  await second.page.getByRole('button', { name: 'Settings' }).first().click();
+  const clear = second.page.getByRole('button', { name: 'Delete history' });
+  await second.page.locator('.settings-pane').getByText('Terminal', { exact: true }).first().click();
+  await second.application.takePicture('terminal-settings');
+  await clear.click();
+  await second.page.getByRole('dialog').or(second.page.getByRole('alertdialog')).locator(clear).click();
+  await expect.poll(first.offered, patience).toEqual([]);
+  await expect.poll(stored, patience).not.toMatch(/echo shared|make from/);
+
+  await second.application.kill();
+  await using third = await openShell('bash', { home });
+  await third.run('echo anew');
+  await expect.poll(third.offered, patience).toEqual(['echo anew']);
+});
+
+/** Runs in the page: an assistant that notes what it is asked. */
+function provideAssistant(): void {
+  const page = globalThis as unknown as EventTarget & { asked: unknown[] };
+  page.asked = [];
+  const proposal = { version: 1, command: 'echo big.iso', effect: 'inspect', risk: 'safe', quoting: 'opaque-v1' };
+  const answer = (explanation: string) => async (request: unknown) => {
+    page.asked.push(request);
+    return { explanation, proposal };
+  };
+  const assistant = {
+    commandFromText: answer('Lists the big files.'),
+    handOffProfile: { version: 1, title: 'Helper', capabilities: ['read-files'] },
+    handOff: answer('It **always** fails.'),
+    followUp: answer('By design.'),
+  };
+  const detail = {
+    select: () => ({ pluginId: 'scripted', providerGeneration: 1, assistant }),
+    onDidChange: () => () => {},
+  };
+  page.dispatchEvent(new CustomEvent('vorn:terminal-assistants', { detail }));
+}
+
+it.each(SHELLS)('turns a "#" line in %s into a command, and talks a failure over with an agent', async (shell) => {
+  await using terminal = await openShell(shell);
+  const { page, run, hint, proposal } = terminal;
+  await page.evaluate(provideAssistant);
+  await run(' # kept to myself');
+  await run('# list big files');
+  await expect.poll(hint, patience).toBe('Lists the big files.');
+  expect(await proposal()).toBe('echo big.iso');
+  expect(await page.evaluate('asked')).toEqual([{ text: 'list big files', cwd: '', shell: '', platform: '' }]);
+  await terminal.untilPrompt(() => page.getByRole('button', { name: 'Run', exact: true }).click());
+  await expect.poll(() => terminal.rowOfMark(-1), patience).toBe('big.iso');
+
+  await run('false');
+  await page.getByRole('button', { name: 'Hand to agent' }).click();
+  await page.getByRole('button', { name: 'Always run' }).click();
+  await page.locator('.terminal-hint strong', { hasText: 'always' }).waitFor(patience);
+  await page.getByRole('textbox', { name: 'Ask a further question' }).fill('Why?');
+  await page.keyboard.press('Enter');
+  await expect.poll(hint, patience).toMatch(/You: Why\?\s*By design\./);
+  await terminal.application.takePicture(`terminal-agent-${shell}`);
+});

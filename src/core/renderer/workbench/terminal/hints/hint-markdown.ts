@@ -1,0 +1,10 @@
+import { renderPlainMarkdown } from '../../editor/preview/render-markdown.ts';
+import { bindPreviewLinks } from '../../editor/preview/safe-links.ts';
+import { sanitizeToFragment } from '../../editor/preview/sanitize-markup.ts';
+
+/** An agent's words, sanitised. */
+export async function renderHintMarkdown(source: string): Promise<DocumentFragment> {
+  const content = sanitizeToFragment(await renderPlainMarkdown(source));
+  bindPreviewLinks(content);
+  return content;
+}

@@ -1,0 +1,60 @@
+import type { IBufferRange, ILink, ILinkProvider, Terminal } from '@xterm/xterm';
+import type { TerminalLinkCandidate } from '#contracts/shared/terminal/locations.ts';
+import { TERMINAL_POLICY } from '#core/shared/terminal/policy.ts';
+import type { TerminalLinks } from '../pane/links.ts';
+import { logicalBufferLine } from './logical-line.ts';
+import { findPathMatches, type PathMatch } from './path-matches.ts';
+
+export const MAX_TERMINAL_LINK_CACHE_ENTRIES = TERMINAL_POLICY.links.cacheEntries;
+
+export interface PathLinkPorts {
+  /** Nothing for a match outside every command's output. */
+  readonly resolve: (match: PathMatch, range: IBufferRange) => TerminalLinkCandidate | undefined;
+  readonly exists: (candidate: TerminalLinkCandidate) => Promise<boolean>;
+  readonly open: (candidate: TerminalLinkCandidate) => void;
+  /** How a link that does this is hovered and activated. */
+  readonly gestures: (open: () => void) => TerminalLinks;
+}
+
+/** Tells the emulator which words of a row are files. */
+export class TerminalPathLinks implements ILinkProvider {
+  readonly #term: Pick<Terminal, 'buffer' | 'cols'>;
+  readonly #ports: PathLinkPorts;
+  /** Open questions and found files. A missing file may come, and is asked for again. */
+  readonly #cache = new Map<string, Promise<boolean>>();
+
+  constructor(term: Pick<Terminal, 'buffer' | 'cols'>, ports: PathLinkPorts) {
+    this.#term = term;
+    this.#ports = ports;
+  }
+
+  provideLinks(y: number, callback: (links: ILink[] | undefined) => void): void {
+    const line = logicalBufferLine(this.#term.buffer.active, y, this.#term.cols);
+    const checks = findPathMatches(line?.text ?? '').flatMap((match) => {
+      const start = line?.starts[match.start];
+      const end = line?.ends[match.start + match.text.length - 1];
+      return start && end && start.y <= y && y <= end.y ? [this.#check(match, { start, end })] : [];
+    });
+    if (checks.length === 0) return callback(undefined);
+    Promise.all(checks).then(
+      (links) => callback(links.some(Boolean) ? links.filter((link) => link !== undefined) : undefined),
+      () => callback(undefined),
+    );
+  }
+
+  async #check(match: PathMatch, range: IBufferRange): Promise<ILink | undefined> {
+    const { resolve, exists, open, gestures } = this.#ports;
+    const candidate = resolve(match, range);
+    if (!candidate) return undefined;
+    const key = `${candidate.location.handle}:${candidate.location.generation}:${candidate.path}`;
+    let question = this.#cache.get(key);
+    if (!question) {
+      if (this.#cache.size > MAX_TERMINAL_LINK_CACHE_ENTRIES) this.#cache.clear();
+      question = exists(candidate).catch(() => false);
+      this.#cache.set(key, question);
+    }
+    if (await question) return { text: match.text, range, ...gestures(() => open(candidate)) };
+    if (this.#cache.get(key) === question) this.#cache.delete(key);
+    return undefined;
+  }
+}
