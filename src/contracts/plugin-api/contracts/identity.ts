@@ -32,6 +32,13 @@ export function isContributionId(value: unknown): value is string {
   return typeof value === 'string' && CONTRIBUTION_ID_RE.test(value);
 }
 
+const CONFIG_KEY = /^[A-Za-z_$][\w$.:/-]{0,255}$/;
+
+/** A name under which a plugin stores one of its settings. */
+export function isPluginConfigKey(key: unknown): key is string {
+  return typeof key === 'string' && CONFIG_KEY.test(key) && key !== '__proto__';
+}
+
 export function isRetiredPluginApi(api: unknown): boolean {
   return RETIRED_PLUGIN_APIS.includes(api);
 }

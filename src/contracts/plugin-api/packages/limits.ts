@@ -24,3 +24,6 @@ export const PLUGIN_ASSET_TEXT_LIMITS = Object.freeze({
   /** A page of such a text is a small answer even when every character takes three bytes. */
   pageChars: 128 * 1024,
 });
+
+/** A plugin's icons in the activity bars, and the views that it may have open. */
+export const MAX_PLUGIN_VIEWS = 32;

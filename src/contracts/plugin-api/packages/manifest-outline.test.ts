@@ -3,7 +3,15 @@ import { PLUGIN_MANIFEST_MAX_BYTES } from '../contracts/identity.ts';
 import { hostileValues, withHostileMembers } from '../workers/testing/hostile-values.ts';
 import { validatePluginManifest } from './manifest-validation.ts';
 
-const manifest = { id: 'sample', name: 'Sample', main: 'main.js', version: '1.0.0', api: 3, author: 'Ann' };
+const manifest = {
+  id: 'sample',
+  name: 'Sample',
+  main: 'main.js',
+  activationEvents: ['onStartup'],
+  version: '1.0.0',
+  api: 3,
+  author: 'Ann',
+};
 
 test.each([
   [{ colour: 1 }, 'manifestUnknownField', { field: 'colour' }],

@@ -3,6 +3,13 @@
  * own type together with its rule.
  */
 import type { LocalizedText } from '../../shared/i18n/localized-text.ts';
+import type { PluginAgentContribution, PluginAgentRequirement } from '../agents/declarations.ts';
+import type { PluginPermissionScopes } from '../http/scopes.ts';
+import type { PluginBackgroundTask } from '../schedules/tasks.ts';
+import type { PluginSecretSlot } from '../secrets/slots.ts';
+import type { PluginServiceEffectBinding } from '../services/delegation-declarations.ts';
+import type { PluginSettingDeclaration } from './contributions/settings.ts';
+import type { PluginDependencies } from './dependencies/block.ts';
 import type { ActionSlotClass } from '../contracts/action-slots.ts';
 import type { PluginCapability } from './capabilities.ts';
 import type { PluginDataSchema } from './data-schema.ts';
@@ -72,11 +79,11 @@ export interface PluginManifest {
   readonly activationEvents?: readonly string[];
   readonly capabilities?: readonly PluginCapability[];
   readonly optionalCapabilities?: readonly PluginCapability[];
-  readonly permissionScopes?: PluginManifestRecord;
+  readonly permissionScopes?: PluginPermissionScopes;
   readonly readPaths?: readonly string[];
   readonly writePaths?: readonly (string | PluginWritePathDeclaration)[];
   readonly dataScope?: PluginDataScope;
-  readonly secretSlots?: readonly PluginManifestRecord[];
+  readonly secretSlots?: readonly PluginSecretSlot[];
   readonly privateHttp?: readonly PluginPrivateHttpTarget[];
   readonly processIsolation?: 'dedicated';
   /** Feature id → module path. */
@@ -89,7 +96,7 @@ export interface PluginManifest {
   readonly assets?: Readonly<Record<string, string>>;
   readonly defaultLocale?: string;
   readonly build?: { readonly visualScripts?: readonly string[]; readonly packageData?: readonly string[] };
-  readonly dependencies?: PluginManifestRecord;
+  readonly dependencies?: PluginDependencies;
   readonly services?: {
     readonly provides?: readonly PluginProvidedService[];
     readonly requires?: readonly PluginRequiredService[];
@@ -113,7 +120,7 @@ export interface PluginContributions {
   readonly snippets?: readonly PluginSnippetGroupDeclaration[];
   readonly themes?: readonly PluginManifestRecord[];
   readonly languages?: readonly PluginLanguageDeclaration[];
-  readonly settings?: readonly PluginManifestRecord[];
+  readonly settings?: readonly PluginSettingDeclaration[];
   /** Locale tag → path of its catalogue. */
   readonly locales?: Readonly<Record<string, string>>;
   readonly visuals?: readonly PluginVisualDeclaration[];
@@ -123,9 +130,9 @@ export interface PluginContributions {
   readonly markdownRequirements?: readonly PluginMarkdownRequirementDeclaration[];
   readonly terminalAdvisors?: readonly PluginTerminalAdvisorDeclaration[];
   readonly terminalLocations?: readonly TerminalLocationContribution[];
-  readonly backgroundTasks?: readonly PluginManifestRecord[];
-  readonly agentContributions?: readonly PluginManifestRecord[];
-  readonly agentRequirements?: readonly PluginManifestRecord[];
+  readonly backgroundTasks?: readonly PluginBackgroundTask[];
+  readonly agentContributions?: readonly PluginAgentContribution[];
+  readonly agentRequirements?: readonly PluginAgentRequirement[];
   readonly agentTaskAccess?: PluginManifestRecord;
   readonly languageServers?: readonly PluginLanguageServerDeclaration[];
   readonly debugAdapters?: readonly PluginDebugAdapterDeclaration[];
@@ -173,7 +180,7 @@ export interface PluginProvidedService {
     readonly contract: string;
     readonly digest: string;
   }[];
-  readonly effectBindings?: readonly PluginManifestRecord[];
+  readonly effectBindings?: readonly PluginServiceEffectBinding[];
 }
 
 export interface PluginRequiredService {

@@ -1,6 +1,7 @@
 import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
 import { debugChannels } from './debug.ts';
+import { developerEnvironmentChannels } from './developer-environment.ts';
 import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
@@ -18,6 +19,7 @@ export const channelFamilies = {
   application: applicationChannels,
   close: closeChannels,
   debug: debugChannels,
+  developerEnvironment: developerEnvironmentChannels,
   diagnostics: diagnosticsChannels,
   files: fileChannels,
   history: historyChannels,

@@ -1,7 +1,11 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
-import { JAVA_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
+import {
+  JAVA_LANGUAGE_SERVER_ID,
+  PYTHON_ANALYSIS_SERVER_ID,
+  PYTHON_QUALITY_SERVER_ID,
+} from '#core/shared/lsp/default-servers.ts';
 import { registerLspIpc } from '../ipc/developer/register-lsp-ipc.ts';
 import { WindowLanguageServices, type WindowPorts } from '../ipc/developer/window-language-services.ts';
 import type {
@@ -20,6 +24,8 @@ import type { HostFeature, HostServices } from './feature.ts';
 export interface LanguageServiceCollaborators {
   readonly installer: LanguageServerInstaller;
   readonly projectPythonExecutable: ProjectPythonExecutable;
+  /** Resolves once `projectPythonExecutable` knows the root's selection. */
+  readonly projectPythonKnown: (root: string) => Promise<void>;
   /** The servers of the window's plugins, each with `languages`. They follow those of the settings. */
   readonly pluginServers: () => readonly LanguageServerConfig[];
   readonly resolvePluginLaunch: (config: LanguageServerConfig, rootPath: string) => Promise<LanguageServerLaunch>;
@@ -42,6 +48,7 @@ const NO_COLLABORATORS: LanguageServiceCollaborators = {
       ),
   },
   projectPythonExecutable: () => null,
+  projectPythonKnown: () => Promise.resolve(),
   pluginServers: () => [],
   resolvePluginLaunch: ({ id }) => Promise.reject(new Error(`No plugin starts the language server ${id}`)),
   createPythonRefactor: () => undefined,
@@ -49,6 +56,7 @@ const NO_COLLABORATORS: LanguageServiceCollaborators = {
 };
 
 const MINUTE_MS = 60_000;
+const PYTHON_SERVER_IDS: ReadonlySet<string> = new Set([PYTHON_ANALYSIS_SERVER_ID, PYTHON_QUALITY_SERVER_ID]);
 
 /** The windows' language servers. Each window's end with its room. */
 export function composeLanguageServices(
@@ -71,6 +79,7 @@ export function composeLanguageServices(
     const resolveLaunch: LaunchResolver = async (config, rootPath, runtime) => {
       if (config.languages !== undefined) return await collaborators.resolvePluginLaunch(config, rootPath);
       await person.loginShellAsked();
+      if (PYTHON_SERVER_IDS.has(config.id)) await collaborators.projectPythonKnown(rootPath);
       const launch = await onDemand(config, rootPath, runtime);
       return config.id === JAVA_LANGUAGE_SERVER_ID ? withBundles(launch, await collaborators.javaBundles()) : launch;
     };

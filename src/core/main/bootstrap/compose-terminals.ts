@@ -15,6 +15,7 @@ import { createPty, type PtyStartPorts } from '../terminal/pty/create-pty.ts';
 import { forkPtyHelper, ptyHelperLaunch } from '../terminal/pty/fork-pty-helper.ts';
 import { IsolatedNativePty } from '../terminal/pty/isolated-native-pty.ts';
 import { PtyManager } from '../terminal/pty/pty-manager.ts';
+import type { DeveloperWorkflowFeature } from './compose-developer-workflow.ts';
 import type { HostFeature, HostServices } from './feature.ts';
 
 /** Waits for what may take longer than anyone wants it. */
@@ -31,7 +32,10 @@ async function unlessAborted(work: Promise<void>, signal: AbortSignal): Promise<
 }
 
 /** The windows' terminals. */
-export function composeTerminals(host: HostServices): HostFeature {
+export function composeTerminals(
+  host: HostServices,
+  workflow: Pick<DeveloperWorkflowFeature, 'terminalEnvironment'>,
+): HostFeature {
   const { channels, access, settings, person, homeDirectory, plugins, reportFailure } = host;
   const { loginShellEnvironmentAdditions, pathWithUserToolDirectories } = person.user;
   const startPorts: PtyStartPorts = {
@@ -75,7 +79,7 @@ export function composeTerminals(host: HostServices): HostFeature {
     mayRead: (file) => access.allows(file, 'read'),
     defaultFolder: () => settings.activeWorkspace ?? homeDirectory,
     redeemLaunch: (request) => host.terminalLaunches.redeemLaunch(request),
-    developerEnvironment: () => ({}),
+    developerEnvironment: workflow.terminalEnvironment,
     plugins,
     ownerOf: host.windowOwnerId,
     remoteText: createTerminalRemoteTextReader({

@@ -1,4 +1,5 @@
 import { debugChannels } from '#contracts/shared/channels/debug.ts';
+import { developerEnvironmentChannels } from '#contracts/shared/channels/developer-environment.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
@@ -13,11 +14,18 @@ import type { HostFeatures } from './host-features.ts';
  */
 export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.join(composeWorkspace(host, features.project));
-  features.lazy([terminalChannels], async (host) => (await import('./compose-terminals.ts')).composeTerminals(host));
+  const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
+    (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),
+  );
+  features.lazy([terminalChannels], async (host) =>
+    (await import('./compose-terminals.ts')).composeTerminals(host, await workflow.load()),
+  );
   // Language servers and debug adapters share it. Its threads start with their first large message.
   const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));
   features.lazy([lspChannels], async (host) =>
-    (await import('./compose-language-services.ts')).composeLanguageServices(host, protocolPool),
+    (await import('./compose-language-services.ts')).composeLanguageServices(host, protocolPool, {
+      ...(await workflow.load()).forLanguageServers,
+    }),
   );
   features.lazy([packageChannels], async (host) => (await import('./compose-packages.ts')).composePackages(host));
   features.lazy([debugChannels], async (host) => (await import('./compose-debug.ts')).composeDebug(host));

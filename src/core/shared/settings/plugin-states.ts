@@ -1,15 +1,8 @@
-import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
+import { isPluginConfigKey, isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { PluginState, PluginStateMap } from '#contracts/shared/settings/snapshot.ts';
 import { MAX_PLUGIN_CONFIG_KEYS, MAX_PLUGIN_STATE_ENTRIES } from './limits.ts';
 import { isPluginSettingValue } from './plugin-values.ts';
-
-const CONFIG_KEY = /^[A-Za-z_$][\w$.:/-]{0,255}$/;
-
-/** A name under which a plugin's manifest declares one of its settings. */
-export function isPluginConfigKey(key: string): boolean {
-  return CONFIG_KEY.test(key) && key !== '__proto__';
-}
 
 /** Whether one entry of the stored map can be used. Members beside the two known ones do no harm. */
 export function isPluginStateEntry(id: string, state: unknown): state is PluginState {

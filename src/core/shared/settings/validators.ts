@@ -1,5 +1,6 @@
 import { isLanguageCode } from '#contracts/shared/i18n/languages.ts';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
+import { isDeveloperEnvironmentSelections } from '#contracts/shared/developer/environment.ts';
 import type { SettingKey } from '#contracts/shared/settings/snapshot.ts';
 import { isEmbeddingConfiguration } from './embedding.ts';
 import { isKeybindingOverrides } from './keybindings.ts';
@@ -149,7 +150,7 @@ export const SETTING_VALIDATORS: Readonly<Record<SettingKey, Check>> = {
   markdownTransformBindings: listOf(isPlainRecord, MAX_MARKDOWN_BINDINGS),
   debugAdapters: isValidDebugAdapters,
   debugMultiSession: isBoolean,
-  developerEnvironments: recordOf(isPath, isName),
+  developerEnvironments: isDeveloperEnvironmentSelections,
   languageServers: isValidLanguageServers,
 };
 

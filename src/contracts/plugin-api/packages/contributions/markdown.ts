@@ -125,3 +125,18 @@ export function pluginMarkdownFences(manifest: unknown): string[] {
   const fences = manifestValues(manifestProperty(manifestContribution(manifest, 'markdown'), 'fences'));
   return [...new Set(fences.filter(isPluginMarkdownFenceLanguage))];
 }
+
+const isText = (value: unknown): boolean => typeof value === 'string';
+const areTexts = listOf(isText, 0, Infinity);
+
+/** The form of a row of `pluginMarkdownRules`, which copies whatever the manifest held. */
+export function isPluginMarkdownDeclaredRule(value: unknown): value is PluginMarkdownDeclaredRule {
+  if (!isRecord(value)) return false;
+  const { id, pluginId, phase, priority, fences, triggers, spans = [], hoverPreview } = value;
+  return (
+    [id, pluginId, phase].every(isText) &&
+    typeof priority === 'number' &&
+    [fences, triggers, spans].every(areTexts) &&
+    isHoverPreview(hoverPreview)
+  );
+}

@@ -1,4 +1,5 @@
 /** What the tests of all contributions have in common: a bounded list, read in order until the first fault. */
+import type { Members } from '../../workers/argument-primitives/shapes.ts';
 import { manifestIssue, type PluginManifestIssue, type PluginManifestIssueKey } from '../manifest-issue.ts';
 
 export interface ListRule {
@@ -45,4 +46,10 @@ export function presentFields<Row>(
   return Object.fromEntries(
     fields.filter((field) => row[field] !== undefined).map((field) => [field, row[field]]),
   ) as Row;
+}
+
+/** The first member that a closed row does not have, else the first that fails its check, else null. */
+export function faultyField(row: Readonly<Record<string, unknown>>, members: Members): string | null {
+  const unknown = Object.keys(row).find((name) => !Object.hasOwn(members, name));
+  return unknown ?? Object.entries(members).find(([name, test]) => !test(row[name]))?.[0] ?? null;
 }

@@ -1,8 +1,9 @@
 /** A plugin's offers to explain failed terminal commands. */
 import { isContributionId } from '../../contracts/identity.ts';
+import { asText } from '../../contracts/own.ts';
 import { hasOnlyKeys, isRecord, isWholeNumber } from '../../workers/argument-primitives/primitives.ts';
 import { manifestIssue, type PluginManifestIssue } from '../manifest-issue.ts';
-import { manifestProperty } from '../manifest-reading.ts';
+import { manifestContribution, manifestProperty, manifestValues } from '../manifest-reading.ts';
 import { isRepeat, optionalListIssue } from './rows.ts';
 
 export const MAX_PLUGIN_TERMINAL_ADVISORS = 8;
@@ -32,5 +33,16 @@ export function pluginTerminalAdvisorContributionIssue(advisors: unknown): Plugi
     const bounds = PLUGIN_TERMINAL_ADVISOR_PRIORITY;
     if (priority === undefined || isWholeNumber(priority, bounds.min, bounds.max)) return null;
     return manifestIssue('terminalAdvisorPriority', { id, ...bounds });
+  });
+}
+
+/** The advisors with their defaults filled in. Throws for a row that the manifest's rule would not pass. */
+export function pluginTerminalAdvisors(manifest: unknown): Required<PluginTerminalAdvisorDeclaration>[] {
+  return Array.from(manifestValues(manifestContribution(manifest, 'terminalAdvisors')), (row) => {
+    const { id, scope = 'workspace', priority = 0 } = isRecord(row) ? row : { scope: null };
+    if ((scope !== 'workspace' && scope !== 'window') || typeof priority !== 'number') {
+      throw new TypeError('terminal_advisor_invalid');
+    }
+    return { id: asText(id), scope, priority };
   });
 }

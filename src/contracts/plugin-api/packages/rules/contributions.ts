@@ -8,6 +8,7 @@ import { PLUGIN_VISUAL_LIMITS } from '../../views/visuals/limits.ts';
 import { PLUGIN_VISUAL_CODES } from '../../views/visuals/refusals.ts';
 import { isPortableArtifactName } from '../artifacts/inventory.ts';
 import { pluginStatusBarContributionIssue, pluginTitleBarContributionIssue } from '../contributions/bar-items.ts';
+import { actionSlotAuthorities, pluginCommandContributionIssue } from '../contributions/commands.ts';
 import { fileHandlerContributionIssue, pluginNotebookContributionIssue } from '../contributions/file-types.ts';
 import { pluginKeybindingContributionIssue } from '../contributions/keybindings.ts';
 import { pluginLanguageContributionIssue } from '../contributions/languages.ts';
@@ -20,6 +21,7 @@ import {
   type PluginProcessReferences,
 } from '../contributions/servers.ts';
 import { pluginSettingPresentationIssue } from '../contributions/setting-presentation.ts';
+import { pluginSettingContributionIssue } from '../contributions/settings.ts';
 import { pluginSnippetContributionIssue } from '../contributions/snippets.ts';
 import { pluginTerminalAdvisorContributionIssue } from '../contributions/terminal-advisors.ts';
 import { pluginSidePanelContributionIssue, pluginViewContributionIssue } from '../contributions/views.ts';
@@ -42,7 +44,8 @@ type KindTest = (
   context: PluginManifestRuleContext,
 ) => PluginManifestIssue | null;
 
-function ruleOf(kind: PluginContributionKind, test: KindTest): PluginManifestRule {
+/** The rule of one kind under "contributes". */
+export function ruleOf(kind: PluginContributionKind, test: KindTest): PluginManifestRule {
   return {
     contributes: [kind],
     issue: (manifest, context) => test(manifestContribution(manifest, kind), manifest, context),
@@ -58,6 +61,12 @@ export const localesRule: PluginManifestRule = {
       pluginDefaultLocaleIssue(defaultLocale, locales),
   ),
 };
+
+export const commandsRule = ruleOf('commands', (commands, manifest) =>
+  pluginCommandContributionIssue(commands, actionSlotAuthorities(manifest)),
+);
+
+export const settingsRule = ruleOf('settings', pluginSettingContributionIssue);
 
 export const viewsRule = ruleOf('views', pluginViewContributionIssue);
 

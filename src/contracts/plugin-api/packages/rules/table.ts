@@ -1,6 +1,7 @@
 import * as contributions from './contributions.ts';
 import { identityRule } from './identity.ts';
 import * as packaged from './package.ts';
+import * as relationships from './relationships.ts';
 import type { PluginManifestRule } from './rule.ts';
 
 /** Every rule of a manifest, in the order in which they are asked: one that relates blocks stands after their own. */
@@ -15,7 +16,17 @@ export const PLUGIN_MANIFEST_RULES: readonly PluginManifestRule[] = [
   packaged.capabilitiesRule,
   packaged.homePathsRule,
   packaged.dataRule,
+  // What it reaches outside itself
+  relationships.processBoundaryRule,
+  relationships.secretsAndOriginsRule,
+  relationships.servicesRule,
+  relationships.dependenciesRule,
+  relationships.backgroundTasksRule,
+  relationships.agentContributionsRule,
+  relationships.agentRequirementsRule,
   // What it puts into the workbench
+  contributions.commandsRule,
+  contributions.settingsRule,
   contributions.localesRule,
   contributions.viewsRule,
   contributions.sidePanelsRule,
@@ -35,4 +46,6 @@ export const PLUGIN_MANIFEST_RULES: readonly PluginManifestRule[] = [
   contributions.settingPresentationRule,
   contributions.languageServersRule,
   contributions.debugAdaptersRule,
+  // When it starts, which may depend on any of the above
+  relationships.activationRule,
 ];

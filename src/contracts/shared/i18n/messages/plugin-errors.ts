@@ -1,5 +1,8 @@
 import type { Messages } from '../catalogue.ts';
 import { packageFiles } from './plugin-errors/package-files.ts';
+import { access } from './plugin-errors/access.ts';
+import { activation } from './plugin-errors/activation.ts';
+import { commands } from './plugin-errors/commands.ts';
 import { manifest } from './plugin-errors/manifest.ts';
 import { locales } from './plugin-errors/locales.ts';
 import { views } from './plugin-errors/views.ts';
@@ -18,6 +21,9 @@ export const pluginErrors = {
   // The manifest as a whole
   ...manifest,
   ...packageFiles,
+  ...access,
+  ...activation,
+  ...commands,
   // What a plugin puts into the workbench
   ...locales,
   ...views,

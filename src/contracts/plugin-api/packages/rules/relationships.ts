@@ -1,0 +1,53 @@
+/** The rules of what a plugin reaches outside itself, and of how its declarations refer to each other. */
+import { validateActivationEvents } from '../../activation/reachability.ts';
+import { pluginAgentContributionsIssue, pluginAgentRequirementsIssue } from '../../agents/declarations.ts';
+import { pluginPermissionScopesIssue, pluginSecretDeclarationGraphIssue } from '../../http/scopes.ts';
+import { pluginBackgroundTaskContributionIssue } from '../../schedules/tasks.ts';
+import { pluginSecretSlotsIssue } from '../../secrets/slots.ts';
+import { pluginServicesIssue } from '../../services/declarations.ts';
+import { validateDependencies } from '../dependencies/block.ts';
+import {
+  pluginHostServiceGraphEdges,
+  pluginHostServiceGraphNodes,
+  pluginManifestGraphRuleIssue,
+} from '../dependencies/graph.ts';
+import { MAX_PLUGIN_PRIVATE_HTTP_TARGETS } from '../limits.ts';
+import { pluginManifestProcessBoundaryIssue } from '../process-boundary.ts';
+import { ruleOf } from './contributions.ts';
+import type { PluginManifestRule } from './rule.ts';
+
+export const processBoundaryRule: PluginManifestRule = {
+  fields: ['processIsolation', 'privateHttp'],
+  issue: (manifest) => pluginManifestProcessBoundaryIssue(manifest, MAX_PLUGIN_PRIVATE_HTTP_TARGETS),
+};
+
+export const secretsAndOriginsRule: PluginManifestRule = {
+  fields: ['secretSlots', 'permissionScopes'],
+  issue: (manifest) =>
+    pluginSecretSlotsIssue(manifest['secretSlots']) ??
+    pluginPermissionScopesIssue(manifest['permissionScopes'], manifest['capabilities']) ??
+    pluginSecretDeclarationGraphIssue(manifest),
+};
+
+export const servicesRule: PluginManifestRule = {
+  fields: ['services'],
+  issue: ({ services }) => pluginServicesIssue(services),
+};
+
+export const dependenciesRule: PluginManifestRule = {
+  fields: ['dependencies'],
+  issue: (manifest) =>
+    validateDependencies(manifest) ??
+    pluginManifestGraphRuleIssue({
+      nodes: pluginHostServiceGraphNodes(manifest),
+      edges: pluginHostServiceGraphEdges(manifest),
+    }),
+};
+
+export const backgroundTasksRule = ruleOf('backgroundTasks', pluginBackgroundTaskContributionIssue);
+
+export const agentContributionsRule = ruleOf('agentContributions', pluginAgentContributionsIssue);
+
+export const agentRequirementsRule = ruleOf('agentRequirements', pluginAgentRequirementsIssue);
+
+export const activationRule: PluginManifestRule = { fields: ['activationEvents'], issue: validateActivationEvents };
