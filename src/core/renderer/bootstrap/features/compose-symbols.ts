@@ -1,7 +1,7 @@
 import { MAX_SYMBOL_QUERY_CHARS } from '#contracts/shared/lsp/limits.ts';
 import { isLspCancellation } from '#contracts/shared/lsp/records.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
-import { lazy, type Lazy } from '#core/shared/lifecycle/lazy.ts';
+import { lazy } from '#core/shared/lifecycle/lazy.ts';
 import { whenChanged } from '../../settings/settings-followers.ts';
 import type { CodeWorkbenchSymbols } from '../../workbench/editor/symbols/code-symbols.ts';
 import type { Code } from './compose-code.ts';
@@ -31,7 +31,6 @@ export function composeSymbols(services: WorkbenchServices, { hub }: Code): Wind
   );
   runBackground('show outline', () => outline.load());
 
-  /** What shows a file's path or follows a setting is drawn again. */
   const refreshViews = (): void => symbols?.refreshViews();
   const editorViews = whenChanged(settings.current, (each) => [each.breadcrumbs, each.stickyScroll], refreshViews);
 
