@@ -54,7 +54,10 @@ export function composeSymbols(services: WorkbenchServices, { hub }: Code): Wind
       async workspaceSymbols(query) {
         // What was typed a moment ago is to be found too.
         if (symbols) (await hub.services()).sync.flushPendingChanges();
-        const answer = await hostApi.lspWorkspaceSymbols(query.slice(0, MAX_SYMBOL_QUERY_CHARS), PALETTE_WORKSPACE_SYMBOLS);
+        const answer = await hostApi.lspWorkspaceSymbols(
+          query.slice(0, MAX_SYMBOL_QUERY_CHARS),
+          PALETTE_WORKSPACE_SYMBOLS,
+        );
         if (answer.ok) return answer.value;
         if (isLspCancellation(answer)) return [];
         throw new Error(answer.error);

@@ -94,7 +94,12 @@ describe('breadcrumbs', () => {
 
   test('filter by a part of the name, and select the current item as far as the list reaches', () => {
     const filter = (labels: string[], query: string) => {
-      const item = (label: string) => ({ label, current: label === 'me', icon: () => element('i'), choose: () => undefined });
+      const item = (label: string) => ({
+        label,
+        current: label === 'me',
+        icon: () => element('i'),
+        choose: () => undefined,
+      });
       const { visible, index } = finishSteps(filterBreadcrumbItems(labels.map(item), query, true));
       return [visible.length, visible[index]?.label];
     };
@@ -182,7 +187,11 @@ describe('the outline', () => {
     const { host, open, outline, publish, shows } = await start();
     host.answers[SYMBOLS] = () => answered(TREE);
     const { view } = open('/w/a.ts', TEXT);
-    const finding = (line: number, severity: 1 | 2 | 3) => ({ range: range(line, 0, 1), message: `${severity}`, severity });
+    const finding = (line: number, severity: 1 | 2 | 3) => ({
+      range: range(line, 0, 1),
+      message: `${severity}`,
+      severity,
+    });
     publish('/w/a.ts', [finding(4, 1), { range: range(3, 0, 1), message: 'm' }, finding(11, 2), finding(23, 3)]);
     await shows('.outline-row', ['Tide21', 'low2', 'high1', 'Moon']);
 

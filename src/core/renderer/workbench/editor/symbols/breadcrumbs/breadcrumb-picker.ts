@@ -18,7 +18,11 @@ const GAP_PX = 2;
 let currentPicker: PickerSurface | undefined;
 
 /** Shows a list below a crumb, in the place of any other. */
-export function openBreadcrumbPicker(anchor: Element, list: BreadcrumbList, options: PickerOptions = {}): PickerSurface {
+export function openBreadcrumbPicker(
+  anchor: Element,
+  list: BreadcrumbList,
+  options: PickerOptions = {},
+): PickerSurface {
   currentPicker?.close();
   currentPicker = new PickerSurface(anchor, options);
   currentPicker.show(list);

@@ -42,7 +42,10 @@ export class OutlineFrame {
   }
 
   refreshLabels(): void {
-    this.header.replaceChildren(element('span', { class: 'outline-twistie' }, icon('chevron-right')), t('outline.title'));
+    this.header.replaceChildren(
+      element('span', { class: 'outline-twistie' }, icon('chevron-right')),
+      t('outline.title'),
+    );
     this.filter.placeholder = this.filter.ariaLabel = t('outline.filter');
     this.#tree.ariaLabel = t('outline.title');
   }
@@ -54,7 +57,9 @@ export function outlineEmptyMessage(availability: SymbolAvailability): string {
       return t('outline.noServer');
     case 'installing': {
       const { server, percent } = availability;
-      return percent === null ? t('outline.installing', { server }) : t('outline.installingPercent', { server, percent });
+      return percent === null
+        ? t('outline.installing', { server })
+        : t('outline.installingPercent', { server, percent });
     }
     case 'loading':
       return t('outline.loading');

@@ -84,7 +84,17 @@ export function* outlineRowSteps(nodes: SymbolTree, options: OutlineRowOptions):
       const expanded = hasChildren && (matches !== undefined || !options.collapsed.has(key));
       const errors = countInside(index.errors, node.range);
       const warnings = countInside(index.warnings, node.range);
-      rows.push({ node, key, depth, hasChildren, expanded, errors, warnings, position: at + 1, siblings: visible.length });
+      rows.push({
+        node,
+        key,
+        depth,
+        hasChildren,
+        expanded,
+        errors,
+        warnings,
+        position: at + 1,
+        siblings: visible.length,
+      });
       yield;
       if (expanded) yield* visit(node.children, depth + 1);
     }
@@ -108,7 +118,7 @@ function* matchSteps(level: SymbolTree, filter: string, matches: Map<DocumentSym
 function countInside(places: readonly LspPosition[], { start, end }: LspRange): number {
   const countWhile = (holds: (place: LspPosition) => boolean): number => {
     let low = 0;
-    for (let high = places.length; low < high; ) {
+    for (let high = places.length; low < high;) {
       const middle = (low + high) >> 1;
       if (holds(places[middle]!)) low = middle + 1;
       else high = middle;

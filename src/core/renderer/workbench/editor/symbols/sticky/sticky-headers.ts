@@ -36,7 +36,12 @@ export function stickyHeadersForViewport(
 }
 
 /** The scopes around a line, the outermost first: by symbols, else by Markdown headings, else by what folds. */
-export function stickyHeadersAt(state: EditorState, lineNumber: number, symbols: SymbolTree, max: number): StickyHeader[] {
+export function stickyHeadersAt(
+  state: EditorState,
+  lineNumber: number,
+  symbols: SymbolTree,
+  max: number,
+): StickyHeader[] {
   if (lineNumber <= 1 || lineNumber > state.doc.lines) return [];
   const source = symbols.length > 0 ? symbols : isMarkdownDocument(state) && cachedMarkdownHeadingSymbols(state);
   return (source ? symbolScopeHeaders(state, lineNumber, source) : syntaxScopeHeaders(state, lineNumber)).slice(0, max);
