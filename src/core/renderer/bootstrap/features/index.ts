@@ -1,5 +1,6 @@
 import { composeCode } from './compose-code.ts';
 import { composeEdits } from './compose-edits.ts';
+import { composeEnvironment } from './compose-environment.ts';
 import { composePreview } from './compose-preview.ts';
 import { composeRunning } from './compose-running.ts';
 import { composeSymbols } from './compose-symbols.ts';
@@ -15,6 +16,7 @@ export function joinFeatures(services: WorkbenchServices): void {
   const edits = join(composeEdits(services));
   const code = join(composeCode(services, edits));
   join(composeSymbols(services, code));
+  join(composeEnvironment(services, code));
   join(composeTerminals(services));
   join(composePreview(services));
   join(composeRunning(services));
