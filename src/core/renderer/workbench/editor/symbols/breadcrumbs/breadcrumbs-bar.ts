@@ -179,7 +179,10 @@ export class BreadcrumbsBar implements Panel {
       detail: node.detail || undefined,
       current: node === selected,
       icon: () => symbolKindIcon(node.kind),
-      choose: () => void (isCurrent() && revealSymbol(this.#view, node, true)),
+      choose: () => {
+        if (isCurrent()) revealSymbol(this.#view, node, true);
+        return undefined;
+      },
     });
     return { items: (signal) => prepareBreadcrumbItems(siblings, project, signal, undefined, isCurrent) };
   }
