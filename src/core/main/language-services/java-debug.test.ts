@@ -35,6 +35,8 @@ test('the debug server needs an enabled jdtls that answers a port', async () => 
   expect(await javaWith({ startDebugSession: 5005 }).startServer('/w', signal)).toBe(5005);
   await expect(javaWith({}, false).startServer('/w', signal)).rejects.toThrow('Enable the Java');
   for (const port of [0, 65_536, '5005']) {
-    await expect(javaWith({ startDebugSession: port }).startServer('/w', signal)).rejects.toThrow('invalid Java debug server port');
+    await expect(javaWith({ startDebugSession: port }).startServer('/w', signal)).rejects.toThrow(
+      'invalid Java debug server port',
+    );
   }
 });

@@ -10,7 +10,14 @@ import { isSameFsPath } from '../platform/paths/comparable-path.ts';
 import type { JavaDebugPorts } from './manager.ts';
 
 /** Far beyond any project, and small enough for a launch's arguments. */
-const LIMITS = { answerBytes: 1024 * 1024, mainClasses: 500, classChars: 1024, projectChars: 256, paths: 512, pathChars: 2048 };
+const LIMITS = {
+  answerBytes: 1024 * 1024,
+  mainClasses: 500,
+  classChars: 1024,
+  projectChars: 256,
+  paths: 512,
+  pathChars: 2048,
+};
 
 export async function executeJavaDebugCommand(
   workspaceRoot: string,
@@ -39,7 +46,11 @@ export async function executeJavaDebugCommand(
 }
 
 /** Answers the port of the debug server. */
-export async function startJavaDebugServer(workspaceRoot: string, ports: JavaDebugPorts, signal?: AbortSignal): Promise<number> {
+export async function startJavaDebugServer(
+  workspaceRoot: string,
+  ports: JavaDebugPorts,
+  signal?: AbortSignal,
+): Promise<number> {
   const port = await executeJavaDebugCommand(workspaceRoot, 'vscode.java.startDebugSession', [], ports, signal);
   if (typeof port === 'number' && Number.isInteger(port) && port >= 1 && port <= 65_535) return port;
   throw new Error('JDTLS returned an invalid Java debug server port');
@@ -55,14 +66,17 @@ export async function resolveJavaDebugMetadata(
   const listed = requested ? [requested] : await request('vscode.java.resolveMainClass', [pathToFileURL(root).href]);
   if (!isBoundedList(listed, LIMITS.mainClasses)) throw noMainClass();
   const candidates = listed.filter(isCandidate);
-  const matches = candidates.filter(({ filePath }) => source && typeof filePath === 'string' && isSameFsPath(filePath, source));
+  const matches = candidates.filter(
+    ({ filePath }) => source && typeof filePath === 'string' && isSameFsPath(filePath, source),
+  );
   const [chosen, another] = matches.length > 0 ? matches : candidates;
   if (!chosen || another) throw noMainClass();
 
   const { mainClass, projectName } = chosen;
   const answer = await request('vscode.java.resolveClasspath', [mainClass, projectName ?? '']);
   const [modulePaths, classPaths] = isBoundedList(answer, 2) ? answer : [];
-  if (!isPathList(modulePaths) || !isPathList(classPaths) || modulePaths.length + classPaths.length === 0) throw noMainClass();
+  if (!isPathList(modulePaths) || !isPathList(classPaths) || modulePaths.length + classPaths.length === 0)
+    throw noMainClass();
   return { mainClass, ...(projectName ? { projectName } : {}), classPaths, modulePaths };
 }
 
@@ -72,7 +86,8 @@ export function javaDebuggingThrough(ports: () => Promise<JavaDebugPorts>): Java
     startServer: async (root, signal) => await startJavaDebugServer(root, await ports(), signal),
     async metadata(root, source, requested, signal) {
       const server = await ports();
-      const request = (command: string, args: readonly unknown[]) => executeJavaDebugCommand(root, command, args, server, signal);
+      const request = (command: string, args: readonly unknown[]) =>
+        executeJavaDebugCommand(root, command, args, server, signal);
       return await resolveJavaDebugMetadata(root, source, request, requested);
     },
   };
@@ -96,6 +111,7 @@ function isCandidate(value: unknown): value is { mainClass: string; projectName?
 }
 
 function isPathList(value: unknown): value is string[] {
-  const isPath = (path: unknown): boolean => isBoundedText(path, LIMITS.pathChars) && isAbsolute(path) && !path.includes('\0');
+  const isPath = (path: unknown): boolean =>
+    isBoundedText(path, LIMITS.pathChars) && isAbsolute(path) && !path.includes('\0');
   return Array.isArray(value) && value.length <= LIMITS.paths && value.every(isPath);
 }

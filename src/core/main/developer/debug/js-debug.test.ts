@@ -7,6 +7,7 @@ import { dirname, join } from 'node:path';
 import { transformSync } from 'esbuild';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { validateRecordedDebugStep } from '#contracts/shared/debug/recording.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { program } from '#test/program.ts';
 import { reserveFreeDapPort } from './protocol/loopback.ts';
 import { PATIENCE, processesWith, startDebugHost, type DebugHost } from './testing/debug-host.ts';
@@ -127,9 +128,13 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
   });
 
   test('a page’s script stops in the browser, in its file below the web root', async () => {
-    const debug = await startDebugHost({ 'page.js': `setInterval(() => {\n  const answer = 42;\n  document.title = answer;\n}, 50);` });
+    const debug = await startDebugHost({
+      'page.js': `setInterval(() => {\n  const answer = 42;\n  document.title = answer;\n}, 50);`,
+    });
     const server = createServer(({ url }, response) =>
-      response.end(url === '/page.js' ? readFileSync(debug.at('page.js')) : '<!doctype html><script src="page.js"></script>'),
+      response.end(
+        url === '/page.js' ? readFileSync(debug.at('page.js')) : '<!doctype html><script src="page.js"></script>',
+      ),
     ).listen(0, '127.0.0.1');
     onTestFinished(() => void server.close());
     await once(server, 'listening');
@@ -216,7 +221,7 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     const id = await startBusy(debug);
     for (const adapter of processesWith(join(debug.host.built, 'js-debug/vsDebugServer.js')))
       process.kill(adapter, 'SIGKILL');
-    expect((await debug.ended(id)).error).toBe('The debug adapter ended unexpectedly.');
+    expect((await debug.ended(id)).error).toBe(t('debug.adapterEnded'));
     await debug.nothingLeft();
     await debug.ended(await debug.start({ program: debug.at('a.js') }));
     expect(debug.output()).toContain('total 5');

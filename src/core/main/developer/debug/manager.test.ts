@@ -24,16 +24,32 @@ describe.skipIf(process.platform !== 'linux')('a window’s debug manager', { ti
     const debug = startScriptedManager({
       initialize: [{ answer: CAPABLE }],
       setBreakpoints: [{ refuse: {} }],
-      configurationDone: [{ refuse: {} }, { event: 'output', body: { category: 'telemetry', output: 'x' } }, { ask: 'runInTerminal' }],
+      configurationDone: [
+        { refuse: {} },
+        { event: 'output', body: { category: 'telemetry', output: 'x' } },
+        { ask: 'runInTerminal' },
+      ],
     });
     await debug.manager.setBreakpoints('/w/a.x', [{ line: 3, condition: '', logMessage: 'here' }]);
     await debug.manager.setBreakpoints('/w/empty.x', []);
     const state = await debug.start({ console: 'integratedTerminal', __vorn: {} }, { admissionId: 'ticket' });
 
     await vi.waitFor(() => expect(debug.heard().at(-1)).toMatchObject({ type: 'response', success: false }), PATIENCE);
-    expect(debug.heard().slice(1, -1).map((request) => [request.command, request.arguments])).toEqual([
+    expect(
+      debug
+        .heard()
+        .slice(1, -1)
+        .map((request) => [request.command, request.arguments]),
+    ).toEqual([
       ['launch', { name: 'Test', type: 'scripted', request: 'launch', console: 'internalConsole' }],
-      ['setBreakpoints', { source: { path: '/w/a.x', name: 'a.x' }, breakpoints: [{ line: 3, logMessage: 'here' }], sourceModified: false }],
+      [
+        'setBreakpoints',
+        {
+          source: { path: '/w/a.x', name: 'a.x' },
+          breakpoints: [{ line: 3, logMessage: 'here' }],
+          sourceModified: false,
+        },
+      ],
       ['setExceptionBreakpoints', { filters: ['uncaught'] }],
       ['configurationDone', {}],
     ]);
@@ -44,7 +60,10 @@ describe.skipIf(process.platform !== 'linux')('a window’s debug manager', { ti
       'supportsExceptionFilterOptions',
       'exceptionBreakpointFilters',
     ]);
-    expect(debug.outputs('console')).toEqual([t('debug.consoleTerminalDowngraded'), expect.stringMatching(/: a\.x\n$/)]);
+    expect(debug.outputs('console')).toEqual([
+      t('debug.consoleTerminalDowngraded'),
+      expect.stringMatching(/: a\.x\n$/),
+    ]);
     expect(debug.outputs('telemetry')).toEqual([]);
     expect(debug.events.every(({ admissionId }) => admissionId === 'ticket')).toBe(true);
   });
@@ -64,8 +83,18 @@ describe.skipIf(process.platform !== 'linux')('a window’s debug manager', { ti
     ['sends rubbish', { launch: [{ raw: 'Content-Length: 9\r\n\r\nKEY=value' }] }, {}, t('debug.adapterUnreadable')],
     ['hangs', { initialize: [] }, { timeouts: { requestMs: 100 } }, 'request timed out: initialize'],
     ['ends without running anything', { launch: [{ event: 'terminated' }] }, {}, 'session'],
-    ['refuses', { launch: [{ refuse: { message: 'x', body: { error: { format: 'No {f}', variables: { f: 'a.x' } } } } }] }, {}, 'No a.x'],
-    ['refuses its own filters', { initialize: [{ answer: CAPABLE }], setExceptionBreakpoints: [{ refuse: {} }] }, {}, 'setExceptionBreakpoints failed'],
+    [
+      'refuses',
+      { launch: [{ refuse: { message: 'x', body: { error: { format: 'No {f}', variables: { f: 'a.x' } } } } }] },
+      {},
+      'No a.x',
+    ],
+    [
+      'refuses its own filters',
+      { initialize: [{ answer: CAPABLE }], setExceptionBreakpoints: [{ refuse: {} }] },
+      {},
+      'setExceptionBreakpoints failed',
+    ],
   ])('the start fails clearly and leaves nothing when the adapter %s', async (_name, script, options, message) => {
     const debug = startScriptedManager(script, options);
     await expect(debug.start()).rejects.toThrow(message);
@@ -78,7 +107,11 @@ describe.skipIf(process.platform !== 'linux')('a window’s debug manager', { ti
     const debug = startScriptedManager({
       initialize: [{ answer: CAPABLE }],
       launch: [{ event: 'initialized' }],
-      configurationDone: [{ event: 'terminated' }, { event: 'exited', body: { exitCode: 4 } }, { event: 'output', body: { output: 'last' } }],
+      configurationDone: [
+        { event: 'terminated' },
+        { event: 'exited', body: { exitCode: 4 } },
+        { event: 'output', body: { output: 'last' } },
+      ],
     });
     const observeEvent = (): never => expect.unreachable();
     expect(await debug.start({}, { observeEvent })).toMatchObject({ status: 'terminated' });
@@ -117,7 +150,13 @@ describe.skipIf(process.platform !== 'linux')('a window’s debug manager', { ti
     expect(await after(session.resume('next'))).toEqual([1, 'stopped', 'step', 0, 2]);
     expect(await after(session.resume('stepIn'))).toEqual([0, 'stopped', 'step', 7, 3]);
     await expect(session.feature({ method: 'setExpression', args: {} })).rejects.toThrow('does not support');
-    expect(await after(session.feature({ method: 'restartFrame', args: {} }))).toEqual([undefined, 'running', undefined, undefined, 3]);
+    expect(await after(session.feature({ method: 'restartFrame', args: {} }))).toEqual([
+      undefined,
+      'running',
+      undefined,
+      undefined,
+      3,
+    ]);
   });
 
   test('overlays lie under the person’s breakpoints, and a verdict that follows its answer at once is applied', async () => {
@@ -129,10 +168,15 @@ describe.skipIf(process.platform !== 'linux')('a window’s debug manager', { ti
     });
     const { manager } = debug;
     const sent = () => debug.heard().at(-1)?.arguments.breakpoints;
-    await manager.setTemporaryBreakpoints('first', '/w/a.x', [{ line: 7, condition: 'first' }, { line: 9, condition: 'first' }]);
+    await manager.setTemporaryBreakpoints('first', '/w/a.x', [
+      { line: 7, condition: 'first' },
+      { line: 9, condition: 'first' },
+    ]);
     await debug.start();
     await manager.setTemporaryBreakpoints('second', '/w/a.x', [{ line: 9, condition: 'second' }]);
-    await expect(manager.setTemporaryBreakpoints('first', '/w/a.x', [{ line: 0 }])).rejects.toThrow('Invalid temporary');
+    await expect(manager.setTemporaryBreakpoints('first', '/w/a.x', [{ line: 0 }])).rejects.toThrow(
+      'Invalid temporary',
+    );
     await manager.setBreakpoints('/w/a.x', [{ line: 3 }, { line: 7 }]);
     expect(sent()).toEqual([{ line: 3 }, { line: 7 }, { line: 9, condition: 'first' }]);
     expect(debug.events.findLast(({ kind }) => kind === 'breakpoints')).toHaveProperty('breakpoints', [

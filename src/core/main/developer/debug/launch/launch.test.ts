@@ -17,7 +17,8 @@ const without = (id: string) => DEFAULT_DEBUG_ADAPTERS.map((adapter) => ({ ...ad
 
 test('the adapter is chosen by force, browser, type, extension and language, in this order', () => {
   const own = { ...DEFAULT_DEBUG_ADAPTERS[0]!, id: 'own', extensions: ['PY'] };
-  const choose = (fields: Fields, adapterId?: string) => selectDebugAdapter([own, ...without('codelldb')], launch(fields), { adapterId }).id;
+  const choose = (fields: Fields, adapterId?: string) =>
+    selectDebugAdapter([own, ...without('codelldb')], launch(fields), { adapterId }).id;
   expect([
     choose({ type: 'node' }, 'delve'),
     choose({ type: 'pwa-chrome', program: 'a.py' }),
@@ -30,18 +31,27 @@ test('the adapter is chosen by force, browser, type, extension and language, in 
   expect(() => choose({ type: 'node' }, 'codelldb')).toThrow(expect.objectContaining({ code: 'NO_ADAPTER' }));
   expect(() => choose({ program: 'main.c' })).toThrow('No debug adapter is configured for .c files');
   expect(() => choose({ type: 'constructor' })).toThrow('for .constructor files');
-  expect(() => selectDebugAdapter(without('js-debug-browser'), launch({ type: 'msedge' }))).toThrow('canonical js-debug-browser');
+  expect(() => selectDebugAdapter(without('js-debug-browser'), launch({ type: 'msedge' }))).toThrow(
+    'canonical js-debug-browser',
+  );
 });
 
 test('a browser launch keeps no executable, and no address or web root that leads elsewhere', () => {
   const root = temporaryFolder();
   const normalize = (fields: Fields) => {
     const configuration = launch({ type: 'chrome', url: 'http://localhost:80', ...fields });
-    return normalizeDebugLaunchConfiguration(selectDebugAdapter(DEFAULT_DEBUG_ADAPTERS, configuration), configuration, root);
+    return normalizeDebugLaunchConfiguration(
+      selectDebugAdapter(DEFAULT_DEBUG_ADAPTERS, configuration),
+      configuration,
+      root,
+    );
   };
   const plain = launch({ type: 'js-debug-browser', browser: 'chrome', url: 'http://localhost/' });
   expect(normalize({ webRoot: root, runtimeExecutable: '/w/planted' })).toEqual(plain);
-  expect([normalize({ webRoot: join(root, 'site') }).webRoot, normalize({ webRoot: 'a\\b' }).webRoot]).toEqual(['site', 'a/b']);
+  expect([normalize({ webRoot: join(root, 'site') }).webRoot, normalize({ webRoot: 'a\\b' }).webRoot]).toEqual([
+    'site',
+    'a/b',
+  ]);
   for (const fields of [{ webRoot: '../x' }, { webRoot: '/etc' }, { webRoot: 'C:/x' }, { url: 'file:///etc/passwd' }]) {
     expect(() => normalize(fields)).toThrow('an http(s) URL and a relative webRoot');
   }
@@ -56,7 +66,11 @@ function prepare(fields: Fields, { root = '/w', version = '24.0.0', changes = fa
     composeEnvironment: async ({ explicitEnv }) => ({ PATH: '/bin', ...explicitEnv }),
     environment: {
       snapshotFor: async () =>
-        ({ workspaceId: 'w', generation: changes ? ++generation : 1, languages }) as unknown as DeveloperEnvironmentSnapshot,
+        ({
+          workspaceId: 'w',
+          generation: changes ? ++generation : 1,
+          languages,
+        }) as unknown as DeveloperEnvironmentSnapshot,
       resolveForStart: async ({ language }) => ({ executablePath: `/selected/${language}`, realPath: '', version }),
     },
   });
@@ -73,7 +87,10 @@ test('a launch gets the whole environment, and the selected interpreter where it
 test('a generated TypeScript launch takes the project’s tsx, else a Node that can read it', async () => {
   const root = temporaryFolder();
   const runtime = async (fields: Fields, version: string) => {
-    const { runtimeExecutable, runtimeArgs, outFiles } = await prepare({ program: 'a.ts', ...fields }, { root, version });
+    const { runtimeExecutable, runtimeArgs, outFiles } = await prepare(
+      { program: 'a.ts', ...fields },
+      { root, version },
+    );
     return [runtimeExecutable, runtimeArgs, outFiles];
   };
   expect(await runtime({}, '22.18.0')).toEqual(['/selected/node', undefined, []]);
@@ -106,14 +123,22 @@ test('a C# or Java source is launched as what was built from it, or not at all',
     ...assembly('net8.0'),
   });
   const output = join(root, 'bin/Debug/net8.0');
-  expect(await built('netcoredbg', { program: 'src/Program.cs' })).toEqual(launch({ type: 'coreclr', program: join(output, 'Tool.dll'), cwd: output }));
+  expect(await built('netcoredbg', { program: 'src/Program.cs' })).toEqual(
+    launch({ type: 'coreclr', program: join(output, 'Tool.dll'), cwd: output }),
+  );
   writeFiles(root, assembly('net9.0'));
-  await expect(built('netcoredbg', { program: 'src/Program.cs' })).rejects.toThrow('Build the executable .NET project first');
+  await expect(built('netcoredbg', { program: 'src/Program.cs' })).rejects.toThrow(
+    'Build the executable .NET project first',
+  );
   await expect(built('netcoredbg', { program: 'a.FS' })).rejects.toThrow('supports C# projects');
 
   const java = { type: 'java', mainClass: 'module/app.Main', classPaths: [], modulePaths: [join(root, 'out')] };
   expect(await built('java-debug', { program: 'Main.java' })).toEqual(launch(java));
-  await expect(built('java-debug', { program: 'Main.java' }, 'app.1st')).rejects.toThrow('Build the Java project first');
+  await expect(built('java-debug', { program: 'Main.java' }, 'app.1st')).rejects.toThrow(
+    'Build the Java project first',
+  );
   await expect(built('java-debug', { program: 'Main.kt' })).rejects.toThrow('Kotlin');
-  expect(await built('java-debug', { program: 'Main.kt', mainClass: 'K', classPaths: ['x'] })).toEqual(launch({ type: 'java', mainClass: 'K', classPaths: ['x'] }));
+  expect(await built('java-debug', { program: 'Main.kt', mainClass: 'K', classPaths: ['x'] })).toEqual(
+    launch({ type: 'java', mainClass: 'K', classPaths: ['x'] }),
+  );
 });

@@ -41,13 +41,22 @@ onLinux.each<[Partial<DebugLaunchConfiguration>, { stdout?: string; stderr?: str
 ])('%j with a probe that answers %j: %s', async (fields, probed, outcome) => {
   const execute = async () => ({ code: 0, stdout: '', stderr: '', ...probed });
   const launch = { name: '', type: '', request: 'launch', ...fields } as const;
-  const { provider, reason } = await debugRecordingCapability(launch, '/w', DEFAULT_DEBUG_ADAPTERS, execute, signal, (name) => name);
+  const { provider, reason } = await debugRecordingCapability(
+    launch,
+    '/w',
+    DEFAULT_DEBUG_ADAPTERS,
+    execute,
+    signal,
+    (name) => name,
+  );
   expect(provider ?? reason).toBe(outcome);
 });
 
 test('work that was cancelled beforehand never starts, and a disposal waits for what runs', async () => {
   const operations = new DebugRecordingOperations();
-  await expect(operations.run('a', () => expect.unreachable(), AbortSignal.abort(new Error('cancelled')))).rejects.toThrow('cancelled');
+  await expect(
+    operations.run('a', () => expect.unreachable(), AbortSignal.abort(new Error('cancelled'))),
+  ).rejects.toThrow('cancelled');
   const started = Promise.withResolvers<void>();
   let hasEnded = false;
   void operations.run('b', async (own) => {
@@ -67,7 +76,10 @@ test('steps that were cut off, or are too many or too long, give a truncated rec
   await expect(read()).rejects.toThrow(t('debug.recordingEmpty'));
   const step = `${JSON.stringify({ stack: [{ name: 'f', filePath: '/w/a', line: 1 }], variables: [{ name: 'v', value: 'x'.repeat(999) }] })}\n`;
   writeFileSync(artifacts.stepsFile, `${step}{"stack":[{"na`);
-  expect(await read()).toMatchObject({ truncated: true, steps: [{ index: 0, line: 1, variables: [{ value: 'x'.repeat(256) }] }] });
+  expect(await read()).toMatchObject({
+    truncated: true,
+    steps: [{ index: 0, line: 1, variables: [{ value: 'x'.repeat(256) }] }],
+  });
   writeFileSync(artifacts.stepsFile, `${step.repeat(DEBUG_RECORDING_LIMITS.steps)}{"complete": true}\n`);
   expect((await read()).truncated).toBe(false);
   appendFileSync(artifacts.stepsFile, `${step}{"complete": true}\n`);
@@ -76,11 +88,24 @@ test('steps that were cut off, or are too many or too long, give a truncated rec
 
 onLinux('a recording’s directory may hold regular files only', async () => {
   const root = temporaryFolder();
-  writeFiles(root, { 'files/a': '123', 'files/b/c': '45', 'link/a': '', 'pipe/a': '', [`deep/${'d/'.repeat(9)}a`]: '' });
+  writeFiles(root, {
+    'files/a': '123',
+    'files/b/c': '45',
+    'link/a': '',
+    'pipe/a': '',
+    [`deep/${'d/'.repeat(9)}a`]: '',
+  });
   symlinkSync('a', join(root, 'link/b'));
   execFileSync('mkfifo', [join(root, 'pipe/b')]);
-  const outcomes = ['files', 'link', 'pipe', 'deep'].map((name) => directoryBytes(join(root, name)).catch(({ message }: Error) => message));
-  expect(await Promise.all(outcomes)).toEqual([5, 'recording_directory_budget', 'recording_file_kind', 'recording_directory_budget']);
+  const outcomes = ['files', 'link', 'pipe', 'deep'].map((name) =>
+    directoryBytes(join(root, name)).catch(({ message }: Error) => message),
+  );
+  expect(await Promise.all(outcomes)).toEqual([
+    5,
+    'recording_directory_budget',
+    'recording_file_kind',
+    'recording_directory_budget',
+  ]);
 });
 
 /** rr needs counters that a virtual machine lacks. This one notes the program, and "replays" it live under GDB. */
@@ -98,7 +123,8 @@ onLinux('GDB takes the steps of a replay through the project’s lines and calls
   program('libcHeaders');
   const root = temporaryFolder();
   writeFiles(root, {
-    'main.c': '#include <stdio.h>\nint twice(int value) {\n  return value * 2;\n}\nint main(void) {\n  int total = twice(21);\n  printf("%d\\n", total);\n  return 0;\n}\n',
+    'main.c':
+      '#include <stdio.h>\nint twice(int value) {\n  return value * 2;\n}\nint main(void) {\n  int total = twice(21);\n  printf("%d\\n", total);\n  return 0;\n}\n',
   });
   execFileSync(program('gcc'), ['-g', '-o', 'app', join(root, 'main.c')], { cwd: root });
   writeFileSync(join(root, 'rr'), STAND_IN_FOR_RR, { mode: 0o755 });
@@ -115,6 +141,9 @@ onLinux('GDB takes the steps of a replay through the project’s lines and calls
   };
   const { steps, truncated } = await record('app');
   expect([steps.map(({ line }) => line), truncated]).toEqual([[6, 3, 4, 7, 8, 9], false]);
-  expect(steps[1]).toMatchObject({ stack: [{ name: 'twice' }, { name: 'main' }], variables: [{ name: 'value', value: '21' }] });
+  expect(steps[1]).toMatchObject({
+    stack: [{ name: 'twice' }, { name: 'main' }],
+    variables: [{ name: 'value', value: '21' }],
+  });
   await expect(record('missing')).rejects.toThrow(t('debug.recordingToolFailed', { reason: 'no such program' }));
 });

@@ -57,11 +57,14 @@ async function announcing(name = NAME, type = 'cpu') {
   return { owner, sent, directory, file: join(directory, name) };
 }
 
-test.each([[`../${NAME}`], [`${NAME}0`], [NAME.toUpperCase()], [NAME, 'heap']])('a profile announced as %s is not taken', async (...announced) => {
-  const { owner, sent } = await announcing(...announced);
-  await expect(owner.start('cpu')).rejects.toThrow('did not announce an authorized profile artifact');
-  expect(sent).toEqual(['startProfile', 'stopProfile']);
-});
+test.each([[`../${NAME}`], [`${NAME}0`], [NAME.toUpperCase()], [NAME, 'heap']])(
+  'a profile announced as %s is not taken',
+  async (...announced) => {
+    const { owner, sent } = await announcing(...announced);
+    await expect(owner.start('cpu')).rejects.toThrow('did not announce an authorized profile artifact');
+    expect(sent).toEqual(['startProfile', 'stopProfile']);
+  },
+);
 
 test('a profile is published only when it is a whole file of its own, and a stop may be tried again', async () => {
   const { owner, sent, directory, file } = await announcing();

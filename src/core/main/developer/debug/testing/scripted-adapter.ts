@@ -34,7 +34,8 @@ function follow(request: { seq: number; type: string; command: string }): void {
   let ends = false;
   for (const step of type === 'request' ? (script[command] ?? [{ answer: {} }]) : []) {
     if (step === 'exit') ends = true;
-    else if (step === 'ignore-signals') process.on('SIGTERM', () => {}).stdin.on('end', () => setInterval(() => {}, 1000));
+    else if (step === 'ignore-signals')
+      process.on('SIGTERM', () => {}).stdin.on('end', () => setInterval(() => {}, 1000));
     else if ('answer' in step) text += frame({ ...response, success: true, body: step.answer });
     else if ('refuse' in step) text += frame({ ...response, success: false, ...step.refuse });
     else if ('event' in step) text += frame({ type: 'event', ...step });

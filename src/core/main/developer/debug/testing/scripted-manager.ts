@@ -12,19 +12,32 @@ import type { AdapterScript } from './scripted-adapter.ts';
 /** An adapter of the type "scripted". The mark stands on its command line. */
 export function scriptedAdapter(script: AdapterScript, mark = ''): ConfiguredDebugAdapter {
   const args = [fileURLToPath(new URL('scripted-adapter.ts', import.meta.url)), JSON.stringify(script), mark];
-  return { id: 'scripted', label: 'Scripted', command: process.execPath, args, transport: 'stdio', extensions: [], enabled: true };
+  return {
+    id: 'scripted',
+    label: 'Scripted',
+    command: process.execPath,
+    args,
+    transport: 'stdio',
+    extensions: [],
+    enabled: true,
+  };
 }
 
 /** A window's manager alone, with one adapter. It is disposed with the test. */
 export function startScriptedManager(
   script: AdapterScript | ((root: string) => AdapterScript),
-  { adapter = {}, timeouts = {} }: { adapter?: Partial<ConfiguredDebugAdapter>; timeouts?: Partial<DebugTimeouts> } = {},
+  {
+    adapter = {},
+    timeouts = {},
+  }: { adapter?: Partial<ConfiguredDebugAdapter>; timeouts?: Partial<DebugTimeouts> } = {},
 ) {
   const root = temporaryFolder();
   const events: DebugSessionEvent[] = [];
   const noJava = () => Promise.reject(new Error('no Java'));
   const manager = new DebugManager({
-    protocolRuntime: new ProtocolJsonPool(new URL('../../../language-services/protocol/protocol-json.worker.ts', import.meta.url)),
+    protocolRuntime: new ProtocolJsonPool(
+      new URL('../../../language-services/protocol/protocol-json.worker.ts', import.meta.url),
+    ),
     timeouts: { ...DEBUG_TIMEOUTS, ...timeouts },
     adapters: () => [{ ...scriptedAdapter(typeof script === 'function' ? script(root) : script, root), ...adapter }],
     launchEnvironment: () => process.env,
@@ -41,7 +54,8 @@ export function startScriptedManager(
     events,
     outputs,
     /** What the adapter has got so far. */
-    heard: () => outputs('heard').map((text) => JSON.parse(text) as { command: string; arguments: Record<string, unknown> }),
+    heard: () =>
+      outputs('heard').map((text) => JSON.parse(text) as { command: string; arguments: Record<string, unknown> }),
     start: (fields: Partial<DebugLaunchConfiguration> = {}, options: Partial<DebugManagerStartOptions> = {}) =>
       manager.start({ name: 'Test', type: 'scripted', request: 'launch', ...fields }, { cwd: root, ...options }),
     /** Waits for the one end, which nothing follows. */
