@@ -26,7 +26,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'lspIdleShutdownMinutes',
   'debugAdapters',
   'debugMultiSession',
-  'developerEnvironments',
   'developerProfilers',
   'developerMode',
   'pluginNotifications',

@@ -1,5 +1,6 @@
 import { composeCode } from './compose-code.ts';
 import { composeEdits } from './compose-edits.ts';
+import { composeEnvironment } from './compose-environment.ts';
 import { composePreview } from './compose-preview.ts';
 import { composeRunning } from './compose-running.ts';
 import { composeTerminals } from './compose-terminals.ts';
@@ -12,7 +13,8 @@ import type { WorkbenchServices } from './contract.ts';
 export function joinFeatures(services: WorkbenchServices): void {
   const { join, product } = services;
   const edits = join(composeEdits(services));
-  join(composeCode(services, edits));
+  const code = join(composeCode(services, edits));
+  join(composeEnvironment(services, code));
   join(composeTerminals(services));
   join(composePreview(services));
   join(composeRunning(services));
