@@ -34,6 +34,9 @@ export const PROGRAMS = {
   lldbDap: { command: 'lldb-dap-19', package: 'lldb-19' },
   gcc: { command: 'gcc', package: 'gcc' },
   libcHeaders: { command: '/usr/include/stdio.h', package: 'libc6-dev' },
+  javac: { command: 'javac', package: 'default-jdk-headless' },
+  cmake: { command: 'cmake', package: 'cmake' },
+  make: { command: 'make', package: 'make' },
   ps: { command: '/bin/ps', package: 'procps' },
 
   // Plugins and agents

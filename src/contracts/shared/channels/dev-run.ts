@@ -1,4 +1,4 @@
-import { type EnvironmentBindingRef, isEnvironmentBindingRef } from '../developer/environment.ts';
+import { environmentBindingRef as bindingRef } from '../developer/environment.ts';
 import { languageRunKindOf, languageRunToolchain } from '../developer/language-run.ts';
 import type { RunConfigurationCatalog } from '../developer/run-configurations.ts';
 import { MAX_NPM_SCRIPT_NAME_CHARS, MAX_RUN_NAME_CHARS, MAX_RUN_PATH_CHARS } from '../developer/run-limits.ts';
@@ -18,8 +18,6 @@ import { contentRevision as digest } from './file-arguments.ts';
 export const workspaceRoot = text({ min: 1, max: MAX_RUN_PATH_CHARS });
 export const runToken = text({ min: 1, max: 128 });
 
-const bindingRef: Check<EnvironmentBindingRef> = (value, field) =>
-  isEnvironmentBindingRef(value) ? null : `${field} must name a selected toolchain`;
 const file = workspaceRelativePath;
 
 function fitsItsFile(plan: LanguageRunPlan): boolean {

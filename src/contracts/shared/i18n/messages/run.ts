@@ -40,7 +40,10 @@ export const run = {
       ru: 'поле отсутствует, неизвестно или имеет неверное значение.',
     },
     'unsupported-version': { en: 'only version 2.0.0 can be read.', ru: 'поддерживается только версия 2.0.0.' },
-    'unlabelled-task': { en: 'a task without a usable label is left out.', ru: 'задача без подходящего имени пропущена.' },
+    'unlabelled-task': {
+      en: 'a task without a usable label is left out.',
+      ru: 'задача без подходящего имени пропущена.',
+    },
     'duplicate-label': {
       en: 'of several tasks with one label only the first is listed.',
       ru: 'из задач с одинаковым именем показана только первая.',
@@ -92,13 +95,22 @@ export const run = {
       en: 'The configuration’s working directory is missing or lies outside the project.',
       ru: 'Рабочая папка конфигурации не существует или находится вне проекта.',
     },
-    run_command_missing: { en: 'The configuration’s program was not found.', ru: 'Программа из конфигурации не найдена.' },
+    run_command_missing: {
+      en: 'The configuration’s program was not found.',
+      ru: 'Программа из конфигурации не найдена.',
+    },
     environment_stale_binding: {
       en: 'The selected toolchain has changed. Check the selection and start the run anew.',
       ru: 'Выбранные инструменты изменились. Проверьте выбор и начните запуск заново.',
     },
-    'npm-launcher-missing': { en: 'No npm lies beside the selected Node.js.', ru: 'Рядом с выбранным Node.js нет npm.' },
-    'no-active-file': { en: 'Open a file of the project to run it.', ru: 'Откройте файл проекта, чтобы запустить его.' },
+    'npm-launcher-missing': {
+      en: 'No npm lies beside the selected Node.js.',
+      ru: 'Рядом с выбранным Node.js нет npm.',
+    },
+    'no-active-file': {
+      en: 'Open a file of the project to run it.',
+      ru: 'Откройте файл проекта, чтобы запустить его.',
+    },
     'unsupported-extension': { en: 'Files of this type can’t be run.', ru: 'Файлы этого типа нельзя запустить.' },
     'go-module-missing': {
       en: 'No go.mod lies in this file’s folder or above it.',

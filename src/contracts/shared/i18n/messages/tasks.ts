@@ -60,7 +60,10 @@ export const tasks = {
       en: 'it depends on a task that the project does not have.',
       ru: 'она зависит от задачи, которой нет в проекте.',
     },
-    task_dependency_failed: { en: 'a task that it depends on failed.', ru: 'не выполнена задача, от которой она зависит.' },
+    task_dependency_failed: {
+      en: 'a task that it depends on failed.',
+      ru: 'не выполнена задача, от которой она зависит.',
+    },
     task_definition_invalid: { en: 'its definition is not valid.', ru: 'её описание содержит ошибку.' },
     task_workspace_unavailable: { en: 'its folder is not open.', ru: 'её папка не открыта.' },
     task_plan_stale: { en: 'it changed meanwhile. Run it again.', ru: 'она успела измениться. Запустите её снова.' },
@@ -86,7 +89,10 @@ export const tasks = {
     task_start_failed: { en: 'it could not be started.', ru: 'её не удалось запустить.' },
     stop_failed: { en: 'it could not be stopped.', ru: 'её не удалось остановить.' },
     task_configuration_stale: { en: 'the tasks changed meanwhile.', ru: 'задачи успели измениться.' },
-    task_configuration_invalid: { en: 'that file can’t be read. Mend it first.', ru: 'файл не читается. Сначала исправьте его.' },
+    task_configuration_invalid: {
+      en: 'that file can’t be read. Mend it first.',
+      ru: 'файл не читается. Сначала исправьте его.',
+    },
     task_configuration_too_large: { en: 'the file would be too large.', ru: 'файл стал бы слишком большим.' },
   },
 } satisfies Messages;

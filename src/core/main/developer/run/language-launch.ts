@@ -88,7 +88,9 @@ export async function resolveLanguageRunLaunch(
   if (!toolchain) return refused('environment_stale_binding');
   if (kind === 'csharp') return resolveCsharp(resolving, toolchain.executablePath);
   if (kind === 'php') return resolvePhp(resolving, toolchain.executablePath, plan.mode);
-  return resolveJvmBuild(resolving) ?? (kind === 'kotlin' ? resolveKotlin(resolving) : resolveJava(resolving, toolchain));
+  return (
+    resolveJvmBuild(resolving) ?? (kind === 'kotlin' ? resolveKotlin(resolving) : resolveJava(resolving, toolchain))
+  );
 }
 
 /** What a window must know before it offers PHP's server. */
@@ -130,7 +132,12 @@ function resolveCsharp({ project, file, env }: Resolving, dotnet: string): RunRe
 }
 
 /** The one file of a sort in the nearest directory that has any. */
-function nearestOnly(project: LanguageRunProjectFs, from: string, sort: RegExp, missing: string): string | RunResolution {
+function nearestOnly(
+  project: LanguageRunProjectFs,
+  from: string,
+  sort: RegExp,
+  missing: string,
+): string | RunResolution {
   for (const directory of project.ancestors(from)) {
     const names = project.entryNames(directory, 'file');
     if (names === null) return refused('run_start_failed');

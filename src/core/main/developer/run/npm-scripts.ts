@@ -51,7 +51,10 @@ export async function discoverNpmScripts(options: NpmDiscoveryOptions): Promise<
   try {
     const packages = await discoverPackages(options);
     if (!packages) return { kind: 'absent' };
-    return { kind: 'ok', snapshot: { contractVersion: RUN_WORKFLOW_CONTRACT_VERSION, workspaceId, generation, packages } };
+    return {
+      kind: 'ok',
+      snapshot: { contractVersion: RUN_WORKFLOW_CONTRACT_VERSION, workspaceId, generation, packages },
+    };
   } catch (error) {
     if (error instanceof DiscoveryRefusal) return { kind: 'invalid', reason: error.reason };
     throw error;
@@ -60,7 +63,8 @@ export async function discoverNpmScripts(options: NpmDiscoveryOptions): Promise<
 
 async function discoverPackages(options: NpmDiscoveryOptions): Promise<NpmPackageDescriptor[] | null> {
   const { workspaceRoot, workspaceId, authorize } = options;
-  const manifestIn = (directory: string) => readManifest(path.join(workspaceRoot, directory, 'package.json'), authorize);
+  const manifestIn = (directory: string) =>
+    readManifest(path.join(workspaceRoot, directory, 'package.json'), authorize);
   const root = await manifestIn('');
   if (!root) return null;
   const directories = new Set<string>();

@@ -66,7 +66,8 @@ export async function readLaunchRunConfigurations(options: ReadOptions): Promise
     digests.push(file.digest);
     for (const entry of listed(document['configurations']).slice(0, MAX_RUN_CONFIGURATIONS)) {
       const configuration = runConfigurationOfLaunch(entry, options.workspaceRoot);
-      if (configuration && !configurations.has(configuration.name)) configurations.set(configuration.name, configuration);
+      if (configuration && !configurations.has(configuration.name))
+        configurations.set(configuration.name, configuration);
     }
     compounds.push(...listed(document['compounds']).slice(0, MAX_RUN_CONFIGURATIONS));
   }

@@ -50,7 +50,12 @@ export async function resolvePresetLaunch(
   if (plan.kind === 'go-run') {
     const cwd = project.directory(path.join(root, plan.moduleDir));
     if (cwd === null || project.file(path.join(cwd, 'go.mod')) === null) return refused('go-module-missing');
-    return resolved(`go run ${plan.moduleDir === '' ? '.' : `./${plan.moduleDir}`}`, { command, args: ['run', '.'], cwd, env });
+    return resolved(`go run ${plan.moduleDir === '' ? '.' : `./${plan.moduleDir}`}`, {
+      command,
+      args: ['run', '.'],
+      cwd,
+      env,
+    });
   }
   // By its absolute path, which no interpreter takes for one of its switches.
   const file = project.file(path.join(root, plan.file));
@@ -96,7 +101,8 @@ export async function resolveNpmLaunch(
   const found = listing.snapshot.packages.find((each) => each.packageId === packageId);
   if (found?.digest !== digest) return refused('run_configuration_stale');
   const cwd = project.directory(path.join(root, found.directory));
-  if (cwd === null || !found.scripts.some(({ name }) => name === scriptName)) return refused('run_configuration_invalid');
+  if (cwd === null || !found.scripts.some(({ name }) => name === scriptName))
+    return refused('run_configuration_invalid');
 
   const env = await ports.composeEnvironment({ workspaceRoot: root, envFile: null, explicitEnv: {} });
   const { executablePath, realPath } = await ports.resolveBinding(bindingRef);

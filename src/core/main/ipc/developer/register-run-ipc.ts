@@ -13,7 +13,10 @@ export function registerDeveloperRunIpc(channels: ChannelRegistrar, runsOf: (pag
   channels.handle(devRunChannels.devRunDiscard, ({ page }, runToken) => runsOf(page).discard(runToken));
 }
 
-export function registerDeveloperTasksIpc(channels: ChannelRegistrar, tasksOf: (page: Page) => TaskPrepareService): void {
+export function registerDeveloperTasksIpc(
+  channels: ChannelRegistrar,
+  tasksOf: (page: Page) => TaskPrepareService,
+): void {
   channels.handle(devTasksChannels.devTasksCatalog, ({ page }, root) => tasksOf(page).catalog(root));
   channels.handle(devTasksChannels.devTasksPrepare, ({ page }, request) => tasksOf(page).prepare(request));
   channels.handle(devTasksChannels.devTasksPrepareAssistantCommand, ({ page }, request) =>

@@ -2,6 +2,7 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import {
   bindingRefOf,
   type DeveloperEnvironmentSnapshot,
+  ENVIRONMENT_LANGUAGE_NAMES,
   type EnvironmentBindingRef,
   type EnvironmentLanguage,
 } from '#contracts/shared/developer/environment.ts';
@@ -27,8 +28,6 @@ export interface RunCommandsPorts {
   readonly workspaceGeneration: () => number;
   readonly notify: (message: string, isError?: boolean) => void;
 }
-
-const TOOLCHAIN_NAMES = { python: 'Python', node: 'Node.js', go: 'Go', dotnet: '.NET', java: 'Java', php: 'PHP' };
 
 /** The ways in which a person chooses what to run. */
 export class RunCommands {
@@ -68,7 +67,8 @@ export class RunCommands {
     const catalog = await host.devRunConfigurations(workspaceRoot);
     const file = RUN_CONFIGURATION_RELATIVE_PATH;
     if (catalog.kind === 'invalid') return notify(fileProblemMessage(catalog.file, catalog.reason), true);
-    if (catalog.kind === 'future-schema') return notify(t('run.futureSchema', { file, version: catalog.version }), true);
+    if (catalog.kind === 'future-schema')
+      return notify(t('run.futureSchema', { file, version: catalog.version }), true);
     if (catalog.kind === 'absent' || catalog.summaries.length === 0) return notify(t('run.noConfigurations', { file }));
     const row = (name: string, description: string) => ({ id: name, label: name, description });
     const chosen = await showQuickPick({
@@ -114,7 +114,7 @@ export class RunCommands {
     const { environment, notify } = this.#ports;
     const selected = async () => bindingRefOf(await environment.snapshotFor(root), language);
     const bindingRef = (await selected()) ?? (await environment.pick(root, language).then(selected));
-    if (!bindingRef) notify(t('run.notSelected', { toolchain: TOOLCHAIN_NAMES[language] }), true);
+    if (!bindingRef) notify(t('run.notSelected', { toolchain: ENVIRONMENT_LANGUAGE_NAMES[language] }), true);
     return bindingRef;
   }
 }

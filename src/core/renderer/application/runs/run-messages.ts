@@ -9,7 +9,11 @@ export function fileProblemMessage(file: string, fault: string): string {
   return file === '' ? reason : t('run.fileProblem', { file, reason });
 }
 
-export function runFailureMessage({ failureCode, exitCode, envFile }: Omit<RunSnapshot, 'generation' | 'status'>): string {
+export function runFailureMessage({
+  failureCode,
+  exitCode,
+  envFile,
+}: Omit<RunSnapshot, 'generation' | 'status'>): string {
   if (envFile) return fileProblemMessage(envFile.file, envFile.code);
   const key = `run.failure.${failureCode}`;
   return t(isMessageKey(key) ? key : 'run.failure.run_start_failed', { code: String(exitCode ?? '—') });

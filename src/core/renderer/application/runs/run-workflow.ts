@@ -96,7 +96,11 @@ export class AppRunWorkflow {
 
   async stop(): Promise<RunSnapshot> {
     const configurations = this.#configurations;
-    const [snapshot] = await Promise.all([this.#controller.stop(), configurations.cancelPre(), configurations.stopCompound()]);
+    const [snapshot] = await Promise.all([
+      this.#controller.stop(),
+      configurations.cancelPre(),
+      configurations.stopCompound(),
+    ]);
     return snapshot;
   }
 
@@ -159,7 +163,8 @@ export class AppRunWorkflow {
     const isCurrent = this.isCurrentWorkspace(root, generation);
     if (!answer.ok) return isCurrent ? answer : RUN_CANCELLED;
     const { label, runToken } = answer;
-    if (isCurrent) return { ok: true, prepared: { label: label.slice(-MAX_RUN_LABEL_CHARS), runToken, workspaceRoot: root } };
+    if (isCurrent)
+      return { ok: true, prepared: { label: label.slice(-MAX_RUN_LABEL_CHARS), runToken, workspaceRoot: root } };
     return await this.#ports.host.devRunDiscard(runToken).then(
       () => RUN_CANCELLED,
       () => ({ ...RUN_CANCELLED, cleanupFailureCode: 'run_cleanup_failed' }),

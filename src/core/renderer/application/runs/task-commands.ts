@@ -38,7 +38,10 @@ export async function askTaskInput(input: TaskInput): Promise<string | null> {
 /** Says why a task did not run; of an invalid one, what is wrong with it. */
 export function taskFailureMessage(label: string, failureCode: string | null, task?: TaskDefinition): string {
   const faults = task?.isInvalid ? warningsOf(task) : '';
-  return t('tasks.failed', { label, reason: faults || reasonOf(failureCode ?? '') || t('tasks.reason.task_start_failed') });
+  return t('tasks.failed', {
+    label,
+    reason: faults || reasonOf(failureCode ?? '') || t('tasks.reason.task_start_failed'),
+  });
 }
 
 /** The ways in which a person, or a configuration, reaches the project's tasks. */
@@ -69,7 +72,8 @@ export class TaskCommands {
     const { host, openFile, notify } = this.#ports;
     const { entries } = await this.#catalog(root);
     const items = [...entries.map(itemOf), { id: '', label: t('tasks.openFile'), entry: undefined }];
-    const chosen = entries.length === 0 ? items[0] : await showQuickPick({ placeholder: t('tasks.pickToConfigure'), items });
+    const chosen =
+      entries.length === 0 ? items[0] : await showQuickPick({ placeholder: t('tasks.pickToConfigure'), items });
     if (!chosen) return;
     if (!chosen.entry) {
       await openFile(await this.#ensureTasksFile(root));
@@ -98,13 +102,16 @@ export class TaskCommands {
     hasErrors: (runId) => this.#ports.service.hasErrors(runId),
     chooseAfterErrors: async (label) => {
       const { service, showProblems } = this.#ports;
-      const choice = await chooseDialog<'run' | 'show-errors' | 'cancel'>(() => t('tasks.afterErrors.title', { label }), {
-        options: [
-          { id: 'show-errors', label: () => t('tasks.afterErrors.show'), primary: true },
-          { id: 'run', label: () => t('tasks.afterErrors.run') },
-        ],
-        dismissId: 'cancel',
-      });
+      const choice = await chooseDialog<'run' | 'show-errors' | 'cancel'>(
+        () => t('tasks.afterErrors.title', { label }),
+        {
+          options: [
+            { id: 'show-errors', label: () => t('tasks.afterErrors.show'), primary: true },
+            { id: 'run', label: () => t('tasks.afterErrors.run') },
+          ],
+          dismissId: 'cancel',
+        },
+      );
       const run = choice === 'show-errors' ? service.runs().findLast((each) => each.label === label) : undefined;
       if (run && service.hasErrors(run.id)) showProblems();
       else if (run) service.reveal(run.id);

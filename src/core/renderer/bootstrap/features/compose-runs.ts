@@ -5,6 +5,7 @@ import type { RunEnvironment } from '../../application/runs/run-commands.ts';
 import type { AppRunWorkflow } from '../../application/runs/run-workflow.ts';
 import type { TaskPort } from '../../model/developer/task-port.ts';
 import type { Code } from './compose-code.ts';
+import type { Environment } from './compose-environment.ts';
 import type { Terminals } from './compose-terminals.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
 import type { TasksAndRuns } from './tasks-and-runs.ts';
@@ -24,9 +25,13 @@ export function composeRuns(
   services: WorkbenchServices,
   { terminalTabs }: Terminals,
   { hub }: Code,
-  environment: RunEnvironment,
+  toolchains: Environment,
 ): Runs {
   const { hostApi, lifecycle, tabs, runBackground, workspaceRootForActiveFile } = services;
+  const environment: RunEnvironment = {
+    snapshotFor: (root) => toolchains.environment.snapshotFor(root),
+    pick: toolchains.pickEnvironmentCandidate,
+  };
   const tasksAndRuns = lazy(
     () => import('./tasks-and-runs.ts'),
     ({ createTasksAndRuns }) => createTasksAndRuns(services, { terminalTabs, problems: hub.diagnostics, environment }),
@@ -37,10 +42,11 @@ export function composeRuns(
   const hasRoot = (): boolean => tabs.workspace.primary !== null;
 
   /** The folder and the file are those of the moment of the command, whatever is active once its code has come. */
-  const inRoot = (label: string, act: (loaded: TasksAndRuns, root: string, file?: string) => Promise<void>) => (): void => {
-    const [root, file] = [workspaceRootForActiveFile() ?? tabs.workspace.primary, activePath()];
-    if (root !== null) runBackground(label, async () => act(await tasksAndRuns.load(), root, file));
-  };
+  const inRoot =
+    (label: string, act: (loaded: TasksAndRuns, root: string, file?: string) => Promise<void>) => (): void => {
+      const [root, file] = [workspaceRootForActiveFile() ?? tabs.workspace.primary, activePath()];
+      if (root !== null) runBackground(label, async () => act(await tasksAndRuns.load(), root, file));
+    };
   const inProject = {
     'run-task': inRoot('run task', ({ taskCommands }, root, file) => taskCommands.pickAndRun(root, file)),
     'run-build-task': inRoot('run build task', ({ taskCommands }, root, file) => taskCommands.runBuild(root, file)),

@@ -3,6 +3,7 @@ import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
 import { composePreview } from './compose-preview.ts';
 import { composeRunning } from './compose-running.ts';
+import { composeRuns } from './compose-runs.ts';
 import { composeTerminals } from './compose-terminals.ts';
 import type { WorkbenchServices } from './contract.ts';
 
@@ -14,8 +15,9 @@ export function joinFeatures(services: WorkbenchServices): void {
   const { join, product } = services;
   const edits = join(composeEdits(services));
   const code = join(composeCode(services, edits));
-  join(composeEnvironment(services, code));
-  join(composeTerminals(services));
+  const environment = join(composeEnvironment(services, code));
+  const terminals = join(composeTerminals(services));
+  join(composeRuns(services, terminals, code, environment));
   join(composePreview(services));
   join(composeRunning(services));
 

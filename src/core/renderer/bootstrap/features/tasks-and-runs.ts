@@ -73,7 +73,9 @@ export function createTasksAndRuns(services: WorkbenchServices, collaborators: C
       return tab?.kind === 'file' && tab.filePath !== undefined ? relativeWithin(root, tab.filePath) : null;
     },
     launch: (prepared) =>
-      launchPreparedRunTerminal(terminals, prepared, (tabId) => terminals.configure(tabId, 'run', rerun, prepared.label)),
+      launchPreparedRunTerminal(terminals, prepared, (tabId) =>
+        terminals.configure(tabId, 'run', rerun, prepared.label),
+      ),
     notify,
     statusChanged: () => status.update(),
     runBackground,

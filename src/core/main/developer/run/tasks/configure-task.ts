@@ -51,7 +51,16 @@ export async function configureDetectedTask(
   return file;
 }
 
-function writtenTask({ label, kind, command, args, group, cwd, problemMatchers, isBackground }: TaskDefinition): object {
+function writtenTask({
+  label,
+  kind,
+  command,
+  args,
+  group,
+  cwd,
+  problemMatchers,
+  isBackground,
+}: TaskDefinition): object {
   return {
     label,
     type: kind,

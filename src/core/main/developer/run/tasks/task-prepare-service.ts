@@ -32,7 +32,12 @@ export class TaskPrepareService {
   async catalog(requestedRoot: string): Promise<TaskCatalog> {
     const root = this.#openRoot(requestedRoot);
     if (root === null) {
-      return { root: requestedRoot, entries: [], inputs: [], warnings: [{ file: '', reason: 'workspace-unavailable' }] };
+      return {
+        root: requestedRoot,
+        entries: [],
+        inputs: [],
+        warnings: [{ file: '', reason: 'workspace-unavailable' }],
+      };
     }
     const catalog = await this.#readCatalog(root, this.#ports.workspaceAttachment(root));
     return { ...catalog, entries: catalog.entries.map((entry) => ({ ...entry, task: { ...entry.task, env: {} } })) };
@@ -145,7 +150,9 @@ export class TaskPrepareService {
       let task = await whileCurrent(resolve(root));
       const { semantics, shownArgs: args, commandLine: command, shownCwd: cwd } = task;
       if (semantics !== null && !hasGrant(semantics)) {
-        const isAllowed = await whileCurrent(confirmShell({ root, label, shell: task.launch.command, args, command, cwd }));
+        const isAllowed = await whileCurrent(
+          confirmShell({ root, label, shell: task.launch.command, args, command, cwd }),
+        );
         if (!isAllowed) throw new Error('task_shell_cancelled');
         task = await whileCurrent(resolve(root));
         if (task.semantics !== semantics) throw new Error('task_plan_stale');
@@ -160,7 +167,8 @@ export class TaskPrepareService {
       });
       return stored.ok ? { ...stored, args: task.publicArgs, cwd } : stored;
     } catch (error) {
-      if (error instanceof Error && /^task_[a-z_]+$/.test(error.message)) return { ok: false, failureCode: error.message };
+      if (error instanceof Error && /^task_[a-z_]+$/.test(error.message))
+        return { ok: false, failureCode: error.message };
       console.warn('[dev-tasks] a task could not be prepared:', error);
       return { ok: false, failureCode: 'task_prepare_failed' };
     }

@@ -2,7 +2,14 @@ import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { MAX_RUN_PATH_CHARS } from '#contracts/shared/developer/run-limits.ts';
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import { isUnderWay, type RunHandle, type RunHandleSnapshot } from '../run-handle.ts';
-import { type PreparedRun, RUN_CANCELLED, type RunPorts, type RunRefusal, type RunRequest, type RunSnapshot } from './contract.ts';
+import {
+  type PreparedRun,
+  RUN_CANCELLED,
+  type RunPorts,
+  type RunRefusal,
+  type RunRequest,
+  type RunSnapshot,
+} from './contract.ts';
 
 export const MAX_RUN_LABEL_CHARS = 512;
 const CLEANUP_FAILED = 'Run cleanup failed';

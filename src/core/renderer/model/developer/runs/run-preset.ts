@@ -41,7 +41,12 @@ export function planRunPreset(inputs: RunPresetInputs): Planned {
   const kind = languageRunKindOf(file);
   if (kind === 'csharp-script') return unavailable('csharp-script-unsupported', 'dotnet');
   if (kind !== null) {
-    const plan = (bindingRef: EnvironmentBindingRef | null): Planned => ({ kind: 'language-run', bindingRef, file, mode });
+    const plan = (bindingRef: EnvironmentBindingRef | null): Planned => ({
+      kind: 'language-run',
+      bindingRef,
+      file,
+      mode,
+    });
     const language = languageRunToolchain(kind);
     return language === null ? plan(null) : needing(language, plan);
   }

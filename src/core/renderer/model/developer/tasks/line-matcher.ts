@@ -1,4 +1,4 @@
-import type { LspRange } from '#contracts/shared/lsp/records.ts';
+import type { LspDiagnostic } from '#contracts/shared/lsp/records.ts';
 import { resolveTaskVariables } from '#core/shared/developer/tasks/task-variables.ts';
 import { MAX_PROBLEM_CODE_CHARS, MAX_PROBLEM_MESSAGE_CHARS, WHOLE_LINE } from './limits.ts';
 import {
@@ -9,6 +9,8 @@ import {
   type ProblemField,
   type ProblemSeverity,
 } from './problem-matchers.ts';
+
+type LspRange = LspDiagnostic['range'];
 
 export interface Problem {
   readonly owner: string;

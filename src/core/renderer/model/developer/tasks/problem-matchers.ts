@@ -99,7 +99,8 @@ function declarationOf(reference: unknown, place: Place): Declaration | null {
     return named(BUILTIN_PROBLEM_MATCHERS, reference) ?? place.warn(`unknown problem matcher ${reference}`);
   }
   if (!isPlainRecord(reference)) return place.warn('a problem matcher is a name or an object');
-  for (const key of Object.keys(reference)) if (!KNOWN_MATCHER_KEYS.includes(key)) place.warn(`unsupported field ${key}`);
+  for (const key of Object.keys(reference))
+    if (!KNOWN_MATCHER_KEYS.includes(key)) place.warn(`unsupported field ${key}`);
   const { base } = reference;
   if (typeof base !== 'string') return reference;
   const inherited = named(BUILTIN_PROBLEM_MATCHERS, base);

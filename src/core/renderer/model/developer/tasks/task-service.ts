@@ -121,7 +121,13 @@ export class TaskService {
   }
 
   /** Null once the run has written more than an assistant saw. */
-  currentOutputOrigin({ projectId, identity, revision, frameId, documents }: IdeRuntimeOrigin): IdeRuntimeOrigin | null {
+  currentOutputOrigin({
+    projectId,
+    identity,
+    revision,
+    frameId,
+    documents,
+  }: IdeRuntimeOrigin): IdeRuntimeOrigin | null {
     const run = this.#disposal ? undefined : this.#runs.get(identity);
     if (!run || frameId !== null || documents.length > 0) return null;
     const origin = originOf(run);
