@@ -4,6 +4,7 @@ import { composeEnvironment } from './compose-environment.ts';
 import { composePreview } from './compose-preview.ts';
 import { composeRunning } from './compose-running.ts';
 import { composeRuns } from './compose-runs.ts';
+import { composeSymbols } from './compose-symbols.ts';
 import { composeTerminals } from './compose-terminals.ts';
 import type { WorkbenchServices } from './contract.ts';
 
@@ -18,6 +19,7 @@ export function joinFeatures(services: WorkbenchServices): void {
   const environment = join(composeEnvironment(services, code));
   const terminals = join(composeTerminals(services));
   join(composeRuns(services, terminals, code, environment));
+  join(composeSymbols(services, code));
   join(composePreview(services));
   join(composeRunning(services));
 
