@@ -37,6 +37,7 @@ export const PROGRAMS = {
   javac: { command: 'javac', package: 'default-jdk-headless' },
   cmake: { command: 'cmake', package: 'cmake' },
   make: { command: 'make', package: 'make' },
+  npm: { command: 'npm', package: 'npm' },
   ps: { command: '/bin/ps', package: 'procps' },
 
   // Plugins and agents

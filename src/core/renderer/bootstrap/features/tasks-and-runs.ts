@@ -89,7 +89,7 @@ export function createTasksAndRuns(services: WorkbenchServices, collaborators: C
       tasks.retainRoots(hasRoot);
       status.update();
     },
-    cleanups: { runWorkflow: async () => void (await Promise.all([workflow.dispose(), tasks.dispose()])) },
+    cleanups: { runWorkflow: () => Promise.all([workflow.dispose(), tasks.dispose()]) },
   });
   const runCommands = new RunCommands({ host, workflow, environment, workspaceGeneration, notify });
   return { tasks, taskCommands, workflow, runCommands };

@@ -26,9 +26,9 @@ export class TaskShellGrants {
   /** The grant holds only once it is stored. */
   remember(semantics: string): Promise<void> {
     const written = this.#writing.then(async () => {
-      const next = [...this.#grants.filter((each) => each !== semantics), semantics].slice(-MAX_GRANTS);
-      await atomicWriteTextFile(this.#file, JSON.stringify(next), { mode: 0o600 });
-      this.#grants = next;
+      const grants = [...this.#grants.filter((each) => each !== semantics), semantics].slice(-MAX_GRANTS);
+      await atomicWriteTextFile(this.#file, JSON.stringify(grants), { mode: 0o600 });
+      this.#grants = grants;
     });
     this.#writing = written.catch(() => undefined);
     return written;
