@@ -30,6 +30,9 @@ export const PROGRAMS = {
   // Tasks, debuggers, test runners and profilers
   debugpy: { command: '/usr/lib/python3/dist-packages/debugpy', package: 'python3-debugpy' },
   systemPython: { command: '/usr/bin/python3', package: 'python3' },
+  gdb: { command: 'gdb', package: 'gdb' },
+  cmake: { command: 'cmake', package: 'cmake' },
+  make: { command: 'make', package: 'make' },
   dlv: { command: 'dlv', package: 'delve' },
   lldbDap: { command: 'lldb-dap-19', package: 'lldb-19' },
   gcc: { command: 'gcc', package: 'gcc' },

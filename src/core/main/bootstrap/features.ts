@@ -31,13 +31,13 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   );
   // Language servers and debug adapters share it. Its threads start with their first large message.
   const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));
-  features.lazy([lspChannels], async (host) =>
+  const languages = features.lazy([lspChannels], async (host) =>
     (await import('./compose-language-services.ts')).composeLanguageServices(host, protocolPool, {
       ...(await workflow.load()).forLanguageServers,
     }),
   );
   features.lazy([packageChannels], async (host) => (await import('./compose-packages.ts')).composePackages(host));
   features.lazy([debugChannels], async (host) =>
-    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load()),
+    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), languages),
   );
 }
