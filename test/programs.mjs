@@ -38,8 +38,6 @@ export const PROGRAMS = {
   gcc: { command: 'gcc', package: 'gcc' },
   libcHeaders: { command: '/usr/include/stdio.h', package: 'libc6-dev' },
   javac: { command: 'javac', package: 'default-jdk-headless' },
-  cmake: { command: 'cmake', package: 'cmake' },
-  make: { command: 'make', package: 'make' },
   npm: { command: 'npm', package: 'npm' },
   ps: { command: '/bin/ps', package: 'procps' },
 
