@@ -37,6 +37,8 @@ export const PROGRAMS = {
   lldbDap: { command: 'lldb-dap-19', package: 'lldb-19' },
   gcc: { command: 'gcc', package: 'gcc' },
   libcHeaders: { command: '/usr/include/stdio.h', package: 'libc6-dev' },
+  javac: { command: 'javac', package: 'default-jdk-headless' },
+  npm: { command: 'npm', package: 'npm' },
   ps: { command: '/bin/ps', package: 'procps' },
 
   // Plugins and agents
