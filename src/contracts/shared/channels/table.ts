@@ -5,6 +5,7 @@ import { developerEnvironmentChannels } from './developer-environment.ts';
 import { developerQualityChannels } from './developer-quality.ts';
 import { devRunChannels } from './dev-run.ts';
 import { devTasksChannels } from './dev-tasks.ts';
+import { devTestChannels } from './dev-test.ts';
 import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
@@ -26,6 +27,7 @@ export const channelFamilies = {
   developerQuality: developerQualityChannels,
   devRun: devRunChannels,
   devTasks: devTasksChannels,
+  devTest: devTestChannels,
   diagnostics: diagnosticsChannels,
   files: fileChannels,
   history: historyChannels,

@@ -3,6 +3,7 @@ import { developerEnvironmentChannels } from '#contracts/shared/channels/develop
 import { developerQualityChannels } from '#contracts/shared/channels/developer-quality.ts';
 import { devRunChannels } from '#contracts/shared/channels/dev-run.ts';
 import { devTasksChannels } from '#contracts/shared/channels/dev-tasks.ts';
+import { devTestChannels } from '#contracts/shared/channels/dev-test.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
@@ -29,6 +30,7 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.lazy([devRunChannels, devTasksChannels], async (host) =>
     (await import('./compose-runs.ts')).composeRuns(host, await workflow.load()),
   );
+  features.lazy([devTestChannels], async (host) => (await import('./compose-tests.ts')).composeTests(host));
   // Language servers and debug adapters share it. Its threads start with their first large message.
   const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));
   const languages = features.lazy([lspChannels], async (host) =>
