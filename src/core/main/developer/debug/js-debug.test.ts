@@ -219,8 +219,7 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
   test('an adapter that is killed fails its session once, takes its program along, and the next start works', async () => {
     const debug = await startDebugHost({ 'busy.js': BUSY, 'a.js': SUM });
     const id = await startBusy(debug);
-    for (const adapter of processesWith(join(debug.host.built, 'js-debug/vsDebugServer.js')))
-      process.kill(adapter, 'SIGKILL');
+    for (const adapter of processesWith(join(debug.host.built, 'js-debug/main.cjs'))) process.kill(adapter, 'SIGKILL');
     expect((await debug.ended(id)).error).toBe(t('debug.adapterEnded'));
     await debug.nothingLeft();
     await debug.ended(await debug.start({ program: debug.at('a.js') }));
