@@ -32,14 +32,6 @@ export function reportItem(items: readonly unknown[], index: number, seal: boole
   return !seal || isStored(items, index) ? items[index] : undefined;
 }
 
-/** For a caller that need not give way. */
-export function finishCheck(check: StepwiseCheck): boolean {
-  for (;;) {
-    const step = check.next();
-    if (step.done) return step.value;
-  }
-}
-
 function isStored(holder: object, key: string | number): boolean {
   return 'value' in (Object.getOwnPropertyDescriptor(holder, key) ?? {});
 }
