@@ -16,6 +16,7 @@ export { findPopup } from './find-popup.ts';
 export { ipcErrors } from './ipc-errors.ts';
 export { explorer } from './explorer.ts';
 export { fileDialog } from './file-dialog.ts';
+export { ideAssist } from './ide-assist.ts';
 export { journal } from './journal.ts';
 export { language } from './language.ts';
 export { lspInstall } from './lsp-install.ts';
