@@ -1,5 +1,6 @@
 import { debugChannels } from '#contracts/shared/channels/debug.ts';
 import { developerEnvironmentChannels } from '#contracts/shared/channels/developer-environment.ts';
+import { developerQualityChannels } from '#contracts/shared/channels/developer-quality.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
@@ -16,6 +17,9 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.join(composeWorkspace(host, features.project));
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
     (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),
+  );
+  features.lazy([developerQualityChannels], async (host) =>
+    (await import('./compose-quality.ts')).composeQuality(host, await workflow.load()),
   );
   features.lazy([terminalChannels], async (host) =>
     (await import('./compose-terminals.ts')).composeTerminals(host, await workflow.load()),
