@@ -7,7 +7,13 @@ export const ideAssist = {
   recordingTruncated: { en: 'limited by the size budget', ru: 'ограничено по размеру' },
   askRecording: { en: 'Ask the recording', ru: 'Спросить о записи' },
   askPrompt: { en: 'Question about the recording', ru: 'Вопрос о записи' },
-  variablePrompt: { en: 'Variable to watch for its first negative value (optional)', ru: 'Переменная, у которой ищем первое отрицательное значение (необязательно)' },
+  variablePrompt: {
+    en: 'Variable to watch for its first negative value (optional)',
+    ru: 'Переменная, у которой ищем первое отрицательное значение (необязательно)',
+  },
   step: { en: 'Step {{index}} · {{path}}:{{line}}', ru: 'Шаг {{index}} · {{path}}:{{line}}' },
-  restoredVariables: { en: 'Restored variables of the recorded step', ru: 'Восстановленные переменные записанного шага' },
+  restoredVariables: {
+    en: 'Restored variables of the recorded step',
+    ru: 'Восстановленные переменные записанного шага',
+  },
 } satisfies Messages;

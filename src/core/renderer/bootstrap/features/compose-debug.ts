@@ -8,7 +8,10 @@ import { showContextMenu } from '../../ui/menus/context-menu.ts';
 import { LazyView } from '../../ui/panels/lazy-view.ts';
 import { breakpointGutterFor, pushBreakpoints } from '../../workbench/editor/debugging/breakpoint-gutter.ts';
 import { debugHoverExtension } from '../../workbench/editor/debugging/debug-hover.ts';
-import { debugPresentationExtension, pushDebugPresentation } from '../../workbench/editor/debugging/debug-presentation.ts';
+import {
+  debugPresentationExtension,
+  pushDebugPresentation,
+} from '../../workbench/editor/debugging/debug-presentation.ts';
 import type { TerminalLaunchHandle } from '../../workbench/terminal/contract.ts';
 import type { Code } from './compose-code.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
@@ -74,7 +77,8 @@ export function composeDebug(services: WorkbenchServices, { hub }: Code): Debugg
           const controller = await loaded();
           return controller.isStarting ? undefined : controller.startSessionForRoot(configuration, root);
         },
-        stop: async (sessionId) => (sessionId === undefined ? present()?.cancelStart() : present()?.stopSession(sessionId)),
+        stop: async (sessionId) =>
+          sessionId === undefined ? present()?.cancelStart() : present()?.stopSession(sessionId),
         reveal: (sessionId) => workbench.current?.reveal(sessionId),
         subscribe: (listener) => hostApi.onDebugEvent(listener),
       }),
@@ -112,8 +116,16 @@ export function composeDebug(services: WorkbenchServices, { hub }: Code): Debugg
       },
     ],
     bottomViews: [
-      { id: 'debug', titleKey: 'debug.title', view: new LazyView(async () => (await workbench.load()).createPanel('panel')) },
-      { id: 'debug-console', titleKey: 'debug.console', view: new LazyView(async () => (await workbench.load()).createConsole()) },
+      {
+        id: 'debug',
+        titleKey: 'debug.title',
+        view: new LazyView(async () => (await workbench.load()).createPanel('panel')),
+      },
+      {
+        id: 'debug-console',
+        titleKey: 'debug.console',
+        view: new LazyView(async () => (await workbench.load()).createConsole()),
+      },
     ],
     ports: {
       breakpoints: {

@@ -56,7 +56,8 @@ export class DebugWorkbench {
         onConsoleChange: () => this.#console?.refresh(),
         refreshEditors: () => ports.hub.refreshBreakpointGutters(),
         // Keys that were meant for the console or a terminal must not end up in the code.
-        revealFrame: (filePath, line) => this.#open(filePath, line, document.activeElement?.closest('.cm-editor') != null),
+        revealFrame: (filePath, line) =>
+          this.#open(filePath, line, document.activeElement?.closest('.cm-editor') != null),
         pickConfiguration: pick,
         promptAttachPort: async (value) =>
           (await promptDialog(() => t('debug.attachPort'), { value, ok: () => t('debug.attach') })) ?? undefined,
@@ -85,7 +86,12 @@ export class DebugWorkbench {
       openConsole: () => docks.panels.bottom.toggle('debug-console'),
       createLaunchFile: () => runBackground('launch file', () => this.createLaunchFile()),
     };
-    const panel = new DebugPanelView(this.controller, this.#ports.breakpoints, ports, form === 'compact' ? compact : undefined);
+    const panel = new DebugPanelView(
+      this.controller,
+      this.#ports.breakpoints,
+      ports,
+      form === 'compact' ? compact : undefined,
+    );
     this.#panels.push(panel);
     return panel;
   }
@@ -149,7 +155,8 @@ export class DebugWorkbench {
     const { panels } = this.#services.docks;
     const { session, sessions, isStopped } = this.controller;
     const hasPanel = panels.bottom.isShown && panels.bottom.activeTab === 'debug';
-    const ids = session?.status === 'failed' ? ['failed', ...sessions.map(({ id }) => id)] : sessions.map(({ id }) => id);
+    const ids =
+      session?.status === 'failed' ? ['failed', ...sessions.map(({ id }) => id)] : sessions.map(({ id }) => id);
     if (!hasPanel && ids.some((id) => !this.#shownConsole.has(id))) panels.bottom.show('debug-console');
     this.#shownConsole = new Set(ids);
     if (!isStopped || this.#shownStop === session?.sessionId) return;

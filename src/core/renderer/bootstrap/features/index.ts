@@ -1,4 +1,5 @@
 import { composeCode } from './compose-code.ts';
+import { composeDebug } from './compose-debug.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composePreview } from './compose-preview.ts';
 import { composeRunning } from './compose-running.ts';
@@ -12,8 +13,9 @@ import type { WorkbenchServices } from './contract.ts';
 export function joinFeatures(services: WorkbenchServices): void {
   const { join, product } = services;
   const edits = join(composeEdits(services));
-  join(composeCode(services, edits));
+  const code = join(composeCode(services, edits));
   join(composeTerminals(services));
+  join(composeDebug(services, code));
   join(composePreview(services));
   join(composeRunning(services));
 

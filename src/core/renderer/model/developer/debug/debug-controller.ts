@@ -5,7 +5,7 @@ import {
   type DebugSessionState,
 } from '#contracts/shared/debug/records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-//IMPORTS
+import { DebugConfigurationLifecycle } from './configuration-lifecycle.ts';
 import type { BreakpointStore } from './breakpoints/breakpoint-store.ts';
 import type { DebugUiPorts, LaunchEntry } from './contract.ts';
 import { DebugModel } from './debug-model.ts';
@@ -113,7 +113,9 @@ export class DebugController extends DebugModel {
   async restartSessionById(sessionId: string): Promise<void> {
     const { configuration, workspaceRoot, compound } = this.slots.get(sessionId) ?? {};
     if (!configuration || workspaceRoot === undefined || TEST_TOKEN_FIELD in configuration) return;
-    const ending = this.slots.all.filter((slot) => slot.state.sessionId === sessionId || (compound && slot.compound === compound));
+    const ending = this.slots.all.filter(
+      (slot) => slot.state.sessionId === sessionId || (compound && slot.compound === compound),
+    );
     const pinned = this.slots.activeId;
     await this.cancelStart();
     await Promise.all(ending.map(({ state }) => this.stopSession(state.sessionId)));
@@ -177,7 +179,8 @@ export class DebugController extends DebugModel {
     // A session that merely runs has nothing to show against one that waits for the person.
     if (!this.isStopped && this.#pinnedPresentation === undefined) void this.selectSession(sessionId);
     await presentStoppedSession(state, revision, this.framePorts);
-    if (this.slots.activeId === sessionId && this.framePorts.isCurrent(sessionId, revision)) void this.features.refresh();
+    if (this.slots.activeId === sessionId && this.framePorts.isCurrent(sessionId, revision))
+      void this.features.refresh();
   }
 
   /** Answers what was closed. */
@@ -204,7 +207,7 @@ export class DebugController extends DebugModel {
     if (this.#isDisposed) return;
     this.#isDisposed = true;
     this.#starts.dispose();
-    this.configurationLifecycle.dispose();
+    void this.configurationLifecycle.dispose();
     this.features.dispose();
     this.breakpoints.dispose();
     this.#startEvents.clear();
@@ -257,7 +260,14 @@ export class DebugController extends DebugModel {
   #publishFailure(error: string): void {
     for (const { category, text } of this.#startEvents.drainOutput()) this.appendConsole(category, text);
     this.appendConsole('stderr', `${error}\n`);
-    this.#leftState = { sessionId: '', configurationName: '', adapterId: '', status: 'failed', capabilities: {}, error };
+    this.#leftState = {
+      sessionId: '',
+      configurationName: '',
+      adapterId: '',
+      status: 'failed',
+      capabilities: {},
+      error,
+    };
     this.ports.notify(t('debug.startFailed', { error }), true);
   }
 

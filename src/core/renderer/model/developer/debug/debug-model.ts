@@ -60,8 +60,14 @@ export class DebugModel {
       values: this.#values,
       valuesChanged: () => void this.#valuesChanged(),
     });
-    const isCurrent = (sessionId: string, revision: number): boolean => slots.get(sessionId)?.stateRevision === revision;
-    this.framePorts = stoppedFramePorts(slots, { isCurrent, refreshWatches: () => this.#refreshWatches() }, host, ports);
+    const isCurrent = (sessionId: string, revision: number): boolean =>
+      slots.get(sessionId)?.stateRevision === revision;
+    this.framePorts = stoppedFramePorts(
+      slots,
+      { isCurrent, refreshWatches: () => this.#refreshWatches() },
+      host,
+      ports,
+    );
   }
 
   get state(): DebugSessionState | undefined {
@@ -229,7 +235,8 @@ export class DebugModel {
       const present = this.stopIdentity(stop.projectId, stop.documentRevision);
       if (!sameDebugStop(stop, present)) throw new Error(t('debug.stopChanged'));
     };
-    if (!expression.trim() || expression.length > MAX_BREAKPOINT_TEXT_CHARS) throw new Error(t('debug.conditionInvalid'));
+    if (!expression.trim() || expression.length > MAX_BREAKPOINT_TEXT_CHARS)
+      throw new Error(t('debug.conditionInvalid'));
     assertSameStop();
     await this.ports.host.debugEvaluate(stop.sessionId, expression, stop.frameId, 'watch');
     assertSameStop();

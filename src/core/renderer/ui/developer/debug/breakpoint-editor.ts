@@ -64,9 +64,16 @@ export async function editBreakpoint(
       return { name, input };
     });
     const usable = fields.filter(({ input }) => !input.disabled);
-    const save = (): void => dialog.answer(Object.fromEntries(usable.map(({ name, input }) => [name, input.value.trim()])));
-    const cancel = dialog.button(() => t('dialogs.cancel'), () => dialog.answer(null));
-    dialog.addActions(cancel, dialog.button(() => t('dialogs.save'), save, 'app-primary'));
+    const save = (): void =>
+      dialog.answer(Object.fromEntries(usable.map(({ name, input }) => [name, input.value.trim()])));
+    const cancel = dialog.button(
+      () => t('dialogs.cancel'),
+      () => dialog.answer(null),
+    );
+    dialog.addActions(
+      cancel,
+      dialog.button(() => t('dialogs.save'), save, 'app-primary'),
+    );
     (usable[0]?.input ?? cancel).focus();
   });
   if (!patch) return;

@@ -37,7 +37,12 @@ function breakpointRow(store: BreakpointStore, filePath: string, breakpoint: Bre
   });
   const open = element(
     'button',
-    { type: 'button', class: 'debug-place', title: `${place}\n${note}`, onclick: () => ports.openFile(filePath, line - 1) },
+    {
+      type: 'button',
+      class: 'debug-place',
+      title: `${place}\n${note}`,
+      onclick: () => ports.openFile(filePath, line - 1),
+    },
     element('span', { class: 'debug-label' }, `${baseName(filePath)}:${line}`),
     element('span', { class: 'debug-location' }, note),
   );
@@ -47,7 +52,8 @@ function breakpointRow(store: BreakpointStore, filePath: string, breakpoint: Bre
     onClick: () => ports.editBreakpoint(filePath, line),
   });
   const remove = button('×', t('debug.breakpointRemoveAction'), () => store.remove(filePath, line));
-  for (const [name, control] of Object.entries({ check, open, edit, remove })) withFocusKey(control, `${name}-${place}`);
+  for (const [name, control] of Object.entries({ check, open, edit, remove }))
+    withFocusKey(control, `${name}-${place}`);
   return element(
     'div',
     { class: enabled ? 'debug-row debug-breakpoint' : 'debug-row debug-breakpoint off' },

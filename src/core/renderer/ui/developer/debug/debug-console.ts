@@ -27,7 +27,13 @@ export class DebugConsoleView implements WorkbenchView {
     this.#controller = controller;
     this.input = new ConsoleInput(controller, () => this.#scrollToEnd());
     this.#clear = kitButton({ label: '', icon: 'clear', onClick: () => controller.clearConsole() });
-    const field = element('div', { class: 'debug-console-input' }, this.input.completionsEl, this.input.inputEl, this.#clear);
+    const field = element(
+      'div',
+      { class: 'debug-console-input' },
+      this.input.completionsEl,
+      this.input.inputEl,
+      this.#clear,
+    );
     field.addEventListener('focusout', ({ relatedTarget }) => {
       if (!field.contains(relatedTarget as Node | null)) this.input.closeCompletions();
     });

@@ -46,7 +46,12 @@ export class DebugPanelView implements WorkbenchView {
   #cancelHold: CancelTimer | undefined;
   #isDisposed = false;
 
-  constructor(controller: DebugController, breakpoints: BreakpointStore, ports: DebugPanelPorts, compact?: CompactDebugPanel) {
+  constructor(
+    controller: DebugController,
+    breakpoints: BreakpointStore,
+    ports: DebugPanelPorts,
+    compact?: CompactDebugPanel,
+  ) {
     this.#controller = controller;
     this.#breakpoints = breakpoints;
     this.#ports = ports;

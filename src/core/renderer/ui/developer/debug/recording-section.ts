@@ -19,7 +19,12 @@ function stepDetails({ index, filePath, line, stack, variables }: RecordedDebugS
     '',
     ...variables.map(({ name, value }) => `${name} = ${value}`),
   ];
-  const attributes = { class: 'debug-listing', role: 'group', tabindex: 0, 'aria-label': t('ideAssist.restoredVariables') };
+  const attributes = {
+    class: 'debug-listing',
+    role: 'group',
+    tabindex: 0,
+    'aria-label': t('ideAssist.restoredVariables'),
+  };
   return [
     element('strong', {}, t('ideAssist.step', { index, path: filePath, line })),
     element('pre', attributes, lines.join('\n')),

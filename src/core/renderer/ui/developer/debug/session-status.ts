@@ -25,7 +25,8 @@ export function debugSessionStatus(
     return { kind: 'failed', text: t('debug.startFailed', { error: session.error ?? '' }) };
   if (adapterInstall) return { kind: 'starting', text: t('debug.adapterInstalling', { tool: adapterInstall.toolId }) };
   if (controller.isStarting) return { kind: 'starting', text: t('debug.starting') };
-  if (session?.status === 'stopped') return { kind: 'stopped', text: `${name} · ${stoppedText(session.stoppedReason)}` };
+  if (session?.status === 'stopped')
+    return { kind: 'stopped', text: `${name} · ${stoppedText(session.stoppedReason)}` };
   if (controller.isActive) return { kind: 'running', text: `${name} · ${t('debug.running')}` };
   return { kind: 'idle', text: session?.status === 'terminated' ? t('debug.terminated', { name }) : t('debug.ready') };
 }
@@ -62,7 +63,10 @@ export function renderDebugSessionFooter(
 }
 
 /** A note on a value that is seldom meant. */
-export function debugValueAnomaly(variable: Pick<DebugVariable, 'name' | 'value'>, enabled: boolean): string | undefined {
+export function debugValueAnomaly(
+  variable: Pick<DebugVariable, 'name' | 'value'>,
+  enabled: boolean,
+): string | undefined {
   if (!enabled) return undefined;
   const { name } = variable;
   const value = variable.value.trim();

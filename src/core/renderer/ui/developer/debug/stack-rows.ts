@@ -55,7 +55,11 @@ function frameRow(controller: DebugController, frame: DebugStackFrame, displayPa
     row.append(withFocusKey(button('≡', t('debug.disassembly'), attempt(disassemble)), `disassemble-${id}`));
   }
   if (features.supports('restartFrame')) {
-    const restart = button('⟲', t('debug.restartFrame'), attempt(() => features.restartFrame(id)));
+    const restart = button(
+      '⟲',
+      t('debug.restartFrame'),
+      attempt(() => features.restartFrame(id)),
+    );
     restart.ariaLabel = `${t('debug.restartFrame')}: ${name}`;
     row.append(withFocusKey(restart, `restart-${id}`));
   }

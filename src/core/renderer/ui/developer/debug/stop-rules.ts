@@ -67,7 +67,9 @@ export function functionBreakpointRows(controller: DebugController): readonly HT
     const others = features.configuration.functions.filter((each) => each.name !== name);
     if (name !== null) await features.setFunctionBreakpoints([...others, { name }]);
   };
-  const addButton = action(t('debug.addFunctionBreakpoint'), add, (error) => controller.reportError(error), { link: true });
+  const addButton = action(t('debug.addFunctionBreakpoint'), add, (error) => controller.reportError(error), {
+    link: true,
+  });
   return [
     ...removableRows(controller, features.configuration.functions, (kept) => features.setFunctionBreakpoints(kept)),
     withFocusKey(addButton, 'add-function'),

@@ -65,7 +65,10 @@ export class VariableTree {
     this.#variablesRender += 1;
   }
 
-  async #scopeGroup({ name, variablesReference, expensive }: DebugScope, isCurrent: () => boolean): Promise<HTMLElement> {
+  async #scopeGroup(
+    { name, variablesReference, expensive }: DebugScope,
+    isCurrent: () => boolean,
+  ): Promise<HTMLElement> {
     const header = element('button', { type: 'button', class: 'debug-row debug-scope' }, arrow(true), name);
     const body = element('div', { role: 'tree', 'aria-label': name });
     const level = { reference: variablesReference, path: name, depth: 0, isCurrent };
@@ -91,7 +94,11 @@ export class VariableTree {
       if (!(target as Element).closest('.editing')) choose(row.ariaExpanded !== 'true');
     });
     row.addEventListener('keydown', (event) => {
-      const wanted: Record<string, boolean> = { ArrowRight: true, ArrowLeft: false, Enter: row.ariaExpanded !== 'true' };
+      const wanted: Record<string, boolean> = {
+        ArrowRight: true,
+        ArrowLeft: false,
+        Enter: row.ariaExpanded !== 'true',
+      };
       const open = event.target === row ? wanted[event.key] : undefined;
       if (open === undefined) return;
       event.preventDefault();
@@ -136,7 +143,12 @@ export class VariableTree {
       arrow(reference > 0),
       element('span', { class: 'debug-name', title: type ? `${name}: ${type}` : name }, name),
       value,
-      anomaly && element('span', { class: 'debug-anomaly', role: 'img', title: anomaly, 'aria-label': anomaly }, icon('warning')),
+      anomaly &&
+        element(
+          'span',
+          { class: 'debug-anomaly', role: 'img', title: anomaly, 'aria-label': anomaly },
+          icon('warning'),
+        ),
     );
     withFocusKey(row, `variable-${path}`);
     const edit = this.#makeEditable(value, variable, level);

@@ -105,7 +105,12 @@ export interface BreakpointBinding {
   readonly editBreakpoint?: EditBreakpoint | undefined;
 }
 
-export function breakpointGutterFor({ store, filePath, showContextMenu, editBreakpoint }: BreakpointBinding): Extension {
+export function breakpointGutterFor({
+  store,
+  filePath,
+  showContextMenu,
+  editBreakpoint,
+}: BreakpointBinding): Extension {
   return breakpointExtension({
     onToggle(line) {
       const path = filePath();
@@ -127,7 +132,8 @@ export function breakpointMenuItems(
   const breakpoint = store.at(filePath, line);
   const label = t(breakpoint ? 'debug.breakpointEdit' : 'debug.breakpointAddConditional');
   const edit = editBreakpoint ? [{ label, action: () => editBreakpoint(filePath, line) }] : [];
-  if (!breakpoint) return [{ label: t('debug.breakpointAdd'), action: () => void store.toggle(filePath, line) }, ...edit];
+  if (!breakpoint)
+    return [{ label: t('debug.breakpointAdd'), action: () => void store.toggle(filePath, line) }, ...edit];
   const { enabled } = breakpoint;
   return [
     ...edit,

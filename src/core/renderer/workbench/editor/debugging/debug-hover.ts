@@ -20,7 +20,10 @@ export function expressionAt(state: EditorState, pos: number): { from: number; t
 }
 
 /** Shows the live value above what the language server says. `workflow` is undefined until somebody debugs. */
-export function debugHoverExtension(workflow: () => DebugHoverEvaluateWorkflow | undefined, hoverTime: number): Extension {
+export function debugHoverExtension(
+  workflow: () => DebugHoverEvaluateWorkflow | undefined,
+  hoverTime: number,
+): Extension {
   const source = hoverTooltip(
     async (view, pos) => {
       const { state } = view;

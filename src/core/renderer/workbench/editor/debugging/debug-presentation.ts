@@ -48,7 +48,9 @@ function readableDetails(details: string): string {
   if (!isPlainRecord(parsed)) return details;
   const { stackTrace, ...others } = parsed;
   if (typeof stackTrace !== 'string') return Object.keys(parsed).length > 0 ? details : '';
-  return [stackTrace.trimEnd(), ...(Object.keys(others).length > 0 ? [JSON.stringify(others, null, 2)] : [])].join('\n');
+  return [stackTrace.trimEnd(), ...(Object.keys(others).length > 0 ? [JSON.stringify(others, null, 2)] : [])].join(
+    '\n',
+  );
 }
 
 class ExceptionWidget extends WidgetType {
@@ -124,7 +126,11 @@ const inlineValues = ViewPlugin.fromClass(
   { decorations: (plugin) => plugin.decorations },
 );
 
-const extension = [presentation, inlineValues, EditorView.decorations.compute([presentation, 'doc'], exceptionDecorations)];
+const extension = [
+  presentation,
+  inlineValues,
+  EditorView.decorations.compute([presentation, 'doc'], exceptionDecorations),
+];
 
 export function debugPresentationExtension(): Extension {
   return extension;

@@ -133,7 +133,9 @@ export class BreakpointStore {
       .slice(0, MAX_PERSISTED_BREAKPOINT_FILES)
       .map(({ filePath, breakpoints }) => ({
         filePath,
-        breakpoints: breakpoints.slice(0, MAX_PERSISTED_BREAKPOINTS_PER_FILE).map((each) => withVerdict(each, undefined)),
+        breakpoints: breakpoints
+          .slice(0, MAX_PERSISTED_BREAKPOINTS_PER_FILE)
+          .map((each) => withVerdict(each, undefined)),
       }));
     return files.length > 0 ? { version: PERSISTED_BREAKPOINTS_VERSION, files } : undefined;
   }

@@ -162,7 +162,9 @@ export class DebugFeatureController {
     const args = { variablesReference: reference, name, ...this.#frameArgument() };
     const { dataId, description, accessTypes } = await this.request({ method: 'dataBreakpointInfo', args });
     if (typeof dataId !== 'string') throw new Error(textOf(description) || t('debug.noDataBreakpoint'));
-    const types = Array.isArray(accessTypes) ? ACCESS_TYPES.filter((type) => accessTypes.includes(type)) : ['write' as const];
+    const types = Array.isArray(accessTypes)
+      ? ACCESS_TYPES.filter((type) => accessTypes.includes(type))
+      : ['write' as const];
     const items = types.map((id) => ({ id, label: t(`debug.${id}Access`) }));
     const accessType = types.length === 1 ? types[0] : await this.#ports.pick(items, t('debug.dataBreakpointAccess'));
     if (accessType === undefined) return;
@@ -294,7 +296,8 @@ export class DebugFeatureController {
     const sessionId = this.#sessionId;
     const frameId = this.#ports.frame()?.id;
     return () => {
-      if (sessionId !== this.#sessionId || frameId !== this.#ports.frame()?.id) throw new Error(t('debug.frameChanged'));
+      if (sessionId !== this.#sessionId || frameId !== this.#ports.frame()?.id)
+        throw new Error(t('debug.frameChanged'));
     };
   }
 

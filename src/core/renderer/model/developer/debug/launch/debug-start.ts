@@ -5,7 +5,8 @@ import type {
   DebugSessionState,
 } from '#contracts/shared/debug/records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-//IMPORTS
+import type { CompoundGroup } from '../compound-sessions.ts';
+import type { DebugConfigurationLifecycle } from '../configuration-lifecycle.ts';
 import { failureText } from '../answers.ts';
 import type { DebugHost, DebugUiPorts, LaunchEntry } from '../contract.ts';
 import type { DebugStartEventBuffer } from '../session-events.ts';
@@ -19,8 +20,6 @@ import {
   type LaunchCompound,
 } from './launch-configurations.ts';
 import type { DebugStartAdmission, DebugStartClaim } from './start-admission.ts';
-
-type CompoundGroup = ReturnType<DebugConfigurationLifecycle['compounds']['begin']>;
 
 /** A session's place in a compound. */
 interface Membership {
@@ -181,7 +180,8 @@ async function startCompound(
   const started: string[] = [];
   try {
     for (const configuration of members) {
-      const sessionId = compounds.canStart(member.group) && (await startOne(ports, { ...entry, configuration }, member));
+      const sessionId =
+        compounds.canStart(member.group) && (await startOne(ports, { ...entry, configuration }, member));
       if (!sessionId) return undefined;
       started.push(sessionId);
     }

@@ -1,11 +1,13 @@
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
+import { parseCompoundConfigurations } from '#contracts/shared/developer/compounds.ts';
+import { MAX_RUN_CONFIGURATION_FILE_BYTES, MAX_RUN_CONFIGURATIONS } from '#contracts/shared/developer/run-limits.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { parseJsonWithComments } from '#contracts/shared/json/comments.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
+import { classifyTaskVariable, resolveTaskVariables } from '#core/shared/developer/tasks/task-variables.ts';
 import { relativeWithin } from '#core/shared/files/path-relation.ts';
 import { selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
-//IMPORTS
 import { failureText } from '../answers.ts';
 import type { DebugUiPorts, LaunchEntry } from '../contract.ts';
 import { MAX_LAUNCH_NAME_CHARS } from '../limits.ts';

@@ -3,7 +3,11 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { DebugPick } from '../contract.ts';
 
 const TEMPLATES = [
-  { id: 'node', label: 'Node.js / TypeScript', config: { type: 'node', program: '${file}', console: 'internalConsole' } },
+  {
+    id: 'node',
+    label: 'Node.js / TypeScript',
+    config: { type: 'node', program: '${file}', console: 'internalConsole' },
+  },
   { id: 'python', label: 'Python', config: { type: 'python', program: '${file}' } },
   { id: 'go', label: 'Go', config: { type: 'go', program: '${fileDirname}' } },
   { id: 'coreclr', label: 'C# / .NET', config: { type: 'coreclr', program: '${workspaceFolder}/bin/Debug/app.dll' } },

@@ -74,7 +74,11 @@ interface Regression {
 /** The members that the rules of a report concern; its reader checks the others. */
 export interface IdeDebugReport {
   readonly identity: DebugStopIdentity;
-  readonly hypotheses: readonly { readonly id: string; readonly status: string; readonly evidence: readonly unknown[] }[];
+  readonly hypotheses: readonly {
+    readonly id: string;
+    readonly status: string;
+    readonly evidence: readonly unknown[];
+  }[];
   readonly regression?: Regression;
   readonly proof?: Regression & {
     readonly beforeRunId: string;
@@ -93,7 +97,9 @@ function isBoundedJson(value: unknown): boolean {
     if (node === null || typeof node === 'string' || typeof node === 'boolean' || Number.isFinite(node)) return true;
     if (depth >= DEBUG_REPORT_LIMITS.depth || !(Array.isArray(node) || isPlainRecord(node))) return false;
     const members: unknown[] = Array.isArray(node) ? node : Object.values(node);
-    return members.length <= DEBUG_REPORT_LIMITS.items && Array.from(members).every((each) => isBounded(each, depth + 1));
+    return (
+      members.length <= DEBUG_REPORT_LIMITS.items && Array.from(members).every((each) => isBounded(each, depth + 1))
+    );
   };
   return isBounded(value, 0) && utf8Length(JSON.stringify(value)) <= DEBUG_REPORT_LIMITS.bytes;
 }
