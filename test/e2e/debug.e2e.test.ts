@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { startApplication, type Application } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
-import { processesWith } from '../driver/processes.ts';
+import { parentOf } from '../driver/processes.ts';
 
 const TIDES = `function heightAt(hour: number) {
   const station = { id: 'brest', depth: 7 };
@@ -106,9 +106,11 @@ test('a condition outlives the application; a launch file from the template stop
     await editing.tab('launch.json').waitFor();
     expect(readFileSync(join(folder, '.vscode/launch.json'), 'utf8')).toContain('"program": "${file}"');
   }
-  await application.restart();
+  application.host.kill('SIGTERM');
+  await application.ended();
+  await application.start();
 
-  const { page, editing, stoppedAt, variable } = debugging(application);
+  const { page, editing, output, stoppedAt, variable, evaluate } = debugging(application);
   await editing.open('main.js');
   await page.keyboard.press('F5');
   await stoppedAt('globalThis.last');
@@ -124,7 +126,11 @@ test('a condition outlives the application; a launch file from the template stop
 
   await page.keyboard.press('Control+Shift+F5');
   await stoppedAt('globalThis.last');
-  expect(processesWith(join(folder, 'main.js')).length + processesWith('./main.js').length).toBeGreaterThan(0);
+  await page.getByRole('tab', { name: 'Debug console' }).click();
+  await evaluate('"process " + process.pid');
+  const processId = Number(/\d+/.exec(await output.getByText(/^'process \d+'$/).innerText())?.[0]);
+  expect(parentOf(processId)).toBeDefined();
   await page.keyboard.press('Shift+F5');
-  await panel.getByRole('status').getByText('has ended').waitFor();
+  await output.getByText('has ended').waitFor();
+  await expect.poll(() => parentOf(processId)).toBeUndefined();
 });

@@ -9,7 +9,6 @@ import { resolveUserToolExecutable } from '../developer/debug/tools/executables.
 import { createManagedDebugAdapters, type ManagedDebugAdapters } from '../developer/debug/tools/managed-adapters.ts';
 import type { Variables } from '../developer/environment/contract.ts';
 import { locateBundledGoExecutable } from '../developer/environment/locations.ts';
-import { resolveProcessEnvironmentPlan } from '../developer/environment/process-environment.ts';
 import { DeveloperWorkflow } from '../developer/workflow/developer-workflow.ts';
 import {
   type ProfileOwner,
@@ -37,10 +36,7 @@ export interface DeveloperWorkflowFeature extends HostFeature {
     collaborators: ProfilingCollaborators<Owner>,
   ) => ProfilingPorts<Owner>;
   readonly forLanguageServers: Partial<LanguageServiceCollaborators>;
-  readonly forDebugging: Pick<
-    DebugCollaborators,
-    'environmentFor' | 'resolveProcessEnvironmentPlan' | 'resolveAdapterLaunch'
-  >;
+  readonly forDebugging: Pick<DebugCollaborators, 'resolveAdapterLaunch'>;
 }
 
 interface WindowWorkflow {
@@ -161,8 +157,6 @@ export function createDeveloperWorkflowIpcComposition(host: HostServices): Devel
       return ports;
     },
     forDebugging: {
-      environmentFor: (page) => workflowFor(page).environment,
-      resolveProcessEnvironmentPlan,
       resolveAdapterLaunch: (page, adapter, configuration, cwd, context) =>
         windowFor(page).adapters.resolveAdapterLaunch(adapter, configuration, {
           workspaceRoot: access.workspaceRootForPath(cwd) ?? undefined,

@@ -32,5 +32,7 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
     }),
   );
   features.lazy([packageChannels], async (host) => (await import('./compose-packages.ts')).composePackages(host));
-  features.lazy([debugChannels], async (host) => (await import('./compose-debug.ts')).composeDebug(host));
+  features.lazy([debugChannels], async (host) =>
+    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load()),
+  );
 }

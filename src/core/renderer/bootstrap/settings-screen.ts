@@ -25,7 +25,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'languageServers',
   'lspIdleShutdownMinutes',
   'debugAdapters',
-  'developerEnvironments',
   'developerProfilers',
   'developerMode',
   'pluginNotifications',

@@ -60,6 +60,7 @@ export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edi
   const routes: CommandRoutes = {
     ...refactorings,
     'rename-symbol': atCursor(({ languageFeatures }, tabId) => languageFeatures.renameSymbol(tabId)),
+    'format-document': atCursor(({ languageFeatures }, tabId) => languageFeatures.formatDocument(tabId)),
     'quick-fix': atCursor(({ languageFeatures }, tabId, offset) => languageFeatures.showCodeActions(tabId, offset)),
     'organize-imports': atCursor(({ languageFeatures }, tabId) => languageFeatures.actions.organizeImports(tabId)),
   };

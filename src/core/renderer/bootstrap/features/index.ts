@@ -1,6 +1,7 @@
 import { composeCode } from './compose-code.ts';
 import { composeDebug } from './compose-debug.ts';
 import { composeEdits } from './compose-edits.ts';
+import { composeEnvironment } from './compose-environment.ts';
 import { composePreview } from './compose-preview.ts';
 import { composeRunning } from './compose-running.ts';
 import { composeTerminals } from './compose-terminals.ts';
@@ -14,6 +15,7 @@ export function joinFeatures(services: WorkbenchServices): void {
   const { join, product } = services;
   const edits = join(composeEdits(services));
   const code = join(composeCode(services, edits));
+  join(composeEnvironment(services, code));
   join(composeTerminals(services));
   join(composeDebug(services, code));
   join(composePreview(services));

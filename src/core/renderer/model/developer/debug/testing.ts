@@ -6,6 +6,7 @@ import type {
   DebugStartAnswer,
   DebugVariable,
 } from '#contracts/shared/debug/records.ts';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { InstallProgress } from '#contracts/shared/lsp/install-progress.ts';
 import { BreakpointStore } from './breakpoints/breakpoint-store.ts';
 import type { DebugHost, DebugUiPorts } from './contract.ts';
@@ -25,6 +26,7 @@ export function settled(): Promise<void> {
 
 /** A debugger on a host that a test speaks for. A session's id is its configuration's name. */
 export function openTestDebugger(capabilities: DebugCapabilities = {}) {
+  setLanguage('en');
   const listeners = new Set<(event: DebugSessionEvent) => void>();
   const progressListeners = new Set<(progress: InstallProgress) => void>();
   const emit = (event: DebugSessionEvent): void => listeners.forEach((listener) => listener(event));

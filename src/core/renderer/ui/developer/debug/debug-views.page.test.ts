@@ -1,6 +1,7 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import type { DebugCapabilities } from '#contracts/shared/debug/features.ts';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { CONSOLE_LIMITS } from '../../../model/developer/debug/limits.ts';
 import { MAIN, openTestDebugger, settled, variable } from '../../../model/developer/debug/testing.ts';
 import '../../kit/styles.ts';
@@ -10,6 +11,8 @@ import { DebugConsoleView } from './debug-console.ts';
 import { DebugPanelView } from './debug-panel.ts';
 import { instructionListing, memoryListing } from './feature-sections.ts';
 import { debugValueAnomaly } from './session-status.ts';
+
+setLanguage('en');
 
 function show(view: WorkbenchView) {
   document.body.append(view.el);

@@ -29,6 +29,8 @@ export type LanguageHost = Pick<
   | 'onLspDiagnostics'
   | 'onLspApplyEdit'
   | 'onLspInstallProgress'
+  | 'devQualityFacts'
+  | 'devQualityFormat'
   | 'rename'
   | 'readDir'
   | 'statFile'

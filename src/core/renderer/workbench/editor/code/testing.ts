@@ -46,6 +46,8 @@ export class ScriptedLanguageHost {
 
   readonly api: LanguageHost = {
     platform: 'linux',
+    devQualityFacts: async () => ({ applicability: 'inapplicable' }),
+    devQualityFormat: () => Promise.reject(new Error('Prettier is not there')),
     lspOpen: ({ filePath, text }) => this.#take('open', filePath, text),
     lspChange: ({ filePath, text }) => this.#take('change', filePath, text),
     lspChangeEdit: async ({ filePath, text, baseLength, start, end }) => {

@@ -1,5 +1,6 @@
 import { EditorState } from '@codemirror/state';
 import { expect, test, vi } from 'vitest';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { BreakpointStore } from '../../../model/developer/debug/breakpoints/breakpoint-store.ts';
 import type { MenuCommand } from '../../../ui/menus/context-menu.ts';
 import { openTestEditor } from '../testing.ts';
@@ -8,6 +9,7 @@ import { expressionAt } from './debug-hover.ts';
 import { debugPresentationExtension, pushDebugPresentation } from './debug-presentation.ts';
 
 test('the gutter toggles by the main button alone, and its menu fits the line', () => {
+  setLanguage('en');
   const store = new BreakpointStore(String);
   const showContextMenu = vi.fn<(x: number, y: number, items: readonly MenuCommand[]) => void>();
   const gutter = breakpointGutterFor({ store, filePath: () => '/a.js', showContextMenu, editBreakpoint: vi.fn() });

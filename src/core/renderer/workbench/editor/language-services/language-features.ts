@@ -4,7 +4,7 @@ import type { Extension } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
-import { noDecorations, noFormatting } from '../code/absent-features.ts';
+import { noDecorations } from '../code/absent-features.ts';
 import type {
   CodeContext,
   CodeDecorations,
@@ -18,6 +18,7 @@ import { LanguageDocumentSymbols } from '../symbols/symbol-requests.ts';
 import { codeActionLightbulb } from './code-action-lightbulb.ts';
 import { LanguageCompletion } from './completion/completion-source.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
+import { WorkbenchFormattingAdapter } from './formatting/formatting-adapter.ts';
 import { LanguageHover } from './hover/language-hover.ts';
 import { LanguageRequests } from './language-requests.ts';
 import { SymbolRename } from './rename-symbol.ts';
@@ -70,7 +71,7 @@ export class LanguageFeatureController {
       diagnosticsAt: readLspDiagnosticsAt,
       lightbulb: (options) => codeActionLightbulb(options, context.clock),
     });
-    this.formatting = noFormatting(context);
+    this.formatting = new WorkbenchFormattingAdapter(context, requests);
     this.decorations = noDecorations;
   }
 

@@ -1,9 +1,12 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { MAIN, openTestDebugger, ROOT } from '../testing.ts';
 import { resolveAttachConfiguration } from './attach.ts';
 import { readLaunchConfigurations } from './launch-configurations.ts';
 import { createDebugConfiguration, type CreateDebugConfigurationPorts } from './launch-templates.ts';
+
+setLanguage('en');
 
 const LAUNCH_FILE = '/project/.vscode/launch.json';
 const launch = (name: string, more = {}) => ({ name, type: 'node', request: 'launch', ...more });
