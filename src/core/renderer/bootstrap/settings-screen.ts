@@ -21,7 +21,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'inlayHints',
   'codeLens',
   'hoverDelay',
-  'breadcrumbs',
   'languageServers',
   'lspIdleShutdownMinutes',
   'debugAdapters',
@@ -32,7 +31,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'ai.codeLens.facts',
   'ai.debug.anomalies',
   // Editor
-  'stickyScroll',
   'colorDecorators',
   'linkedEditing',
   // Terminal

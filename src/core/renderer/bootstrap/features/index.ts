@@ -4,6 +4,7 @@ import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
 import { composePreview } from './compose-preview.ts';
 import { composeRunning } from './compose-running.ts';
+import { composeSymbols } from './compose-symbols.ts';
 import { composeTerminals } from './compose-terminals.ts';
 import type { WorkbenchServices } from './contract.ts';
 
@@ -15,6 +16,7 @@ export function joinFeatures(services: WorkbenchServices): void {
   const { join, product } = services;
   const edits = join(composeEdits(services));
   const code = join(composeCode(services, edits));
+  join(composeSymbols(services, code));
   join(composeEnvironment(services, code));
   join(composeTerminals(services));
   join(composeDebug(services, code));
