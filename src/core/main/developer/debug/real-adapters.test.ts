@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot.ts';
 import { DEFAULT_DEBUG_ADAPTERS } from '#core/shared/developer/default-debug-adapters.ts';
@@ -97,6 +97,23 @@ describe.skipIf(process.platform !== 'linux')('real adapters', { timeout: 180_00
     expect((await debugSum(debug, 'a.py', 3, launch)).exitCode).toBe(3);
     await debug.api.debugSetBreakpoints(debug.at('a.py'), []);
     await expectStopEndsProgram(debug, launch);
+  });
+
+  test('a Python file runs in the selected venv, whose debugpy is found too', async () => {
+    program('debugpy');
+    const debug = await startDebugHost({
+      'a.py': 'import sys\nopen(__file__ + ".prefix", "w").write(sys.prefix)\ndone = 1\n',
+    });
+    const { api, realFolder } = debug;
+    const venv = `${realFolder}/.venv`;
+    execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', '--system-site-packages', venv]);
+    const { languages } = await api.devEnvRefresh(realFolder);
+    const { id } = languages.flatMap(({ candidates }) => candidates).find(({ source }) => source === 'project-venv')!;
+    await api.devEnvSelect(realFolder, { language: 'python', candidateId: id });
+    await api.debugSetBreakpoints(debug.at('a.py'), [{ line: 3 }]);
+    await debug.start({ program: debug.at('a.py') });
+    await debug.stop();
+    expect(readFileSync(`${realFolder}/a.py.prefix`, 'utf8')).toBe(venv);
   });
 
   test('a Python program that listens is attached to, and runs on after Stop', async () => {
