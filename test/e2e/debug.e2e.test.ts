@@ -71,8 +71,14 @@ test.each([
 
   await evaluate('nope');
   await output.getByText('ReferenceError: nope is not defined').waitFor();
-  await evaluate('height = 40');
+  await variable('height').locator('.debug-value').dblclick();
+  await page.keyboard.type('40');
+  await page.keyboard.press('Enter');
+  await panel.locator('.debug-watch').getByText('400').waitFor();
   await variable('height').getByText('40').waitFor();
+  await evaluate('station');
+  await output.getByText('Expand result').click();
+  await output.getByText('depth: 7', { exact: true }).waitFor();
   await line('height += station').getByText('depth', { exact: true }).hover();
   await page.locator('.cm-debug-hover-value').getByText('7', { exact: true }).waitFor();
   await application.takePicture(`debug-${name}`);
@@ -86,7 +92,8 @@ test.each([
 });
 
 test('a condition outlives the application; a launch file from the template stops there and at an exception', async () => {
-  const main = 'for (let hour = 0; hour < 9; hour++) {\n  globalThis.last = hour;\n}\nthrow new RangeError("no water");\n';
+  const main =
+    'for (let hour = 0; hour < 9; hour++) {\n  globalThis.last = hour;\n}\nthrow new RangeError("no water");\n';
   const folder = makeProject({ 'main.js': main });
   await using application = await startApplication({ folder });
   {
@@ -106,8 +113,9 @@ test('a condition outlives the application; a launch file from the template stop
     await editing.tab('launch.json').waitFor();
     expect(readFileSync(join(folder, '.vscode/launch.json'), 'utf8')).toContain('"program": "${file}"');
   }
-  application.host.kill('SIGTERM');
+  await application.person.close((await application.person.windows())[0] as string);
   await application.ended();
+  await application.kill();
   await application.start();
 
   const { page, editing, output, stoppedAt, variable, evaluate } = debugging(application);

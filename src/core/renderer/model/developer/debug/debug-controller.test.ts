@@ -183,12 +183,18 @@ describe('a stop', () => {
     expect(controller.features.inlineValues).toHaveLength(1);
     await controller.selectFrame(1);
     await controller.stepOver();
-    expect(host.debugFeatureRequest).toHaveBeenCalledWith('a', { method: 'next', args: { threadId: 0, granularity: 'instruction' } });
+    expect(host.debugFeatureRequest).toHaveBeenCalledWith('a', {
+      method: 'next',
+      args: { threadId: 0, granularity: 'instruction' },
+    });
   });
 
   test('is captured for an assistant within bounds, and never across two stops', async () => {
     const { controller, world, start, stop, run } = openTestDebugger();
-    world.variables[1] = [variable('password', 'hunter2'), ...Array.from({ length: 200 }, (_, n) => variable(`v${n}`, '1'))];
+    world.variables[1] = [
+      variable('password', 'hunter2'),
+      ...Array.from({ length: 200 }, (_, n) => variable(`v${n}`, '1')),
+    ];
     await start();
     await expect(controller.captureStopContext(ROOT, '1')).rejects.toThrow('No selected stopped debug frame');
     await stop();
@@ -225,7 +231,12 @@ describe('a stop', () => {
 
 describe("an adapter's features", () => {
   test('exception filters change only once the adapter has taken them', async () => {
-    const offered = (filter: string) => ({ filter, label: filter, default: filter === 'uncaught', supportsCondition: true });
+    const offered = (filter: string) => ({
+      filter,
+      label: filter,
+      default: filter === 'uncaught',
+      supportsCondition: true,
+    });
     const { controller, host, start } = openTestDebugger({
       exceptionBreakpointFilters: [offered('all'), offered('uncaught')],
       supportsExceptionFilterOptions: true,
@@ -249,7 +260,9 @@ describe("an adapter's features", () => {
     await expect(controller.features.addDataBreakpoint(1, { name: 'total' })).rejects.toThrow('in a register');
     host.debugFeatureRequest.mockResolvedValueOnce({ dataId: '0x1' });
     await controller.features.addDataBreakpoint(1, { name: 'total' });
-    expect(controller.features.configuration.data).toEqual([{ dataId: '0x1', name: 'total', accessType: 'write', verified: false }]);
+    expect(controller.features.configuration.data).toEqual([
+      { dataId: '0x1', name: 'total', accessType: 'write', verified: false },
+    ]);
   });
 
   test('a target that was picked for one frame is not sent for another', async () => {
@@ -258,7 +271,10 @@ describe("an adapter's features", () => {
     await stop();
     host.debugFeatureRequest.mockResolvedValue({ targets: [{ id: 4, label: 'here' }] });
     await controller.features.jumpTo(MAIN, 9);
-    expect(host.debugFeatureRequest).toHaveBeenLastCalledWith('a', { method: 'goto', args: { threadId: 0, targetId: 4 } });
+    expect(host.debugFeatureRequest).toHaveBeenLastCalledWith('a', {
+      method: 'goto',
+      args: { threadId: 0, targetId: 4 },
+    });
     ui.pickConfiguration.mockImplementation(() => controller.selectFrame(1).then(() => '4'));
     await expect(controller.features.steer('goto')).rejects.toThrow('The selected debug frame changed');
   });
@@ -279,7 +295,15 @@ test('sessions end with their folder, and with the window', async () => {
 });
 
 const hypothesis = (id: string, status = 'confirmed', evidence = [{ kind: 'test' }]) => ({ id, status, evidence });
-const proof = { hypothesisId: 'a', testPath: 't', beforeRunId: '1', afterRunId: '2', before: 'failed', after: 'passed', fixArtifactId: 'f' };
+const proof = {
+  hypothesisId: 'a',
+  testPath: 't',
+  beforeRunId: '1',
+  afterRunId: '2',
+  before: 'failed',
+  after: 'passed',
+  fixArtifactId: 'f',
+};
 
 test.each([
   ['one proved cause', { hypotheses: [hypothesis('a'), hypothesis('b', 'checking')], proof }, true],

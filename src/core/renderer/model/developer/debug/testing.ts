@@ -61,7 +61,10 @@ export function openTestDebugger(capabilities: DebugCapabilities = {}) {
       return () => void progressListeners.delete(listener);
     },
     debugStartAdmission: vi.fn(async () => `admission-${++admissions}`),
-    debugStart: vi.fn<DebugHost['debugStart']>(async ({ name }): Promise<DebugStartAnswer> => ({ ok: true, state: stateOf(name) })),
+    debugStart: vi.fn<DebugHost['debugStart']>(async ({ name }): Promise<DebugStartAnswer> => ({
+      ok: true,
+      state: stateOf(name),
+    })),
     debugStop: vi.fn(async (sessionId: string) => emit({ kind: 'ended', sessionId })),
     debugCancelStart: done(),
     debugSetBreakpoints: vi.fn<DebugHost['debugSetBreakpoints']>(async () => undefined),
@@ -76,10 +79,17 @@ export function openTestDebugger(capabilities: DebugCapabilities = {}) {
       { id: 1, name: 'load', source: '<runtime>', line: 9, column: 1, instructionPointerReference: '0x10' },
     ]),
     debugScopes: vi.fn<DebugHost['debugScopes']>(async () =>
-      ['Local', 'Module', 'Global'].map((name, index) => ({ name, variablesReference: index + 1, expensive: index === 2 })),
+      ['Local', 'Module', 'Global'].map((name, index) => ({
+        name,
+        variablesReference: index + 1,
+        expensive: index === 2,
+      })),
     ),
     debugVariables: vi.fn<DebugHost['debugVariables']>(async (_session, reference) => world.variables[reference] ?? []),
-    debugEvaluate: vi.fn<DebugHost['debugEvaluate']>(async (_session, text) => ({ result: `=${text}`, truncated: false })),
+    debugEvaluate: vi.fn<DebugHost['debugEvaluate']>(async (_session, text) => ({
+      result: `=${text}`,
+      truncated: false,
+    })),
     debugFeatureRequest: vi.fn<DebugHost['debugFeatureRequest']>(async () => ({})),
   };
   const ui = {
@@ -108,7 +118,8 @@ export function openTestDebugger(capabilities: DebugCapabilities = {}) {
     emit,
     stateOf,
     progress: (progress: InstallProgress) => progressListeners.forEach((listener) => listener(progress)),
-    start: (name = 'a', more = {}) => controller.startSessionForRoot({ name, type: 'node', request: 'launch', ...more }),
+    start: (name = 'a', more = {}) =>
+      controller.startSessionForRoot({ name, type: 'node', request: 'launch', ...more }),
     run: (sessionId = 'a') => emit({ kind: 'state', state: stateOf(sessionId) }),
     async stop(sessionId = 'a', stoppedReason = 'breakpoint') {
       emit({ kind: 'state', state: stateOf(sessionId, { status: 'stopped', stoppedReason, stoppedThreadId: 0 }) });

@@ -21,14 +21,23 @@ function show(view: WorkbenchView) {
   return {
     all,
     texts: (selector: string) => all(selector).map(({ textContent }) => textContent),
-    press: (selector: string, text: string) => all(selector).find((each) => each.textContent.startsWith(text))?.click(),
+    press: (selector: string, text: string) =>
+      all(selector)
+        .find((each) => each.textContent.startsWith(text))
+        ?.click(),
   };
 }
 
 describe('the panel', () => {
   function openPanel(capabilities?: DebugCapabilities, additions: DebugPanelAdditions = {}) {
     const opened = openTestDebugger(capabilities);
-    const ports = { openFile: vi.fn(), displayPath: String, editBreakpoint: vi.fn(), copy: vi.fn(), additions: () => additions };
+    const ports = {
+      openFile: vi.fn(),
+      displayPath: String,
+      editBreakpoint: vi.fn(),
+      copy: vi.fn(),
+      additions: () => additions,
+    };
     const compact = { start: vi.fn(), openConsole: vi.fn(), createLaunchFile: vi.fn() };
     const panel = new DebugPanelView(opened.controller, opened.store, ports, compact);
     opened.ui.onChange.mockImplementation(() => panel.refresh());
@@ -68,7 +77,11 @@ describe('the panel', () => {
     world.variables[1] = [variable('total', '5')];
     await userEvent.keyboard('{Backspace}{Backspace}5{Enter}');
     await expect.poll(() => texts('.debug-variable')).toEqual(['total5']);
-    expect(host.debugFeatureRequest.mock.lastCall?.[1].args).toEqual({ variablesReference: 1, name: 'total', value: '5' });
+    expect(host.debugFeatureRequest.mock.lastCall?.[1].args).toEqual({
+      variablesReference: 1,
+      name: 'total',
+      value: '5',
+    });
     expect(document.activeElement).toBe(all('.debug-variable')[0]);
   });
 
@@ -101,7 +114,13 @@ describe('the panel', () => {
   });
 
   test('a recording shows its size and its chosen step', () => {
-    const step = { index: 0, filePath: 'a.js', line: 2, stack: [{ name: 'f', filePath: 'a.js', line: 2 }], variables: [{ name: 'n', value: '-1' }] };
+    const step = {
+      index: 0,
+      filePath: 'a.js',
+      line: 2,
+      stack: [{ name: 'f', filePath: 'a.js', line: 2 }],
+      variables: [{ name: 'n', value: '-1' }],
+    };
     const recording = { available: true, active: false, recording: { steps: [step], truncated: true }, selected: step };
     const { texts } = openPanel({}, { recording: { ...recording, recordAndRun: vi.fn(), cancel: vi.fn() } });
     expect(texts('.debug-recording > *')).toEqual([
@@ -119,7 +138,10 @@ describe('the panel', () => {
       '00000010  ff 41',
       '3 unreadable bytes',
     ]);
-    const instructions = [{ address: '0x1', instruction: 'nop' }, { address: '0x2', instructionBytes: 'c3', instruction: 'ret', symbol: 'f' }];
+    const instructions = [
+      { address: '0x1', instruction: 'nop' },
+      { address: '0x2', instructionBytes: 'c3', instruction: 'ret', symbol: 'f' },
+    ];
     expect(instructionListing({ reference: '0x2', instructions })).toBe('  0x1\t\tnop\n▶ 0x2\tc3\tret · f');
   });
 
@@ -155,7 +177,12 @@ describe('the console', () => {
     print('b');
     view.paint();
     const rows = all('.debug-console-line');
-    expect([rows.length, rows[0] === third, third?.textContent, rows.at(-1)?.textContent]).toEqual([CONSOLE_LIMITS.lines, true, '2', 'b']);
+    expect([rows.length, rows[0] === third, third?.textContent, rows.at(-1)?.textContent]).toEqual([
+      CONSOLE_LIMITS.lines,
+      true,
+      '2',
+      'b',
+    ]);
   });
 
   test('remembers an expression once, and gives the unsent one back', async () => {

@@ -72,6 +72,7 @@ export class DebugToolbar {
   render(): DebugStatus {
     const { sessions } = this.#controller;
     for (const update of this.#updates) update();
+    this.el.classList.toggle('active', this.#controller.isActive);
     this.el.ariaLabel = t('debug.controls');
     const shown = JSON.stringify([sessions, this.el.ariaLabel]);
     if (shown !== this.#shownSessions) renderSessionSwitcher(this.#switcher, sessions);

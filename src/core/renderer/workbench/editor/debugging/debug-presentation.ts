@@ -48,9 +48,10 @@ function readableDetails(details: string): string {
   if (!isPlainRecord(parsed)) return details;
   const { stackTrace, ...others } = parsed;
   if (typeof stackTrace !== 'string') return Object.keys(parsed).length > 0 ? details : '';
-  return [stackTrace.trimEnd(), ...(Object.keys(others).length > 0 ? [JSON.stringify(others, null, 2)] : [])].join(
-    '\n',
-  );
+  return [
+    stackTrace.replace(/^ +(?=at )/gm, '').trimEnd(),
+    ...(Object.keys(others).length > 0 ? [JSON.stringify(others, null, 2)] : []),
+  ].join('\n');
 }
 
 class ExceptionWidget extends WidgetType {

@@ -16,7 +16,9 @@ test('the gutter toggles by the main button alone, and its menu fits the line', 
   const { view } = openTestEditor({ doc: 'a\nb\nc', languageExtensions: [gutter] });
   store.onChange(() => pushBreakpoints(view, store.for('/a.js'), 3));
   const press = (type: string, button: number) =>
-    view.dom.querySelector('.cm-breakpoint-gutter')?.children[1]?.dispatchEvent(new MouseEvent(type, { button, bubbles: true }));
+    view.dom
+      .querySelector('.cm-breakpoint-gutter')
+      ?.children[1]?.dispatchEvent(new MouseEvent(type, { button, bubbles: true }));
   press('mousedown', 1);
   expect(store.files()).toEqual([]);
   press('mousedown', 0);
@@ -24,7 +26,11 @@ test('the gutter toggles by the main button alone, and its menu fits the line', 
   expect(view.dom.querySelectorAll('.cm-breakpoint-off')).toHaveLength(1);
   expect(view.dom.querySelector('.cm-line.cm-debug-line')?.textContent).toBe('c');
   press('contextmenu', 2);
-  expect(showContextMenu.mock.lastCall?.[2].map(({ label }) => label)).toEqual(['Edit breakpoint…', 'Enable breakpoint', 'Remove breakpoint']);
+  expect(showContextMenu.mock.lastCall?.[2].map(({ label }) => label)).toEqual([
+    'Edit breakpoint…',
+    'Enable breakpoint',
+    'Remove breakpoint',
+  ]);
   const { state } = view;
   pushBreakpoints(view, store.for('/a.js'), 3);
   expect(view.state).toBe(state);

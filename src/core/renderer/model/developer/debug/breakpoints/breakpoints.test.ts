@@ -72,7 +72,12 @@ test('two adapters that disagree come to rest, and the one that verifies counts 
     await Promise.resolve();
     if (host.debugSetBreakpoints.mock.calls.length > 10) return;
     for (const sessionId of ['yes', 'no']) {
-      const breakpoints = list.map(({ line }) => ({ filePath, line, enabled: true as const, verified: sessionId === 'yes' }));
+      const breakpoints = list.map(({ line }) => ({
+        filePath,
+        line,
+        enabled: true as const,
+        verified: sessionId === 'yes',
+      }));
       emit({ kind: 'breakpoints', sessionId, breakpoints });
     }
   });
@@ -86,16 +91,23 @@ test('two adapters that disagree come to rest, and the one that verifies counts 
   expect(store.at(MAIN, 5)?.verified).toBeUndefined();
 });
 
-test.each(['stop', 'end'])('the line of a run to the cursor outlives verdicts, and goes with the next %s', async (how) => {
-  const { controller, store, host, emit, start, stop, run } = openTestDebugger();
-  store.toggle(MAIN, 3);
-  await start();
-  await stop();
-  await controller.features.runToCursor(MAIN, 8);
-  emit({ kind: 'breakpoints', sessionId: 'a', breakpoints: [{ filePath: MAIN, line: 3, enabled: true, verified: true }] });
-  run();
-  expect(host.debugSetBreakpoints).toHaveBeenLastCalledWith(MAIN, [{ line: 3 }, { line: 8 }]);
-  expect(host.debugContinue).toHaveBeenCalledWith('a', 0);
-  await (how === 'stop' ? stop() : controller.stopSession());
-  expect(host.debugSetBreakpoints).toHaveBeenLastCalledWith(MAIN, [{ line: 3 }]);
-});
+test.each(['stop', 'end'])(
+  'the line of a run to the cursor outlives verdicts, and goes with the next %s',
+  async (how) => {
+    const { controller, store, host, emit, start, stop, run } = openTestDebugger();
+    store.toggle(MAIN, 3);
+    await start();
+    await stop();
+    await controller.features.runToCursor(MAIN, 8);
+    emit({
+      kind: 'breakpoints',
+      sessionId: 'a',
+      breakpoints: [{ filePath: MAIN, line: 3, enabled: true, verified: true }],
+    });
+    run();
+    expect(host.debugSetBreakpoints).toHaveBeenLastCalledWith(MAIN, [{ line: 3 }, { line: 8 }]);
+    expect(host.debugContinue).toHaveBeenCalledWith('a', 0);
+    await (how === 'stop' ? stop() : controller.stopSession());
+    expect(host.debugSetBreakpoints).toHaveBeenLastCalledWith(MAIN, [{ line: 3 }]);
+  },
+);

@@ -16,10 +16,16 @@ describe('launch files', () => {
     const { ui, world } = openTestDebugger();
     world.files = {
       [LAUNCH_FILE]: `// mine\n${JSON.stringify({
-        configurations: [launch('a', { args: [{ '${workspaceFolder}': '${workspaceRoot}/x' }] }), launch('x'.repeat(65))],
+        configurations: [
+          launch('a', { args: [{ '${workspaceFolder}': '${workspaceRoot}/x' }] }),
+          launch('x'.repeat(65)),
+        ],
         compounds: [{ name: 'all', configurations: ['a'] }],
       })}`,
-      '/project/launch.json': JSON.stringify({ configurations: [launch('b'), null], compounds: [{ name: 'lost', configurations: ['b'] }] }),
+      '/project/launch.json': JSON.stringify({
+        configurations: [launch('b'), null],
+        compounds: [{ name: 'lost', configurations: ['b'] }],
+      }),
       '/project/.vorn/launch.json': '{',
     };
     const entries = await readLaunchConfigurations({ ...ui, platform: 'linux' });
@@ -35,7 +41,12 @@ describe('launch files', () => {
     expect(host.debugStart).not.toHaveBeenCalled();
     world.files = {};
     await controller.startOrContinue();
-    expect(host.debugStart.mock.calls[0]?.[0]).toMatchObject({ name: 'Current file: main.js', type: '', program: MAIN, cwd: ROOT });
+    expect(host.debugStart.mock.calls[0]?.[0]).toMatchObject({
+      name: 'Current file: main.js',
+      type: '',
+      program: MAIN,
+      cwd: ROOT,
+    });
   });
 
   test("the active file's variables are filled, others are left, and the window keeps the tasks", async () => {
@@ -43,7 +54,9 @@ describe('launch files', () => {
     const fields = { program: '${file}', args: ['${fileDirname}', '${relativeFile}', '${port}'], postDebugTask: 'x' };
     world.files[LAUNCH_FILE] = JSON.stringify({ configurations: [launch('a', fields)] });
     await controller.startOrContinue();
-    expect(host.debugStart.mock.calls[0]?.[0]).toEqual(launch('a', { program: MAIN, args: [ROOT, 'main.js', '${port}'] }));
+    expect(host.debugStart.mock.calls[0]?.[0]).toEqual(
+      launch('a', { program: MAIN, args: [ROOT, 'main.js', '${port}'] }),
+    );
     await controller.stopSession();
     world.activeFile = undefined;
     await controller.startOrContinue();
@@ -58,7 +71,12 @@ describe('launch files', () => {
     let generation = 1;
     const mutateFileResource = vi.fn();
     const open = vi.fn();
-    const host = { readFileSnapshot: async () => snapshot, statFile: async () => null, createDir: vi.fn(), mutateFileResource };
+    const host = {
+      readFileSnapshot: async () => snapshot,
+      statFile: async () => null,
+      createDir: vi.fn(),
+      mutateFileResource,
+    };
     await createDebugConfiguration({
       root: () => '/project/',
       generation: () => generation,
