@@ -10,6 +10,7 @@ const TIDES = `function heightAt(hour: number) {
   const station = { id: 'brest', depth: 7 };
   let height = hour * 2;
   height += station.depth;
+  height = Math.round(height);
   return height;
 }
 const level = heightAt(3);
@@ -63,11 +64,11 @@ test.each([
   await panel.locator('.debug-watch').getByText('60').waitFor();
 
   await page.keyboard.press('F10');
-  await stoppedAt('return height');
+  await stoppedAt('Math.round');
   await variable('height').getByText('13').waitFor();
   await variable('id').waitFor();
   await panel.locator('.debug-watch').getByText('130').waitFor();
-  await line('return height').locator('.cm-debug-value.changed').getByText('height = 13').waitFor();
+  await line('Math.round').locator('.cm-debug-value.changed').getByText('height = 13').waitFor();
 
   await evaluate('nope');
   await output.getByText('ReferenceError: nope is not defined').waitFor();

@@ -196,6 +196,7 @@ export class DebugModel {
       slot.console.append({ category: 'result', text: evaluationText(answer), ...structure });
     } catch (error) {
       slot.console.append({ category: 'stderr', text: failureText(error) });
+      return this.ports.onConsoleChange();
     }
     this.ports.onConsoleChange();
     // It may have been an assignment.

@@ -71,12 +71,15 @@ export class StopPresentation {
     if (!isCurrent()) return [];
     const values: InlineValue[] = [];
     const names = new Set<string>();
+    // When a stop is read again, what its step changed stays marked.
+    const marked = new Set(this.inlineValues.filter(({ changed }) => changed).map(({ name }) => name));
     for (const { name, value } of lists.flatMap((list) => list.slice(0, INLINE_VALUE_LIMITS.variables))) {
       // Scopes come from the inside out, so a later variable of the same name is hidden at this place.
       if (names.has(name)) continue;
       names.add(name);
       if (value.length > INLINE_VALUE_LIMITS.chars || /[\r\n]/.test(value)) continue;
-      values.push({ name, value, changed: this.#remember([sessionId, frame.name, name].join(':'), value) });
+      const changed = this.#remember([sessionId, frame.name, name].join(':'), value) || marked.has(name);
+      values.push({ name, value, changed });
     }
     return values;
   }
