@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication, type Application } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
 import { parentOf } from '../driver/processes.ts';
+import { lacks, program } from '../program.ts';
 
 const TIDES = `function heightAt(hour: number) {
   const station = { id: 'brest', depth: 7 };
@@ -143,3 +144,45 @@ test('a condition outlives the application; a launch file from the template stop
   await output.getByText('has ended').waitFor();
   await expect.poll(() => parentOf(processId)).toBeUndefined();
 });
+
+test.skipIf(lacks('debugpy', 'systemPython'))(
+  'a compound builds first, stops in Node and in Python, and ends as one',
+  async () => {
+    const launch = {
+      configurations: [
+        { name: 'Server', type: 'node', request: 'launch', program: '${workspaceFolder}/server.js' },
+        { name: 'Job', type: 'python', request: 'launch', program: '${workspaceFolder}/job.py' },
+      ],
+      compounds: [{ name: 'Both', configurations: ['Server', 'Job'], stopAll: true, preLaunchTask: 'build' }],
+    };
+    const build = { label: 'build', type: 'process', command: process.execPath, args: ['build.js'] };
+    const folder = makeProject({
+      '.vscode/launch.json': JSON.stringify(launch),
+      '.vscode/tasks.json': JSON.stringify({ version: '2.0.0', tasks: [build] }),
+      'build.js': "require('node:fs').writeFileSync('built.json', '42');\n",
+      'server.js': "const built = require('./built.json');\nconsole.log(built);\n",
+      'job.py': 'depth = 7\nprint(depth)\n',
+    });
+    const PATH = [dirname(program('systemPython')), process.env['PATH']].join(delimiter);
+    await using application = await startApplication({ folder, environment: { PATH } });
+    const { page, editing, panel, breakAt, stoppedAt, variable } = debugging(application);
+    await editing.open('job.py');
+    await breakAt('print(depth)');
+    await editing.open('server.js');
+    await breakAt('console.log');
+    await page.keyboard.press('F5');
+    await page.getByRole('option', { name: 'Both' }).click();
+
+    const sessions = panel.getByRole('combobox', { name: 'Debug session' });
+    await sessions.selectOption({ label: 'Job · Stopped' });
+    await stoppedAt('print(depth)');
+    await variable('depth').getByText('7').waitFor();
+    await application.takePicture('debug-compound');
+    await sessions.selectOption({ label: 'Server · Stopped' });
+    await stoppedAt('console.log');
+    await variable('built').getByText('42').waitFor();
+    expect(await panel.getByText('not verified').count()).toBe(0);
+    await page.keyboard.press('Shift+F5');
+    await panel.getByRole('status').getByText('has ended').waitFor();
+  },
+);

@@ -6,6 +6,7 @@ import type { DebugPick } from '../../model/developer/debug/contract.ts';
 import { DebugController } from '../../model/developer/debug/debug-controller.ts';
 import { createDebugConfiguration } from '../../model/developer/debug/launch/launch-templates.ts';
 import { DebugHoverEvaluateWorkflow } from '../../model/developer/debug/stop/hover-evaluation.ts';
+import type { TaskPort } from '../../model/developer/task-port.ts';
 import { editBreakpoint } from '../../ui/developer/debug/breakpoint-editor.ts';
 import type { DebugPanelAdditions, DebugPanelPorts } from '../../ui/developer/debug/contract.ts';
 import { DebugConsoleView } from '../../ui/developer/debug/debug-console.ts';
@@ -19,6 +20,7 @@ import type { WorkbenchServices } from './contract.ts';
 
 export interface DebugWorkbenchPorts {
   readonly hub: CodeWorkbenchController;
+  readonly taskPort: TaskPort;
   readonly breakpoints: BreakpointStore;
   readonly additions: () => DebugPanelAdditions;
 }
@@ -65,6 +67,7 @@ export class DebugWorkbench {
       },
       ports.breakpoints,
     );
+    this.controller.configurationLifecycle.connect(ports.taskPort);
     this.hover = new DebugHoverEvaluateWorkflow({
       clock: systemClock,
       current: () => this.controller.hoverContext(),

@@ -10,9 +10,6 @@ import { ConsoleInput } from './console-input.ts';
 import { CONSOLE_FOLLOW_PX, MAX_CONSOLE_DEPTH, MAX_CONSOLE_VALUES } from './limits.ts';
 import './debug.css';
 
-/** Node writes these where it writes errors, in every session. */
-const INSPECTOR_NOTE = /^(Debugger attached\.|Waiting for the debugger to disconnect\.\.\.)\r?\n$/;
-
 /** What the presented session has printed, and a field in which to ask it. A paint touches only what came and went. */
 export class DebugConsoleView implements WorkbenchView {
   readonly el: HTMLElement;
@@ -77,7 +74,7 @@ export class DebugConsoleView implements WorkbenchView {
   }
 
   lineElement({ category, text, sessionId, variablesReference }: DebugConsoleLine): HTMLElement {
-    const attributes = { class: 'debug-console-line', 'data-category': INSPECTOR_NOTE.test(text) ? 'console' : category };
+    const attributes = { class: 'debug-console-line', 'data-category': category };
     const row = element('div', attributes, cleanLogText(text).replace(/\n$/, ''));
     if (sessionId !== undefined && variablesReference)
       row.append(this.#unfolding(t('debug.expandResult'), sessionId, variablesReference, 0));
