@@ -77,6 +77,7 @@ test.each([
   await page.keyboard.type('40');
   await page.keyboard.press('Enter');
   await panel.locator('.debug-watch').getByText('400').waitFor();
+  await line('Math.round').getByText('height = 40').waitFor();
   await variable('height').getByText('40').waitFor();
   await evaluate('station');
   await output.getByText('Expand result').click();
@@ -176,7 +177,7 @@ test.skipIf(lacks('debugpy', 'systemPython'))(
     const sessions = panel.getByRole('combobox', { name: 'Debug session' });
     await sessions.selectOption({ label: 'Job · Stopped' });
     await stoppedAt('print(depth)');
-    await variable('depth').getByText('7').waitFor();
+    await variable('depth').first().getByText('7').waitFor();
     await application.takePicture('debug-compound');
     await sessions.selectOption({ label: 'Server · Stopped' });
     await stoppedAt('console.log');

@@ -1,7 +1,7 @@
 /** What a window's debugger needs of the window and of the host. Lines count from 1 unless said otherwise. */
 import type { debugChannels } from '#contracts/shared/channels/debug.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import type { DebugLaunchConfiguration, DebugSessionState } from '#contracts/shared/debug/records.ts';
+import type { DebugLaunchConfiguration, DebugSessionState, DebugVariable } from '#contracts/shared/debug/records.ts';
 
 export type DebugHost = Pick<HostApi, keyof typeof debugChannels | 'platform' | 'onPackageInstallProgress'>;
 
@@ -54,6 +54,13 @@ export interface DebugSessionSummary {
   readonly active: boolean;
   readonly startedAt: number;
   readonly canRestart: boolean;
+}
+
+export interface VariableAssignment {
+  /** That of the variable's container. */
+  readonly reference: number;
+  readonly before: string;
+  readonly after: DebugVariable;
 }
 
 export interface InlineValue {

@@ -12,7 +12,13 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { failureText } from './answers.ts';
 import type { BreakpointStore } from './breakpoints/breakpoint-store.ts';
 import { BreakpointSync } from './breakpoints/breakpoint-sync.ts';
-import type { DebugConsoleLine, DebugPresentation, DebugSessionSummary, DebugUiPorts } from './contract.ts';
+import type {
+  DebugConsoleLine,
+  DebugPresentation,
+  DebugSessionSummary,
+  DebugUiPorts,
+  VariableAssignment,
+} from './contract.ts';
 import { createDebugFeatures, type DebugFeatureController } from './features/feature-controller.ts';
 import { sameDebugPath } from './launch/start-admission.ts';
 import { DebugSessionSlots, selectedFrameOf } from './session-slots.ts';
@@ -58,7 +64,7 @@ export class DebugModel {
     this.features = createDebugFeatures(slots, ports, {
       breakpoints: this.breakpoints,
       values: this.#values,
-      valuesChanged: () => void this.#valuesChanged(),
+      valuesChanged: (assignment) => void this.#valuesChanged(assignment),
     });
     const isCurrent = (sessionId: string, revision: number): boolean =>
       slots.get(sessionId)?.stateRevision === revision;
@@ -261,9 +267,9 @@ export class DebugModel {
     if (this.isStopped) await this.#watches.refresh((expression) => evaluateOnSession(this.requests, expression));
   }
 
-  async #valuesChanged(): Promise<void> {
+  async #valuesChanged(assignment?: VariableAssignment): Promise<void> {
     if (!this.isStopped) return;
-    this.slots.active?.answers.clear();
+    this.#values.changed(assignment);
     this.#valueChanges += 1;
     await Promise.all([this.features.refreshValues(), this.#refreshWatches()]);
     this.ports.onChange();

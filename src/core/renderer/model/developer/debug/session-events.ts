@@ -48,6 +48,7 @@ function applyState(slot: DebugSessionSlot, state: DebugSessionState, ports: Deb
   slot.state = state;
   slot.stateRevision += 1;
   slot.answers.clear();
+  slot.assignments.clear();
   // Also from one stop to the next: frames and references hold for a single stop.
   if (wasStopped) {
     slot.stackRequest += 1;

@@ -4,7 +4,7 @@ import type {
   DebugStackFrame,
   DebugThread,
 } from '#contracts/shared/debug/records.ts';
-import type { DebugConsoleLine } from './contract.ts';
+import type { DebugConsoleLine, VariableAssignment } from './contract.ts';
 import { CONSOLE_LIMITS, MAX_DEBUG_SLOTS } from './limits.ts';
 
 /** Lines keep their identity while they are here; the oldest go first. */
@@ -48,6 +48,8 @@ export interface DebugSessionSlot {
   readonly console: ConsoleLines;
   /** The scopes and variables of this stop: every view and the editors share one answer. */
   readonly answers: Map<string, Promise<unknown>>;
+  /** The variables that were set during this stop, by container and name. */
+  readonly assignments: Map<string, VariableAssignment>;
 }
 
 export function selectedFrameOf(slot: DebugSessionSlot | undefined): DebugStackFrame | undefined {
@@ -99,6 +101,7 @@ export class DebugSessionSlots {
       startedAt: Date.now(),
       console: this.#leftLines,
       answers: new Map(),
+      assignments: new Map(),
     };
     this.#leftLines = new ConsoleLines();
     this.#slots.set(state.sessionId, slot);

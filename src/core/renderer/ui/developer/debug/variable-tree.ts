@@ -170,15 +170,15 @@ export class VariableTree {
     return [row, body];
   }
 
-  #makeEditable(target: HTMLElement, { name, value }: DebugVariable, level: Level): (() => void) | undefined {
+  #makeEditable(target: HTMLElement, variable: DebugVariable, level: Level): (() => void) | undefined {
     const { features } = this.#controller;
     if (!features.supports('setVariable')) return undefined;
     const begin = editableDebugValue(
       target,
-      () => value,
+      () => variable.value,
       async (wanted) => {
         if (!level.isCurrent()) throw new Error(t('debug.frameChanged'));
-        return features.setVariable(level.reference, name, wanted);
+        return features.setVariable(level.reference, variable, wanted);
       },
     );
     // The arrow keys reach the row; Tab passes the whole tree.

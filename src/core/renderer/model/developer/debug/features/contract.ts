@@ -1,7 +1,7 @@
 import type { DebugFeatureRequest, DebugFeatureResult } from '#contracts/shared/debug/features.ts';
 import type { DebugScope, DebugSessionState, DebugStackFrame, DebugVariable } from '#contracts/shared/debug/records.ts';
 import type { AnswerRecord } from '../answers.ts';
-import type { DebugPick } from '../contract.ts';
+import type { DebugPick, VariableAssignment } from '../contract.ts';
 
 /** The presented session, and the ways to its adapter. */
 export interface DebugFeaturePorts {
@@ -16,7 +16,7 @@ export interface DebugFeaturePorts {
   readonly resume: (sessionId: string, threadId: number | undefined) => Promise<void>;
   readonly changed: () => void;
   /** The stopped program's values were changed from here: what was read of them is stale. */
-  readonly valuesChanged: () => void;
+  readonly valuesChanged: (assignment?: VariableAssignment) => void;
   readonly pick: DebugPick;
 }
 

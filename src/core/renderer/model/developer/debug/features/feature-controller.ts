@@ -29,7 +29,11 @@ const ACCESS_TYPES = ['read', 'write', 'readWrite'] as const;
 export function createDebugFeatures(
   slots: DebugSessionSlots,
   ui: DebugUiPorts,
-  { breakpoints, values, valuesChanged }: { breakpoints: BreakpointSync; values: StopValues; valuesChanged(): void },
+  {
+    breakpoints,
+    values,
+    valuesChanged,
+  }: { breakpoints: BreakpointSync; values: StopValues; valuesChanged: DebugFeaturePorts['valuesChanged'] },
 ): DebugFeatureController {
   return new DebugFeatureController({
     session: () => slots.active?.state,
@@ -181,12 +185,27 @@ export class DebugFeatureController {
   }
 
   /** Answers the new value. */
-  setExpression(expression: string, value: string): Promise<string> {
-    return this.#assign({ method: 'setExpression', args: { expression, value, ...this.#frameArgument() } });
+  async setExpression(expression: string, value: string): Promise<string> {
+    const answer = await this.request({
+      method: 'setExpression',
+      args: { expression, value, ...this.#frameArgument() },
+    });
+    this.#ports.valuesChanged();
+    return textOf(answer['value']);
   }
 
-  setVariable(variablesReference: number, name: string, value: string): Promise<string> {
-    return this.#assign({ method: 'setVariable', args: { variablesReference, name, value } });
+  /** `reference` is that of the variable's container. Answers the new value. */
+  async setVariable(reference: number, variable: DebugVariable, value: string): Promise<string> {
+    const args = { variablesReference: reference, name: variable.name, value };
+    const answer = await this.request({ method: 'setVariable', args });
+    const after = {
+      ...variable,
+      value: textOf(answer['value']),
+      type: textOf(answer['type']),
+      variablesReference: Number(answer['variablesReference']) || 0,
+    };
+    this.#ports.valuesChanged({ reference, before: variable.value, after });
+    return after.value;
   }
 
   /** Lets the person choose where on the current line to go on. */
@@ -283,12 +302,6 @@ export class DebugFeatureController {
     if (picked === undefined) return;
     assertSameFrame();
     await this.move(() => this.request({ method, args: { threadId, targetId: Number(picked) } }));
-  }
-
-  async #assign(request: DebugFeatureRequest): Promise<string> {
-    const { value } = await this.request(request);
-    this.#ports.valuesChanged();
-    return textOf(value);
   }
 
   /** Answers what throws once another session or frame is presented. */

@@ -1,7 +1,7 @@
 import type { DebugEvaluation, DebugScope, DebugVariable } from '#contracts/shared/debug/records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { failureText } from '../answers.ts';
-import type { DebugHost, Notify } from '../contract.ts';
+import type { DebugHost, Notify, VariableAssignment } from '../contract.ts';
 import type { DebugSessionSlots } from '../session-slots.ts';
 
 /** The session that the views show, and what is selected in it. */
@@ -63,7 +63,28 @@ export class StopValues {
   }
 
   variables(sessionId: string, reference: number): Promise<readonly DebugVariable[]> {
-    return this.#shared(sessionId, `variables:${reference}`, () => this.#host.debugVariables(sessionId, reference));
+    return this.#shared(sessionId, `variables:${reference}`, async () => {
+      const variables = await this.#host.debugVariables(sessionId, reference);
+      const assignments = this.#slots.get(sessionId)?.assignments;
+      // js-debug lists a scope as it was at the stop, whatever it has set in it since.
+      return variables.map((variable) => {
+        const key = `${reference}:${variable.name}`;
+        const assignment = assignments?.get(key);
+        if (assignment?.before === variable.value) return assignment.after;
+        assignments?.delete(key);
+        return variable;
+      });
+    });
+  }
+
+  /** The variables of the presented stop are read again. Its scopes hold until the program goes on. */
+  changed(assignment?: VariableAssignment): void {
+    if (!this.#slots.active) return;
+    const { answers, assignments } = this.#slots.active;
+    for (const key of answers.keys()) if (key.startsWith('variables:')) answers.delete(key);
+    if (!assignment) return;
+    const key = `${assignment.reference}:${assignment.after.name}`;
+    assignments.set(key, { ...assignment, before: assignments.get(key)?.before ?? assignment.before });
   }
 
   #shared<Answer>(sessionId: string, key: string, ask: () => Promise<Answer>): Promise<Answer> {
