@@ -10,6 +10,7 @@ import { program } from '#test/program.ts';
 
 const patience = { timeout: 40_000 };
 const json = JSON.stringify;
+const TYPE_ERROR = "Type 'string' is not assignable to type 'number'.";
 const WITHOUT_SERVERS = { '.config/Vorn/settings.json': json({ languageServers: [] }) };
 
 const start = (folder: string) =>
@@ -109,7 +110,7 @@ it('a watching compiler keeps Problems true until it is stopped, and can be copi
   const folder = withTypeScript(makeProject({ 'a.ts': 'const a: number = "text";\n' }));
   await using application = await start(folder);
   const { page, editing, run } = personAt(application, folder);
-  const problem = page.getByText("Type 'string' is not assignable to type 'number'.", { exact: true });
+  const problem = page.locator('.problems-message', { hasText: TYPE_ERROR });
 
   await editing.run('Toggle problems');
   await run('Run build task', 'tsc: watch');
@@ -139,7 +140,7 @@ it('a configuration waits for its build, and asks when that has errors', async (
 
   await run('Run configuration', 'app');
   await page.getByRole('button', { name: 'Show errors' }).click(patience);
-  await page.getByText("Type 'string' is not assignable to type 'number'.", { exact: true }).waitFor();
+  await page.locator('.problems-message', { hasText: TYPE_ERROR }).waitFor();
 
   writeFileSync(join(folder, 'a.ts'), source('42'));
   await status('Run cancelled').click();
@@ -193,6 +194,8 @@ it('Ctrl+F5 runs a Python, a Java and a C file, and asks for a toolchain where n
   await runFile('Main.java');
   await pick(/./);
   await sees('java 42');
+  // A running program gets the keys.
+  await status('Run ended with code 0').waitFor();
 
   await runFile('main.c');
   await page.getByText('Build the program first.').first().waitFor();
