@@ -19,6 +19,7 @@ export { ipcErrors } from './ipc-errors.ts';
 export { environment } from './environment.ts';
 export { explorer } from './explorer.ts';
 export { fileDialog } from './file-dialog.ts';
+export { ideAssist } from './ide-assist.ts';
 export { journal } from './journal.ts';
 export { language } from './language.ts';
 export { lspInstall } from './lsp-install.ts';

@@ -1,4 +1,5 @@
 import { composeCode } from './compose-code.ts';
+import { composeDebug } from './compose-debug.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
 import { composePreview } from './compose-preview.ts';
@@ -18,7 +19,8 @@ export function joinFeatures(services: WorkbenchServices): void {
   const code = join(composeCode(services, edits));
   const environment = join(composeEnvironment(services, code));
   const terminals = join(composeTerminals(services));
-  join(composeRuns(services, terminals, code, environment));
+  const runs = join(composeRuns(services, terminals, code, environment));
+  join(composeDebug(services, code, runs));
   join(composeSymbols(services, code));
   join(composePreview(services));
   join(composeRunning(services));
