@@ -7,6 +7,7 @@ import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
+import { managedRuntimeChannels } from './managed-runtime.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -26,6 +27,7 @@ export const channelFamilies = {
   files: fileChannels,
   history: historyChannels,
   lsp: lspChannels,
+  managedRuntime: managedRuntimeChannels,
   packages: packageChannels,
   settings: settingsChannels,
   secrets: secretsChannels,

@@ -10,8 +10,10 @@ import type { ProtocolRuntime } from '../developer/debug/protocol/connection.ts'
 import type { PrepareLaunch } from '../ipc/developer/debug-ports.ts';
 import { registerDebugIpc } from '../ipc/developer/register-debug-ipc.ts';
 import { WindowDebugging } from '../ipc/developer/window-debugging.ts';
+import { launchOfPluginAdapter, pluginAdapters } from '../language-services/plugins/contributions.ts';
 import type { DeveloperWorkflowFeature } from './compose-developer-workflow.ts';
 import type { HostFeature, HostServices } from './feature.ts';
+import { pluginLaunchPorts } from './tool-ports.ts';
 
 export interface DebugFeature extends HostFeature {
   /** For the host's own tools. Don't keep it: it ends with that life of the page. */
@@ -32,8 +34,9 @@ export function composeDebug(
 ): DebugFeature {
   const { access, settings } = host;
   const { resolveAdapterLaunch, javaFor = () => NO_JAVA } = { ...forDebugging, ...given };
+  const plugins = pluginLaunchPorts(host);
   const windows = new Map<Page, WindowDebugging>();
-  const adapters = (root: string) => settings.getFor(root).debugAdapters;
+  const adapters = (root: string) => [...settings.getFor(root).debugAdapters, ...pluginAdapters(plugins)];
 
   function debuggingFor(page: Page): WindowDebugging {
     const known = windows.get(page);
@@ -42,7 +45,10 @@ export function composeDebug(
     const debugging: WindowDebugging = new WindowDebugging({
       protocolRuntime,
       adapters,
-      resolveAdapterLaunch: (...launch) => resolveAdapterLaunch(page, ...launch),
+      async resolveAdapterLaunch(chosen, configuration, ...rest) {
+        const adapter = await launchOfPluginAdapter(chosen, plugins);
+        return adapter ? { adapter, configuration } : await resolveAdapterLaunch(page, chosen, configuration, ...rest);
+      },
       launchEnvironment: (root) => workflowFor(page).inheritedEnvironment(root),
       authorize: (path, root) => access.resolveWithin(path, root, 'read').canonicalPath,
       java: javaFor(page),

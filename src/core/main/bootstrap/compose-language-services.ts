@@ -6,6 +6,7 @@ import {
   PYTHON_ANALYSIS_SERVER_ID,
   PYTHON_QUALITY_SERVER_ID,
 } from '#core/shared/lsp/default-servers.ts';
+import type { JavaDebugging } from '../developer/debug/contract.ts';
 import { registerLspIpc } from '../ipc/developer/register-lsp-ipc.ts';
 import { WindowLanguageServices, type WindowPorts } from '../ipc/developer/window-language-services.ts';
 import type {
@@ -15,10 +16,13 @@ import type {
   ProjectPythonExecutable,
   PythonRefactorService,
 } from '../language-services/contract.ts';
+import { javaDebuggingOver } from '../language-services/java-debug.ts';
 import { createOnDemandLanguageServerResolver, SERVER_UNKNOWN } from '../language-services/launch/resolve.ts';
 import { LanguageServerManager } from '../language-services/manager.ts';
+import { launchOfPluginServer, pluginServers } from '../language-services/plugins/contributions.ts';
 import type { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
 import type { HostFeature, HostServices } from './feature.ts';
+import { pluginLaunchPorts } from './tool-ports.ts';
 
 /** What other features bring to the language servers. Those for one window run in its context. */
 export interface LanguageServiceCollaborators {
@@ -26,9 +30,6 @@ export interface LanguageServiceCollaborators {
   readonly projectPythonExecutable: ProjectPythonExecutable;
   /** Resolves once `projectPythonExecutable` knows the root's selection. */
   readonly projectPythonKnown: (root: string) => Promise<void>;
-  /** The servers of the window's plugins, each with `languages`. They follow those of the settings. */
-  readonly pluginServers: () => readonly LanguageServerConfig[];
-  readonly resolvePluginLaunch: (config: LanguageServerConfig, rootPath: string) => Promise<LanguageServerLaunch>;
   /** One for each manager, which disposes it. */
   readonly createPythonRefactor: (page: Page) => PythonRefactorService | undefined;
   /** The archives that jdtls shall load, such as its debug plugin. */
@@ -38,6 +39,7 @@ export interface LanguageServiceCollaborators {
 export interface LanguageServicesFeature extends HostFeature {
   /** For the host's own tools, which pass authorized real paths. Don't keep it: a restart replaces it. */
   readonly managerFor: (page: Page) => LanguageServerManager;
+  readonly javaFor: (page: Page) => JavaDebugging;
 }
 
 const NO_COLLABORATORS: LanguageServiceCollaborators = {
@@ -49,8 +51,6 @@ const NO_COLLABORATORS: LanguageServiceCollaborators = {
   },
   projectPythonExecutable: () => null,
   projectPythonKnown: () => Promise.resolve(),
-  pluginServers: () => [],
-  resolvePluginLaunch: ({ id }) => Promise.reject(new Error(`No plugin starts the language server ${id}`)),
   createPythonRefactor: () => undefined,
   javaBundles: () => Promise.resolve([]),
 };
@@ -66,6 +66,7 @@ export function composeLanguageServices(
 ): LanguageServicesFeature {
   const { shell, rooms, contexts, settings, access, person } = host;
   const collaborators = { ...NO_COLLABORATORS, ...given };
+  const plugins = pluginLaunchPorts(host);
 
   function createLspManager(page: Page, window: WindowPorts): LanguageServerManager {
     const room = rooms.resourcesFor(page);
@@ -77,7 +78,7 @@ export function composeLanguageServices(
       executeProcess: host.processes.executeProcess,
     });
     const resolveLaunch: LaunchResolver = async (config, rootPath, runtime) => {
-      if (config.languages !== undefined) return await collaborators.resolvePluginLaunch(config, rootPath);
+      if (config.languages !== undefined) return await launchOfPluginServer(config, rootPath, plugins);
       await person.loginShellAsked();
       if (PYTHON_SERVER_IDS.has(config.id)) await collaborators.projectPythonKnown(rootPath);
       const launch = await onDemand(config, rootPath, runtime);
@@ -90,7 +91,7 @@ export function composeLanguageServices(
       getConfigs: () =>
         room.disposed
           ? []
-          : inWindow(() => [...settings.get().languageServers.map(asWritten), ...collaborators.pluginServers()]),
+          : inWindow(() => [...settings.get().languageServers.map(asWritten), ...pluginServers(plugins)]),
       resolveLaunch: (...args) => inWindow(resolveLaunch, ...args),
       idleTimeout: () => inWindow(() => settings.get().lspIdleShutdownMinutes * MINUTE_MS),
       resolveInside(path) {
@@ -133,7 +134,10 @@ export function composeLanguageServices(
     assertReadablePath: (path) => access.assert(path, 'read'),
     assertReadableEntry: (path) => access.assertEntry(path, 'read'),
   });
-  return { managerFor: (page) => resourcesFor(page).manager };
+  return {
+    managerFor: (page) => resourcesFor(page).manager,
+    javaFor: (page) => javaDebuggingOver(() => resourcesFor(page).manager.javaDebugPorts()),
+  };
 }
 
 /** A settings file can't pass its server off as a plugin's. */

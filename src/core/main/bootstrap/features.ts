@@ -2,6 +2,7 @@ import { debugChannels } from '#contracts/shared/channels/debug.ts';
 import { developerEnvironmentChannels } from '#contracts/shared/channels/developer-environment.ts';
 import { developerQualityChannels } from '#contracts/shared/channels/developer-quality.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
+import { managedRuntimeChannels } from '#contracts/shared/channels/managed-runtime.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
 import { composeWorkspace } from './compose-workspace.ts';
@@ -26,13 +27,18 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   );
   // Language servers and debug adapters share it. Its threads start with their first large message.
   const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));
-  features.lazy([lspChannels], async (host) =>
+  const packages = features.lazy([packageChannels, managedRuntimeChannels], async (host) =>
+    (await import('./compose-packages.ts')).composePackages(host),
+  );
+  const languages = features.lazy([lspChannels], async (host) =>
     (await import('./compose-language-services.ts')).composeLanguageServices(host, protocolPool, {
       ...(await workflow.load()).forLanguageServers,
+      installer: { ensureInstalled: async (...args) => (await packages.load()).installer.ensureInstalled(...args) },
     }),
   );
-  features.lazy([packageChannels], async (host) => (await import('./compose-packages.ts')).composePackages(host));
   features.lazy([debugChannels], async (host) =>
-    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load()),
+    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), {
+      javaFor: (await languages.load()).javaFor,
+    }),
   );
 }
