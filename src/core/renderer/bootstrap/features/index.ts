@@ -2,6 +2,7 @@ import { composeCode } from './compose-code.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
 import { composePreview } from './compose-preview.ts';
+import { composeProtectedConfig } from './compose-protected-config.ts';
 import { composeRunning } from './compose-running.ts';
 import { composeSymbols } from './compose-symbols.ts';
 import { composeTerminals } from './compose-terminals.ts';
@@ -19,6 +20,7 @@ export function joinFeatures(services: WorkbenchServices): void {
   join(composeEnvironment(services, code));
   join(composeTerminals(services));
   join(composePreview(services));
+  join(composeProtectedConfig(services));
   join(composeRunning(services));
 
   for (const compose of product.features ?? []) join(compose(services));
