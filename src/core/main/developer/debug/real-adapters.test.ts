@@ -144,7 +144,20 @@ describe.skipIf(process.platform !== 'linux')('real adapters', { timeout: 180_00
     expect((await debugSum(debug, 'main.c', 5, launch)).exitCode).toBe(3);
     await debug.api.debugSetBreakpoints(debug.at('main.c'), []);
     await expectStopEndsProgram(debug, launch);
-    await expect(debug.start({ program: debug.at('main.c') })).rejects.toThrow('Build the CMake executable first');
+  });
+
+  test.skipIf(process.arch !== 'x64')('a C file is debugged as the program that CMake has built from it', async () => {
+    const debug = await startDebugHost({
+      'main.c': C,
+      'CMakeLists.txt': 'cmake_minimum_required(VERSION 3.20)\nproject(sum C)\nadd_executable(sum main.c)\n',
+      'build/.cmake/api/v1/query/codemodel-v2': '',
+    });
+    const launch = { program: debug.at('main.c') };
+    await expect(debug.start(launch)).rejects.toThrow('Build the CMake executable first');
+    (['gcc', 'libcHeaders', 'make'] as const).forEach(program);
+    execFileSync(program('cmake'), ['-B', 'build', '-DCMAKE_BUILD_TYPE=Debug'], { cwd: debug.realFolder });
+    execFileSync(program('cmake'), ['--build', 'build'], { cwd: debug.realFolder });
+    await debugSum(debug, 'main.c', 5, launch);
   });
 
   test('lldb-dap works as a record of the person’s own', async () => {
