@@ -49,7 +49,7 @@ function show(source: Partial<PluginSettingsSource> = {}, values: Record<string,
     ...screen,
     writes,
     texts,
-    field: (label: string) => page.getByRole('tabpanel').getByLabelText(label, { exact: false }),
+    field: (label: string) => page.getByRole('tabpanel').getByLabelText(new RegExp(`^${label}`)),
   };
 }
 
