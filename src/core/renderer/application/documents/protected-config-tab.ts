@@ -1,4 +1,5 @@
 import { element } from '../../ui/kit/element.ts';
+import type { CursorRecord } from '../../workbench/editor/contract.ts';
 import type { DocumentPorts } from './contract.ts';
 
 /** A guarded document that the host opened for the person. */
@@ -26,6 +27,7 @@ export function openProtectedConfigTab(
   ports: DocumentPorts,
   { documentId, title, content }: ProtectedConfigPayload,
   callbacks: ProtectedConfigCallbacks,
+  cursorMoved: (cursor: CursorRecord) => void,
 ): void {
   const { createEditor, groups, persistence, sessions, settings, theme, updateStatus } = ports;
   if (groups.activateTab(documentId)) return;
@@ -43,7 +45,7 @@ export function openProtectedConfigTab(
       groups.findTab(documentId)?.group.tabManager.setDirty(documentId, true);
       callbacks.changed(editor.getDoc());
     },
-    onCursor: () => undefined,
+    onCursor: cursorMoved,
   });
   persistence.register(documentId);
   sessions.setEditor(documentId, editor);

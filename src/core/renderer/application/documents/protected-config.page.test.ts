@@ -93,6 +93,15 @@ test('a document is edited, asked about, saved and in conflict', async () => {
   expect(window.notices).toEqual([t('editor.protectedConflict')]);
 });
 
+test('a file keeps its line endings', async () => {
+  const { host, window, editors } = openDocument();
+  editors.open({ documentId: mintPluginConfigProtectedDocumentIdentity(), title: 'Other', content: 'a\r\nb' });
+  window.type('1\n');
+  await editors.flush();
+  expect(host.buffer).toBe('1\r\na\r\nb');
+  expect(window.editorTabs.statusOf(window.groups.activeTab)?.cursor).toMatchObject({ line: 2 });
+});
+
 test('a second opening shows the tab that is there, and a malformed one nothing', () => {
   const { window, editors, payload } = openDocument();
   window.type('1');
