@@ -13,13 +13,8 @@ import type { WorkbenchServices } from './features/contract.ts';
 const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   // Web pages, language features, debugging and plugins
   'workbench.webPreview',
-  'formatOnSave',
-  'formatOnType',
   'updateImportsOnRename',
-  'semanticHighlighting',
   'parameterHints',
-  'inlayHints',
-  'codeLens',
   'hoverDelay',
   'breadcrumbs',
   'languageServers',
@@ -35,8 +30,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'ai.debug.anomalies',
   // Editor
   'stickyScroll',
-  'colorDecorators',
-  'linkedEditing',
   // Terminal
   'terminalHistoryMode',
   'terminalAgentAutoRunGrants',

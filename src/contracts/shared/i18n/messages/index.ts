@@ -4,6 +4,7 @@ export { ai } from './ai.ts';
 export { app } from './app.ts';
 export { browser } from './browser.ts';
 export { close } from './close.ts';
+export { codeLens } from './code-lens.ts';
 export { commands } from './commands.ts';
 export { debug } from './debug.ts';
 export { desktop } from './desktop.ts';

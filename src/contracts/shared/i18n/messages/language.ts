@@ -36,4 +36,22 @@ export const language = {
     refactor: { en: 'Show refactorings', ru: 'Показать рефакторинги' },
     ai: { en: 'Ask an assistant', ru: 'Спросить ассистента' },
   },
+  formatted: { en: 'Formatted', ru: 'Отформатировано' },
+  formatNoChanges: { en: 'Already formatted', ru: 'Форматирование не требуется' },
+  formatFailed: { en: 'Could not format: {{reason}}', ru: 'Не удалось отформатировать: {{reason}}' },
+  formatReason: {
+    noFormatter: { en: 'there is no formatter for this file', ru: 'для этого файла нет средства форматирования' },
+    outside: { en: 'the file lies outside the open folders', ru: 'файл находится вне открытых папок' },
+    tooLarge: { en: 'the file is too large', ru: 'файл слишком велик' },
+    failed: { en: 'the formatter failed', ru: 'средство форматирования завершилось с ошибкой' },
+    plugin: { en: 'a plugin of the formatter is missing', ru: 'не найден плагин средства форматирования' },
+    syntax: { en: 'the file has a syntax error', ru: 'в файле есть синтаксическая ошибка' },
+    configuration: { en: 'the formatter’s configuration is invalid', ru: 'настройки средства форматирования неверны' },
+    timeout: { en: 'the formatter took too long', ru: 'средство форматирования не ответило вовремя' },
+    cancelled: { en: 'it was cancelled', ru: 'операция отменена' },
+    invalidEdits: {
+      en: 'the formatter’s edits do not fit the text',
+      ru: 'правки средства форматирования не подходят к тексту',
+    },
+  },
 } satisfies Messages;

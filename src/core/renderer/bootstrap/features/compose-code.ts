@@ -42,6 +42,7 @@ export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edi
     fileMoved: (oldPath, newPath) => workspace.retargetTabsForRename(oldPath, newPath),
     showContextMenu: (x, y, entries) => showContextMenu(x, y, entries),
     notify,
+    runBackground,
     updateStatus: () => status.update(),
   });
   hub.start();
@@ -60,6 +61,7 @@ export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edi
   const routes: CommandRoutes = {
     ...refactorings,
     'rename-symbol': atCursor(({ languageFeatures }, tabId) => languageFeatures.renameSymbol(tabId)),
+    'format-document': atCursor(({ languageFeatures }, tabId) => languageFeatures.formatDocument(tabId)),
     'quick-fix': atCursor(({ languageFeatures }, tabId, offset) => languageFeatures.showCodeActions(tabId, offset)),
     'organize-imports': atCursor(({ languageFeatures }, tabId) => languageFeatures.actions.organizeImports(tabId)),
   };

@@ -1,30 +1,8 @@
 /** What stands in the place of a code feature that the window lacks: it shows nothing, and says so when it is asked. */
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { CodeContext, CodeDecorations, CodeFormatting, CodeNavigation } from './contract.ts';
+import type { CodeContext, CodeNavigation } from './contract.ts';
 
 const ignore = (): void => undefined;
-
-export const noDecorations: CodeDecorations = {
-  extensionsFor: () => [],
-  refresh: ignore,
-  forget: ignore,
-  *resetSteps() {
-    yield;
-  },
-  dispose: ignore,
-};
-
-export function noFormatting({ notify }: CodeContext): CodeFormatting {
-  return {
-    async formatDocument(_tabId, options) {
-      if (!options?.silent) notify(t('language.unavailable'));
-      return false;
-    },
-    reset: ignore,
-    resetFor: ignore,
-    dispose: ignore,
-  };
-}
 
 export function noNavigation({ notify, resolve, testMenuItems }: CodeContext): CodeNavigation {
   const refuse = async (): Promise<void> => notify(t('language.unavailable'));

@@ -3,6 +3,7 @@ import type { LanguageServerInstalls } from '../../../model/symbols/server-insta
 import { LanguageDocumentSync } from '../language-services/document-sync.ts';
 import { FileMoves } from '../language-services/file-moves.ts';
 import { LanguageFeatureController } from '../language-services/language-features.ts';
+import { createCodeLensHost } from '../language-services/lenses/lens-host.ts';
 import { LanguageServiceResets } from '../language-services/service-resets.ts';
 import { CodeWorkbenchSymbols } from '../symbols/code-symbols.ts';
 import { noNavigation } from './absent-features.ts';
@@ -36,7 +37,8 @@ export function createCodeWorkbenchLanguageControllers(context: CodeContext, mod
     closed: (filePath) => navigation.documentClosed(filePath),
     reset: () => navigation.reset(),
   });
-  const languageFeatures = new LanguageFeatureController(context, sync);
+  const codeLens = createCodeLensHost(context, { symbols: () => symbols, navigation: () => navigation });
+  const languageFeatures: LanguageFeatureController = new LanguageFeatureController(context, sync, codeLens);
   const navigation = noNavigation(context);
   const symbols = new CodeWorkbenchSymbols(context, models.installs, languageFeatures.documentSymbolProjection);
   const resets = new LanguageServiceResets(context, { ...models, sync, features: languageFeatures, symbols });

@@ -76,7 +76,31 @@ export interface CodeTestGutter {
   extension(tabId: string): Extension;
   /** The line counts from zero. */
   menuItems(filePath: string, line: number): readonly MenuEntry[];
+  /** The editor's tests, on lines counted from one: the same list until the gutter gets another. They get lenses. */
+  testGutterLines?(view: EditorView): readonly { readonly line: number }[];
   dispose(): void;
+}
+
+/** What is known about the lines of a file, for its lenses. Lines count from one. */
+export interface CodeFacts {
+  facts(filePath: string): readonly { readonly line: number; readonly title: string }[];
+  onFacts(filePath: string, listener: () => void): () => void;
+}
+
+/** "fallback": Prettier knows the kind of file, but the project does not configure it. */
+export type PrettierApplicability = 'applicable' | 'fallback' | 'inapplicable';
+
+/** The host's formatter. Paths are relative to the root, with "/" between their parts. */
+export interface CodePrettier {
+  devQualityFacts(workspaceRoot: string, path: string): Promise<{ readonly applicability: PrettierApplicability }>;
+  devQualityFormat(request: {
+    readonly workspaceRoot: string;
+    readonly path: string;
+    readonly content: string;
+  }): Promise<
+    | { readonly ok: true; readonly formatted: string; readonly changed: boolean }
+    | { readonly ok: false; readonly failureCode: string; readonly reason: string }
+  >;
 }
 
 export interface DiagnosticAssistantPorts {
@@ -92,6 +116,13 @@ export interface CodeNeighbours extends DiagnosticAssistantPorts {
   readonly createAssistantEntry?: AssistantEntryFactory | undefined;
   readonly debugging?: CodeDebugging | undefined;
   readonly tests?: CodeTestGutter | undefined;
+  /** With these, tests get lenses. The line counts from one. */
+  readonly runTestAtCursor?: ((filePath: string, line: number) => void) | undefined;
+  readonly debugTestAtCursor?: ((filePath: string, line: number) => void) | undefined;
+  /** With this, the entry points of programs get lenses. */
+  readonly runActiveFile?: ((debug: boolean) => unknown) | undefined;
+  readonly codeFacts?: CodeFacts | undefined;
+  readonly prettier?: CodePrettier | undefined;
   readonly coverageGutterExtension?: (() => Extension) | undefined;
   readonly profileGutterExtension?: (() => Extension) | undefined;
 }
@@ -120,6 +151,7 @@ export interface CodeWorkbenchPorts extends CodeNeighbours {
   readonly fileMoved: (oldPath: string, newPath: string) => void;
   readonly showContextMenu: (x: number, y: number, entries: readonly MenuEntry[]) => void;
   readonly notify: (message: string, isError?: boolean) => void;
+  readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
   readonly updateStatus: () => void;
 }
 
@@ -195,9 +227,18 @@ export interface CodeSymbols {
   dispose(): void;
 }
 
+export interface FormatOptions {
+  /** No notice, whatever happens. */
+  readonly silent?: boolean;
+  /** The whole text, also when something is selected. */
+  readonly whole?: boolean;
+  /** Once it is aborted, nothing is applied. */
+  readonly signal?: AbortSignal;
+}
+
 export interface CodeFormatting {
   /** Answers whether the text changed. */
-  formatDocument(tabId: string, options?: { readonly silent?: boolean }): Promise<boolean>;
+  formatDocument(tabId: string, options?: FormatOptions): Promise<boolean>;
   reset(): void;
   resetFor(tabIds: readonly string[]): void;
   dispose(): void;

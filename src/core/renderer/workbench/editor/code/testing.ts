@@ -30,6 +30,9 @@ type Listener<Name extends keyof LanguageHost> = LanguageHost[Name] extends (lis
   ? Told
   : never;
 
+/** Every editor asks for these by itself. They are listed only for a test that scripts their answer. */
+const DRAWING_METHOD = /inlayHint|semanticTokens|codeLens|document(?:Color|Link|Highlight)|foldingRange/;
+
 /** A host whose one server keeps a copy of every document, as the real one does. */
 export class ScriptedLanguageHost {
   /** The server's copies. */
@@ -67,7 +70,9 @@ export class ScriptedLanguageHost {
     lspRequest: async (params) => {
       const { filePath, text } = params.document;
       // Every editor asks for its symbols by itself: that is noted only for a test that answers it.
-      if (params.method !== 'textDocument/documentSymbol' || this.answers[params.method]) this.requests.push(params);
+      const isListed = !DRAWING_METHOD.test(params.method) || params.method in this.answers;
+      if (isListed && (params.method !== 'textDocument/documentSymbol' || this.answers[params.method]))
+        this.requests.push(params);
       if (!params.documentUnchanged) {
         if (this.started) await this.started;
         this.texts.set(filePath, text);
@@ -136,6 +141,7 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
     fileMoved: () => undefined,
     showContextMenu: () => undefined,
     notify: (message) => notices.push(message),
+    runBackground: (_label, operation) => void operation(),
     updateStatus: () => undefined,
   });
   hub.start();

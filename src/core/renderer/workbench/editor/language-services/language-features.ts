@@ -4,7 +4,6 @@ import type { Extension } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
-import { noDecorations, noFormatting } from '../code/absent-features.ts';
 import type {
   CodeContext,
   CodeDecorations,
@@ -15,11 +14,15 @@ import type {
 import { readLspDiagnosticsAt } from '../diagnostics/diagnostic-query.ts';
 import { RefactorCodeActions } from '../refactoring/actions/refactor-code-actions.ts';
 import { LanguageDocumentSymbols } from '../symbols/symbol-requests.ts';
+import { automaticRequests } from './automatic-requests.ts';
 import { codeActionLightbulb } from './code-action-lightbulb.ts';
 import { LanguageCompletion } from './completion/completion-source.ts';
+import { LanguageDecorationsAdapter } from './decorations/decorations-adapter.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
+import { WorkbenchFormattingAdapter } from './formatting/formatting-adapter.ts';
 import { LanguageHover } from './hover/language-hover.ts';
 import { LanguageRequests } from './language-requests.ts';
+import type { CodeLensHost } from './lenses/lens-host.ts';
 import { SymbolRename } from './rename-symbol.ts';
 import { SignatureHelp } from './signature-help.ts';
 
@@ -36,7 +39,7 @@ export class LanguageFeatureController {
   readonly #hover: LanguageHover;
   readonly #rename: SymbolRename;
 
-  constructor(context: CodeContext, sync: LanguageDocumentSync) {
+  constructor(context: CodeContext, sync: LanguageDocumentSync, codeLens: CodeLensHost) {
     const requests = new LanguageRequests(context, sync);
     this.#context = context;
     this.requests = requests;
@@ -70,8 +73,8 @@ export class LanguageFeatureController {
       diagnosticsAt: readLspDiagnosticsAt,
       lightbulb: (options) => codeActionLightbulb(options, context.clock),
     });
-    this.formatting = noFormatting(context);
-    this.decorations = noDecorations;
+    this.formatting = new WorkbenchFormattingAdapter(context, requests);
+    this.decorations = new LanguageDecorationsAdapter(context, automaticRequests(context, requests, sync), codeLens);
   }
 
   extensionsFor(tabId: string): Extension {
