@@ -4,7 +4,13 @@ import { pluginDeclaredCapabilities } from '../packages/capabilities.ts';
 import { pluginMarkdownFences } from '../packages/contributions/markdown.ts';
 import { isRepeat, listIssue } from '../packages/contributions/rows.ts';
 import { manifestIssue, type PluginManifestIssue, type PluginManifestIssueKey } from '../packages/manifest-issue.ts';
-import { manifestContribution, manifestProperty, manifestRows, manifestValues } from '../packages/manifest-reading.ts';
+import {
+  manifestContribution,
+  manifestIds,
+  manifestProperty,
+  manifestRows,
+  manifestValues,
+} from '../packages/manifest-reading.ts';
 import { pluginProvidedServiceNames } from '../services/declarations.ts';
 import { pluginDeclaredPanels, pluginDeclaredViews } from '../views/declarations.ts';
 import {
@@ -45,10 +51,7 @@ const TARGETS: Readonly<Partial<Record<PluginActivationEventKind, readonly [IdSe
 };
 
 export function codeBackedSurface(manifest: unknown): CodeBackedSurface {
-  const idsOf = (kind: string) =>
-    new Set(
-      manifestRows(manifestContribution(manifest, kind)).flatMap(({ id }) => (typeof id === 'string' ? [id] : [])),
-    );
+  const idsOf = (kind: string) => manifestIds(manifestContribution(manifest, kind));
   const markdown = manifestContribution(manifest, 'markdown');
   const ruleFences = manifestRows(manifestProperty(markdown, 'rules')).flatMap(({ fences }) => manifestValues(fences));
   const panels = pluginDeclaredPanels(manifest).map(({ id }) => id);

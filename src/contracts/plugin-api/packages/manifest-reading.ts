@@ -26,3 +26,8 @@ export function manifestContribution(manifest: unknown, kind: string): unknown {
 export function manifestRows(value: unknown): PluginManifestRecord[] {
   return manifestValues(value).filter(isPlainRecord);
 }
+
+/** The ids of the rows of a list, as far as they are texts. */
+export function manifestIds(rows: unknown): Set<string> {
+  return new Set(manifestRows(rows).flatMap(({ id }) => (typeof id === 'string' ? [id] : [])));
+}

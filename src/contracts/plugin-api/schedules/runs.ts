@@ -3,18 +3,13 @@ import { mapRows, ownRow } from '../contracts/own.ts';
 import { oneOf, optional, shape, text, type Tested } from '../workers/argument-primitives/shapes.ts';
 import { PLUGIN_WORKER_METHOD_POLICY } from '../workers/methods/table.ts';
 
-/** By whole families, so that a method added to one is denied from the start. */
+/** What would change the workbench under a person, or start an agent. By families, so that a new method is denied too. */
 const DENIED_FAMILIES: Readonly<Record<string, string>> = {
-  ui: 'interactive',
-  clipboard: 'interactive',
   editor: 'interactive',
   tabs: 'interactive',
   view: 'interactive',
-  views: 'interactive',
   terminal: 'interactive',
-  terminals: 'interactive',
   agents: 'agent',
-  agentTasks: 'agent',
 };
 
 /** Method → why no scheduled run may call it. */

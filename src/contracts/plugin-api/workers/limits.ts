@@ -55,3 +55,59 @@ export const PLUGIN_WORKER_PROMPT_LIMITS = Object.freeze({ valueLength: 16 * 102
 
 /** Paths in one file-change event. More changes than that are reported as a bulk change. */
 export const MAX_FS_CHANGED_PATHS = 1000;
+
+/** Entries of one menu, its separators among them. */
+export const PLUGIN_WORKER_MENU_LIMITS = Object.freeze({ items: 64 });
+
+export const PLUGIN_WORKER_DECORATION_LIMITS = Object.freeze({
+  /** The text of a label or a gutter marker, and its tooltip. */
+  text: 1024,
+  dataKeys: 8,
+  dataLength: 1024,
+});
+
+export const PLUGIN_WORKER_PROCESS_LIMITS = Object.freeze({
+  /** A program's path, or a line for a terminal's shell. */
+  commandLength: 32 * 1024,
+  arguments: 4096,
+  /** The longest single argument that Linux passes on. */
+  argumentLength: 128 * 1024,
+  environmentEntries: 128,
+  environmentNameLength: 256,
+  environmentValueLength: 32 * 1024,
+  stdinLength: 8 * 1024 * 1024,
+  /** Of a run to its end. What takes longer is started as a process. */
+  timeoutMs: 15 * 60_000,
+});
+
+export const PLUGIN_WORKER_PDF_LIMITS = Object.freeze({
+  /** Open at once in one plugin. */
+  documents: 8,
+  /** One window of text items, links or outline entries. */
+  chunkItems: 1000,
+  chunkCharacters: 128 * 1024,
+  scale: 32,
+  ratio: 8,
+  /** A side of the largest canvas that the browser always gives. */
+  dimension: 8192,
+});
+
+/** One band of a drawn page, on its way from the decoder. */
+export const DECODER_PDF_TILE_BYTES = 4 * 1024 * 1024;
+
+/** Each side, and all pixels, of a view node drawn as an image. */
+export const PLUGIN_VIEW_RASTER_LIMITS = Object.freeze({ rasterSize: 8192, rasterPixels: 16 * 1024 * 1024 });
+
+/** Sizes are UTF-8 bytes. */
+export const PLUGIN_TEXT_STREAM_LIMITS = Object.freeze({
+  /** The largest page. */
+  chunkBytes: 64 * 1024,
+  logRingBytes: 8 * 1024 * 1024,
+  /** With more unread, the producer of a "data" stream waits. */
+  dataPendingBytes: 1024 * 1024,
+  minCapBytes: 1024,
+  maxCapBytes: 64 * 1024 * 1024,
+  /** Streams, line readers and cursors together. */
+  perInstallation: 32,
+  perApplication: 256,
+});

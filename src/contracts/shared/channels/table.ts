@@ -2,6 +2,7 @@ import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
 import { debugChannels } from './debug.ts';
 import { developerEnvironmentChannels } from './developer-environment.ts';
+import { developerQualityChannels } from './developer-quality.ts';
 import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
@@ -20,6 +21,7 @@ export const channelFamilies = {
   close: closeChannels,
   debug: debugChannels,
   developerEnvironment: developerEnvironmentChannels,
+  developerQuality: developerQualityChannels,
   diagnostics: diagnosticsChannels,
   files: fileChannels,
   history: historyChannels,

@@ -29,6 +29,14 @@ export const MAX_ENVIRONMENT_SELECTION_PATH_CHARS = 4096;
 
 /** In the order of every refresh and snapshot. */
 export const DEVELOPER_ENVIRONMENT_LANGUAGES = ['python', 'node', 'go', 'dotnet', 'java', 'php'] as const;
+export const ENVIRONMENT_LANGUAGE_NAMES = {
+  python: 'Python',
+  node: 'Node.js',
+  go: 'Go',
+  dotnet: '.NET',
+  java: 'Java',
+  php: 'PHP',
+};
 const SOURCES = ['explicit', 'path', 'system', 'bundled', 'version-manager', 'project-venv'] as const;
 const DEGRADED_REASONS = [
   'probe-failed',

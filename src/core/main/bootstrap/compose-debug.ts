@@ -1,12 +1,94 @@
 import { debugChannels } from '#contracts/shared/channels/debug.ts';
-import type { RequestChannel } from '#contracts/shared/channels/channel.ts';
+import { sendEvent } from '#contracts/shared/channels/host.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
+import type { DebugCollaborators, JavaDebugging } from '../developer/debug/contract.ts';
+import { withAdapterType } from '../developer/debug/launch/generated-launch.ts';
+import { prepareDebugLaunchConfiguration } from '../developer/debug/launch/launch-environment.ts';
+import type { DebugManager } from '../developer/debug/manager.ts';
+import type { ProtocolRuntime } from '../developer/debug/protocol/connection.ts';
+import type { PrepareLaunch } from '../ipc/developer/debug-ports.ts';
+import { registerDebugIpc } from '../ipc/developer/register-debug-ipc.ts';
+import { WindowDebugging } from '../ipc/developer/window-debugging.ts';
+import type { DeveloperWorkflowFeature } from './compose-developer-workflow.ts';
 import type { HostFeature, HostServices } from './feature.ts';
 
-/** No adapter can be started, so every call is refused. */
-export function composeDebug({ channels }: HostServices): HostFeature {
-  for (const channel of Object.values(debugChannels)) {
-    if (channel.sort !== 'request') continue;
-    channels.handle(channel as RequestChannel, () => Promise.reject(new Error('Debugging is unavailable')));
+export interface DebugFeature extends HostFeature {
+  /** For the host's own tools. Don't keep it: it ends with that life of the page. */
+  readonly debugFor: (page: Page) => DebugManager;
+  readonly prepareLaunch: PrepareLaunch;
+}
+
+const noJava = (): Promise<never> =>
+  Promise.reject(new Error('Enable the Java (JDTLS) language provider to debug Java or Kotlin.'));
+const NO_JAVA: JavaDebugging = { startServer: noJava, metadata: noJava };
+
+/** The windows' debug sessions. Each window's end with that life of its page. */
+export function composeDebug(
+  host: HostServices,
+  protocolRuntime: ProtocolRuntime,
+  { workflowFor, resolveUserTool, forDebugging }: DeveloperWorkflowFeature,
+  given: Partial<DebugCollaborators> = {},
+): DebugFeature {
+  const { access, settings } = host;
+  const { resolveAdapterLaunch, javaFor = () => NO_JAVA } = { ...forDebugging, ...given };
+  const windows = new Map<Page, WindowDebugging>();
+  const adapters = (root: string) => settings.getFor(root).debugAdapters;
+
+  function debuggingFor(page: Page): WindowDebugging {
+    const known = windows.get(page);
+    if (known) return known;
+    host.rooms.resourcesFor(page).assertCurrent();
+    const debugging: WindowDebugging = new WindowDebugging({
+      protocolRuntime,
+      adapters,
+      resolveAdapterLaunch: (...launch) => resolveAdapterLaunch(page, ...launch),
+      launchEnvironment: (root) => workflowFor(page).inheritedEnvironment(root),
+      authorize: (path, root) => access.resolveWithin(path, root, 'read').canonicalPath,
+      java: javaFor(page),
+      emit(event) {
+        // A page that was loaded anew knows nothing of the sessions of its former life.
+        if (windows.get(page) === debugging) sendEvent(page, debugChannels.onDebugEvent, event);
+      },
+    });
+    windows.set(page, debugging);
+    return debugging;
   }
-  return {};
+
+  async function releaseWindow(page: Page): Promise<void> {
+    const debugging = windows.get(page);
+    windows.delete(page);
+    await debugging?.manager.dispose();
+  }
+
+  const prepareLaunch: PrepareLaunch = async (page, configuration, root, signal) =>
+    await prepareDebugLaunchConfiguration(
+      withAdapterType(configuration, adapters(root)),
+      root,
+      workflowFor(page),
+      signal,
+    );
+
+  registerDebugIpc(host.channels, {
+    ...given,
+    debuggingFor,
+    prepareLaunch,
+    adapters,
+    assertReadablePath: (path) => access.assert(path, 'read'),
+    workspaceRoot: (path) => access.workspaceRoot(path),
+    execute: host.processes.executeProcess,
+    resolveExecutable: resolveUserTool,
+  });
+  return {
+    debugFor: (page) => debuggingFor(page).manager,
+    prepareLaunch,
+    releaseWindow,
+    shutdown: {
+      lifecycle: () =>
+        runConcurrentCleanup(
+          'Debug cleanup',
+          [...windows.keys()].map((page) => () => releaseWindow(page)),
+        ),
+    },
+  };
 }

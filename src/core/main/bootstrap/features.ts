@@ -1,5 +1,6 @@
 import { debugChannels } from '#contracts/shared/channels/debug.ts';
 import { developerEnvironmentChannels } from '#contracts/shared/channels/developer-environment.ts';
+import { developerQualityChannels } from '#contracts/shared/channels/developer-quality.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
@@ -17,6 +18,9 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
     (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),
   );
+  features.lazy([developerQualityChannels], async (host) =>
+    (await import('./compose-quality.ts')).composeQuality(host, await workflow.load()),
+  );
   features.lazy([terminalChannels], async (host) =>
     (await import('./compose-terminals.ts')).composeTerminals(host, await workflow.load()),
   );
@@ -28,5 +32,7 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
     }),
   );
   features.lazy([packageChannels], async (host) => (await import('./compose-packages.ts')).composePackages(host));
-  features.lazy([debugChannels], async (host) => (await import('./compose-debug.ts')).composeDebug(host));
+  features.lazy([debugChannels], async (host) =>
+    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load()),
+  );
 }

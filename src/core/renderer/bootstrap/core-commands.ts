@@ -69,6 +69,8 @@ export function coreCommands(services: WorkbenchServices, palette: CommandPalett
         runBackground('switch word wrap', () => settings.update({ wordWrap: !settings.current.wordWrap })),
       'command-palette': () => void palette.open('commands'),
       'quick-open': () => void palette.open('files'),
+      'go-to-symbol': () => void palette.open('symbols'),
+      'go-to-symbol-workspace': () => void palette.open('workspaceSymbols'),
       'go-to-line': () => void palette.open('line'),
       about: () => runBackground('about', () => showAbout(hostApi)),
       'save-support-bundle': () => runBackground('save support bundle', () => saveSupportBundle(hostApi, notify)),

@@ -1,3 +1,4 @@
+import { isTerminalProfileId } from '#contracts/shared/terminal/profile-id.ts';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { LANGUAGE_SERVER_CAPABILITIES } from '../lsp/capabilities.ts';
 import { MAX_CONFIGURED_PROGRAMS } from './limits.ts';
@@ -5,7 +6,6 @@ import { type Check, isBoolean, oneOf } from './value-checks.ts';
 
 const EXTENSION = /^[a-z0-9][a-z0-9+_-]*$/i;
 const LANGUAGE_ID = /^[a-z0-9][a-z0-9+_.-]*$/i;
-const TERMINAL_PROFILE_ID = /^[a-z0-9][a-z0-9._-]{0,99}$/i;
 const MAX_LANGUAGE_IDS = 100;
 
 const isText =
@@ -19,10 +19,6 @@ const isExtension = (value: unknown): value is string => typeof value === 'strin
 const isExtensions = (value: unknown): value is string[] => Array.isArray(value) && value.every(isExtension);
 const isTransport = oneOf('stdio', 'tcp');
 const isCapability = oneOf(...LANGUAGE_SERVER_CAPABILITIES);
-
-export function isTerminalProfileId(value: unknown): value is string {
-  return typeof value === 'string' && TERMINAL_PROFILE_ID.test(value);
-}
 
 /** The value of "languageServers": which server to start for which files. */
 export function isValidLanguageServers(value: unknown): boolean {

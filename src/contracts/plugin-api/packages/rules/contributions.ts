@@ -8,7 +8,6 @@ import { PLUGIN_VISUAL_LIMITS } from '../../views/visuals/limits.ts';
 import { PLUGIN_VISUAL_CODES } from '../../views/visuals/refusals.ts';
 import { isPortableArtifactName } from '../artifacts/inventory.ts';
 import { pluginStatusBarContributionIssue, pluginTitleBarContributionIssue } from '../contributions/bar-items.ts';
-import { actionSlotAuthorities, pluginCommandContributionIssue } from '../contributions/commands.ts';
 import { fileHandlerContributionIssue, pluginNotebookContributionIssue } from '../contributions/file-types.ts';
 import { pluginKeybindingContributionIssue } from '../contributions/keybindings.ts';
 import { pluginLanguageContributionIssue } from '../contributions/languages.ts';
@@ -21,7 +20,6 @@ import {
   type PluginProcessReferences,
 } from '../contributions/servers.ts';
 import { pluginSettingPresentationIssue } from '../contributions/setting-presentation.ts';
-import { pluginSettingContributionIssue } from '../contributions/settings.ts';
 import { pluginSnippetContributionIssue } from '../contributions/snippets.ts';
 import { pluginTerminalAdvisorContributionIssue } from '../contributions/terminal-advisors.ts';
 import { pluginSidePanelContributionIssue, pluginViewContributionIssue } from '../contributions/views.ts';
@@ -29,28 +27,15 @@ import { pluginDefaultLocaleIssue, pluginLocaleContributionIssue } from '../loca
 import { manifestIssue, type PluginManifestIssue } from '../manifest-issue.ts';
 import {
   manifestContribution,
+  manifestIds,
   manifestProperty,
   manifestRows,
   type PluginManifestRecord,
 } from '../manifest-reading.ts';
 import type { PluginContributionKind } from '../manifest.ts';
-import type { PluginManifestRule, PluginManifestRuleContext } from './rule.ts';
+import { ruleOf, type PluginManifestRule } from './rule.ts';
 
 const MAX_PLUGIN_TERMINAL_LOCATIONS = 8;
-
-type KindTest = (
-  value: unknown,
-  manifest: PluginManifestRecord,
-  context: PluginManifestRuleContext,
-) => PluginManifestIssue | null;
-
-/** The rule of one kind under "contributes". */
-export function ruleOf(kind: PluginContributionKind, test: KindTest): PluginManifestRule {
-  return {
-    contributes: [kind],
-    issue: (manifest, context) => test(manifestContribution(manifest, kind), manifest, context),
-  };
-}
 
 export const localesRule: PluginManifestRule = {
   fields: ['defaultLocale'],
@@ -61,12 +46,6 @@ export const localesRule: PluginManifestRule = {
       pluginDefaultLocaleIssue(defaultLocale, locales),
   ),
 };
-
-export const commandsRule = ruleOf('commands', (commands, manifest) =>
-  pluginCommandContributionIssue(commands, actionSlotAuthorities(manifest)),
-);
-
-export const settingsRule = ruleOf('settings', pluginSettingContributionIssue);
 
 export const viewsRule = ruleOf('views', pluginViewContributionIssue);
 
@@ -142,7 +121,7 @@ export const settingPresentationRule: PluginManifestRule = {
 export const languageServersRule = ruleOf('languageServers', (servers, manifest) => {
   const languages = new Set([
     ...Object.keys(EXTENSIONS_BY_LANGUAGE),
-    ...idsOf(manifestContribution(manifest, 'languages')),
+    ...manifestIds(manifestContribution(manifest, 'languages')),
   ]);
   return pluginLanguageServerContributionIssue(servers, { ...processesOf(manifest), languages });
 });
@@ -156,13 +135,9 @@ function commandRuleOf(
   kind: PluginContributionKind,
   test: (value: unknown, commandIds: ReadonlySet<string>) => PluginManifestIssue | null,
 ): PluginManifestRule {
-  return ruleOf(kind, (value, manifest) => test(value, idsOf(manifestContribution(manifest, 'commands'))));
+  return ruleOf(kind, (value, manifest) => test(value, manifestIds(manifestContribution(manifest, 'commands'))));
 }
 
 function processesOf({ sidecars, nativeProfiles }: PluginManifestRecord): PluginProcessReferences {
-  return { sidecars: idsOf(sidecars), nativeProfiles: idsOf(nativeProfiles) };
-}
-
-function idsOf(rows: unknown): Set<string> {
-  return new Set(manifestRows(rows).flatMap(({ id }) => (typeof id === 'string' ? [id] : [])));
+  return { sidecars: manifestIds(sidecars), nativeProfiles: manifestIds(nativeProfiles) };
 }

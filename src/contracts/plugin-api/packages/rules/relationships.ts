@@ -13,8 +13,7 @@ import {
 } from '../dependencies/graph.ts';
 import { MAX_PLUGIN_PRIVATE_HTTP_TARGETS } from '../limits.ts';
 import { pluginManifestProcessBoundaryIssue } from '../process-boundary.ts';
-import { ruleOf } from './contributions.ts';
-import type { PluginManifestRule } from './rule.ts';
+import { ruleOf, type PluginManifestRule } from './rule.ts';
 
 export const processBoundaryRule: PluginManifestRule = {
   fields: ['processIsolation', 'privateHttp'],

@@ -1,5 +1,5 @@
 import type { PluginManifestIssue } from '../manifest-issue.ts';
-import type { PluginManifestRecord } from '../manifest-reading.ts';
+import { manifestContribution, type PluginManifestRecord } from '../manifest-reading.ts';
 import type { PluginContributionKind, PluginManifest } from '../manifest.ts';
 
 export interface PluginManifestOptions {
@@ -23,4 +23,18 @@ export interface PluginManifestRule {
   readonly contributes?: readonly PluginContributionKind[];
   /** Asked for every manifest, also one without the block. The rules before it have passed; it must not throw. */
   issue(manifest: PluginManifestRecord, context: PluginManifestRuleContext): PluginManifestIssue | null;
+}
+
+type KindTest = (
+  value: unknown,
+  manifest: PluginManifestRecord,
+  context: PluginManifestRuleContext,
+) => PluginManifestIssue | null;
+
+/** The rule of one kind under "contributes". */
+export function ruleOf(kind: PluginContributionKind, test: KindTest): PluginManifestRule {
+  return {
+    contributes: [kind],
+    issue: (manifest, context) => test(manifestContribution(manifest, kind), manifest, context),
+  };
 }

@@ -1,3 +1,4 @@
+import * as commands from './commands.ts';
 import * as contributions from './contributions.ts';
 import { identityRule } from './identity.ts';
 import * as packaged from './package.ts';
@@ -25,8 +26,11 @@ export const PLUGIN_MANIFEST_RULES: readonly PluginManifestRule[] = [
   relationships.agentContributionsRule,
   relationships.agentRequirementsRule,
   // What it puts into the workbench
-  contributions.commandsRule,
-  contributions.settingsRule,
+  commands.commandsRule,
+  commands.toolbarRule,
+  commands.activityActionsRule,
+  commands.settingsRule,
+  commands.themesRule,
   contributions.localesRule,
   contributions.viewsRule,
   contributions.sidePanelsRule,

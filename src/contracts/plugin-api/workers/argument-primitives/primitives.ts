@@ -1,5 +1,6 @@
 /** The smallest checks of the worker protocol. Like all of them they answer true or false and never throw. */
 import { isPlainRecord } from '../../../shared/channels/checks.ts';
+import { utf8Length } from '../../../shared/json/utf8.ts';
 import { PLUGIN_WORKER_LIMITS, PLUGIN_WORKER_PATH_LENGTH, PLUGIN_WORKER_PICK_LIMITS } from '../limits.ts';
 
 const IDENTIFIER = /^[A-Za-z0-9_-][A-Za-z0-9_.:/@-]*$/;
@@ -71,4 +72,29 @@ export function isLocalizedTextValue(
     texts.some(([language]) => language === 'en') &&
     texts.every(([language, text]) => LANGUAGE_CODE_RE.test(language) && isNonEmptyString(text, max))
   );
+}
+
+export function utf8TextWithin(value: unknown, maxBytes: number): value is string {
+  return isString(value, maxBytes) && utf8Length(value) <= maxBytes;
+}
+
+/** Its own keys, symbols among them, are exactly these, and each is an enumerable member that isn't computed. */
+export function hasExactKeys(value: object, keys: readonly string[]): boolean {
+  return Reflect.ownKeys(value).length === keys.length && keys.every((key) => isPlainMember(value, key));
+}
+
+/** The elements of a list of at most so many that has no hole, no computed element and no other member. */
+export function exactArrayValues(value: unknown, max: number): readonly unknown[] | null {
+  if (!Array.isArray(value) || value.length > max || Reflect.ownKeys(value).length !== value.length + 1) return null;
+  return [...value.keys()].every((index) => isPlainMember(value, index)) ? [...value] : null;
+}
+
+function isPlainMember(container: object, key: PropertyKey): boolean {
+  const member = Object.getOwnPropertyDescriptor(container, key);
+  return member?.enumerable === true && 'value' in member;
+}
+
+/** The record itself; anything else counts as an empty one. */
+export function membersOf(value: unknown): Readonly<Record<string, unknown>> {
+  return isRecord(value) ? value : {};
 }

@@ -101,3 +101,23 @@ export function argumentList<const T extends readonly AnyTest[]>(...tests: T): T
   return (value): value is { [K in keyof T]: Tested<T[K]> } =>
     Array.isArray(value) && value.length <= tests.length && tests.every((test, index) => test(value[index]));
 }
+
+/** An argument list whose first positions must all be there, also one whose check passes an absent value. */
+export function atLeast<T extends readonly unknown[]>(count: number, list: Test<T>): Test<T> {
+  return having(list, (values) => values.length >= count);
+}
+
+/** A record with at least one member. */
+export function nonEmpty<T extends object>(record: Test<T>): Test<T> {
+  return having(record, (members) => Object.keys(members).length > 0);
+}
+
+/** The test of a record's keys by a pattern that bounds their length itself. */
+export function matching(pattern: RegExp): (key: string) => boolean {
+  return (key) => pattern.test(key);
+}
+
+/** A record in which at most one of these members is there. */
+export function exclusive<T extends object>(record: Test<T>, ...keys: readonly (keyof T)[]): Test<T> {
+  return having(record, (members) => keys.filter((key) => members[key] !== undefined).length <= 1);
+}

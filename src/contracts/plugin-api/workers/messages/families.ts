@@ -1,4 +1,5 @@
 /** Every family of worker messages: one line for each. `git` merges additions by itself. */
+export { agents } from './agents.ts';
 export { broker } from './broker.ts';
 export { editor } from './editor.ts';
 export { hostHousekeeping, logicalMessages, workerHousekeeping } from './housekeeping.ts';

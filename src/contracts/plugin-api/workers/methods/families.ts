@@ -1,2 +1,13 @@
 /** Every family of broker methods: one line for each. `git` merges additions by itself. */
+export { agents } from './agents.ts';
+export { chrome } from './chrome.ts';
 export { dialogs } from './dialogs.ts';
+export { documents, views } from './documents.ts';
+export { editor } from './editor.ts';
+export { files } from './files.ts';
+export { network } from './network.ts';
+export { processes } from './processes.ts';
+export { services } from './services.ts';
+export { storage } from './storage.ts';
+export { streams } from './streams.ts';
+export { terminals } from './terminals.ts';

@@ -3,6 +3,8 @@ import { packageFiles } from './plugin-errors/package-files.ts';
 import { access } from './plugin-errors/access.ts';
 import { activation } from './plugin-errors/activation.ts';
 import { commands } from './plugin-errors/commands.ts';
+import { tiers } from './plugin-errors/tiers.ts';
+import { rows } from './plugin-errors/rows.ts';
 import { manifest } from './plugin-errors/manifest.ts';
 import { locales } from './plugin-errors/locales.ts';
 import { views } from './plugin-errors/views.ts';
@@ -24,6 +26,8 @@ export const pluginErrors = {
   ...access,
   ...activation,
   ...commands,
+  ...tiers,
+  ...rows,
   // What a plugin puts into the workbench
   ...locales,
   ...views,

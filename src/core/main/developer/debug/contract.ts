@@ -1,9 +1,8 @@
-/** What the host's debugging takes from other features. They come as the third argument of `composeDebug`. */
+/** What the host's debugging takes from other features. They come as the last argument of `composeDebug`. */
 import type { Readable, Writable } from 'node:stream';
 import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
 import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import type { Environment } from '../../platform/process/environment.ts';
 import type { KillableChild } from '../../platform/process/process-tree.ts';
 
 /** The command of the adapter that runs inside the Java language server: nothing is started for it. */
@@ -46,30 +45,6 @@ export type ResolveAdapterLaunch = (
   context?: DebugStartContext,
 ) => Promise<ResolvedDebugLaunch>;
 
-export type DebugToolchain = 'python' | 'node';
-
-/** What a launch needs of the developer environment. */
-export interface DebugEnvironment {
-  snapshotFor(root: string): Promise<{
-    readonly workspaceId: string;
-    readonly generation: number;
-    readonly languages: readonly { readonly language: string; readonly bindingId: string | null }[];
-  }>;
-  resolveForStart(
-    binding: { workspaceId: string; generation: number; language: DebugToolchain; bindingId: string },
-    signal?: AbortSignal,
-  ): Promise<{ readonly executablePath: string; readonly version: string | null }>;
-  terminalLaunchEnvironment(root: string): Environment;
-}
-
-export interface EnvironmentPlanOptions {
-  readonly workspaceRoot: string;
-  readonly envFile: string | null;
-  readonly explicitEnv: Readonly<Record<string, string>>;
-  readonly inheritedEnv: Readonly<Record<string, string>>;
-  readonly authorize: (path: string) => string;
-}
-
 export interface CompiledTarget {
   readonly program: string;
   readonly cwd: string;
@@ -104,8 +79,6 @@ export interface TestDebugLaunch {
 
 /** Those that name a page are called inside a call of that window. */
 export interface DebugCollaborators {
-  readonly environmentFor: (page: Page) => DebugEnvironment | Promise<DebugEnvironment>;
-  readonly resolveProcessEnvironmentPlan: (options: EnvironmentPlanOptions) => Promise<{ readonly env: Environment }>;
   /** Install progress goes to that page, on "pkg:install-progress". */
   readonly resolveAdapterLaunch: (
     page: Page,

@@ -1,5 +1,6 @@
 /** Asks the listed executables for their versions. What came with the project is run only once it is selected. */
 import {
+  ENVIRONMENT_LANGUAGE_NAMES as LANGUAGE_NAMES,
   type EnvironmentLanguage,
   isRunToolchainLanguage,
   MAX_ENVIRONMENT_LABEL_CHARS,
@@ -26,7 +27,6 @@ export interface DiscoveryOptions extends ListingOptions {
   readonly probeTimeoutMs?: number | undefined;
 }
 
-const LANGUAGE_NAMES = { python: 'Python', node: 'Node.js', go: 'Go', dotnet: '.NET', java: 'Java', php: 'PHP' };
 const CLAIMED_VERSION = /^version(?:_info)?[ \t]*=[ \t]*(\d{1,9}(?:\.\d{1,9}){1,2})/m;
 
 async function probe(

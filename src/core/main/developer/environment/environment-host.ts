@@ -100,12 +100,16 @@ export class DeveloperEnvironmentHost implements ToolchainSource {
     return await this.#select(await this.#ensureWorkspace(workspaceRoot), patch);
   }
 
-  /** Catches up with selections that were changed elsewhere: on the settings screen, or in another window. */
-  async followSelections(): Promise<void> {
+  /** Catches up with selections that were changed elsewhere: on the settings screen, or in another window. Answers whether there were any. */
+  async followSelections(): Promise<boolean> {
+    let changed = false;
     for (const entry of this.#entries.values()) {
       await entry.ready;
-      if (this.#holds(entry) && entry.resolver.isBehindSelections()) await entry.resolver.refresh();
+      if (!this.#holds(entry) || !entry.resolver.isBehindSelections()) continue;
+      changed = true;
+      await entry.resolver.refresh();
     }
+    return changed;
   }
 
   async setActiveWorkspace(folder: string | null): Promise<Snapshot> {

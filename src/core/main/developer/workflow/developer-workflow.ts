@@ -23,9 +23,10 @@ export interface DeveloperWorkflowPorts {
   readonly environment: Omit<EnvironmentHostPorts, 'getSelections' | 'persistSelection' | 'searchEnvironment'>;
   /** A selection, the active folder or the roots have changed. */
   readonly invalidateDebugAdapters: () => void;
-  /** Each ends what it has for roots other than these. */
-  readonly retainers: readonly ((roots: readonly string[]) => unknown)[];
 }
+
+/** Ends what it has for roots other than these, and may answer a promise of that. */
+export type RootRetainer = (roots: readonly string[]) => unknown;
 
 export interface LaunchEnvironmentRequest {
   readonly workspaceRoot: string;
@@ -41,6 +42,8 @@ export class DeveloperWorkflow {
   readonly environment: DeveloperEnvironmentHost;
   readonly #ports: DeveloperWorkflowPorts;
   readonly #attachments = new PerRootMap<object>();
+  readonly #retainers: RootRetainer[] = [];
+  #disposed = false;
 
   constructor(ports: DeveloperWorkflowPorts) {
     this.#ports = ports;
@@ -121,28 +124,36 @@ export class DeveloperWorkflow {
 
   /** Somebody has changed settings, which may be selections. */
   followSettings(): void {
-    this.environment.followSelections().catch(warnOfRefresh);
+    this.environment
+      .followSelections()
+      .then((changed) => changed && this.#ports.invalidateDebugAdapters(), warnOfRefresh);
+  }
+
+  /** For work that is tied to a root, such as a profile or a coverage import. At the window's end no root is left. */
+  retainWith(retain: RootRetainer): void {
+    this.#retainers.push(retain);
   }
 
   /** Ends what the window has for all other roots, whatever fails on the way. */
-  async retainEnvironmentWorkspaces(folders: readonly string[], isLive: () => boolean): Promise<void> {
+  async retainEnvironmentWorkspaces(folders: readonly string[]): Promise<void> {
     const roots = folders.flatMap((folder) => this.workspaceRoot(folder) ?? []);
     this.#attachments.retain(roots);
     for (const root of roots) this.workspaceAttachment(root);
     try {
       await runConcurrentCleanup('Detached developer workflow cleanup', [
-        ...this.#ports.retainers.map((retain) => () => retain(roots)),
+        ...this.#retainers.map((retain) => () => retain(roots)),
         () => this.environment.retainWorkspaceRoots(roots),
       ]);
     } finally {
-      if (isLive()) this.syncEnvironmentWorkspace();
+      if (!this.#disposed) this.syncEnvironmentWorkspace();
     }
   }
 
   dispose(): Promise<void> {
+    this.#disposed = true;
     this.#attachments.clear();
     return runConcurrentCleanup('Developer workflow cleanup', [
-      ...this.#ports.retainers.map((retain) => () => retain([])),
+      ...this.#retainers.map((retain) => () => retain([])),
       () => this.environment.dispose(),
     ]);
   }

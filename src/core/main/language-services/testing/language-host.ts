@@ -20,6 +20,7 @@ export const APPLICATION = fileURLToPath(new URL('../../../../..', import.meta.u
 const WORKERS = {
   'protocol-json': '../protocol/protocol-json.worker.ts',
   'markdown-tokens': '../markdown/markdown-tokens.worker.ts',
+  'process-exec': '../../platform/process/process-exec.worker.ts',
 };
 
 /** A server for ".x" files that follows a script. */

@@ -1,5 +1,3 @@
-/** Room for a plugin's id, its namespace and the marks of a move between packages. */
-export const MAX_SECRET_KEY_LENGTH = 512;
 /** Certificates and key files fit; whole documents belong elsewhere. */
 export const MAX_SECRET_VALUE_LENGTH = 65_536;
 export const MAX_SECRET_ENTRIES = 4096;

@@ -1,10 +1,9 @@
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { MessageVariables } from '#contracts/shared/i18n/message-format.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { isSecretKey, MAX_SECRET_KEY_LENGTH } from '#contracts/shared/settings/secret-keys.ts';
 import { fileError } from '../../filesystem/file-errors.ts';
-import { MAX_SECRET_ENTRIES, MAX_SECRET_KEY_LENGTH, MAX_SECRET_VALUE_LENGTH } from './limits.ts';
-
-const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
+import { MAX_SECRET_ENTRIES, MAX_SECRET_VALUE_LENGTH } from './limits.ts';
 
 /** A refusal that the person reads in their language; its code is the message's key. */
 export function secretRefusal(key: MessageKey, variables?: MessageVariables, cause?: unknown): Error {
@@ -13,10 +12,6 @@ export function secretRefusal(key: MessageKey, variables?: MessageVariables, cau
 
 export function storeFull(): Error {
   return secretRefusal('ipcErrors.secretStoreFull', { max: MAX_SECRET_ENTRIES });
-}
-
-export function isSecretKey(key: unknown): key is string {
-  return typeof key === 'string' && key !== '' && key.length <= MAX_SECRET_KEY_LENGTH && !CONTROL_CHARACTER.test(key);
 }
 
 export function isSecretValue(value: unknown): value is string {

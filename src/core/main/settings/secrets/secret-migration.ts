@@ -1,4 +1,4 @@
-import { isSecretKey } from './secret-errors.ts';
+import { isSecretKey } from '#contracts/shared/settings/secret-keys.ts';
 import type { SecretsMap } from './secrets-file.ts';
 
 /** Moves a plugin's secrets to new names while its data moves to a new version. */

@@ -1,7 +1,10 @@
 import { composeCode } from './compose-code.ts';
 import { composeEdits } from './compose-edits.ts';
+import { composeEnvironment } from './compose-environment.ts';
+import { composeNavigation } from './compose-navigation.ts';
 import { composePreview } from './compose-preview.ts';
 import { composeRunning } from './compose-running.ts';
+import { composeSymbols } from './compose-symbols.ts';
 import { composeTerminals } from './compose-terminals.ts';
 import type { WorkbenchServices } from './contract.ts';
 
@@ -12,7 +15,10 @@ import type { WorkbenchServices } from './contract.ts';
 export function joinFeatures(services: WorkbenchServices): void {
   const { join, product } = services;
   const edits = join(composeEdits(services));
-  join(composeCode(services, edits));
+  const code = join(composeCode(services, edits));
+  join(composeSymbols(services, code));
+  join(composeNavigation(services, code));
+  join(composeEnvironment(services, code));
   join(composeTerminals(services));
   join(composePreview(services));
   join(composeRunning(services));

@@ -9,6 +9,7 @@ import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
 import type { EditorHandle, NavigationMethod } from '../contract.ts';
 import { diagnosticGutter } from '../diagnostics/diagnostic-gutter.ts';
 import { FORMAT_ON_SAVE_WAIT_MS } from '../language-services/limits.ts';
+import { WorkbenchReferences } from '../navigation/routes.ts';
 import type { DedicatedRefactoring } from '../refactoring/actions/refactorings.ts';
 import { createCodeContext } from './code-context.ts';
 import type { CodeServices } from './code-services.ts';
@@ -26,6 +27,7 @@ export class CodeWorkbenchController {
   readonly diagnostics: DiagnosticsStore;
   readonly diagnosticPublications: DiagnosticPublications;
   readonly installs = new LanguageServerInstalls();
+  readonly references: WorkbenchReferences;
   readonly #notices: InstallNotices;
   #loading: Promise<CodeServices> | undefined;
   #services: CodeServices | undefined;
@@ -38,6 +40,10 @@ export class CodeWorkbenchController {
     this.context = createCodeContext(ports);
     this.diagnostics = new DiagnosticsStore(ports.paths.comparable);
     this.diagnosticPublications = new DiagnosticPublications(ports, this.diagnostics);
+    this.references = new WorkbenchReferences(this.context, {
+      runReferencesCommand: (...values) => this.run(({ navigation }) => navigation.runReferencesCommand(...values)),
+      typeHierarchyAvailable: (tabId) => this.#services?.navigation.typeHierarchyAvailable(tabId) ?? false,
+    });
     this.#notices = new InstallNotices(ports.notify);
   }
 

@@ -10,7 +10,7 @@ import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import type { PathComparison } from '#core/shared/platform/path-comparison.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
-import type { EditorHandle, NavigationMethod } from '../contract.ts';
+import type { EditorHandle, EditorServices, NavigationMethod } from '../contract.ts';
 import type { AssistantEntryFactory } from '../refactoring/actions/contract.ts';
 import type { ReviewOptions, ReviewOutcome } from '../refactoring/contract.ts';
 
@@ -29,6 +29,8 @@ export type LanguageHost = Pick<
   | 'onLspDiagnostics'
   | 'onLspApplyEdit'
   | 'onLspInstallProgress'
+  | 'devQualityFacts'
+  | 'devQualityFormat'
   | 'rename'
   | 'readDir'
   | 'statFile'
@@ -87,22 +89,6 @@ export interface CodeFacts {
   onFacts(filePath: string, listener: () => void): () => void;
 }
 
-/** "fallback": Prettier knows the kind of file, but the project does not configure it. */
-export type PrettierApplicability = 'applicable' | 'fallback' | 'inapplicable';
-
-/** The host's formatter. Paths are relative to the root, with "/" between their parts. */
-export interface CodePrettier {
-  devQualityFacts(workspaceRoot: string, path: string): Promise<{ readonly applicability: PrettierApplicability }>;
-  devQualityFormat(request: {
-    readonly workspaceRoot: string;
-    readonly path: string;
-    readonly content: string;
-  }): Promise<
-    | { readonly ok: true; readonly formatted: string; readonly changed: boolean }
-    | { readonly ok: false; readonly failureCode: string; readonly reason: string }
-  >;
-}
-
 export interface DiagnosticAssistantPorts {
   /** Explains a finding, or fixes it. */
   readonly diagnosticAssistant?: ((filePath: string, diagnostic: LspDiagnostic, fix: boolean) => void) | undefined;
@@ -122,7 +108,6 @@ export interface CodeNeighbours extends DiagnosticAssistantPorts {
   /** With this, the entry points of programs get lenses. */
   readonly runActiveFile?: ((debug: boolean) => unknown) | undefined;
   readonly codeFacts?: CodeFacts | undefined;
-  readonly prettier?: CodePrettier | undefined;
   readonly coverageGutterExtension?: (() => Extension) | undefined;
   readonly profileGutterExtension?: (() => Extension) | undefined;
 }
@@ -144,7 +129,11 @@ export interface CodeWorkbenchPorts extends CodeNeighbours {
   readonly editorsForFile: (filePath: string) => readonly EditorHandle[];
   readonly editorSessionCurrent: (tabId: string, receipt: symbol) => boolean;
   /** Shows a file, and answers its tab once it is read. */
-  readonly openFile: (filePath: string) => Promise<string>;
+  readonly openFile: (filePath: string, options?: { readonly activate: boolean }) => Promise<string>;
+  /** A file's text on disk, with line feeds only; null if it is longer or can't be read. */
+  readonly readText: (filePath: string, maxBytes: number) => Promise<string | null>;
+  readonly saveTab: (tabId: string) => Promise<unknown>;
+  readonly editorServices: EditorServices;
   /** Brings into editors the unsaved texts that wait in tabs which nobody looked at yet. */
   readonly loadUnsaved: () => Promise<void>;
   /** A file or folder was moved on disk: its tabs follow. */

@@ -2,8 +2,10 @@ import './language-services.css';
 import { startCompletion } from '@codemirror/autocomplete';
 import type { Extension } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
+import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
 import type {
   CodeContext,
   CodeDecorations,
@@ -100,6 +102,21 @@ export class LanguageFeatureController {
         { key: 'Mod-Space', run: startCompletion },
       ]),
     ];
+  }
+
+  /** What changes the code at a place, for the editor's menu. */
+  editingMenuItems(tabId: string, offset: number): MenuEntry[] {
+    const actions = {
+      'rename-symbol': () => this.renameSymbol(tabId),
+      'quick-fix': () => this.showCodeActions(tabId, offset),
+      refactor: () => this.actions.show(tabId, 'refactor'),
+      'organize-imports': () => this.actions.organizeImports(tabId),
+      'format-document': () => this.formatDocument(tabId),
+    };
+    return (Object.keys(actions) as (keyof typeof actions)[]).map((command) => ({
+      label: t(`commands.${command}`),
+      action: () => this.#context.runBackground(command, actions[command]),
+    }));
   }
 
   documentContext(tabId: string): LspDocument | null {

@@ -25,5 +25,3 @@ export const FILE_MOVE_EDIT_WAIT_MS = 10_000;
 
 /** A save waits no longer for its formatter. */
 export const FORMAT_ON_SAVE_WAIT_MS = 2000;
-/** Some formatters send an edit for every gap between two words of a long file. */
-export const MAX_FORMAT_EDITS = 200_000;

@@ -6,6 +6,7 @@ import {
   type Transaction,
   type TransactionSpec,
 } from '@codemirror/state';
+import { Decoration, EditorView } from '@codemirror/view';
 import type { LspLinkedEditingRanges } from '#contracts/shared/lsp/presentation.ts';
 import type { Span } from '../../contract.ts';
 import type { EditorChange } from '../text-edit-changes.ts';
@@ -23,6 +24,7 @@ export const typingEdit = Annotation.define<true>();
 
 export const setLinkedRanges = StateEffect.define<LinkedRanges | null>();
 
+const LINKED_MARK = Decoration.mark({ class: 'cm-lsp-linked' });
 const DEFAULT_WORD = /^[\p{L}\p{N}_$.:-]*$/u;
 
 export const linkedRangesField = StateField.define<LinkedRanges | null>({
@@ -38,6 +40,11 @@ export const linkedRangesField = StateField.define<LinkedRanges | null>({
     if (selection && !ranges.some((range) => holds(range, selection.main.head))) return null;
     return docChanged ? { ...before, ranges } : before;
   },
+  provide: (field) =>
+    EditorView.decorations.from(field, (linked) => {
+      const filled = linked?.ranges.filter(({ from, to }) => from < to) ?? [];
+      return Decoration.set(filled.map(({ from, to }) => LINKED_MARK.range(from, to)), true);
+    }),
 });
 
 function holds({ from, to }: Span, offset: number): boolean {

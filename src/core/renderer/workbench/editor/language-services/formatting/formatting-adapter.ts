@@ -1,123 +1,91 @@
-import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
+import { isolateHistory } from '@codemirror/commands';
+import type { EditorState } from '@codemirror/state';
+import { FORMAT_FAILURE_CODES, type FormatApplicability } from '#contracts/shared/developer/quality.ts';
+import { isMessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { LspRange } from '#contracts/shared/lsp/protocol.ts';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
-import { withSlashes } from '#core/shared/files/path-relation.ts';
+import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
 import { languageServerForPathCapability } from '#core/shared/lsp/capabilities.ts';
 import { selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
 import { positionAtOffset } from '../../base/positions.ts';
-import type {
-  CodeContext,
-  CodeFormatting,
-  FormatOptions,
-  LanguageRequester,
-  PrettierApplicability,
-} from '../../code/contract.ts';
+import type { CodeContext, CodeFormatting, FormatOptions, LanguageRequester } from '../../code/contract.ts';
 import {
   DocumentFormattingWorkflow,
-  FORMAT_FAILURE_CODES,
-  STALE_FORMAT,
+  type FormatFailure,
   type FormatProvider,
-  type FormatResult,
+  selectFormatOwner,
+  STALE,
 } from './formatting-workflow.ts';
 
-/** How the host's formatter names a file. */
+type Ports = Pick<CodeContext, 'host' | 'resolve' | 'workspaceFolders' | 'settings' | 'languageServers' | 'notify'>;
+
 interface WorkspaceDocument {
   readonly workspaceRoot: string;
   readonly path: string;
 }
 
-/** Any other reason is shown as it came. */
-const REASON_TEXT = new Map<string, MessageKey>([
-  ['provider-unavailable', 'language.formatReason.noFormatter'],
-  ['inapplicable-document', 'language.formatReason.noFormatter'],
-  ['no-workspace', 'language.formatReason.outside'],
-  ['unauthorized-path', 'language.formatReason.outside'],
-  ['document-too-large', 'language.formatReason.tooLarge'],
-  ['output-too-large', 'language.formatReason.tooLarge'],
-  ['provider-failed', 'language.formatReason.failed'],
-  ['plugin-unavailable', 'language.formatReason.plugin'],
-  ['syntax-error', 'language.formatReason.syntax'],
-  ['config-invalid', 'language.formatReason.configuration'],
-  ['timeout', 'language.formatReason.timeout'],
-  ['cancelled', 'language.formatReason.cancelled'],
-  ['invalid-edits', 'language.formatReason.invalidEdits'],
-]);
-
-/** A project's own choice of Prettier wins; without one, Prettier serves the files that no server formats. */
-export function selectFormatOwner(prettier: PrettierApplicability, hasServer: boolean): 'prettier' | 'lsp' | 'none' {
-  if (prettier === 'applicable') return 'prettier';
-  if (hasServer) return 'lsp';
-  return prettier === 'fallback' ? 'prettier' : 'none';
-}
-
-/** Formats a document with its one owner, as one step of undo, and only if nothing has changed meanwhile. */
+/** Formats with one owner for each document, and applies an answer only to the very text that it was made from. */
 export class WorkbenchFormattingAdapter implements CodeFormatting {
-  readonly #context: CodeContext;
-  readonly #requests: LanguageRequester;
-  readonly #formatting = new DocumentFormattingWorkflow();
-  /** Of the documents whose own server restarted. */
+  readonly #ports: Ports;
+  readonly #requests: Pick<LanguageRequester, 'documentContext' | 'outcome'>;
+  readonly #workflow = new DocumentFormattingWorkflow();
+  /** A document's generation never comes back, so no answer from before a restart matches after it. */
   readonly #generations = new Map<string, number>();
   #providerGeneration = 0;
   #highestGeneration = 0;
   #formatRevision = 0;
 
-  constructor(context: CodeContext, requests: LanguageRequester) {
-    this.#context = context;
+  constructor(ports: Ports, requests: Pick<LanguageRequester, 'documentContext' | 'outcome'>) {
+    this.#ports = ports;
     this.#requests = requests;
   }
 
   async formatDocument(tabId: string, { silent, whole, signal }: FormatOptions = {}): Promise<boolean> {
-    const { resolve, languageServers, workspaceFolders } = this.#context;
+    const { resolve, languageServers } = this.#ports;
     const target = resolve(tabId);
-    if (!target || target.handle.view.state.readOnly) return false;
+    if (!target) return false;
     const { filePath, handle } = target;
-    const notify = (message: string, isError = false): void => {
-      if (!silent) this.#context.notify(message, isError);
+    const { view } = handle;
+    const { state } = view;
+    const tell = (message: string, isError = false): void => {
+      if (!silent) this.#ports.notify(message, isError);
     };
-    const fail = (reason: string): false => {
-      const key = REASON_TEXT.get(reason);
-      notify(t('language.formatFailed', { reason: key ? t(key) : reason }), true);
+    const fail = (failure: Pick<FormatFailure, 'reason' | 'file'>): false => {
+      tell(t('language.formatFailed', { reason: describe(failure) }), true);
       return false;
     };
-    if (handle.largeFile) return fail('document-too-large');
-    const served = this.#requests.documentContext(tabId);
-    const document = served ?? {
-      filePath,
-      languageId: '',
-      text: handle.getDoc(),
-      workspaceFolders: workspaceFolders(),
-    };
-    const { doc, selection } = handle.view.state;
-    const { languageId, text } = document;
-    const snapshot = { documentId: tabId, filePath, languageId, revision: ++this.#formatRevision, text };
-    const generation = this.#generationOf(tabId);
-    const isCurrent = (): boolean =>
-      !signal?.aborted &&
-      resolve(tabId)?.handle === handle &&
-      this.#generationOf(tabId) === generation &&
-      handle.view.state.doc.eq(doc);
+    if (state.readOnly) return fail({ reason: 'read-only' });
+    if (handle.largeFile) return fail({ reason: 'document-too-large' });
 
-    const inWorkspace = this.#workspaceDocument(filePath);
-    const hasServer = !!served && languageServerForPathCapability(languageServers(), filePath, 'format') !== null;
-    const owner = selectFormatOwner(await this.#applicability(inWorkspace), hasServer);
-    // A request would bring the servers back to the text of before.
-    if (!isCurrent()) return false;
-    if (owner === 'none') return fail('provider-unavailable');
-    const { from, to, empty } = selection.main;
-    const range = empty || whole ? undefined : { start: positionAtOffset(doc, from), end: positionAtOffset(doc, to) };
-    const provider: FormatProvider = {
-      id: owner,
-      generation,
-      format: () => (owner === 'lsp' ? this.#askServer(document, range, isCurrent) : this.#askHost(inWorkspace, text)),
+    const served = this.#requests.documentContext(tabId);
+    const snapshot = {
+      documentId: tabId,
+      revision: ++this.#formatRevision,
+      text: served?.text ?? state.doc.toString(),
     };
-    const answer = await this.#formatting.run(snapshot, provider);
+    const generation = this.#generationOf(tabId);
+    const isCurrent = (): boolean => {
+      const now = resolve(tabId);
+      const isSameEditor = now?.handle === handle && handle.view === view && now.filePath === filePath;
+      return !signal?.aborted && isSameEditor && this.#generationOf(tabId) === generation && view.state.doc.eq(state.doc);
+    };
+    const document = this.#workspaceDocument(filePath);
+    const hasServer =
+      served !== null && languageServerForPathCapability(languageServers(), filePath, 'format') !== null;
+    const owner = selectFormatOwner(await this.#applicability(document), hasServer);
+    // A server must not be sent a text that the editor has left behind.
     if (!isCurrent()) return false;
-    if (!answer.ok) return answer.code !== 'format_document_stale' && fail(answer.reason);
-    const { changed, changes } = answer.transaction;
-    if (changed) handle.view.dispatch({ changes, userEvent: 'format' });
-    notify(t(changed ? 'language.formatted' : 'language.formatNoChanges'));
-    return changed;
+    const provider =
+      owner === 'lsp' ? served && this.#server(served, state, whole, isCurrent) : document && this.#prettier(document);
+    if (owner === 'none' || !provider) return fail({ reason: 'provider-unavailable' });
+
+    const outcome = await this.#workflow.run(snapshot, provider);
+    if (!isCurrent()) return false;
+    if (!outcome.ok) return outcome.code === 'format_document_stale' ? false : fail(outcome);
+    const { changes } = outcome;
+    if (changes.length > 0) view.dispatch({ changes, userEvent: 'format', annotations: isolateHistory.of('full') });
+    tell(t(changes.length > 0 ? 'language.formatted' : 'language.formatNoChanges'));
+    return changes.length > 0;
   }
 
   reset(): void {
@@ -127,63 +95,70 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
 
   resetFor(tabIds: readonly string[]): void {
     for (const tabId of tabIds) {
-      const generation = this.#generationOf(tabId) + 1;
-      this.#generations.set(tabId, generation);
-      this.#highestGeneration = Math.max(this.#highestGeneration, generation);
-      this.#formatting.invalidate(tabId);
+      this.#generations.set(tabId, ++this.#highestGeneration);
+      this.#workflow.invalidate(tabId);
     }
   }
 
   dispose(): void {
     this.reset();
-    this.#formatting.dispose();
+    this.#workflow.invalidate();
   }
 
   #generationOf(tabId: string): number {
     return this.#generations.get(tabId) ?? this.#providerGeneration;
   }
 
-  #workspaceDocument(filePath: string): WorkspaceDocument | undefined {
-    const selection = selectRootForPath(this.#context.workspaceFolders(), filePath, this.#context.host.platform);
-    if (selection.state !== 'selected') return undefined;
-    const workspaceRoot = selection.root.path;
-    const rootLength = withSlashes(workspaceRoot).replace(/\/+$/, '').length;
-    return { workspaceRoot, path: withSlashes(filePath).slice(rootLength + 1) };
+  #workspaceDocument(filePath: string): WorkspaceDocument | null {
+    const { platform } = this.#ports.host;
+    const selection = selectRootForPath(this.#ports.workspaceFolders(), filePath, platform);
+    if (selection.state !== 'selected') return null;
+    const path = workspaceRelativeDocumentPath(selection.root.path, filePath, platform);
+    return path === null ? null : { workspaceRoot: selection.root.path, path };
   }
 
-  async #applicability(document: WorkspaceDocument | undefined): Promise<PrettierApplicability> {
-    const { prettier } = this.#context;
-    if (!document || !prettier) return 'inapplicable';
-    const facts = await prettier.devQualityFacts(document.workspaceRoot, document.path).catch(() => undefined);
+  async #applicability(document: WorkspaceDocument | null): Promise<FormatApplicability> {
+    const facts =
+      document && (await this.#ports.host.devQualityFacts(document.workspaceRoot, document.path).catch(() => null));
     return facts?.applicability ?? 'inapplicable';
   }
 
-  async #askHost(document: WorkspaceDocument | undefined, content: string): Promise<FormatResult> {
-    const answer = document && (await this.#context.prettier?.devQualityFormat({ ...document, content }));
-    if (!answer) return { kind: 'failure', code: 'format_provider_unavailable', reason: 'inapplicable-document' };
-    if (answer.ok) return answer.changed ? { kind: 'text', text: answer.formatted } : { kind: 'none' };
-    const code = FORMAT_FAILURE_CODES.find((known) => known === answer.failureCode) ?? 'format_provider_unavailable';
-    return { kind: 'failure', code, reason: answer.reason };
+  /** Always the whole document, whatever is selected. */
+  #prettier(document: WorkspaceDocument): FormatProvider {
+    return async ({ text }) => {
+      const answer = await this.#ports.host.devQualityFormat({ ...document, content: text });
+      if (answer.ok) return answer.changed ? { kind: 'text', text: answer.formatted } : { kind: 'none' };
+      const code = FORMAT_FAILURE_CODES.includes(answer.failureCode)
+        ? answer.failureCode
+        : 'format_provider_unavailable';
+      return { kind: 'failure', code, reason: answer.reason, file: answer.file };
+    };
   }
 
-  async #askServer(
-    document: LspDocument,
-    range: LspRange | undefined,
-    isCurrent: () => boolean,
-  ): Promise<FormatResult> {
-    const { tabSize } = this.#context.settings();
+  #server(document: LspDocument, { doc, selection }: EditorState, whole: boolean | undefined, isCurrent: () => boolean): FormatProvider {
+    const { tabSize } = this.#ports.settings();
     const extra = { options: { tabSize, insertSpaces: true, trimTrailingWhitespace: true, insertFinalNewline: true } };
-    const outcome = await this.#requests.outcome(
-      document,
-      range ? { method: 'textDocument/rangeFormatting', range, extra } : { method: 'textDocument/formatting', extra },
-      isCurrent,
-    );
-    if (outcome.status === 'cancelled') return { kind: 'failure', ...STALE_FORMAT };
-    if (outcome.status === 'answered') {
-      const edits = outcome.value;
-      return Array.isArray(edits) && edits.length > 0 ? { kind: 'edits', edits } : { kind: 'none' };
-    }
-    const reason = outcome.status === 'failed' ? outcome.error : 'provider-unavailable';
-    return { kind: 'failure', code: 'format_provider_unavailable', reason };
+    const { from, to, empty } = selection.main;
+    const range = { start: positionAtOffset(doc, from), end: positionAtOffset(doc, to) };
+    return async () => {
+      const outcome = await this.#requests.outcome(
+        document,
+        empty || whole ? { method: 'textDocument/formatting', extra } : { method: 'textDocument/rangeFormatting', range, extra },
+        isCurrent,
+      );
+      if (outcome.status === 'cancelled') return { kind: 'failure', ...STALE };
+      if (outcome.status === 'answered') {
+        return Array.isArray(outcome.value) ? { kind: 'edits', edits: outcome.value } : { kind: 'none' };
+      }
+      const reason = outcome.status === 'unsupported' ? 'provider-unavailable' : outcome.error;
+      return { kind: 'failure', code: 'format_provider_unavailable', reason };
+    };
   }
+}
+
+/** A reason without a text of its own, such as a server's message, is shown as it came. */
+function describe({ reason, file }: Pick<FormatFailure, 'reason' | 'file'>): string {
+  const key = `language.formatReasons.${reason}`;
+  const text = isMessageKey(key) ? t(key) : reason;
+  return file === undefined ? text : `${text} (${file})`;
 }

@@ -1,31 +1,21 @@
 import { Text } from '@codemirror/state';
-import { LSP_DOCUMENT_MAX_CHARS } from '#contracts/shared/lsp/limits.ts';
-import { normalizeTextEdits } from '#contracts/shared/lsp/protocol.ts';
+import type { FormatApplicability, FormatFailureCode } from '#contracts/shared/developer/quality.ts';
 import { documentEdit } from '#core/shared/lsp/document-edit.ts';
-import { lineChanges } from '../../base/text-changes.ts';
-import { MAX_FORMAT_EDITS } from '../limits.ts';
-import { serverEditsToChanges, withLineFeeds, type EditorChange } from '../text-edit-changes.ts';
+import { lineChanges, type Replacement } from '../../base/text-changes.ts';
+import { withLineFeeds } from '../text-edit-changes.ts';
+import { normalizeEdits } from './normalize-edits.ts';
 
-export const FORMAT_FAILURE_CODES = [
-  'format_provider_unavailable',
-  'format_edits_invalid',
-  'format_timeout',
-  'format_cancelled',
-  'format_document_stale',
-] as const;
-
-export interface FormatFailure {
-  readonly code: (typeof FORMAT_FAILURE_CODES)[number];
-  readonly reason: string;
-}
-
-/** What one run formats. */
 export interface FormatSnapshot {
   readonly documentId: string;
-  readonly filePath: string;
-  readonly languageId: string;
   readonly revision: number;
   readonly text: string;
+}
+
+export interface FormatFailure {
+  readonly code: FormatFailureCode;
+  readonly reason: string;
+  /** The file that is at fault, where that is not the document. */
+  readonly file?: string | undefined;
 }
 
 export type FormatResult =
@@ -34,74 +24,54 @@ export type FormatResult =
   | { readonly kind: 'edits'; readonly edits: readonly unknown[] }
   | ({ readonly kind: 'failure' } & FormatFailure);
 
-export interface FormatProvider {
-  readonly id: 'prettier' | 'lsp';
-  readonly generation: number;
-  format(snapshot: FormatSnapshot): Promise<FormatResult>;
-}
+export type FormatProvider = (snapshot: FormatSnapshot) => Promise<FormatResult>;
 
-export type FormatAnswer =
-  | { readonly ok: true; readonly transaction: { readonly changed: boolean; readonly changes: EditorChange[] } }
+export type FormatOutcome =
+  | { readonly ok: true; readonly changes: readonly Replacement[] }
   | ({ readonly ok: false } & FormatFailure);
 
-export const STALE_FORMAT: FormatFailure = { code: 'format_document_stale', reason: 'stale' };
-const INVALID_EDITS: FormatAnswer = { ok: false, code: 'format_edits_invalid', reason: 'invalid-edits' };
+export const STALE: FormatFailure = { code: 'format_document_stale', reason: 'cancelled' };
 
-/** Runs a formatter on a snapshot, and lets through only what can be applied to it whole. The newest run counts. */
+/** The project's own choice first. Prettier without a configuration is for what no server formats. */
+export function selectFormatOwner(applicability: FormatApplicability, hasServer: boolean): 'prettier' | 'lsp' | 'none' {
+  if (applicability === 'applicable') return 'prettier';
+  if (hasServer) return 'lsp';
+  return applicability === 'fallback' ? 'prettier' : 'none';
+}
+
+/** Turns a provider's answer into checked changes of the snapshot. Only a document's newest run gets any. */
 export class DocumentFormattingWorkflow {
-  readonly #running = new Map<string, FormatSnapshot>();
+  readonly #newest = new Map<string, number>();
 
-  async run(snapshot: FormatSnapshot, provider: FormatProvider): Promise<FormatAnswer> {
-    this.#running.set(snapshot.documentId, snapshot);
-    const result = await provider.format(snapshot).catch((error: unknown): FormatResult => {
-      console.warn(`[lsp] the formatter ${provider.id} failed:`, error);
-      return { kind: 'failure', code: 'format_provider_unavailable', reason: 'provider-failed' };
-    });
-    if (this.#running.get(snapshot.documentId) !== snapshot) return { ok: false, ...STALE_FORMAT };
-    this.#running.delete(snapshot.documentId);
-    if (result.kind === 'failure') return { ok: false, code: result.code, reason: result.reason };
-    if (result.kind === 'none') return transactionOf([]);
-    const doc = Text.of(snapshot.text.split('\n'));
-    if (result.kind === 'text') return transactionOf(changesToText(doc, result.text));
-    const edits = normalizeTextEdits(result.edits, MAX_FORMAT_EDITS);
-    // An end beyond the text is a usual way to say "all of it".
-    const changes = serverEditsToChanges(
-      doc,
-      edits.filter(({ range }) => range.start.line <= doc.lines),
-    );
-    if (changes.length < result.edits.length) return INVALID_EDITS;
-    if (changes.reduce((sum, { insert }) => sum + insert.length, 0) > 2 * LSP_DOCUMENT_MAX_CHARS) return INVALID_EDITS;
-    if (changes.length > 1) return transactionOf(narrowed(doc, changes));
-    const { from, to, insert } = changes[0] ?? { from: 0, to: 0, insert: '' };
-    return transactionOf(changesToText(doc, snapshot.text.slice(0, from) + insert + snapshot.text.slice(to)));
+  async run(snapshot: FormatSnapshot, format: FormatProvider): Promise<FormatOutcome> {
+    const { documentId, revision, text } = snapshot;
+    this.#newest.set(documentId, revision);
+    const result = await format(snapshot).catch((): FormatResult => ({
+      kind: 'failure',
+      code: 'format_provider_unavailable',
+      reason: 'provider-failed',
+    }));
+    if (this.#newest.get(documentId) !== revision) return { ok: false, ...STALE };
+    this.#newest.delete(documentId);
+    if (result.kind === 'failure') return { ok: false, ...result };
+    if (result.kind === 'none') return { ok: true, changes: [] };
+    if (result.kind === 'text') return { ok: true, changes: changesTo(text, withLineFeeds(result.text)) };
+    const edits = normalizeEdits(result.edits, text);
+    return edits.ok ? edits : { ...edits, code: 'format_edits_invalid' };
   }
 
-  /** The document's run ends as stale. */
-  invalidate(documentId: string): void {
-    this.#running.delete(documentId);
-  }
-
-  dispose(): void {
-    this.#running.clear();
+  /** The document's run in flight, or without one named every run, ends as stale. */
+  invalidate(documentId?: string): void {
+    if (documentId === undefined) this.#newest.clear();
+    else this.#newest.delete(documentId);
   }
 }
 
-function transactionOf(changes: EditorChange[]): FormatAnswer {
-  return { ok: true, transaction: { changed: changes.length > 0, changes } };
-}
-
-/** Line by line, so that cursors, folds and breakpoints stay where they are. */
-function changesToText(doc: Text, text: string): EditorChange[] {
-  const changes = lineChanges(doc, Text.of(withLineFeeds(text).split('\n')));
-  return narrowed(
-    doc,
-    changes.map(({ from, to, insert }) => ({ from, to, insert: insert.toString() })),
-  );
-}
-
-function narrowed(doc: Text, changes: readonly EditorChange[]): EditorChange[] {
-  return changes.flatMap(({ from, to, insert }) => {
-    const { start, end, text } = documentEdit(doc.sliceString(from, to), insert);
-    return start === end && text === '' ? [] : [{ from: from + start, to: from + end, insert: text }];
+/** As small as they come cheaply, so that the cursor, folds and breakpoints keep their places. */
+function changesTo(before: string, after: string): readonly Replacement[] {
+  if (before === after) return [];
+  return lineChanges(Text.of(before.split('\n')), Text.of(after.split('\n'))).map(({ from, to, insert }) => {
+    const { start, end, text } = documentEdit(before.slice(from, to), insert.toString());
+    return { from: from + start, to: from + end, insert: text };
   });
 }

@@ -1,0 +1,102 @@
+/** A plugin's view that edits a file in place of the text editor, and its part in an assistant's work. */
+import { FILE_ENCODINGS } from '../../../shared/files/encodings.ts';
+import { utf8Length } from '../../../shared/json/utf8.ts';
+import { isDocumentReadRange, isDocumentRevision } from './editor.ts';
+import { isBoolean, isIdentifier, utf8TextWithin } from './primitives.ts';
+import { distinct, either, having, listOf, oneOf, optional, shape, text, type Test, type Tested } from './shapes.ts';
+
+const KIB = 1024;
+
+/** Sizes are UTF-8 bytes. */
+export const EDITOR_AI_LIMITS = Object.freeze({
+  edits: 1024,
+  /** Of one edit's text, and of all of a list together. */
+  editBytes: 1024 * KIB,
+  selectionItems: 256,
+  descriptionBytes: 16 * KIB,
+  /** A selection with its document's schema, as the assistant gets it. */
+  selectionBytes: 128 * KIB,
+  elements: 1024,
+  /** Each side of a review. */
+  documentBytes: 1024 * KIB,
+});
+
+export const AI_CONTEXT_MANIFEST_LIMITS = Object.freeze({ maxFacts: 256 });
+
+/** Why a window refuses a change to a file that it has open. */
+export const PLUGIN_FILE_EDITOR_CODES = Object.freeze([
+  'file_editor_dirty',
+  'file_editor_conflict',
+  'file_editor_protected',
+  'file_editor_busy',
+  'file_editor_unavailable',
+  'file_editor_failed',
+] as const);
+
+function utf8Text(min: number, maxBytes: number): Test<string> {
+  return (value): value is string => utf8TextWithin(value, maxBytes) && value.length >= min;
+}
+
+/** What the document's snapshot reported, to be handed back as it is. */
+const revision = either(isDocumentRevision, text(1, 256));
+const elementId = utf8Text(1, 128);
+const byId = ({ id }: { readonly id: string }) => id;
+
+export const isFileEditorEdits = having(
+  listOf(shape({ range: isDocumentReadRange, text: text(0, EDITOR_AI_LIMITS.editBytes) }), 0, EDITOR_AI_LIMITS.edits),
+  (edits) => edits.reduce((bytes, edit) => bytes + utf8Length(edit.text), 0) <= EDITOR_AI_LIMITS.editBytes,
+);
+
+export const isEditorAiSelection = shape({
+  objectType: elementId,
+  ids: distinct(listOf(elementId, 1, EDITOR_AI_LIMITS.selectionItems)),
+  description: utf8Text(0, EDITOR_AI_LIMITS.descriptionBytes),
+  revision,
+});
+export type EditorAiSelection = Tested<typeof isEditorAiSelection>;
+
+const isElement = shape({ id: elementId, kind: oneOf('added', 'deleted', 'modified') });
+const isElementDecision = shape({ id: elementId, decision: oneOf('accept', 'reject') });
+
+/** Not every element needs a decision. `edits` carries out those that were made. */
+export const isEditorAiDecision = having(
+  shape({
+    reviewId: text(1, 256),
+    revision,
+    elements: distinct(listOf(isElement, 1, EDITOR_AI_LIMITS.elements), byId),
+    decisions: distinct(listOf(isElementDecision, 1, AI_CONTEXT_MANIFEST_LIMITS.maxFacts), byId),
+    edits: isFileEditorEdits,
+  }),
+  ({ elements, decisions }) => {
+    const known = new Set(elements.map(byId));
+    return decisions.every(({ id }) => known.has(id));
+  },
+);
+export type EditorAiDecision = Tested<typeof isEditorAiDecision>;
+
+export const isFileEditorOperation = either(
+  shape({ kind: oneOf('snapshot', 'source', 'reload', 'review') }),
+  shape({ kind: oneOf('watch'), enabled: isBoolean }),
+  shape({ kind: oneOf('apply'), revision, edits: isFileEditorEdits }),
+  shape({ kind: oneOf('selection'), selection: isEditorAiSelection }),
+  shape({ kind: oneOf('decide'), decision: isEditorAiDecision }),
+  shape({ kind: oneOf('fallback'), reviewId: text(0, 256) }),
+);
+export type FileEditorOperation = Tested<typeof isFileEditorOperation>;
+
+/** How the open editor would save the file. */
+const format = shape({ encoding: optional(oneOf(...FILE_ENCODINGS)), eol: optional(oneOf('lf', 'crlf')) });
+const TICKET = { ticket: isIdentifier, generation: isIdentifier };
+
+/** The answer to one phase of the host's request. A "release" gets none. */
+export const isPluginFileEditorResponse = either(
+  shape({ ...TICKET, phase: oneOf('prepare'), ok: oneOf(true), format }),
+  shape({ ...TICKET, phase: oneOf('commit', 'rename'), ok: oneOf(true), format: optional(format) }),
+  shape({
+    ...TICKET,
+    phase: oneOf('prepare', 'commit', 'rename'),
+    ok: oneOf(false),
+    code: oneOf(...PLUGIN_FILE_EDITOR_CODES),
+  }),
+);
+export type PluginFileEditorResponse = Tested<typeof isPluginFileEditorResponse>;

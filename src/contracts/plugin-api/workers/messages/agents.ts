@@ -1,0 +1,30 @@
+import {
+  isAgentLedgerDigest,
+  isAgentSessionOpenIntent,
+  isAgentTaskRef,
+  isAgentTaskRevision,
+} from '../../agents/refs.ts';
+import { oneOf, optional, text } from '../argument-primitives/shapes.ts';
+import { isPluginWorkerRpcValue } from '../values.ts';
+import { fromHost, typedMessage } from './row.ts';
+
+/** One piece of a task's context, from another plugin. */
+export const isPluginWorkerAgentTaskIngressMessage = typedMessage('agent-task-ingress', {
+  ingress: text(0, 64),
+  task: isAgentTaskRef,
+  revision: isAgentTaskRevision,
+  kind: text(0, 64),
+  trust: oneOf('generated-evidence', 'untrusted'),
+  content: isPluginWorkerRpcValue,
+});
+
+/** The ledger was published elsewhere. */
+export const isPluginWorkerAgentLedgerMessage = typedMessage('agent-ledger-changed', {
+  digest: isAgentLedgerDigest,
+  openSession: optional(isAgentSessionOpenIntent),
+});
+
+export const agents = {
+  'agent-task-ingress': fromHost(isPluginWorkerAgentTaskIngressMessage),
+  'agent-ledger-changed': fromHost(isPluginWorkerAgentLedgerMessage),
+};

@@ -1,0 +1,101 @@
+/** What the well-known adapters need beyond what people write. A configuration's own values win. */
+import { existsSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { BROWSER_DEBUG_ADAPTER_ID, JS_DEBUG_ADAPTER_ID } from '#core/shared/developer/default-debug-adapters.ts';
+import type { Environment } from '../../../platform/process/environment.ts';
+import type { ResolvedDebugLaunch } from '../contract.ts';
+import { LOOPBACK } from '../protocol/loopback.ts';
+import { recordIn } from '../protocol/untrusted.ts';
+import { TEMPORARY_FOLDER_VARIABLES } from '../session/profile-owner.ts';
+import { browserTargetOfType, isBrowserDebugTarget } from './browser-launch.ts';
+
+/** Where a Node process listens once it is told to, unless it was started with another port. */
+const INSPECTOR_PORT = 9229;
+
+interface AdapterLaunch extends ResolvedDebugLaunch {
+  /** The workspace root. */
+  readonly cwd: string;
+  readonly launchEnvironment: Environment;
+}
+
+export function isJsDebug(adapterId: string): boolean {
+  return adapterId === JS_DEBUG_ADAPTER_ID || adapterId === BROWSER_DEBUG_ADAPTER_ID;
+}
+
+/** The configuration as its adapter gets it. For an attach to a Node process by id, it opens that process's inspector. */
+export function launchForAdapter(launch: AdapterLaunch): DebugLaunchConfiguration {
+  const { adapter, configuration, cwd } = launch;
+  switch (adapter.id) {
+    case JS_DEBUG_ADAPTER_ID:
+      return forNode(launch);
+    case BROWSER_DEBUG_ADAPTER_ID:
+      return forBrowser(configuration, cwd);
+    case 'debugpy':
+      // A child process would wait for a client of its own, and none comes.
+      return { subProcess: false, ...configuration };
+    case 'delve':
+      return forDelve(configuration, cwd);
+    default:
+      return configuration;
+  }
+}
+
+/** js-debug hangs up on any type but its own, and prints the configuration with its environment. */
+function forNode({ configuration, cwd, launchEnvironment }: AdapterLaunch): DebugLaunchConfiguration {
+  // Without the folder, breakpoints in the sources of compiled code never hit.
+  const common = { __workspaceFolder: cwd, ...configuration, type: 'pwa-node' };
+  if (configuration.request === 'launch') {
+    // The program must not inherit the adapter's private folder, which goes with the session. Null removes a variable.
+    const folders = TEMPORARY_FOLDER_VARIABLES.map((name) => [name, launchEnvironment[name] ?? null] as const);
+    const env = { ...Object.fromEntries(folders), ...recordIn(configuration.env) };
+    // Otherwise only `console` is heard, and not `process.stdout`.
+    return { outputCapture: 'std', ...common, env };
+  }
+  if (configuration.processId !== undefined) openInspector(configuration.processId);
+  // With its default, "localhost", the attach hangs.
+  return { address: LOOPBACK, port: INSPECTOR_PORT, ...common };
+}
+
+/** js-debug itself ignores `processId`. */
+function openInspector(processId: unknown): void {
+  const id = /^[1-9]\d*$/.test(String(processId)) ? Number(processId) : undefined;
+  // The host's own inspector would give every program on the machine the host's rights.
+  if (id === undefined || id === process.pid) throw new Error(t('debug.processUnreachable', { id: String(processId) }));
+  try {
+    (process as unknown as { _debugProcess(id: number): void })._debugProcess(id);
+  } catch (cause) {
+    throw new Error(t('debug.processUnreachable', { id }), { cause });
+  }
+}
+
+/** With a relative `webRoot` the frames would have relative paths. */
+function forBrowser(configuration: DebugLaunchConfiguration, root: string): DebugLaunchConfiguration {
+  const { type, browser, webRoot } = configuration;
+  const target = browserTargetOfType(type) ?? (isBrowserDebugTarget(browser) ? browser : 'chrome');
+  return {
+    __workspaceFolder: root,
+    ...configuration,
+    type: `pwa-${target}`,
+    webRoot: resolve(root, typeof webRoot === 'string' ? webRoot : ''),
+  };
+}
+
+/** delve builds in its working directory, which must lie in the program's module. */
+function forDelve(configuration: DebugLaunchConfiguration, root: string): DebugLaunchConfiguration {
+  if (configuration.request !== 'launch' || typeof configuration.program !== 'string') return configuration;
+  const program = resolve(root, configuration.program);
+  let folder = program;
+  while (!existsSync(join(folder, 'go.mod')) && dirname(folder) !== folder) folder = dirname(folder);
+  return { dlvCwd: existsSync(join(folder, 'go.mod')) ? folder : root, ...configuration, program };
+}
+
+/** A Python program that listens has an adapter of its own: answers its port, where the configuration names one. */
+export function listeningDebugpyPort({ adapter, configuration }: ResolvedDebugLaunch): number | undefined {
+  if (adapter.id !== 'debugpy' || configuration.request !== 'attach') return undefined;
+  const { host = LOOPBACK, port } = recordIn(configuration.connect ?? configuration);
+  if (port === undefined) return undefined;
+  if (host !== LOOPBACK && host !== 'localhost') throw new Error(t('debug.attachLoopbackOnly'));
+  return Number(port);
+}

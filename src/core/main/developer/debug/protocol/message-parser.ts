@@ -1,0 +1,40 @@
+import {
+  ContentLengthFrames,
+  decodeProtocolJson,
+  type ProtocolFrame,
+} from '../../../language-services/protocol/frames.ts';
+
+export { encodeLspMessage as encodeDapMessage } from '../../../language-services/protocol/frames.ts';
+
+/** Frames an adapter's output. What a message holds is for its reader to check. */
+export class DapMessageParser {
+  readonly #frames = new ContentLengthFrames('DAP', Buffer.allocUnsafe);
+
+  get pendingBytes(): number {
+    return this.#frames.pendingBytes;
+  }
+
+  append(bytes: Uint8Array): void {
+    this.#frames.append(bytes);
+  }
+
+  nextFrame(): ProtocolFrame | undefined {
+    return this.#frames.next();
+  }
+
+  clear(): void {
+    this.#frames.clear();
+  }
+
+  adopt(value: unknown): unknown {
+    return value;
+  }
+
+  /** Decodes on the calling thread. A session takes a receiver instead, which gives large messages to a worker. */
+  push(chunk: Uint8Array): unknown[] {
+    this.append(chunk);
+    const messages: unknown[] = [];
+    for (let frame = this.nextFrame(); frame; frame = this.nextFrame()) messages.push(decodeProtocolJson(frame));
+    return messages;
+  }
+}

@@ -1,0 +1,140 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readdirSync } from 'node:fs';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot.ts';
+import { DEFAULT_DEBUG_ADAPTERS } from '#core/shared/developer/default-debug-adapters.ts';
+import { program } from '#test/program.ts';
+import { reserveFreeDapPort } from './protocol/loopback.ts';
+import { PATIENCE, startDebugHost, type DebugHost } from './testing/debug-host.ts';
+
+const PYTHON = `import os, sys, time
+def add(first, second):
+    total = first + second
+    return total
+print("total", add(2, 3), flush=True)
+while len(sys.argv) > 1: time.sleep(0.1)
+os._exit(3)
+`;
+const GO = `package main
+
+import "fmt"
+
+func main() {
+	first := 2
+	total := first + 3
+	fmt.Println("total", total)
+}
+`;
+const C = `#include <stdio.h>
+#include <unistd.h>
+int main(int count, char **words) {
+  int first = 2;
+  int total = first + 3;
+  printf("total %d\\n", total);
+  fflush(stdout);
+  while (count > 1) sleep(1);
+  return 3;
+}
+`;
+
+function debugpy(): ConfiguredDebugAdapter {
+  program('debugpy');
+  return { ...DEFAULT_DEBUG_ADAPTERS.find(({ id }) => id === 'debugpy')!, command: program('systemPython') };
+}
+
+function lldbDap(): ConfiguredDebugAdapter {
+  return {
+    id: 'lldb-dap',
+    label: 'lldb-dap',
+    command: program('lldbDap'),
+    args: [],
+    transport: 'stdio',
+    extensions: [],
+    enabled: true,
+  };
+}
+
+async function startWithC(adapters: ConfiguredDebugAdapter[] = []): Promise<DebugHost> {
+  program('libcHeaders');
+  const debug = await startDebugHost({ 'main.c': C }, adapters);
+  execFileSync(program('gcc'), ['-g', '-o', 'app', `${debug.realFolder}/main.c`], { cwd: debug.realFolder });
+  return debug;
+}
+
+/** Stops on the line that works out `total`, steps over it, and lets the program end. */
+async function debugSum(debug: DebugHost, file: string, line: number, launch: Parameters<DebugHost['start']>[0]) {
+  const { api, at } = debug;
+  await api.debugSetBreakpoints(at(file), [{ line }]);
+  const id = await debug.start(launch);
+  expect(await debug.stop()).toMatchObject({ filePath: at(file), line, values: { first: '2' } });
+  expect(debug.verdicts(file)).toMatchObject([{ line, verified: true }]);
+  await api.debugStepOver(id);
+  const stop = await debug.stop();
+  expect(stop).toMatchObject({ line: line + 1, values: { total: '5' } });
+  expect((await api.debugEvaluate(id, 'total + first', stop.id, 'watch')).result).toBe('7');
+  await api.debugContinue(id);
+  const ended = await debug.ended(id);
+  expect(ended).not.toHaveProperty('error');
+  expect(debug.output()).toMatch(/total 5\r?\n/);
+  await debug.nothingLeft();
+  return ended;
+}
+
+async function expectStopEndsProgram(debug: DebugHost, launch: Parameters<DebugHost['start']>[0]): Promise<void> {
+  debug.events.length = 0;
+  const id = await debug.start({ ...launch, args: ['for-ever'] });
+  await vi.waitFor(() => expect(debug.output()).toContain('total 5'), PATIENCE);
+  await debug.api.debugStop(id);
+  expect(await debug.ended(id)).not.toHaveProperty('error');
+  await debug.nothingLeft();
+}
+
+describe.skipIf(process.platform !== 'linux')('real adapters', { timeout: 180_000 }, () => {
+  test('debugpy debugs a Python file, and Stop ends it', async () => {
+    const debug = await startDebugHost({ 'a.py': PYTHON }, [debugpy()]);
+    const launch = { program: debug.at('a.py'), python: program('systemPython') };
+    expect((await debugSum(debug, 'a.py', 3, launch)).exitCode).toBe(3);
+    await debug.api.debugSetBreakpoints(debug.at('a.py'), []);
+    await expectStopEndsProgram(debug, launch);
+  });
+
+  test('a Python program that listens is attached to, and runs on after Stop', async () => {
+    const port = await reserveFreeDapPort();
+    const waiting = `import debugpy, time\ndebugpy.listen(${port})\nprint("ready", flush=True)\nwhile True:\n    time.sleep(0.05)\n`;
+    const debug = await startDebugHost({ 'a.py': waiting }, [debugpy()]);
+    const running = spawn(program('systemPython'), [`${debug.realFolder}/a.py`]);
+    onTestFinished(() => void running.kill('SIGKILL'));
+    await once(running.stdout, 'data');
+    await debug.api.debugSetBreakpoints(debug.at('a.py'), [{ line: 5 }]);
+    const id = await debug.start({ type: 'python', request: 'attach', connect: { host: '127.0.0.1', port } });
+    expect(await debug.stop()).toMatchObject({ filePath: debug.at('a.py'), line: 5 });
+    await debug.api.debugStop(id);
+    expect([running.exitCode, running.signalCode]).toEqual([null, null]);
+  });
+
+  test('delve builds and debugs a package of a module below the root, and leaves no build behind', async () => {
+    program('dlv');
+    program('go');
+    const debug = await startDebugHost({ 'tool/go.mod': 'module tool\n\ngo 1.19\n', 'tool/cmd/main.go': GO });
+    await debugSum(debug, 'tool/cmd/main.go', 7, { type: 'go', program: debug.at('tool/cmd') });
+    expect(readdirSync(debug.at('tool'))).toEqual(['cmd', 'go.mod']);
+  });
+
+  test.skipIf(process.arch !== 'x64')('the codelldb that ships debugs a C program, and Stop ends it', async () => {
+    const debug = await startWithC();
+    const launch = { type: 'lldb', program: debug.at('app') };
+    expect((await debugSum(debug, 'main.c', 5, launch)).exitCode).toBe(3);
+    await debug.api.debugSetBreakpoints(debug.at('main.c'), []);
+    await expectStopEndsProgram(debug, launch);
+    await expect(debug.start({ program: debug.at('main.c') })).rejects.toThrow('Build the CMake executable first');
+  });
+
+  test('lldb-dap works as a record of the person’s own', async () => {
+    const debug = await startWithC([lldbDap()]);
+    const launch = { type: 'lldb-dap', program: debug.at('app') };
+    expect((await debugSum(debug, 'main.c', 5, launch)).exitCode).toBe(3);
+    await debug.api.debugSetBreakpoints(debug.at('main.c'), []);
+    await expectStopEndsProgram(debug, launch);
+  });
+});

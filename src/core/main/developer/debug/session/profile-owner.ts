@@ -1,0 +1,183 @@
+import { lstatSync, realpathSync } from 'node:fs';
+import { chmod, link, lstat, mkdtemp, realpath, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join, resolve } from 'node:path';
+import {
+  isDebugProfileKind,
+  type DebugProfileArtifact,
+  type DebugProfileKind,
+} from '#contracts/shared/debug/records.ts';
+import { delay, systemClock } from '#core/shared/lifecycle/clock.ts';
+import { errorCode } from '../../../filesystem/file-errors.ts';
+import { readAuthorizedFileBounded } from '../../../filesystem/reads/authorized-read.ts';
+import { isSameFsPath } from '../../../platform/paths/comparable-path.ts';
+import { MAX_LIVE_PROFILE_BYTES, PROFILE_READ_ATTEMPTS, PROFILE_READ_PAUSE_MS } from '../limits.ts';
+import type { DapRequest } from '../protocol/requests.ts';
+import type { DapRecord } from '../protocol/untrusted.ts';
+
+const TYPES: Readonly<Record<DebugProfileKind, string>> = { cpu: 'cpu', heap: 'heap' };
+const EXTENSIONS: Readonly<Record<DebugProfileKind, string>> = { cpu: '.cpuprofile', heap: '.heapprofile' };
+const ARTIFACT_NAME = /^vscode-js-profile-[0-9a-f]{8}$/;
+
+/** The variables by which programs find the folder for temporary files. */
+export const TEMPORARY_FOLDER_VARIABLES = ['TMPDIR', 'TEMP', 'TMP'] as const;
+
+export interface ProfilePorts {
+  current(): boolean;
+  request: DapRequest;
+}
+
+interface OwnedDirectory {
+  readonly path: string;
+  readonly dev: number;
+  readonly ino: number;
+}
+
+interface ActiveProfile {
+  readonly kind: DebugProfileKind;
+  file?: string;
+  stopped: boolean;
+}
+
+/** Live profiles of a js-debug session. It takes only a file that the adapter announced inside a private directory. */
+export class DapProfileOwner {
+  readonly #ports: ProfilePorts;
+  #making: Promise<OwnedDirectory> | undefined;
+  #directory: OwnedDirectory | undefined;
+  #profile: ActiveProfile | undefined;
+  #isBusy = false;
+  #isDisposed = false;
+
+  constructor(ports: ProfilePorts) {
+    this.#ports = ports;
+  }
+
+  /** The variables that make the adapter write into the private directory. */
+  async environment(): Promise<Record<string, string>> {
+    this.assertCurrent();
+    const directory = await (this.#making ??= makeDirectory());
+    if (!this.#isCurrent()) await removeDirectory(directory);
+    this.assertCurrent();
+    this.#directory = directory;
+    return Object.fromEntries(TEMPORARY_FOLDER_VARIABLES.map((name) => [name, directory.path]));
+  }
+
+  event(name: string, { file, type, running }: DapRecord): void {
+    const profile = this.#profile;
+    if (!profile) return;
+    if (name === 'profilerStateUpdate' && running === false) profile.stopped = true;
+    if (name !== 'profileStarted' || typeof file !== 'string' || type !== TYPES[profile.kind]) return;
+    if (this.#holds(file) && ARTIFACT_NAME.test(basename(file))) profile.file = resolve(file);
+  }
+
+  async start(kind: DebugProfileKind): Promise<void> {
+    this.assertCurrent();
+    if (!isDebugProfileKind(kind) || !this.#directory || this.#isBusy || this.#profile) {
+      throw new Error('A live profile is already active or unavailable');
+    }
+    const profile: ActiveProfile = (this.#profile = { kind, stopped: false });
+    this.#isBusy = true;
+    try {
+      await this.#ports.request('startProfile', { type: TYPES[kind] });
+      this.assertCurrent();
+      if (profile.file !== undefined) return;
+      await this.#ports.request('stopProfile', {}).catch(() => undefined);
+      throw new Error('The adapter did not announce an authorized profile artifact');
+    } catch (error) {
+      this.#profile = undefined;
+      throw error;
+    } finally {
+      this.#isBusy = false;
+    }
+  }
+
+  /** After a failure the profile stays active, and the stop may be tried again. */
+  async stop(): Promise<DebugProfileArtifact> {
+    this.assertCurrent();
+    const profile = this.#profile;
+    if (this.#isBusy || profile?.file === undefined) throw new Error('No live profile is available to stop');
+    const { kind, file } = profile;
+    this.#isBusy = true;
+    try {
+      if (!profile.stopped) await this.#ports.request('stopProfile', {});
+      const { stat, bytes } = await this.#read(file);
+      const isAsRead = async (target: string): Promise<boolean> => {
+        const { dev, ino, size, mtimeMs } = await lstat(this.authorize(target));
+        // The read reports whole milliseconds or their fractions, as the system has them.
+        return dev === stat.dev && ino === stat.ino && size === stat.size && Math.abs(mtimeMs - stat.mtimeMs) < 1;
+      };
+      const path = file + EXTENSIONS[kind];
+      if (!(await isAsRead(file))) throw new Error('Profile artifact changed before publication');
+      await link(file, path);
+      if (!(await isAsRead(path))) throw new Error('Profile artifact changed during publication');
+      this.#profile = undefined;
+      return { kind, path, bytes: new Uint8Array(bytes) };
+    } finally {
+      this.#isBusy = false;
+    }
+  }
+
+  readonly authorize = (target: string): string => {
+    this.assertCurrent();
+    if (!this.#directory || !this.#holds(target)) throw new Error('Unauthorized profile artifact');
+    if (!isStillOwned(this.#directory)) throw new Error('Profile directory identity changed');
+    if (!lstatSync(target).isFile() || !isSameFsPath(realpathSync.native(target), target)) {
+      throw new Error('Profile artifact is not a regular owned file');
+    }
+    return target;
+  };
+
+  readonly assertCurrent = (): void => {
+    if (!this.#isCurrent()) throw new Error('Live profile session ended');
+  };
+
+  /** The published profiles go too. */
+  async dispose(): Promise<void> {
+    this.#isDisposed = true;
+    this.#profile = this.#directory = undefined;
+    const directory = await this.#making?.catch(() => undefined);
+    if (directory) await removeDirectory(directory);
+  }
+
+  #isCurrent(): boolean {
+    return !this.#isDisposed && this.#ports.current();
+  }
+
+  #holds(file: string): boolean {
+    return this.#directory !== undefined && isSameFsPath(dirname(file), this.#directory.path);
+  }
+
+  /** The adapter may answer the stop before it has written the whole file. */
+  async #read(file: string): ReturnType<typeof readAuthorizedFileBounded> {
+    for (let attempt = 1; ; attempt += 1) {
+      this.assertCurrent();
+      try {
+        const read = await readAuthorizedFileBounded(file, this.authorize, MAX_LIVE_PROFILE_BYTES, this);
+        JSON.parse(read.bytes.toString('utf8'));
+        return read;
+      } catch (error) {
+        const mayMend = [undefined, 'ENOENT', 'ESTALE'].includes(errorCode(error));
+        if (!mayMend || attempt === PROFILE_READ_ATTEMPTS) throw error;
+      }
+      await delay(systemClock, PROFILE_READ_PAUSE_MS);
+    }
+  }
+}
+
+async function makeDirectory(): Promise<OwnedDirectory> {
+  const made = await mkdtemp(join(tmpdir(), 'vorn-js-debug-profile-'));
+  await chmod(made, 0o700);
+  const path = await realpath(made);
+  const { dev, ino } = await lstat(path);
+  return { path, dev, ino };
+}
+
+function isStillOwned({ path, dev, ino }: OwnedDirectory): boolean {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  return status?.isDirectory() === true && status.dev === dev && status.ino === ino;
+}
+
+async function removeDirectory(directory: OwnedDirectory): Promise<void> {
+  // A browser that is just ending may still write into it.
+  if (isStillOwned(directory)) await rm(directory.path, { recursive: true, force: true, maxRetries: 5 });
+}
