@@ -106,7 +106,7 @@ test('F12 right after opening leads to the other file; a file is formatted on de
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('main.ts');
-  await editing.text.locator('.cm-line').nth(1).getByText('low').click();
+  await editing.text.locator('.cm-line').nth(1).click({ position: { x: 12, y: 8 } });
   await page.keyboard.press('F12');
   await editing.text.locator('.cm-activeLine', { hasText: 'export function low' }).waitFor();
 
@@ -122,7 +122,7 @@ test('F12 right after opening leads to the other file; a file is formatted on de
   await expect.poll(() => textOf(editing.text)).toContain("import { low } from './tides';\nlow();");
   changeSettings(application, { formatOnSave: true, codeLens: false, semanticHighlighting: false });
   await editing.tab('tides.ts').click();
-  await expect.poll(() => page.locator('.cm-code-lens, .cm-semantic-function').count()).toBe(0);
+  await expect.poll(() => page.locator('.cm-code-lens, .cm-semantic-function').allTextContents()).toEqual([]);
   await editing.tab(/^main\.ts/).click();
   await editing.text.getByText('// see').click();
   await page.keyboard.press('Control+End');

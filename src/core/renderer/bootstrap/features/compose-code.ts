@@ -43,7 +43,7 @@ export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edi
     },
     async saveTab(tabId) {
       const tab = groups.findTab(tabId)?.tab;
-      return tab && tabs.saves.save(tab);
+      return tab && tabs.saveTab(tab);
     },
     editorServices: services.editorServices,
     async loadUnsaved() {

@@ -136,7 +136,7 @@ export class LanguageDecorationsAdapter implements CodeDecorations {
     await Promise.all([showHints(), this.#tokens.refresh(tabId)]);
   }
 
-  #editorUpdated(tabId: string, { view, transactions, docChanged, viewportChanged }: ViewUpdate): void {
+  #editorUpdated(tabId: string, { view, docChanged, viewportChanged }: ViewUpdate): void {
     const document = this.#documents.get(tabId);
     if (!document) return;
     if (docChanged) {
@@ -144,7 +144,8 @@ export class LanguageDecorationsAdapter implements CodeDecorations {
       this.#hints.cancel(tabId);
     }
     if (docChanged || viewportChanged) this.#schedule(tabId);
-    if (!transactions.some(({ reconfigured }) => reconfigured) || document.switches === this.#switches()) return;
+    // With every update: an editor that is given another language is drawn anew, and tells of no reconfiguration.
+    if (document.switches === this.#switches()) return;
     document.switches = this.#switches();
     const { inlayHints, semanticHighlighting } = this.#context.settings();
     this.#dropAnswers(tabId);

@@ -68,7 +68,7 @@ export class ReferencesNavigation {
     const origin: Origin = () => {
       const now = this.#ports.capture(tabId);
       if (now?.view !== view) throw new NavigationRefusal(t('referencesView.sourceClosed'));
-      return { document: now.document, position: positionAtOffset(view.state.doc, mark.changesSince().mapPos(offset, 1)) };
+      return { document: now.document, position: positionAtOffset(view.state.doc, Math.min(mark.changesSince().mapPos(offset, 1), view.state.doc.length)) };
     };
     if (command === 'references') {
       const result = await this.#search(origin, current);
