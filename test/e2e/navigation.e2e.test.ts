@@ -79,14 +79,19 @@ test('references are counted, peeked, edited in the peek, listed, and followed t
 
   await page.keyboard.press('Shift+Alt+H');
   const rows = view.getByRole('treeitem').locator('.reference-label');
-  await expect.poll(async () => (await rows.allTextContents()).sort()).toEqual(['curve.ts', 'heightAt', 'heightAt', 'high', 'low']);
+  await expect
+    .poll(async () => (await rows.allTextContents()).sort())
+    .toEqual(['curve.ts', 'heightAt', 'heightAt', 'high', 'low']);
   await view.getByTitle('Already above in this branch').waitFor();
   await view.getByRole('treeitem', { name: /^low/ }).locator('.reference-twistie').click();
   await view.getByRole('treeitem', { name: /^range/ }).waitFor();
   await application.takePicture('navigation-callers');
   await view.getByRole('treeitem', { name: /^range/ }).click();
 
-  await editing.text.getByText('high', { exact: true }).first().click({ modifiers: ['Control'] });
+  await editing.text
+    .getByText('high', { exact: true })
+    .first()
+    .click({ modifiers: ['Control'] });
   await page.getByRole('dialog', { name: 'References · 1' }).getByRole('button', { name: 'tides.ts:11:10' }).waitFor();
   await application.takePicture('navigation-list');
   await page.keyboard.press('Escape');
@@ -101,12 +106,18 @@ test('references are counted, peeked, edited in the peek, listed, and followed t
 });
 
 test('F12 right after opening leads to the other file; a file is formatted on demand and on save', async () => {
-  const folder = makeLinkedProject({ ...TIDES, 'main.ts': "import {low} from './tides';\nlow( );\n// see ./curve.ts#L3\n" });
+  const folder = makeLinkedProject({
+    ...TIDES,
+    'main.ts': "import {low} from './tides';\nlow( );\n// see ./curve.ts#L3\n",
+  });
   await using application = await startApplication({ folder });
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('main.ts');
-  await editing.text.locator('.cm-line').nth(1).click({ position: { x: 12, y: 8 } });
+  await editing.text
+    .locator('.cm-line')
+    .nth(1)
+    .click({ position: { x: 12, y: 8 } });
   await page.keyboard.press('F12');
   await editing.text.locator('.cm-activeLine', { hasText: 'export function low' }).waitFor();
 
@@ -158,7 +169,8 @@ test('a colour is picked and undone in one step; both tags of an element change;
 });
 
 test('clangd, added in the settings, brings inlay hints, semantic colours and a type hierarchy', async () => {
-  const source = 'struct Shape {};\nstruct Circle : Shape {};\nint area(int width, int height);\nint main() {\n  auto size = area(2, 3);\n  return size;\n}\n';
+  const source =
+    'struct Shape {};\nstruct Circle : Shape {};\nint area(int width, int height);\nint main() {\n  auto size = area(2, 3);\n  return size;\n}\n';
   const folder = makeProject({ 'shapes.cpp': source });
   await using application = await startApplication({ folder });
   const { page } = application;

@@ -36,7 +36,10 @@ export function composeCommands(ports: CommandCompositionPorts): Commands {
     platform: ports.platform,
     run: (action) => router.dispatch(action),
     isTakenByFocus: (event) =>
-      isTakenByTerminal(event, ports.platform) || isRecordingKeys(event) || renamesFocusedItem(event) || isTakenByPeek(event),
+      isTakenByTerminal(event, ports.platform) ||
+      isRecordingKeys(event) ||
+      renamesFocusedItem(event) ||
+      isTakenByPeek(event),
   });
   const applyKeys = (): void =>
     hotkeys.setBindings(CONFIGURABLE_COMMANDS.map((action) => [keybindingFor(ports.settings(), action), action]));

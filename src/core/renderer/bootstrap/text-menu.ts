@@ -33,7 +33,8 @@ export function textMenuEntries(
   const paste = (): void =>
     runBackground('paste', async () => {
       const text = (await host.clipboardReadText()).replaceAll(/\r\n?/g, '\n');
-      if (text !== '') view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true });
+      if (text !== '')
+        view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true });
       view.focus();
     });
   const entries = clipboardEntries(host.platform, {

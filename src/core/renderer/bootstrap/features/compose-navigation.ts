@@ -49,7 +49,12 @@ export function composeNavigation(services: WorkbenchServices, { hub }: Code): W
       'show-type-hierarchy': () => hub.references.typeHierarchyAvailable(),
     },
     sideViews: [
-      { id: REFERENCES_VIEW, titleKey: 'workbenchViews.references', icon: 'text-search', view: Object.assign(body, { header }) },
+      {
+        id: REFERENCES_VIEW,
+        titleKey: 'workbenchViews.references',
+        icon: 'text-search',
+        view: Object.assign(body, { header }),
+      },
     ],
     dispose: () => hub.references.attach(null),
   };

@@ -20,7 +20,10 @@ export function createCodeContext(ports: CodeWorkbenchPorts): CodeContext {
       if (!editor) return;
       const anchor = offsetOf(editor.view.state.doc, start);
       const head = Math.max(anchor, offsetOf(editor.view.state.doc, end));
-      editor.view.dispatch({ selection: { anchor, head }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
+      editor.view.dispatch({
+        selection: { anchor, head },
+        effects: EditorView.scrollIntoView(anchor, { y: 'center' }),
+      });
       editor.focus();
     },
     testMenuItems: (filePath, line) => testMenuItems(context, filePath, line),

@@ -136,7 +136,8 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
     editor: (tabId) => editors.get(tabId),
     editorsForFile: (path) => [...editors].flatMap(([id, editor]) => (tabs.get(id)?.filePath === path ? [editor] : [])),
     editorSessionCurrent: (_tabId, given) => given === receipt,
-    openFile: async (path) => [...tabs.values()].find(({ filePath }) => filePath === path)?.id ?? open(path, disk.get(path) ?? '').tabId,
+    openFile: async (path) =>
+      [...tabs.values()].find(({ filePath }) => filePath === path)?.id ?? open(path, disk.get(path) ?? '').tabId,
     readText: async (path) => disk.get(path) ?? null,
     saveTab: async (tabId) => disk.set(tabs.get(tabId)!.filePath, editors.get(tabId)!.getDoc()),
     editorServices: { declaredLanguage: () => undefined },

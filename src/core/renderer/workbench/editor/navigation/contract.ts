@@ -11,7 +11,12 @@ export type SymbolMethod =
   | 'callHierarchy/incomingCalls'
   | 'callHierarchy/outgoingCalls';
 
-export type ReferencesCommand = 'references' | 'call-hierarchy' | 'type-hierarchy' | 'incoming-calls' | 'outgoing-calls';
+export type ReferencesCommand =
+  | 'references'
+  | 'call-hierarchy'
+  | 'type-hierarchy'
+  | 'incoming-calls'
+  | 'outgoing-calls';
 
 export interface ReferenceEntry {
   readonly filePath: string;

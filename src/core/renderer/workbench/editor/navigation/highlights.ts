@@ -39,7 +39,9 @@ export class AutomaticHighlights {
   constructor(context: CodeContext, sync: LanguageDocumentSync) {
     this.#context = context;
     this.#sync = sync;
-    this.#timer = new RestartableTimer(context.clock, () => this.#refreshHighlights(this.#tabId, this.#highlightSequence));
+    this.#timer = new RestartableTimer(context.clock, () =>
+      this.#refreshHighlights(this.#tabId, this.#highlightSequence),
+    );
   }
 
   schedule(tabId: string): void {
@@ -65,7 +67,8 @@ export class AutomaticHighlights {
     const { doc, selection } = handle.view.state;
     const position = positionAtOffset(doc, selection.main.head);
     const answer = await sync.send({ method: 'textDocument/documentHighlight', document, position });
-    if (sequence !== this.#highlightSequence || resolve(tabId)?.handle !== handle || handle.view.state.doc !== doc) return;
+    if (sequence !== this.#highlightSequence || resolve(tabId)?.handle !== handle || handle.view.state.doc !== doc)
+      return;
     if (!answer.ok && isLspCancellation(answer)) return;
     if (!answer.ok) sync.disabledAutoHighlights.add(key);
     applyHighlights(handle, answer.ok ? answer.value : null);

@@ -65,7 +65,8 @@ export class CodeNavigationController implements CodeNavigation {
       references: () => owners.references(),
       capture: (tabId) => this.#capture(tabId),
       request: (params) => this.#request(params),
-      documentText: async (filePath) => peekDocuments.openEditor(filePath)?.getDoc() ?? peekDocuments.readFile(filePath),
+      documentText: async (filePath) =>
+        peekDocuments.openEditor(filePath)?.getDoc() ?? peekDocuments.readFile(filePath),
     });
   }
 
@@ -95,7 +96,12 @@ export class CodeNavigationController implements CodeNavigation {
     });
   }
 
-  peek(tabId: string, method: NavigationMethod, offset: number, { includeDeclaration }: PeekOptions = {}): Promise<void> {
+  peek(
+    tabId: string,
+    method: NavigationMethod,
+    offset: number,
+    { includeDeclaration }: PeekOptions = {},
+  ): Promise<void> {
     return this.#symbols.run(tabId, `peek:${method}:${offset}:${includeDeclaration}`, async (source, current) => {
       const locations = normalizeLocations(await this.#askAt(source, method, offset, includeDeclaration));
       if (!current()) return;
@@ -196,7 +202,12 @@ export class CodeNavigationController implements CodeNavigation {
     return document && { view: this.#context.resolve(tabId)!.handle.view, document };
   }
 
-  #askAt({ view, document }: NavigationSource, method: SymbolMethod, offset: number, includeDeclaration?: boolean): Promise<unknown> {
+  #askAt(
+    { view, document }: NavigationSource,
+    method: SymbolMethod,
+    offset: number,
+    includeDeclaration?: boolean,
+  ): Promise<unknown> {
     const position = positionAtOffset(view.state.doc, offset);
     const hasChoice = method === 'textDocument/references' && includeDeclaration !== undefined;
     return this.#request({ method, document, position, ...(hasChoice && { extra: { includeDeclaration } }) });

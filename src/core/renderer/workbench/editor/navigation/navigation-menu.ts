@@ -70,7 +70,10 @@ export function navigationMenuItems(actions: NavigationMenuActions): MenuEntry[]
 }
 
 /** Escape counts only when there was something to cancel, so that it still reaches whoever else waits for it. */
-export function peekKeymap(peek: (method: NavigationMethod, offset: number) => void, cancel: () => boolean): KeyBinding[] {
+export function peekKeymap(
+  peek: (method: NavigationMethod, offset: number) => void,
+  cancel: () => boolean,
+): KeyBinding[] {
   const binding = (key: string, method: NavigationMethod): KeyBinding => ({
     key,
     run({ state }) {

@@ -21,11 +21,14 @@ test('one place is opened, several are listed, none is said; a repeated question
   await userEvent.keyboard('{Escape}');
   expect([texts('.code-navigation-panel'), notices]).toEqual([[], ['Nothing found']]);
 
-  host.answers[DEFINITION] = () => answered({ targetUri: 'file:///w/b.ts', targetRange: range(0, 0, 12), targetSelectionRange: range(0, 6, 9) });
+  host.answers[DEFINITION] = () =>
+    answered({ targetUri: 'file:///w/b.ts', targetRange: range(0, 0, 12), targetSelectionRange: range(0, 6, 9) });
   host.requests.length = 0;
   await Promise.all([navigation.navigate(tabId, DEFINITION, 0), navigation.navigate(tabId, DEFINITION, 0)]);
   expect(host.requests).toHaveLength(1);
-  await expect.poll(() => hub.context.editorsForFile('/w/b.ts')[0]?.view.state.selection.main).toMatchObject({ from: 6, to: 9 });
+  await expect
+    .poll(() => hub.context.editorsForFile('/w/b.ts')[0]?.view.state.selection.main)
+    .toMatchObject({ from: 6, to: 9 });
 });
 
 test('a key drops the answer on its way, and a failure is told only while it is still wanted', async () => {
@@ -89,7 +92,10 @@ test('what is typed in a peek joins what the file has become meanwhile, is saved
   expect(both()).toEqual(Array(2).fill('new\none\n++two; more\n'));
   preview.focus();
   await userEvent.keyboard('{Control>}sz{/Control}');
-  expect([disk.get('/w/b.ts'), ...both()]).toEqual(['new\none\n++two; more\n', ...Array(2).fill('new\none\ntwo; more\n')]);
+  expect([disk.get('/w/b.ts'), ...both()]).toEqual([
+    'new\none\n++two; more\n',
+    ...Array(2).fill('new\none\ntwo; more\n'),
+  ]);
 });
 
 test.each([

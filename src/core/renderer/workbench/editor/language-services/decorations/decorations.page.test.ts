@@ -39,11 +39,18 @@ test('a delta gives what splicing from the end gives, and nothing where a splice
   const below = (limit: number): number => (seed = (seed * 48_271) % 0x7fff_ffff) % limit;
   for (let round = 0; round < 500; round++) {
     const previous = Array.from({ length: 12 }, (_, index) => index);
-    const edits = Array.from({ length: below(5) }, () => ({ start: below(13), deleteCount: below(4), data: [90, 91].slice(below(3)) }));
+    const edits = Array.from({ length: below(5) }, () => ({
+      start: below(13),
+      deleteCount: below(4),
+      data: [90, 91].slice(below(3)),
+    }));
     const model = [...previous];
     const fits = edits
       .toSorted((first, second) => second.start - first.start)
-      .every(({ start, deleteCount, data }) => start + deleteCount <= model.length && model.splice(start, deleteCount, ...data));
+      .every(
+        ({ start, deleteCount, data }) =>
+          start + deleteCount <= model.length && model.splice(start, deleteCount, ...data),
+      );
     expect(finishSteps(applySemanticTokenEditSteps(previous, edits))).toEqual(fits ? model : null);
   }
 });
@@ -53,7 +60,13 @@ test('after an edit tokens come as a delta; a restart clears them and asks for a
   const { hub, host, open, rest } = await openTestCode({ settings });
   host.answers['textDocument/semanticTokens/full'] = () => answered({ data: [0, 0, 3, 0, 1], resultId: 'a', legend });
   host.answers['textDocument/semanticTokens/full/delta'] = ({ extra }) =>
-    answered(extra?.['previousResultId'] === 'a' && { edits: [{ start: 5, deleteCount: 0, data: [0, 4, 3, 0, 0] }], resultId: 'b', legend });
+    answered(
+      extra?.['previousResultId'] === 'a' && {
+        edits: [{ start: 5, deleteCount: 0, data: [0, 4, 3, 0, 0] }],
+        resultId: 'b',
+        legend,
+      },
+    );
   const editor = open(FILE, 'One ');
   await rest();
   await expect.poll(() => shown(editor, '.cm-semantic-class.cm-semantic-mod-readonly')).toEqual(['One']);
@@ -72,11 +85,17 @@ test('a cancelled request clears nothing, a failed one does, and a late one neve
   const { host, open, rest } = await openTestCode();
   const hint = (label: unknown, kind?: number) => ({ position: { line: 0, character: 99 }, label, kind });
   let failure: LspAnswer | Promise<LspAnswer> | undefined;
-  host.answers['textDocument/inlayHint'] = () => failure ?? answered([hint([{ value: 'a' }, { value: 'b' }]), hint('p', 2), hint(' ')]);
-  host.answers['textDocument/documentColor'] = () => failure ?? answered([{ range: range(0, 0, 3), color: { red: 1, green: 0, blue: 0, alpha: 1 } }]);
+  host.answers['textDocument/inlayHint'] = () =>
+    failure ?? answered([hint([{ value: 'a' }, { value: 'b' }]), hint('p', 2), hint(' ')]);
+  host.answers['textDocument/documentColor'] = () =>
+    failure ?? answered([{ range: range(0, 0, 3), color: { red: 1, green: 0, blue: 0, alpha: 1 } }]);
   host.answers['textDocument/foldingRange'] = () => failure ?? answered([{ startLine: 0, endLine: 1 }]);
   const editor = open(FILE, 'red\nx');
-  const all = () => [shown(editor, '.cm-inlay-hint'), shown(editor, '.cm-lsp-color-swatch').length, editor.view.state.field(lspFoldRangesField)?.length];
+  const all = () => [
+    shown(editor, '.cm-inlay-hint'),
+    shown(editor, '.cm-lsp-color-swatch').length,
+    editor.view.state.field(lspFoldRangesField)?.length,
+  ];
   const edit = async (answer: typeof failure): Promise<void> => {
     failure = answer;
     type(editor, ' ');
@@ -105,8 +124,15 @@ test('a colour’s edits apply all or not at all', async () => {
 test('comments have links, code has none', () => {
   const doc = "// See https://a.org/b_(c). (./near.ts#L2), not x./far.ts\nconst a = 'https://b.org';";
   const state = EditorState.create({ doc, extensions: javascript() });
-  expect(commentLinks(state, [{ from: 0, to: doc.length }]).map(({ target }) => target)).toEqual(['https://a.org/b_(c)', './near.ts#L2']);
-  expect(['../../n', '../../../n', 'n'].map((path) => resolveRelativeToFile(path, 'C:\\a\\b\\f.ts'))).toEqual(['C:\\n', null, null]);
+  expect(commentLinks(state, [{ from: 0, to: doc.length }]).map(({ target }) => target)).toEqual([
+    'https://a.org/b_(c)',
+    './near.ts#L2',
+  ]);
+  expect(['../../n', '../../../n', 'n'].map((path) => resolveRelativeToFile(path, 'C:\\a\\b\\f.ts'))).toEqual([
+    'C:\\n',
+    null,
+    null,
+  ]);
 });
 
 test('linked names change together and are undone together, until one is no name', async () => {

@@ -43,7 +43,10 @@ export const linkedRangesField = StateField.define<LinkedRanges | null>({
   provide: (field) =>
     EditorView.decorations.from(field, (linked) => {
       const filled = linked?.ranges.filter(({ from, to }) => from < to) ?? [];
-      return Decoration.set(filled.map(({ from, to }) => LINKED_MARK.range(from, to)), true);
+      return Decoration.set(
+        filled.map(({ from, to }) => LINKED_MARK.range(from, to)),
+        true,
+      );
     }),
 });
 

@@ -67,7 +67,9 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
     const isCurrent = (): boolean => {
       const now = resolve(tabId);
       const isSameEditor = now?.handle === handle && handle.view === view && now.filePath === filePath;
-      return !signal?.aborted && isSameEditor && this.#generationOf(tabId) === generation && view.state.doc.eq(state.doc);
+      return (
+        !signal?.aborted && isSameEditor && this.#generationOf(tabId) === generation && view.state.doc.eq(state.doc)
+      );
     };
     const document = this.#workspaceDocument(filePath);
     const hasServer =
@@ -135,7 +137,12 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
     };
   }
 
-  #server(document: LspDocument, { doc, selection }: EditorState, whole: boolean | undefined, isCurrent: () => boolean): FormatProvider {
+  #server(
+    document: LspDocument,
+    { doc, selection }: EditorState,
+    whole: boolean | undefined,
+    isCurrent: () => boolean,
+  ): FormatProvider {
     const { tabSize } = this.#ports.settings();
     const extra = { options: { tabSize, insertSpaces: true, trimTrailingWhitespace: true, insertFinalNewline: true } };
     const { from, to, empty } = selection.main;
@@ -143,7 +150,9 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
     return async () => {
       const outcome = await this.#requests.outcome(
         document,
-        empty || whole ? { method: 'textDocument/formatting', extra } : { method: 'textDocument/rangeFormatting', range, extra },
+        empty || whole
+          ? { method: 'textDocument/formatting', extra }
+          : { method: 'textDocument/rangeFormatting', range, extra },
         isCurrent,
       );
       if (outcome.status === 'cancelled') return { kind: 'failure', ...STALE };

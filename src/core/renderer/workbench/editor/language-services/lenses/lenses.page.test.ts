@@ -6,7 +6,12 @@ import { entryPointLines } from './entry-points.ts';
 import { serverLensAction } from './lens-lines.ts';
 
 const FILE = '/w/a.ts';
-const symbol = (line: number) => ({ name: `f${line}`, kind: 12, range: range(line, 0, 3), selectionRange: range(line, 0, 1) });
+const symbol = (line: number) => ({
+  name: `f${line}`,
+  kind: 12,
+  range: range(line, 0, 3),
+  selectionRange: range(line, 0, 1),
+});
 
 /** Each row as "line: text". */
 function rows({ view }: EditorHandle): string[] {
@@ -23,7 +28,8 @@ test('counts go one at a time under their own route; a failed one shows no numbe
     most = Math.max(most, ++running);
     await Promise.resolve();
     running -= 1;
-    if (position?.line === 1 || route !== 'code-lens' || extra?.['includeDeclaration']) return { ok: false, error: 'no' };
+    if (position?.line === 1 || route !== 'code-lens' || extra?.['includeDeclaration'])
+      return { ok: false, error: 'no' };
     return answered(Array.from({ length: position!.line }, () => ({ uri: 'file:///w/b.ts', range: range(0, 0, 1) })));
   };
   const editor = open(FILE, 'a()\nb()\nc()');
@@ -40,15 +46,27 @@ test('a server’s lens takes the place of ours until it fails; tests, entry poi
     tests: { extension: () => [], menuItems: () => [], testGutterLines: () => gutter, dispose: () => undefined },
     runTestAtCursor: (path, line) => ran.push(`${path}:${line}`),
     runActiveFile: (debug) => ran.push(`file ${debug}`),
-    codeFacts: { facts: () => [{ line: 1, title: '3 ms' }, { line: 99, title: 'beyond' }], onFacts: () => () => undefined },
+    codeFacts: {
+      facts: () => [
+        { line: 1, title: '3 ms' },
+        { line: 99, title: 'beyond' },
+      ],
+      onFacts: () => () => undefined,
+    },
   });
-  host.answers['textDocument/codeLens'] = () => answered([1, 2].map((line) => ({ range: range(line, 0, 1), data: { run: line } })));
+  host.answers['textDocument/codeLens'] = () =>
+    answered([1, 2].map((line) => ({ range: range(line, 0, 1), data: { run: line } })));
   host.answers['codeLens/resolve'] = ({ extra }) => {
     const lens = extra!['item'] as { data: { run: number } };
-    return answered({ ...lens, command: lens.data.run === 1 ? { title: 'go', command: 'x.run', arguments: [1] } : undefined });
+    return answered({
+      ...lens,
+      command: lens.data.run === 1 ? { title: 'go', command: 'x.run', arguments: [1] } : undefined,
+    });
   };
   const editor = open(FILE, 'if (import.meta.main) main();\nb\nc\nd\ne');
-  await expect.poll(() => rest().then(() => rows(editor))).toEqual(['1: Run | Debug | 3 ms', '2: go', '3: Run', '4: Run']);
+  await expect
+    .poll(() => rest().then(() => rows(editor)))
+    .toEqual(['1: Run | Debug | 3 ms', '2: go', '3: Run', '4: Run']);
   for (const key of ['e1d', 't3', 's0']) editor.view.dom.querySelector<HTMLElement>(`[data-key=${key}]`)!.click();
   await rest();
   expect(ran.sort()).toEqual(['/w/a.ts:3', 'file true']);
@@ -72,5 +90,8 @@ test.each([
   ['file:///w/%zz/a.ts', 0],
 ])('a lens that names %s leads to line %i', (uri, line) => {
   const command = { title: '', command: 'editor.action.showReferences', arguments: [uri, { line: 7, character: 0 }] };
-  expect(serverLensAction({ range: range(0, 0, 1), command }, FILE)).toMatchObject({ kind: 'navigate', position: { line } });
+  expect(serverLensAction({ range: range(0, 0, 1), command }, FILE)).toMatchObject({
+    kind: 'navigate',
+    position: { line },
+  });
 });

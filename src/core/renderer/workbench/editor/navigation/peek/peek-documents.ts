@@ -48,7 +48,8 @@ export class PeekTexts {
   read(path: string, priority = false): Promise<string | null> {
     if (this.#isDisposed) return Promise.resolve(null);
     const key = this.#comparable(path);
-    if (!this.#texts.has(key)) this.#texts.set(key, new Promise((resolve) => this.#queued.push({ key, path, resolve })));
+    if (!this.#texts.has(key))
+      this.#texts.set(key, new Promise((resolve) => this.#queued.push({ key, path, resolve })));
     const waiting = priority ? this.#queued.findIndex((job) => job.key === key) : -1;
     if (waiting > 0) this.#queued.unshift(...this.#queued.splice(waiting, 1));
     this.#drain();

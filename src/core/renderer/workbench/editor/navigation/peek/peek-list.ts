@@ -20,7 +20,12 @@ export interface PeekListPorts {
 
 /** The results of a peek, file by file. */
 export class PeekList {
-  readonly el = element('div', { class: 'peek-list', role: 'listbox', tabindex: 0, onkeydown: (event) => this.#onListKey(event) });
+  readonly el = element('div', {
+    class: 'peek-list',
+    role: 'listbox',
+    tabindex: 0,
+    onkeydown: (event) => this.#onListKey(event),
+  });
   readonly entries: PeekEntry[] = [];
   readonly #ports: PeekListPorts;
   readonly #note = element('div', { class: 'navigation-note', 'aria-hidden': true });

@@ -46,7 +46,10 @@ const targetField = StateField.define<DecorationSet>({
     if (!target) return current.map(changes);
     const { from, to } = target;
     const line = Decoration.line({ class: 'cm-peek-target-line' }).range(newDoc.lineAt(from).from);
-    return Decoration.set(from < to ? [line, Decoration.mark({ class: 'cm-peek-target' }).range(from, to)] : line, true);
+    return Decoration.set(
+      from < to ? [line, Decoration.mark({ class: 'cm-peek-target' }).range(from, to)] : line,
+      true,
+    );
   },
   provide: (field) => EditorView.decorations.from(field),
 });
@@ -154,7 +157,13 @@ export class PeekPreview {
       const target = this.#link.liveTarget();
       if (target) command(target.view);
     };
-    const actions = { Escape: close, 'Mod-s': () => this.#link.save(), 'Mod-z': inTab(undo), 'Mod-y': inTab(redo), 'Mod-Shift-z': inTab(redo) };
+    const actions = {
+      Escape: close,
+      'Mod-s': () => this.#link.save(),
+      'Mod-z': inTab(undo),
+      'Mod-y': inTab(redo),
+      'Mod-Shift-z': inTab(redo),
+    };
     return Object.entries(actions).map(([key, act]) => ({
       key,
       run() {

@@ -46,7 +46,11 @@ export class PeekSession {
   readonly #kind = element('span', { class: 'peek-kind' });
   readonly #summary = element('span', { class: 'peek-summary' });
   readonly #path = element('bdi');
-  readonly #close = element('button', { type: 'button', class: 'v-btn v-ghost v-icon peek-close', onclick: () => this.end(true) }, '×');
+  readonly #close = element(
+    'button',
+    { type: 'button', class: 'v-btn v-ghost v-icon peek-close', onclick: () => this.end(true) },
+    '×',
+  );
   readonly #previewHost = element('div', { class: 'peek-preview' });
   readonly #lifetime = new AbortController();
   readonly #resizes = new ResizeObserver(() => this.#fit());
@@ -55,7 +59,13 @@ export class PeekSession {
   /** The file whose preview is loading. */
   #pendingPreview: string | null = null;
 
-  constructor(context: CodeContext, documents: PeekDocuments, request: PeekRequest, groups: readonly LocationGroup[], ended: () => void) {
+  constructor(
+    context: CodeContext,
+    documents: PeekDocuments,
+    request: PeekRequest,
+    groups: readonly LocationGroup[],
+    ended: () => void,
+  ) {
     const { source, offset } = request;
     const load = async (path: string) => documents.openEditor(path)?.getDoc() ?? documents.readFile(path);
     this.request = request;
@@ -71,7 +81,11 @@ export class PeekSession {
       open: (entry) => this.#open(entry),
     });
     const line = source.state.doc.lineAt(offset);
-    const symbol = element('span', { class: 'peek-symbol' }, symbolAt(line.text, { line: 0, character: offset - line.from }));
+    const symbol = element(
+      'span',
+      { class: 'peek-symbol' },
+      symbolAt(line.text, { line: 0, character: offset - line.from }),
+    );
     const path = element('span', { class: 'peek-path' }, this.#path);
     this.root = element(
       'div',
@@ -84,7 +98,14 @@ export class PeekSession {
     this.refreshLabels();
     this.#fit();
     this.#resizes.observe(source.scrollDOM);
-    showPeekBlock(source, offset, this.root, height, () => this.#attached(), () => this.end(false));
+    showPeekBlock(
+      source,
+      offset,
+      this.root,
+      height,
+      () => this.#attached(),
+      () => this.end(false),
+    );
     const pressed = (event: MouseEvent): void => {
       const way = event.composedPath();
       if (way.includes(source.dom) && !way.includes(this.root)) this.end(false);

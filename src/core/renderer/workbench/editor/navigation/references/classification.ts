@@ -16,7 +16,11 @@ export interface ReferenceFacts {
   readonly highlightKind?: number | undefined;
 }
 
-const FILE_NAME_PATTERNS = [/[._-](?:test|spec)\.\w+$/i, /^(?:test_.*|conftest)\.py$/, /[a-z\d](?:Tests?|IT)\.(?:java|kt|cs|php|swift)$/];
+const FILE_NAME_PATTERNS = [
+  /[._-](?:test|spec)\.\w+$/i,
+  /^(?:test_.*|conftest)\.py$/,
+  /[a-z\d](?:Tests?|IT)\.(?:java|kt|cs|php|swift)$/,
+];
 const TEST_DIRECTORIES: ReadonlySet<string> = new Set(['test', 'tests', '__tests__', 'spec', 'specs', 'e2e']);
 const IMPORT_LINES = [
   /^import\b(?!\s*[(.])/,
@@ -27,10 +31,20 @@ const IMPORT_LINES = [
   /^(?:pub\s+)?use\s+[\w\\:]/,
   /^(?:#\s*include|@import|@use)\b/,
 ];
-const IMPORT_BLOCK_OPENERS = [/^import\b[^'"}]*\{[^}]*$/, /^(?:from\s+\S+\s+)?import\s*\([^)]*$/, /^(?:pub\s+)?use\s[^}]*\{[^}]*$/];
+const IMPORT_BLOCK_OPENERS = [
+  /^import\b[^'"}]*\{[^}]*$/,
+  /^(?:from\s+\S+\s+)?import\s*\([^)]*$/,
+  /^(?:pub\s+)?use\s[^}]*\{[^}]*$/,
+];
 const ASSIGNMENT_AFTER = /^\s*(?:[-+*/%&|^:]|\*\*|\/\/|<<|>>>?|&&|\|\||\?\?)?=(?![=>])/;
 
-export function classifyReference({ inTestFile, isDeclaration, range, lines, highlightKind }: ReferenceFacts): ReferenceKind {
+export function classifyReference({
+  inTestFile,
+  isDeclaration,
+  range,
+  lines,
+  highlightKind,
+}: ReferenceFacts): ReferenceKind {
   const { start, end } = range;
   if (inTestFile) return 'tests';
   if (isDeclaration) return 'declaration';
@@ -45,7 +59,10 @@ export function isTestFilePath(workspaceRelative: string): boolean {
   const folders = workspaceRelative.split(/[/\\]+/).filter((segment) => segment !== '');
   const name = folders.pop();
   if (name === undefined) return false;
-  return FILE_NAME_PATTERNS.some((pattern) => pattern.test(name)) || folders.some((folder) => TEST_DIRECTORIES.has(folder.toLowerCase()));
+  return (
+    FILE_NAME_PATTERNS.some((pattern) => pattern.test(name)) ||
+    folders.some((folder) => TEST_DIRECTORIES.has(folder.toLowerCase()))
+  );
 }
 
 /** Whether a line is an import, or lies within one of several lines. */

@@ -112,7 +112,10 @@ export function createHierarchySession(
         return hierarchyChildren(towards, answer, ports.platform);
       });
       cache.set(item, ofItem.set(towards, step));
-      tails.set(towards, step.catch(() => ofItem.delete(towards)));
+      tails.set(
+        towards,
+        step.catch(() => ofItem.delete(towards)),
+      );
       return step;
     },
   };

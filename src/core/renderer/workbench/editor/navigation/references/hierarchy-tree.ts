@@ -53,7 +53,10 @@ export class HierarchyTree {
     this.#ports = ports;
     for (const direction of HIERARCHY_DIRECTIONS[kind]) {
       const onclick = (): void => this.setDirection(direction);
-      this.#buttons.set(direction, element('button', { type: 'button', class: 'v-segment', 'data-direction': direction, onclick }));
+      this.#buttons.set(
+        direction,
+        element('button', { type: 'button', class: 'v-segment', 'data-direction': direction, onclick }),
+      );
     }
     this.#toggle.append(...this.#buttons.values());
     this.#selection = new TreeSelection(this.#tree, {
@@ -139,11 +142,16 @@ export class HierarchyTree {
     const session = this.#session;
     this.#empty.el.hidden = session !== null;
     this.#toolbar.hidden = this.#tree.hidden = session === null;
-    for (const [direction, button] of this.#buttons) setAttribute(button, 'aria-pressed', direction === session?.direction);
+    for (const [direction, button] of this.#buttons)
+      setAttribute(button, 'aria-pressed', direction === session?.direction);
     this.#selection.select(null);
     if (!session) return this.#tree.replaceChildren();
     const saved = this.#savedDirections.get(session.direction);
-    const rendering = saved ?? { nodes: this.#renderLevel(session.roots, [], t('navigation.noResults')), selected: null, scrollTop: 0 };
+    const rendering = saved ?? {
+      nodes: this.#renderLevel(session.roots, [], t('navigation.noResults')),
+      selected: null,
+      scrollTop: 0,
+    };
     this.#savedDirections.set(session.direction, rendering);
     this.#tree.replaceChildren(...rendering.nodes);
     this.#selection.select(rendering.selected);
@@ -161,7 +169,8 @@ export class HierarchyTree {
     const { item, filePath } = node;
     const isRecursive = ancestors.includes(nodeKey(node));
     const { node: outer, row, twistie, children } = treeNode(ancestors.length + 1, !isRecursive);
-    const place = filePath === null ? item.uri : `${this.#ports.displayPath(filePath)}:${item.selectionRange.start.line + 1}`;
+    const place =
+      filePath === null ? item.uri : `${this.#ports.displayPath(filePath)}:${item.selectionRange.start.line + 1}`;
     row.title = filePath ?? item.uri;
     row.append(
       element('span', { class: 'reference-label' }, item.name),
@@ -195,7 +204,9 @@ export class HierarchyTree {
       const nodes = await session.expand(node, direction);
       if (generation !== this.#generation) return;
       rendered.state = 'loaded';
-      children.replaceChildren(...this.#renderLevel(nodes, ancestors, t(this.#kind === 'call' ? 'hierarchy.noCalls' : 'hierarchy.noTypes')));
+      children.replaceChildren(
+        ...this.#renderLevel(nodes, ancestors, t(this.#kind === 'call' ? 'hierarchy.noCalls' : 'hierarchy.noTypes')),
+      );
     } catch (error) {
       if (generation !== this.#generation) return;
       rendered.state = 'unloaded';

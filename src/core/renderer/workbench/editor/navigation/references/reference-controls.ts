@@ -67,10 +67,14 @@ export class ReferenceControls {
     const known = new Map([...select.options].map((option) => [option.value, option]));
     const options = searches.map(({ id, symbol, entries }) => {
       const option = known.get(String(id)) ?? element('option', { value: String(id) });
-      option.text = t('referencesView.historyEntry', { symbol: symbol || t('referencesView.noSymbol'), count: entries.length });
+      option.text = t('referencesView.historyEntry', {
+        symbol: symbol || t('referencesView.noSymbol'),
+        count: entries.length,
+      });
       return option;
     });
-    if (options.length !== known.size || options.some((option, at) => select.options[at] !== option)) select.replaceChildren(...options);
+    if (options.length !== known.size || options.some((option, at) => select.options[at] !== option))
+      select.replaceChildren(...options);
     select.value = String(current?.id);
     this.el.hidden = current === null;
     this.#note.hidden = !current?.truncated;

@@ -84,12 +84,31 @@ export function* prepareReferenceGraph(
   for (const [kind, files] of byKind) {
     if (files.size === 0) continue;
     const label = kindLabel(kind);
-    const group = add({ key: kind, type: 'group', kind, level: 1, label, detail: '', path: label, count: counts.get(kind)! });
-    for (const path of yield* stableSortSteps([...files.keys()], (a, b) => paths.get(a)!.localeCompare(paths.get(b)!))) {
+    const group = add({
+      key: kind,
+      type: 'group',
+      kind,
+      level: 1,
+      label,
+      detail: '',
+      path: label,
+      count: counts.get(kind)!,
+    });
+    for (const path of yield* stableSortSteps([...files.keys()], (a, b) =>
+      paths.get(a)!.localeCompare(paths.get(b)!),
+    )) {
       const [shown, lines] = [paths.get(path)!, files.get(path)!];
       const folder = shown.slice(0, Math.max(0, shown.lastIndexOf('/')));
       const texts = { label: baseName(path), detail: folder, path };
-      const file = add({ ...texts, key: `${kind}:${path}`, type: 'file', kind, level: 2, count: lines.length, parent: group });
+      const file = add({
+        ...texts,
+        key: `${kind}:${path}`,
+        type: 'file',
+        kind,
+        level: 2,
+        count: lines.length,
+        parent: group,
+      });
       for (const entry of lines) {
         const { line, character } = entry.range.start;
         let key = `${line}:${character}:${file.key}`;

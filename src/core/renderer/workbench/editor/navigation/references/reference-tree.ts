@@ -33,7 +33,10 @@ export class ReferenceTree {
   readonly #ports: ReferencePanePorts;
   readonly #tree = element('div', { class: 'reference-tree reference-virtual', role: 'tree', tabindex: 0 });
   readonly #message = treeMessage('');
-  readonly #empty = new EmptyState({ messageKey: 'workbenchViews.referencesEmpty', detailKey: 'referencesView.emptyDetail' });
+  readonly #empty = new EmptyState({
+    messageKey: 'workbenchViews.referencesEmpty',
+    detailKey: 'referencesView.emptyDetail',
+  });
   readonly #controls: ReferenceControls;
   readonly #viewport = new ReferenceViewport(this.#tree, createRow);
   readonly #selection: TreeSelection;
@@ -145,7 +148,13 @@ export class ReferenceTree {
   }
 
   #stateOf({ id }: ReferenceSearch): SearchViewState {
-    const state = this.#states.get(id) ?? { graph: null, expanded: new Map(), defaultExpanded: true, scrollTop: 0, selected: null };
+    const state = this.#states.get(id) ?? {
+      graph: null,
+      expanded: new Map(),
+      defaultExpanded: true,
+      scrollTop: 0,
+      selected: null,
+    };
     this.#states.set(id, state);
     return state;
   }

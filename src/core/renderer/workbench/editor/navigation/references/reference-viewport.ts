@@ -82,7 +82,10 @@ export class ReferenceViewport {
     if (!record) return null;
     const tree = this.#tree;
     const top = index * TREE_ROW_HEIGHT_PX;
-    tree.scrollTop = Math.min(top, Math.max(tree.scrollTop, top + TREE_ROW_HEIGHT_PX - (tree.clientHeight || ASSUMED_HEIGHT_PX)));
+    tree.scrollTop = Math.min(
+      top,
+      Math.max(tree.scrollTop, top + TREE_ROW_HEIGHT_PX - (tree.clientHeight || ASSUMED_HEIGHT_PX)),
+    );
     this.render();
     return this.#mounted.get(record.key)?.row ?? null;
   }

@@ -25,7 +25,12 @@ import { CONCURRENT_FILE_READS, MAX_HIERARCHY_ITEMS, MAX_REFERENCE_ENTRIES } fro
 import { groupLocations, locationsContainSource, normalizeLocations, symbolAt } from '../locations.ts';
 import type { NavigationSource } from '../symbol-navigation.ts';
 import { classifyReference, isTestFilePath } from './classification.ts';
-import { createHierarchySession, hierarchyNode, type HierarchyKind, type HierarchySession } from './hierarchy-session.ts';
+import {
+  createHierarchySession,
+  hierarchyNode,
+  type HierarchyKind,
+  type HierarchySession,
+} from './hierarchy-session.ts';
 
 export interface ReferencesNavigationPorts {
   references(): ReferencesPresenter | null;
@@ -61,14 +66,26 @@ export class ReferencesNavigation {
     this.#ports = ports;
   }
 
-  async run(tabId: string, command: ReferencesCommand, { view }: NavigationSource, offset: number, current: () => boolean): Promise<void> {
+  async run(
+    tabId: string,
+    command: ReferencesCommand,
+    { view }: NavigationSource,
+    offset: number,
+    current: () => boolean,
+  ): Promise<void> {
     const presenter = this.#ports.references();
     if (!presenter) throw new NavigationRefusal(t('navigation.notAvailable'));
     const mark = markText(view);
     const origin: Origin = () => {
       const now = this.#ports.capture(tabId);
       if (now?.view !== view) throw new NavigationRefusal(t('referencesView.sourceClosed'));
-      return { document: now.document, position: positionAtOffset(view.state.doc, Math.min(mark.changesSince().mapPos(offset, 1), view.state.doc.length)) };
+      return {
+        document: now.document,
+        position: positionAtOffset(
+          view.state.doc,
+          Math.min(mark.changesSince().mapPos(offset, 1), view.state.doc.length),
+        ),
+      };
     };
     if (command === 'references') {
       const result = await this.#search(origin, current);

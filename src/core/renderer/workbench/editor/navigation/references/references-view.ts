@@ -31,7 +31,10 @@ export class ReferencesView implements WorkbenchView, ReferencesPresenter {
   /** Stands in the place of the side view's title. */
   readonly header: HTMLElement;
   readonly #panes: { references: ReferenceTree; call: HierarchyTree; type: HierarchyTree };
-  readonly #modes = element('select', { class: 'references-mode', onchange: () => this.#setMode(this.#modes.value as Mode) });
+  readonly #modes = element('select', {
+    class: 'references-mode',
+    onchange: () => this.#setMode(this.#modes.value as Mode),
+  });
   readonly #actions = ACTIONS.map(([action, icon]) =>
     kitButton({ label: '', icon, onClick: () => void this.#panes[this.#mode][action]() }),
   );

@@ -19,14 +19,20 @@ function openView() {
   Object.assign(view.el.style, { height: '480px', width: '300px' });
   document.body.append(view.header, view.el);
   onTestFinished(() => view.dispose());
-  const all = (selector: string) => [...view.el.querySelectorAll<HTMLElement>(selector)].filter((each) => each.checkVisibility());
+  const all = (selector: string) =>
+    [...view.el.querySelectorAll<HTMLElement>(selector)].filter((each) => each.checkVisibility());
   const texts = (selector: string) => all(selector).map(({ textContent }) => textContent);
   const press = (name: string) => view.header.querySelector<HTMLElement>(`[title="${name}"]`)!.click();
   return { view, told, all, texts, press };
 }
 
 function search(id: number, count: number, afterRefresh = count): ReferenceSearch {
-  const entry = (line: number): ReferenceEntry => ({ filePath: '/w/a.ts', range: range(line, 0, 1), lineText: 'x', kind: line === 0 ? 'write' : 'read' });
+  const entry = (line: number): ReferenceEntry => ({
+    filePath: '/w/a.ts',
+    range: range(line, 0, 1),
+    lineText: 'x',
+    kind: line === 0 ? 'write' : 'read',
+  });
   const entries = Array.from({ length: count }, (_, line) => entry(line));
   return { id, symbol: `s${id}`, entries, truncated: false, rerun: async () => search(id, afterRefresh) };
 }
@@ -57,7 +63,13 @@ test('of 10,000 references few are in the page; each search comes back as it was
 
 test('a hierarchy asks for a level once, again after a failure, and no more once its file has changed', async () => {
   const { view, told, all, texts } = openView();
-  const item = (name: string) => ({ name, kind: 12, uri: 'file:///w/a.ts', range: range(0, 0, 1), selectionRange: range(0, 0, 1) });
+  const item = (name: string) => ({
+    name,
+    kind: 12,
+    uri: 'file:///w/a.ts',
+    range: range(0, 0, 1),
+    selectionRange: range(0, 0, 1),
+  });
   const asked: string[] = [];
   let text = 'a';
   const ports = {
@@ -66,14 +78,19 @@ test('a hierarchy asks for a level once, again after a failure, and no more once
     unavailable: () => new Error('changed'),
     async request({ method }: { method: string }) {
       if (asked.push(method) === 2) throw new Error('busy');
-      return asked.length > 1 ? [] : ['f', 'g', 'h'].map((name) => ({ from: item(name), fromRanges: [range(5, 0, 1)] }));
+      return asked.length > 1
+        ? []
+        : ['f', 'g', 'h'].map((name) => ({ from: item(name), fromRanges: [range(5, 0, 1)] }));
     },
   };
   view.showHierarchy(createHierarchySession(ports, 'call', [hierarchyNode(item('f'), 'linux')!]));
   await expect.poll(() => texts('.reference-label')).toEqual(['f', 'f', 'g', 'h']);
   expect(texts('.reference-recursive > .reference-twistie')).toEqual(['↻']);
   await userEvent.keyboard('{Home}{ArrowDown}{ArrowDown}{ArrowRight}{ArrowRight}{Enter}');
-  expect([texts('.reference-message'), told]).toEqual([['No calls'], ['The language server could not answer: busy', '/w/a.ts:5']]);
+  expect([texts('.reference-message'), told]).toEqual([
+    ['No calls'],
+    ['The language server could not answer: busy', '/w/a.ts:5'],
+  ]);
   for (const direction of ['outgoing', 'incoming']) await userEvent.click(all(`[data-direction=${direction}]`)[0]!);
   expect([texts('[aria-selected=true] > .reference-label'), asked.length]).toEqual([['g'], 4]);
   text = 'b';

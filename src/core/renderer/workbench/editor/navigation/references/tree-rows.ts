@@ -33,7 +33,11 @@ export function treeNode(level: number, expandable: boolean): TreeRowParts {
 
 /** A line of a tree that only tells something, such as that there is nothing. */
 export function treeMessage(text: string, level = 1): HTMLElement {
-  return element('p', { class: 'reference-message', role: 'treeitem', 'aria-disabled': true, '--depth': level - 1 }, text);
+  return element(
+    'p',
+    { class: 'reference-message', role: 'treeitem', 'aria-disabled': true, '--depth': level - 1 },
+    text,
+  );
 }
 
 export function isExpandable(row: HTMLElement): boolean {
