@@ -58,7 +58,7 @@ export function groupLocations(locations: readonly LspLocation[], platform: stri
 /** The identifier around a place of a text; empty where there is none. */
 export function symbolAt(text: string, { line, character }: LspPosition): string {
   const content = text.split(/\r?\n/, line + 1)[line] ?? '';
-  const before = [...content.slice(0, character)];
+  const before = Array.from(content.slice(0, character));
   const start = before.findLastIndex((sign) => !/[\p{L}\p{N}_$]/u.test(sign)) + 1;
   return before.slice(start).join('') + /^[\p{L}\p{N}_$]*/u.exec(content.slice(character))![0];
 }

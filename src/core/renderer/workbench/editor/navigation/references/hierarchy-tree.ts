@@ -89,8 +89,8 @@ export class HierarchyTree {
     if (!session?.rerun) return Promise.resolve(this.#replace(session));
     const generation = this.#generation;
     this.#refreshing = session.rerun().then(
-      (next) => {
-        if (generation === this.#generation) this.#replace(Object.assign(next, { direction: session.direction }));
+      (renewed) => {
+        if (generation === this.#generation) this.#replace(Object.assign(renewed, { direction: session.direction }));
       },
       (error: unknown) => {
         if (generation !== this.#generation) return;
