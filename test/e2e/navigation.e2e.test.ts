@@ -187,3 +187,16 @@ test('clangd, added in the settings, brings inlay hints, semantic colours and a 
   await view.getByRole('button', { name: 'Supertypes' }).click();
   await view.getByText('No types').waitFor();
 });
+
+test('the lens above an entry point runs its file', async () => {
+  const program = "if (require.main === module) require('node:fs').writeFileSync(__dirname + '/ran.txt', 'ran');\n";
+  const folder = makeProject({ 'tide.cjs': program });
+  await using application = await startApplication({ folder });
+  await new Editing(application).open('tide.cjs');
+  await application.page.locator('.cm-code-lens-action').getByText('Run').click();
+  await application.page
+    .getByRole('option', { name: /^Node\.js/ })
+    .first()
+    .click();
+  await expect.poll(() => existsSync(join(folder, 'ran.txt'))).toBe(true);
+});
