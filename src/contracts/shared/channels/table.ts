@@ -10,6 +10,7 @@ import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
+import { pluginConfigChannels } from './plugin-config.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -33,6 +34,7 @@ export const channelFamilies = {
   history: historyChannels,
   lsp: lspChannels,
   packages: packageChannels,
+  pluginConfig: pluginConfigChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,

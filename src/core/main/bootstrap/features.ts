@@ -6,6 +6,7 @@ import { devTasksChannels } from '#contracts/shared/channels/dev-tasks.ts';
 import { devTestChannels } from '#contracts/shared/channels/dev-test.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
+import { registerPluginConfigChannels } from '../ipc/plugins/config-channels.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
 import { composeWorkspace } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
@@ -18,6 +19,7 @@ import type { HostFeatures } from './host-features.ts';
  */
 export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.join(composeWorkspace(host, features.project));
+  registerPluginConfigChannels(host.channels, host.plugins);
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
     (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),
   );

@@ -9,6 +9,7 @@ import { applySaveRulesToEditor } from './apply-save-rules.ts';
 import type { DocumentPersistenceController } from './document-persistence.ts';
 import type { DocumentSessionStore } from './document-sessions.ts';
 import type { DocumentSyncController } from './document-sync.ts';
+import { ProtectedSaveRefusedError } from './protected-config-tab.ts';
 import type { SavedTexts } from './saved-texts.ts';
 import { askAboutConflict, askAboutEncoding, askAboutMissingFolder, type ChooseQuestion } from './save-questions.ts';
 import { showSaving } from './saving-progress.ts';
@@ -96,7 +97,10 @@ export class DocumentSaves {
   /** Saves everything that has unsaved changes, one after another. */
   async saveAll(): Promise<void> {
     for (const { tab } of this.#ports.groups.allTabs()) {
-      if (tab.dirty && this.#ports.groups.findTab(tab.id)) await this.save(tab);
+      if (!tab.dirty || !this.#ports.groups.findTab(tab.id)) continue;
+      await this.save(tab).catch((error: unknown) => {
+        if (!(error instanceof ProtectedSaveRefusedError)) throw error;
+      });
     }
   }
 

@@ -14,6 +14,13 @@ export interface ProtectedConfigCallbacks {
   readonly save: () => Promise<boolean>;
 }
 
+/** The person knows why already: they declined the save, or a notice gave the reason. Don't show this one over it. */
+export class ProtectedSaveRefusedError extends Error {
+  constructor() {
+    super('protected config save was refused');
+  }
+}
+
 /** Opens a guarded document in an editor without any plugin or language feature, or shows the one that is open. */
 export function openProtectedConfigTab(
   ports: DocumentPorts,
@@ -41,7 +48,7 @@ export function openProtectedConfigTab(
   persistence.register(documentId);
   sessions.setEditor(documentId, editor);
   sessions.setSaver(documentId, async () => {
-    if (!(await callbacks.save())) throw new Error('protected config save was refused');
+    if (!(await callbacks.save())) throw new ProtectedSaveRefusedError();
   });
   groups.active.tabManager.addTab({
     id: documentId,

@@ -4,6 +4,7 @@ import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
 import { composeNavigation } from './compose-navigation.ts';
 import { composePreview } from './compose-preview.ts';
+import { composeProtectedConfig } from './compose-protected-config.ts';
 import { composeRunning } from './compose-running.ts';
 import { composeRuns } from './compose-runs.ts';
 import { composeSymbols } from './compose-symbols.ts';
@@ -25,6 +26,7 @@ export function joinFeatures(services: WorkbenchServices): void {
   join(composeSymbols(services, code));
   join(composeNavigation(services, code));
   join(composePreview(services));
+  join(composeProtectedConfig(services));
   join(composeRunning(services));
 
   for (const compose of product.features ?? []) join(compose(services));
