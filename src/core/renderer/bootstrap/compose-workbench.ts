@@ -125,6 +125,7 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
           : selectDefaultRoot(folders, hostApi.platform);
       return selection.state === 'selected' ? selection.root.path : undefined;
     },
+    editorServices: { declaredLanguage: (fileName) => features.ports.declaredLanguage(fileName) },
     refreshEditorExtensions: () => tabs.editorTabs.refreshEditorExtensions(),
     openCoreView: (title, render, onClose) => openCoreView(tabs, title, render, onClose),
     join,

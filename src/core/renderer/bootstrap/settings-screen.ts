@@ -15,13 +15,8 @@ import type { WorkbenchServices } from './features/contract.ts';
 const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   // Web pages, language features, debugging and plugins
   'workbench.webPreview',
-  'formatOnSave',
-  'formatOnType',
   'updateImportsOnRename',
-  'semanticHighlighting',
   'parameterHints',
-  'inlayHints',
-  'codeLens',
   'hoverDelay',
   'languageServers',
   'lspIdleShutdownMinutes',
@@ -31,9 +26,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'ai.runtimeContext',
   'ai.codeLens.facts',
   'ai.debug.anomalies',
-  // Editor
-  'colorDecorators',
-  'linkedEditing',
   // Terminal
   'terminalHistoryMode',
   'terminalAgentAutoRunGrants',

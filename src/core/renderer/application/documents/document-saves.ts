@@ -25,6 +25,8 @@ export interface DocumentSavePorts {
   readonly writeFile: HostApi['writeFile'];
   /** Answers whether the tab's document is in an editor. */
   readonly load: (tabId: string) => Promise<boolean>;
+  /** The last changes to a text that a person saves; undefined when there is nothing to wait for. */
+  readonly prepare: (tabId: string) => Promise<unknown> | undefined;
   readonly choose: ChooseQuestion;
   readonly chooseSavePath: (suggestion: { readonly name: string; readonly near?: string }) => Promise<string | null>;
   /** Shows the unsaved text beside the file; absent as long as nothing can. */
@@ -61,7 +63,9 @@ export class DocumentSaves {
     if (tab.kind !== 'file') return !tab.dirty;
     if (!(await this.#ports.load(tab.id))) return false;
     if (tab.filePath === undefined) return this.saveAs(tab);
-    return this.#saveFile(tab);
+    const preparing = this.#ports.prepare(tab.id);
+    if (preparing) await preparing;
+    return this.#ports.groups.findTab(tab.id) ? this.#saveFile(tab) : false;
   }
 
   /** Saves under a name that the person chooses; from then on the tab shows that file. */

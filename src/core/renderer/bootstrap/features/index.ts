@@ -2,6 +2,7 @@ import { composeCode } from './compose-code.ts';
 import { composeDebug } from './compose-debug.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
+import { composeNavigation } from './compose-navigation.ts';
 import { composePreview } from './compose-preview.ts';
 import { composeProtectedConfig } from './compose-protected-config.ts';
 import { composeRunning } from './compose-running.ts';
@@ -23,6 +24,7 @@ export function joinFeatures(services: WorkbenchServices): void {
   const runs = join(composeRuns(services, terminals, code, environment));
   join(composeDebug(services, code, runs));
   join(composeSymbols(services, code));
+  join(composeNavigation(services, code));
   join(composePreview(services));
   join(composeProtectedConfig(services));
   join(composeRunning(services));
