@@ -6,7 +6,6 @@ import {
   PYTHON_ANALYSIS_SERVER_ID,
   PYTHON_QUALITY_SERVER_ID,
 } from '#core/shared/lsp/default-servers.ts';
-import type { JavaDebugging } from '../developer/debug/contract.ts';
 import { registerLspIpc } from '../ipc/developer/register-lsp-ipc.ts';
 import { WindowLanguageServices, type WindowPorts } from '../ipc/developer/window-language-services.ts';
 import type {
@@ -16,7 +15,6 @@ import type {
   ProjectPythonExecutable,
   PythonRefactorService,
 } from '../language-services/contract.ts';
-import { javaDebuggingOver } from '../language-services/java-debug.ts';
 import { createOnDemandLanguageServerResolver, SERVER_UNKNOWN } from '../language-services/launch/resolve.ts';
 import { LanguageServerManager } from '../language-services/manager.ts';
 import { launchOfPluginServer, pluginServers } from '../language-services/plugins/contributions.ts';
@@ -39,7 +37,6 @@ export interface LanguageServiceCollaborators {
 export interface LanguageServicesFeature extends HostFeature {
   /** For the host's own tools, which pass authorized real paths. Don't keep it: a restart replaces it. */
   readonly managerFor: (page: Page) => LanguageServerManager;
-  readonly javaFor: (page: Page) => JavaDebugging;
 }
 
 const NO_COLLABORATORS: LanguageServiceCollaborators = {
@@ -134,10 +131,7 @@ export function composeLanguageServices(
     assertReadablePath: (path) => access.assert(path, 'read'),
     assertReadableEntry: (path) => access.assertEntry(path, 'read'),
   });
-  return {
-    managerFor: (page) => resourcesFor(page).manager,
-    javaFor: (page) => javaDebuggingOver(() => resourcesFor(page).manager.javaDebugPorts()),
-  };
+  return { managerFor: (page) => resourcesFor(page).manager };
 }
 
 /** A settings file can't pass its server off as a plugin's. */

@@ -1,9 +1,13 @@
 import { debugChannels } from '#contracts/shared/channels/debug.ts';
 import { developerEnvironmentChannels } from '#contracts/shared/channels/developer-environment.ts';
 import { developerQualityChannels } from '#contracts/shared/channels/developer-quality.ts';
+import { devRunChannels } from '#contracts/shared/channels/dev-run.ts';
+import { devTasksChannels } from '#contracts/shared/channels/dev-tasks.ts';
+import { devTestChannels } from '#contracts/shared/channels/dev-test.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
 import { managedRuntimeChannels } from '#contracts/shared/channels/managed-runtime.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
+import { registerPluginConfigChannels } from '../ipc/plugins/config-channels.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
 import { composeWorkspace } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
@@ -16,6 +20,7 @@ import type { HostFeatures } from './host-features.ts';
  */
 export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.join(composeWorkspace(host, features.project));
+  registerPluginConfigChannels(host.channels, host.plugins);
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
     (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),
   );
@@ -25,6 +30,10 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.lazy([terminalChannels], async (host) =>
     (await import('./compose-terminals.ts')).composeTerminals(host, await workflow.load()),
   );
+  features.lazy([devRunChannels, devTasksChannels], async (host) =>
+    (await import('./compose-runs.ts')).composeRuns(host, await workflow.load()),
+  );
+  features.lazy([devTestChannels], async (host) => (await import('./compose-tests.ts')).composeTests(host));
   // Language servers and debug adapters share it. Its threads start with their first large message.
   const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));
   const packages = features.lazy([packageChannels, managedRuntimeChannels], async (host) =>
@@ -37,8 +46,6 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
     }),
   );
   features.lazy([debugChannels], async (host) =>
-    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), {
-      javaFor: (await languages.load()).javaFor,
-    }),
+    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), languages),
   );
 }

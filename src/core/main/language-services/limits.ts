@@ -57,14 +57,6 @@ export const MAX_MARKDOWN_DIRECTORY_ENTRIES = 10_000;
 export const MAX_MARKDOWN_WATCHERS = 4096;
 export const MARKDOWN_PARSER_LIMITS = { maxOldGenerationSizeMb: 512 };
 
-/** What jdtls may answer of a launch target: more than a real project has, and little enough for a command line's file. */
-export const MAX_JAVA_MAIN_CLASSES = 500;
-export const MAX_JAVA_MAIN_CLASS_CHARS = 1024;
-export const MAX_JAVA_PROJECT_NAME_CHARS = 256;
-export const MAX_JAVA_PATHS = 512;
-export const MAX_JAVA_PATH_CHARS = 2048;
-export const MAX_JAVA_ANSWER_BYTES = 1024 * 1024;
-
 /** Rope analyses the whole module, which takes seconds for a large one. */
 export const PYTHON_EXTRACTION_TIMEOUT_MS = 30_000;
 export const PYTHON_EXTRACTION_INPUT_CHARS = 3 * 1024 * 1024;
