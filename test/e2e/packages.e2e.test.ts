@@ -53,7 +53,10 @@ async function publishServer(change: (bytes: Buffer) => Uint8Array = (bytes) => 
     archive: 'tgz',
     stripComponents: 1,
     requiredPaths: [entry.command],
-    runtimeManifest: { schemaVersion: 1, targets: { [`${process.platform}-${process.arch}`]: { servers: { ruff: entry } } } },
+    runtimeManifest: {
+      schemaVersion: 1,
+      targets: { [`${process.platform}-${process.arch}`]: { servers: { ruff: entry } } },
+    },
   };
   const catalog = { schemaVersion: 1, packages: { ruff: { version: '1.0.0', targets: { any } } } };
   writeFileSync(join(folder, 'catalog.json'), JSON.stringify(catalog));
@@ -95,7 +98,10 @@ test('a download with one changed byte is named as such, and installs nothing', 
   finish();
   await using application = await start();
   await new Editing(application).open('main.py');
-  await application.page.getByText(/ruff is not available: VORN_LSP_INTEGRITY_FAILED/).first().waitFor();
+  await application.page
+    .getByText(/ruff is not available: VORN_LSP_INTEGRITY_FAILED/)
+    .first()
+    .waitFor();
   await application.takePicture('package-integrity');
   expect(stored(application, '{.staging,packages,downloads/{*,.*}}')).toEqual([]);
 });

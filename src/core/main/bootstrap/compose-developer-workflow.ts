@@ -57,10 +57,7 @@ export function createDeveloperWorkflowIpcComposition(host: HostServices): Devel
   const resolveUserTool = (command: string): string | null =>
     resolveUserToolExecutable(command, person.user.pathWithUserToolDirectories());
   const bundledGo = (): string | null =>
-    locateBundledGoExecutable(
-      languageServerStoreRoot(storePlaces(host)),
-      `${process.platform}-${process.arch}`,
-    );
+    locateBundledGoExecutable(languageServerStoreRoot(storePlaces(host)), `${process.platform}-${process.arch}`);
   const report = (operation: string, message: string) => (error: unknown) =>
     host.reportFailure({
       ownerId: 'main:application',

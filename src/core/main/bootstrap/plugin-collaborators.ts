@@ -21,7 +21,12 @@ export interface DeclaredPaths {
  * is answered by the one feature that `provides` it.
  */
 export interface PluginCollaborators
-  extends TerminalPluginCollaborators, PluginStorageRights, PluginConfigCollaborators, PackagePluginCollaborators, PluginProcessPorts {
+  extends
+    TerminalPluginCollaborators,
+    PluginStorageRights,
+    PluginConfigCollaborators,
+    PackagePluginCollaborators,
+    PluginProcessPorts {
   /** The id of the running plugin that a principal stands for in a window; throws for any other. */
   resolvePluginPrincipal(page: Page, principal: PluginPrincipal): string;
   /** The same without asking whether the plugin may still run. */

@@ -1,9 +1,5 @@
 import { pluginDeclaredLanguageServers } from '#contracts/plugin-api/packages/contributions/servers.ts';
-import {
-  manifestContribution,
-  manifestRows,
-  manifestValues,
-} from '#contracts/plugin-api/packages/manifest-reading.ts';
+import { manifestContribution, manifestRows, manifestValues } from '#contracts/plugin-api/packages/manifest-reading.ts';
 import type { LanguageServerConfig } from './capabilities.ts';
 
 /** The extensions that a plugin's own language entries give those languages, in lower case and without the dot. */

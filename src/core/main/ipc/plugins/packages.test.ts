@@ -5,7 +5,7 @@ import { apiOf, startTestHost } from '../../bootstrap/testing.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { pluginPackageCatalogDigest } from '../../language-services/packages/catalog/generations.ts';
 import { serving, tarFixture, targetOf } from '../../language-services/packages/testing.ts';
-import { writeFiles } from '../../language-services/testing/language-host.ts';
+import { startLanguageHost, writeFiles } from '../../language-services/testing/language-host.ts';
 import type { ManagedRuntimeHost, PackageLeaseRegistry, PackageLeaseReservation } from './package-contract.ts';
 
 const LEASE = { handle: 'h', revision: 'r' };
@@ -76,7 +76,10 @@ test('a builtin plugin leases a bundle, which is rebuilt only once it changed an
 
 test('the agent runtime is vouched for by a digest, and probed again when its files change', async () => {
   const root = join(temporaryFolder(), '1.2.3');
-  writeFiles(root, { 'manifest.json': '{}', run: '#!/bin/sh\necho >> "$0.probes"\necho node 9.9.9, v1.2.3 >&2\nexit 1\n' });
+  writeFiles(root, {
+    'manifest.json': '{}',
+    run: '#!/bin/sh\necho >> "$0.probes"\necho node 9.9.9, v1.2.3 >&2\nexit 1\n',
+  });
   const executable = join(root, 'run');
   const named = { alias: 'vorn-opencode', version: '1.2.3', target: 'os-cpu' } as const;
   const identity = { ...named, root, manifestPath: join(root, 'manifest.json'), executable };
@@ -89,8 +92,7 @@ test('the agent runtime is vouched for by a digest, and probed again when its fi
       return identity;
     },
   };
-  const { features, page } = await startTestHost();
-  const api = apiOf(page);
+  const { features, api } = await startLanguageHost([]);
   features.join({ provides: { managedRuntimeHost: async () => runtime, managedRuntimeVersion: () => '1.2.3' } });
   await expect(api.managedRuntimeEnsureOpenCode('p')).rejects.toThrow('This plugin may not do that');
   features.join({ provides: { authorizeCapability: (_, principal) => principal } });

@@ -9,8 +9,10 @@ import { recordedPluginPackageClosureDigest } from '../../plugin-host/packages/b
 import { assemblePluginBundle, closureOf } from './library-bundle.ts';
 import type { PackagePluginCollaborators } from './package-contract.ts';
 
-export interface PackageIpcPorts
-  extends Pick<PackagePluginCollaborators, 'isBuiltin' | 'manifestFor' | 'packageAuthorityBindings' | 'packageLeases'> {
+export interface PackageIpcPorts extends Pick<
+  PackagePluginCollaborators,
+  'isBuiltin' | 'manifestFor' | 'packageAuthorityBindings' | 'packageLeases'
+> {
   /** Null for a principal that was not issued to that window. */
   readonly resolveIssuedPrincipal: (page: Page, principal: PluginPrincipal) => string | null;
   readonly installationFor: (pluginId: string) => string | null;

@@ -37,7 +37,7 @@ interface WritableFile {
 }
 
 export async function writeChunk(file: WritableFile, chunk: Uint8Array, position: number): Promise<void> {
-  for (let offset = 0; offset < chunk.length; ) {
+  for (let offset = 0; offset < chunk.length;) {
     const { bytesWritten } = await file.write(chunk, offset, chunk.length - offset, position + offset);
     if (bytesWritten <= 0) throw lspPackageError('VORN_LSP_DOWNLOAD_FAILED', 'Could not write LSP package download');
     offset += bytesWritten;

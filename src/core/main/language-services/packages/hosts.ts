@@ -45,7 +45,12 @@ export function createVerifiedPackageHosts(places: StorePlaces): VerifiedPackage
   async function loadLibraries(): Promise<LspPackageManager> {
     const file = catalogPath(places, 'plugin-packages', 'scripts/plugins/packages.catalog.json');
     const catalog = validatePluginPackageCatalogGenerations(await loadLspPackageCatalog(file));
-    return new LspPackageManager({ catalog, storeRoot: join(pluginPackagesBase(), STORE_FOLDER), fetch, archiveWorker });
+    return new LspPackageManager({
+      catalog,
+      storeRoot: join(pluginPackagesBase(), STORE_FOLDER),
+      fetch,
+      archiveWorker,
+    });
   }
 
   return {

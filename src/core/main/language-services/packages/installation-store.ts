@@ -127,7 +127,11 @@ export class LspPackageInstallationStore {
     const read = (): Promise<Installation | null> => this.readValidInstallation(packageId, definition, target);
     const rollbackFailed = (step: string, failure: unknown) => (rollbackFailure: unknown) => {
       const message = `Could not restore the previous LSP package after ${step} failed: ${packageId}`;
-      throw lspPackageError('VORN_LSP_INSTALL_ROLLBACK_FAILED', message, new AggregateError([failure, rollbackFailure]));
+      throw lspPackageError(
+        'VORN_LSP_INSTALL_ROLLBACK_FAILED',
+        message,
+        new AggregateError([failure, rollbackFailure]),
+      );
     };
     throwIfAborted(signal);
     await mkdir(dirname(destination), { recursive: true });

@@ -124,7 +124,7 @@ export class PackageAcquisitionLeaseStore {
     let recoveredStale = false;
     await mkdir(this.#directory, { recursive: true });
     // A directory that stays out of reach must end in the time-out too, so a second takeover in a row waits first.
-    for (let isRetry = false; ; ) {
+    for (let isRetry = false; ;) {
       throwIfAborted(signal);
       const lease = await this.tryAcquire(scope, recoveredStale);
       if (lease) return lease;

@@ -100,9 +100,11 @@ export async function validateLspRuntimePayload(
 
   for (const required of layout.requiredPaths) {
     throwIfAborted(signal);
-    await assertRealPathContained(payloadRoot, containedPath(root, required), `Required runtime path ${required}`).catch(
-      whenMissing(`Required LSP runtime path is missing: ${required}`),
-    );
+    await assertRealPathContained(
+      payloadRoot,
+      containedPath(root, required),
+      `Required runtime path ${required}`,
+    ).catch(whenMissing(`Required LSP runtime path is missing: ${required}`));
   }
   return { root, manifestPath, ...layout };
 }

@@ -89,7 +89,10 @@ test('a download is shared, and ends with the last who waits for it', async () =
   const downloader = new LspPackageDownloader({ storeRoot, fetch });
   const ask = () => {
     const cancellation = new AbortController();
-    return { cancel: () => cancellation.abort(), file: downloader.artifact(targetOf(NEW), undefined, cancellation.signal) };
+    return {
+      cancel: () => cancellation.abort(),
+      file: downloader.artifact(targetOf(NEW), undefined, cancellation.signal),
+    };
   };
   const alone = ask();
   await expect.poll(() => streams.length).toBe(1);
@@ -107,7 +110,9 @@ test('a download is shared, and ends with the last who waits for it', async () =
 
 test('a short write goes on behind itself, and an empty one fails', async () => {
   const positions: number[] = [];
-  const write = async (_: Uint8Array, __: number, ___: number, at: number) => ({ bytesWritten: 3 - positions.push(at) });
+  const write = async (_: Uint8Array, __: number, ___: number, at: number) => ({
+    bytesWritten: 3 - positions.push(at),
+  });
   await expect(writeChunk({ write }, new Uint8Array(9), 10)).rejects.toThrow('Could not write LSP package download');
   expect(positions).toEqual([10, 12, 13]);
 });
@@ -129,14 +134,23 @@ test('a replacement that fails or is cancelled gives the former installation bac
   const failing = (isMeant: (from: string) => boolean) => ({
     rename: (from: string, to: string) => (isMeant(from) ? Promise.reject(new Error('disk')) : rename(from, to)),
   });
-  await expect(install(NEW, failing((from) => from.includes('.staging')))).rejects.toThrow('disk');
+  await expect(
+    install(
+      NEW,
+      failing((from) => from.includes('.staging')),
+    ),
+  ).rejects.toThrow('disk');
   const late = new AbortController();
-  const cancelling = (from: string, to: string) => rename(from, to).then(() => void (from.includes('.staging') && late.abort()));
+  const cancelling = (from: string, to: string) =>
+    rename(from, to).then(() => (from.includes('.staging') ? late.abort() : undefined));
   await expect(install(NEW, { rename: cancelling }, late.signal)).rejects.toMatchObject({ name: 'AbortError' });
   await expect(install(NEW, {}, undefined, { requiredPaths: ['gone'] })).rejects.toThrow('path is missing: gone');
   expect([textIn(root), leftovers(storeRoot), readdirSync(join(root, '../..'))]).toEqual(['old', [], ['os-cpu']]);
 
-  const hopeless = install(NEW, failing((from) => /\.staging|\.rollback/.test(from)));
+  const hopeless = install(
+    NEW,
+    failing((from) => /\.staging|\.rollback/.test(from)),
+  );
   await expect(hopeless).rejects.toMatchObject({ code: 'VORN_LSP_INSTALL_ROLLBACK_FAILED' });
 });
 
@@ -202,29 +216,37 @@ const { LspPackageManager } = await import(manager);
 await new LspPackageManager({ ...options, fetch: async () => new Response(Buffer.from(bytes)) }).ensureInstalled('tool');
 `;
 
-test('a kill at any step leaves a whole installation or none, and the next instance finishes', { timeout: 180_000 }, async () => {
-  const manager = new URL('manager.ts', import.meta.url).href;
-  const seen = new Set<string>();
-  for (let step = 0, isKilled = true; isKilled; step += 1) {
-    const { storeRoot, root } = await storeWithOld();
-    const options = { storeRoot, catalog: catalogOf(targetOf(NEW)), ...MACHINE };
-    const input = JSON.stringify({ options, bytes: [...NEW], step, manager });
-    const child = spawn(process.execPath, ['--input-type=module', '-e', DYING_INSTALLER, input], { stdio: 'inherit' });
-    const [code] = (await once(child, 'exit')) as [number | null];
-    isKilled = code === null;
-    expect(code ?? 0).toBe(0);
+test(
+  'a kill at any step leaves a whole installation or none, and the next instance finishes',
+  { timeout: 180_000 },
+  async () => {
+    const manager = new URL('manager.ts', import.meta.url).href;
+    const seen = new Set<string>();
+    for (let step = 0, isKilled = true; isKilled; step += 1) {
+      const { storeRoot, root } = await storeWithOld();
+      const options = { storeRoot, catalog: catalogOf(targetOf(NEW)), ...MACHINE };
+      const input = JSON.stringify({ options, bytes: [...NEW], step, manager });
+      const child = spawn(process.execPath, ['--input-type=module', '-e', DYING_INSTALLER, input], {
+        stdio: 'inherit',
+      });
+      const [code] = (await once(child, 'exit')) as [number | null];
+      isKilled = code === null;
+      expect(code ?? 0).toBe(0);
 
-    const store = new LspPackageInstallationStore({ storeRoot, target: 'os-cpu' });
-    const valid = await Promise.all([OLD, NEW].map((bytes) => store.readValidInstallation('tool', VERSION, targetOf(bytes))));
-    const state = valid[0] ? 'old' : valid[1] ? 'new' : 'none';
-    seen.add(state);
-    const texts = globSync('**/*.js', { cwd: root }).map((name) => textIn(root, name));
-    expect(texts).toEqual(state === 'none' ? [] : [state, state]);
+      const store = new LspPackageInstallationStore({ storeRoot, target: 'os-cpu' });
+      const valid = await Promise.all(
+        [OLD, NEW].map((bytes) => store.readValidInstallation('tool', VERSION, targetOf(bytes))),
+      );
+      const state = valid[0] ? 'old' : valid[1] ? 'new' : 'none';
+      seen.add(state);
+      const texts = globSync('**/*.js', { cwd: root }).map((name) => textIn(root, name));
+      expect(texts).toEqual(state === 'none' ? [] : [state, state]);
 
-    const acquisitionLease = { now: () => Date.now() + 60_000 };
-    await new LspPackageManager({ ...options, acquisitionLease, fetch: serving(NEW) }).ensureInstalled('tool');
-    expect(textIn(root)).toBe('new');
-    if (state !== 'new') expect(leftovers(storeRoot)).toEqual([]);
-  }
-  expect([...seen]).toEqual(['old', 'none', 'new']);
-});
+      const acquisitionLease = { now: () => Date.now() + 60_000 };
+      await new LspPackageManager({ ...options, acquisitionLease, fetch: serving(NEW) }).ensureInstalled('tool');
+      expect(textIn(root)).toBe('new');
+      if (state !== 'new') expect(leftovers(storeRoot)).toEqual([]);
+    }
+    expect([...seen]).toEqual(['old', 'none', 'new']);
+  },
+);

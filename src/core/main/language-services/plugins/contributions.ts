@@ -8,7 +8,11 @@ import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import { pluginLanguageServerConfigs, pluginServerId } from '#core/shared/lsp/plugin-servers.ts';
 import type { LaunchableAdapter } from '../../developer/debug/contract.ts';
 import type { LanguageServerLaunch } from '../contract.ts';
-import { type PluginLaunchPorts, resolvePluginDebugAdapterLaunch, resolvePluginLanguageServerLaunch } from './launch.ts';
+import {
+  type PluginLaunchPorts,
+  resolvePluginDebugAdapterLaunch,
+  resolvePluginLanguageServerLaunch,
+} from './launch.ts';
 
 /** Stands for the command of a plugin's adapter, and names the plugin. */
 const ADAPTER_COMMAND_PREFIX = 'vorn-plugin:';

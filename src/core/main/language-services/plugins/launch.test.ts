@@ -23,7 +23,12 @@ function sidecarPorts(script: string) {
   const close = vi.fn<() => void>();
   const provides = {
     enabledManifests: declaring({ sidecar: 'main' }),
-    prepareSidecarLaunch: async (pluginId: string, sidecarId: string) => ({ pluginId, sidecarId, scriptPath, digest: '' }),
+    prepareSidecarLaunch: async (pluginId: string, sidecarId: string) => ({
+      pluginId,
+      sidecarId,
+      scriptPath,
+      digest: '',
+    }),
     sidecarSupervision: () => supervision,
     holdSidecarScript: async () => ({ close }),
   };
@@ -73,8 +78,14 @@ test.each<[string, Partial<PluginLaunchPorts>]>([
   ['s of p: code — detail', { resolveNativeProfile: () => ({ ok: false, code: 'code', detail: 'detail' }) }],
   ['requires a signed profile', { resolveNativeProfile: () => ({ ...PROFILE, requiresSignature: true }) }],
   ['MAIN, got host-log', { resolveNativeProfile: () => ({ ok: true, authority: { output: { stdout: 'host-log' } } }) }],
-  ['native profile: why', { admitServiceNativeProfile: () => ({ refusal: { code: 'no', boundary: { code: 'why' } } }) }],
-  ['server_catalogue_row', { nativeLanguageServerCatalogue: () => admitNativeLanguageServerCatalogue([{ ...ROW, serverId: 's', env: {} }]) }],
+  [
+    'native profile: why',
+    { admitServiceNativeProfile: () => ({ refusal: { code: 'no', boundary: { code: 'why' } } }) },
+  ],
+  [
+    'server_catalogue_row',
+    { nativeLanguageServerCatalogue: () => admitNativeLanguageServerCatalogue([{ ...ROW, serverId: 's', env: {} }]) },
+  ],
 ])('a native server is refused: %s', async (message, change) => {
   const ports = nativePorts(change);
   await expect(launchOfPluginServer(pluginServers(ports)[0]!, '/w', ports)).rejects.toThrow(message);
@@ -85,11 +96,17 @@ test('only a native server gets the root, and a prepared launch ends with its pr
   const dispose = vi.fn<() => Promise<void>>(async () => {});
   const ports = nativePorts({
     prepareServiceNativeLaunch: async () => ({ env: {}, dispose }),
-    spawnServiceProcess: async ({ command, args }) => (started.push([command, ...args]), spawn(process.execPath, ['-v'])),
+    spawnServiceProcess: async ({ command, args }) => (
+      started.push([command, ...args]),
+      spawn(process.execPath, ['-v'])
+    ),
   });
   const server = await (await launchOfPluginServer(pluginServers(ports)[0]!, '/w', ports)).spawn!('/elsewhere');
   await once(server.stdout.resume(), 'end');
   await (await launchOfPluginAdapter(pluginAdapters(ports)[0]!, ports))!.spawn!([]);
-  expect(started).toEqual([['tool', '--stdio', '/w'], ['tool', '--stdio']]);
+  expect(started).toEqual([
+    ['tool', '--stdio', '/w'],
+    ['tool', '--stdio'],
+  ]);
   await expect.poll(() => dispose.mock.calls.length).toBe(2);
 });

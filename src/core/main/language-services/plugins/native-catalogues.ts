@@ -12,7 +12,11 @@ function admitCatalogue<IdField extends string>(
   const admit = (row: unknown): NativeCatalogueRow<IdField> => {
     const { argvPrefix, ...named } = isPlainRecord(row) ? row : {};
     const isNamed = required.every((key) => typeof named[key] === 'string' && named[key] !== '');
-    if (!isNamed || Object.keys(named).length !== required.length || !(argvPrefix === undefined || isTextList(argvPrefix)))
+    if (
+      !isNamed ||
+      Object.keys(named).length !== required.length ||
+      !(argvPrefix === undefined || isTextList(argvPrefix))
+    )
       throw new Error(refusal);
     const prefix = argvPrefix && { argvPrefix: Object.freeze([...argvPrefix]) };
     return Object.freeze({ ...named, ...prefix }) as NativeCatalogueRow<IdField>;
@@ -20,7 +24,9 @@ function admitCatalogue<IdField extends string>(
   return Object.freeze(rows.map(admit));
 }
 
-export function admitNativeLanguageServerCatalogue(rows: readonly unknown[]): readonly NativeCatalogueRow<'serverId'>[] {
+export function admitNativeLanguageServerCatalogue(
+  rows: readonly unknown[],
+): readonly NativeCatalogueRow<'serverId'>[] {
   return admitCatalogue(rows, 'serverId', 'native_language_server_catalogue_row');
 }
 

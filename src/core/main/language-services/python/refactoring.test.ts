@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspRange } from '#contracts/shared/lsp/protocol.ts';
 import { PositionReader } from '#core/shared/text/text-edits.ts';
 import { program } from '../../../../../test/program.ts';
@@ -65,11 +66,11 @@ test('statements make a function only, and nothing of the project is run', async
 
 test('a failure says why, the light bulb starts nothing, and a disposal cancels', async () => {
   const { root, extract, service } = refactoring();
-  await expect(extract('x = «1» +\n')).rejects.toThrow('could not be extracted: SyntaxError');
-  await expect(refactoring(null).extract('x = «1»\n')).rejects.toThrow('Select a Python interpreter');
+  await expect(extract('x = «1» +\n')).rejects.toThrow(': SyntaxError');
+  await expect(refactoring(null).extract('x = «1»\n')).rejects.toThrow(t('lspErrors.extractionNoPython'));
   expect(await refactoring(null).extract('x = «1»\n', 'refactor', 2)).toEqual([]);
   execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', join(root, 'bare')]);
-  await expect(refactoring(join(root, 'bare/bin/python')).extract('x = «1»\n')).rejects.toThrow('package “rope”');
+  await expect(refactoring(join(root, 'bare/bin/python')).extract('x = «1»\n')).rejects.toThrow(/[“«]rope/);
   const late = expect(extract('x = «1»\n')).rejects.toMatchObject({ code: -32800 });
   await service.dispose();
   await late;

@@ -113,7 +113,11 @@ export class PythonRefactoring implements PythonRefactorService {
     if (!python) throw lspError(FAILED, 'lspErrors.extractionNoPython');
     const outcomes = await Promise.allSettled(
       wanted.map(async ({ kind, actionKind, title }) => {
-        const result = await this.#extract(python.executablePath, { source: document.text, kind, ...selection }, signal);
+        const result = await this.#extract(
+          python.executablePath,
+          { source: document.text, kind, ...selection },
+          signal,
+        );
         return { title: t(title), kind: actionKind, edit: editTowards(document, result) };
       }),
     );
@@ -141,7 +145,11 @@ export class PythonRefactoring implements PythonRefactorService {
       // An interpreter's start-up files may print too.
       const text = code === 0 ? memberOf(JSON.parse(stdout.slice(stdout.lastIndexOf('{"text": '))), 'text') : null;
       if (typeof text === 'string') return text;
-      const reason = stderr.trim().split('\n').at(-1)!.replace(/^rope[\w.]+: /, '');
+      const reason = stderr
+        .trim()
+        .split('\n')
+        .at(-1)!
+        .replace(/^rope[\w.]+: /, '');
       throw lspError(FAILED, 'lspErrors.extractionFailed', { reason });
     } finally {
       await rm(folder, { recursive: true, force: true, maxRetries: 3 });

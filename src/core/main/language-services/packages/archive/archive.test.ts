@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { globSync, mkdirSync, readdirSync, readFileSync, readlinkSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, readlinkSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
@@ -35,9 +35,17 @@ describe.each([
       hardLink('top/copy.js', 'top/lib/run.js'),
       file('top/empty', ''),
     ]);
-    const { out, done } = unpack(bytes, { archive: 'tgz', stripComponents: 1, optionalSymlinkPaths: ['bin/run'] }, worker);
+    const { out, done } = unpack(
+      bytes,
+      { archive: 'tgz', stripComponents: 1, optionalSymlinkPaths: ['bin/run'] },
+      worker,
+    );
     await done;
-    expect(['bin/run', 'copy.js', 'empty'].map((name) => readFileSync(join(out, name), 'utf8'))).toEqual(['run', 'run', '']);
+    expect(['bin/run', 'copy.js', 'empty'].map((name) => readFileSync(join(out, name), 'utf8'))).toEqual([
+      'run',
+      'run',
+      '',
+    ]);
     expect(readlinkSync(join(out, 'bin/run'))).toBe('../lib/run.js');
     expect(statSync(join(out, 'lib/run.js')).mode & 0o7777).toBe(0o755);
   });
@@ -92,7 +100,7 @@ test.each<[string, Parameters<typeof zipFixture>[0], Partial<ExtractionPolicy>?]
 ])('a zip archive is refused: %s', async (message, entries, policy) => {
   const { out, done } = unpack(zipFixture(entries), { archive: 'zip', ...policy });
   await expect(done).rejects.toThrow(message);
-  expect(globSync('**', { cwd: out }).filter((name) => name !== 'd')).toEqual([]);
+  expect(readdirSync(out).filter((name) => name !== 'd')).toEqual([]);
 });
 
 test.each(['tgz', 'zip'] as const)('a %s archive that is cut short is invalid', async (archive) => {
