@@ -1,6 +1,6 @@
 /** The managed package store: what a catalogue promises, and what an installation is. */
 import type { InstallProgress } from '#contracts/shared/lsp/install-progress.ts';
-import { fileError } from '../../filesystem/file-errors.ts';
+import { errorCode, fileError } from '../../filesystem/file-errors.ts';
 
 export interface PackageCatalog {
   readonly schemaVersion: 1;
@@ -77,6 +77,13 @@ export type PackageErrorCode = `VORN_LSP_${
 
 export function lspPackageError(code: PackageErrorCode, message: string, cause?: unknown): Error {
   return fileError(code, message, cause);
+}
+
+/** A package that the catalogue offers could not be fetched, unpacked or published. */
+export function isAcquisitionFailure(error: unknown): error is Error & { readonly code: PackageErrorCode } {
+  return /^VORN_LSP_(?:DOWNLOAD|INTEGRITY|INSECURE|ARCHIVE|INSTALL|ACQUISITION|PACKAGE_INCOMPLETE)/.test(
+    errorCode(error) ?? '',
+  );
 }
 
 export function catalogInvalid(message: string, cause?: unknown): Error {

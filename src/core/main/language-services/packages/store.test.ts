@@ -3,9 +3,10 @@ import { once } from 'node:events';
 import { existsSync, globSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { InstallProgress } from '#contracts/shared/lsp/install-progress.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
+import { startLanguageHost } from '../testing/language-host.ts';
 import type { Fetch, PackageCatalog, PackageTarget } from './contract.ts';
 import { LspPackageDownloader, writeChunk } from './downloader.ts';
 import { createDeveloperToolAcquirePort } from './hosts.ts';
@@ -199,6 +200,22 @@ test('a lease is waited for while it beats, and taken from a silent holder, who 
   await expect(first.release()).rejects.toMatchObject({ code: 'VORN_LSP_ACQUISITION_LOST' });
   await heir.release();
   expect(existsSync(leases.leasePath(SCOPE))).toBe(false);
+});
+
+test('a quit during a download leaves no lease for the next start to wait for', async () => {
+  const file = join(temporaryFolder(), 'catalog.json');
+  const ruff = { ...VERSION, targets: { any: targetOf(NEW) } };
+  writeFileSync(file, JSON.stringify({ schemaVersion: 1, packages: { ruff } }));
+  vi.stubEnv('VORN_LSP_CATALOG', file);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const server = { id: 'ruff', command: 'ruff', args: [], extensions: ['py'], enabled: true };
+  const { api, documentOf, fetch, home, quit } = await startLanguageHost([server]);
+  fetch.mockResolvedValue(new Response(new ReadableStream()));
+  api.lspOpen(documentOf('a.py', '')).catch(() => {});
+  const storeRoot = join(home, '.config/Vorn/LanguageServers/managed');
+  await expect.poll(() => leftovers(storeRoot)).toHaveLength(2);
+  await quit();
+  expect(leftovers(storeRoot)).toEqual([]);
 });
 
 /** Installs, and is killed before the step of that number that changes the disk. */
