@@ -25,6 +25,8 @@ export const PROGRAMS = {
   // Language servers
   go: { command: 'go', package: 'golang-go' },
   gopls: { command: 'gopls', package: 'gopls' },
+  rope: { command: '/usr/lib/python3/dist-packages/rope', package: 'python3-rope' },
+  openssl: { command: 'openssl', package: 'openssl' },
   clangd: { command: 'clangd-16', package: 'clangd-16' },
 
   // Tasks, debuggers, test runners and profilers

@@ -10,6 +10,8 @@ import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
+import { managedRuntimeChannels } from './managed-runtime.ts';
+import { pluginConfigChannels } from './plugin-config.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -32,7 +34,9 @@ export const channelFamilies = {
   files: fileChannels,
   history: historyChannels,
   lsp: lspChannels,
+  managedRuntime: managedRuntimeChannels,
   packages: packageChannels,
+  pluginConfig: pluginConfigChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,

@@ -29,7 +29,7 @@ export interface Debugging extends WindowFeature {
 }
 
 /** Breakpoints are there from the start. All else of the debugger comes with its first use. */
-export function composeDebug(services: WorkbenchServices, { hub }: Code, { taskPort }: Runs): Debugging {
+export function composeDebug(services: WorkbenchServices, { hub }: Code, { taskPort, runFile }: Runs): Debugging {
   const { hostApi, docks, settings, tabs, runBackground } = services;
   const breakpoints = new BreakpointStore(pathComparison(hostApi.platform).comparable);
   const ended = new AbortController();
@@ -49,6 +49,8 @@ export function composeDebug(services: WorkbenchServices, { hub }: Code, { taskP
 
   const hover = debugHoverExtension(() => workbench.current?.hover, settings.current.hoverDelay);
   hub.connect({
+    runActiveFile: async (debug) =>
+      debug ? (await loaded()).startSessionForRoot() : runFile(hub.context.activeTab()?.filePath),
     debugging: {
       toggleBreakpoint: (filePath, line) => void breakpoints.toggle(filePath, line),
       onBreakpointsChanged: (listener) => breakpoints.onChange(listener),

@@ -2,7 +2,9 @@ import { composeCode } from './compose-code.ts';
 import { composeDebug } from './compose-debug.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
+import { composeNavigation } from './compose-navigation.ts';
 import { composePreview } from './compose-preview.ts';
+import { composeProtectedConfig } from './compose-protected-config.ts';
 import { composeRunning } from './compose-running.ts';
 import { composeRuns } from './compose-runs.ts';
 import { composeSymbols } from './compose-symbols.ts';
@@ -22,7 +24,9 @@ export function joinFeatures(services: WorkbenchServices): void {
   const runs = join(composeRuns(services, terminals, code, environment));
   join(composeDebug(services, code, runs));
   join(composeSymbols(services, code));
+  join(composeNavigation(services, code));
   join(composePreview(services));
+  join(composeProtectedConfig(services));
   join(composeRunning(services));
 
   for (const compose of product.features ?? []) join(compose(services));
