@@ -33,7 +33,9 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.lazy([devRunChannels, devTasksChannels], async (host) =>
     (await import('./compose-runs.ts')).composeRuns(host, await workflow.load()),
   );
-  features.lazy([devTestChannels], async (host) => (await import('./compose-tests.ts')).composeTests(host));
+  const tests = features.lazy([devTestChannels], async (host) =>
+    (await import('./compose-tests.ts')).composeTests(host, await workflow.load()),
+  );
   // Language servers and debug adapters share it. Its threads start with their first large message.
   const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));
   const packages = features.lazy([packageChannels, managedRuntimeChannels], async (host) =>
@@ -46,6 +48,8 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
     }),
   );
   features.lazy([debugChannels], async (host) =>
-    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), languages),
+    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), languages, {
+      tests: { consumeDebug: (...redemption) => tests.loaded?.consumeDebug(...redemption) ?? null },
+    }),
   );
 }

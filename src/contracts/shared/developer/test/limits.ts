@@ -28,3 +28,12 @@ export const MAX_TEST_FRAME_CHARS = 1024;
 export const MAX_TEST_NOTE_CHARS = 512;
 export const MAX_TEST_ARTIFACTS = 64;
 export const MAX_TEST_ARTIFACT_NAME_CHARS = 256;
+
+/** An agent's record holds a test file twice at most; `history` counts the runs that a window remembers. */
+export const IDE_TESTING_LIMITS = {
+  bytes: 256 * 1024,
+  generatedBytes: 64 * 1024,
+  tests: 256,
+  mutations: 32,
+  history: 64,
+} as const;

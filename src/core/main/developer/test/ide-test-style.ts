@@ -32,7 +32,10 @@ const VOCABULARIES: Partial<Record<TestRunnerId, Vocabulary>> = {
 };
 
 /** Whether a generated test speaks the framework as the project's own test does, and shares the fixtures it claims. */
-export function ideTestStyleMatches(candidate: Pick<IdeGeneratedTest, 'runner' | 'source' | 'style'>, reference: string): boolean {
+export function ideTestStyleMatches(
+  candidate: Pick<IdeGeneratedTest, 'runner' | 'source' | 'style'>,
+  reference: string,
+): boolean {
   const { runner, source, style } = candidate;
   const vocabulary = VOCABULARIES[runner];
   if (!vocabulary) return false;

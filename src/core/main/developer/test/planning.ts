@@ -3,7 +3,11 @@ import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import type { EnvironmentBindingRef } from '#contracts/shared/developer/environment.ts';
 import { MAX_TEST_PREPARE_CANDIDATES } from '#contracts/shared/developer/test/limits.ts';
-import { TEST_PREPARE_FAILURE_CODES, type TestPrepareFailureCode, type TestPrepareRequest } from '#contracts/shared/developer/test/requests.ts';
+import {
+  TEST_PREPARE_FAILURE_CODES,
+  type TestPrepareFailureCode,
+  type TestPrepareRequest,
+} from '#contracts/shared/developer/test/requests.ts';
 import { runnerLanguage, type TestRunPlan, type TestRunRef } from '#contracts/shared/developer/test/runs.ts';
 import { goCandidates } from '#core/shared/developer/test/go-candidates.ts';
 import { workspaceKey } from '#core/shared/platform/workspace-identifier.ts';
@@ -15,9 +19,21 @@ import { applyIdeTestRepeat } from './adapters/ide-test-repeat.ts';
 import { prepareJestRun, prepareVitestRun } from './adapters/javascript.ts';
 import { preparePlaywrightRun } from './adapters/playwright.ts';
 import { preparePytestRun } from './adapters/pytest.ts';
-import { resolveGoTestRunner, resolveProjectJavaScriptTestRunner, resolvePytestRunner, type UnavailableRunner } from './adapters/runner-probes.ts';
+import {
+  resolveGoTestRunner,
+  resolveProjectJavaScriptTestRunner,
+  resolvePytestRunner,
+  type UnavailableRunner,
+} from './adapters/runner-probes.ts';
 import { withCoverage } from './adapters/run-coverage.ts';
-import { assertTestDocumentCurrent, authorizerOf, declaringPackage, goModule, readTestDocument, RUNNER_PACKAGES } from './adapters/test-adapter-plan.ts';
+import {
+  assertTestDocumentCurrent,
+  authorizerOf,
+  declaringPackage,
+  goModule,
+  readTestDocument,
+  RUNNER_PACKAGES,
+} from './adapters/test-adapter-plan.ts';
 import type { PlannedTest, TestServicePorts } from './contract.ts';
 import { ArtifactReportSource, BoundedReportStream, type ReportSource } from './reports/report-sources.ts';
 
@@ -70,7 +86,8 @@ export async function planTest(context: PlanningContext, given: TestPrepareReque
   if (request.coverage) plan = withCoverage(plan, directory);
   if (request.repeat) plan = applyIdeTestRepeat(plan, request.repeat);
   const { kind, format, maxBytes } = plan.report;
-  const source = kind === 'stream' ? new BoundedReportStream(format, maxBytes) : new ArtifactReportSource(reportPath, maxBytes);
+  const source =
+    kind === 'stream' ? new BoundedReportStream(format, maxBytes) : new ArtifactReportSource(reportPath, maxBytes);
   return {
     request,
     sourceRevision,
@@ -133,7 +150,12 @@ async function runnerPlan(run: Run): Promise<TestRunPlan> {
   return (id === 'vitest' ? prepareVitestRun : prepareJestRun)({ ...input, packageDir, runner }).plan;
 }
 
-function testRunEnvironment(base: Variables, request: TestPrepareRequest, source: ReportSource, directory: string): Variables {
+function testRunEnvironment(
+  base: Variables,
+  request: TestPrepareRequest,
+  source: ReportSource,
+  directory: string,
+): Variables {
   const { runner, coverage } = request;
   return Object.freeze({
     ...base,

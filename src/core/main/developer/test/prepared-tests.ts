@@ -7,7 +7,14 @@ import { MAX_PREPARED_TESTS, PREPARED_TEST_TTL_MS } from './limits.ts';
 type NewTest = PlannedTest & Pick<PreparedTest, 'root' | 'attachment' | 'owner'>;
 
 export function disposeOwners(label: string, tests: readonly PreparedTest[], reason: string): Promise<void> {
-  return runConcurrentCleanup(label, tests.map(({ owner }) => () => owner.dispose(reason)));
+  return runConcurrentCleanup(
+    label,
+    tests.map(
+      ({ owner }) =>
+        () =>
+          owner.dispose(reason),
+    ),
+  );
 }
 
 /** The prepared tests by their tokens, oldest first. Neither age nor a full table removes one that runs. */
@@ -64,7 +71,10 @@ export class PreparedTests {
 
   /** The entry stays until its owner is gone, so that the service's end waits for a cleanup under way. */
   async remove(token: string, reason: string): Promise<void> {
-    await this.#tests.get(token)?.owner.dispose(reason).finally(() => this.#tests.delete(token));
+    await this.#tests
+      .get(token)
+      ?.owner.dispose(reason)
+      .finally(() => this.#tests.delete(token));
   }
 
   clear(): Promise<void> {

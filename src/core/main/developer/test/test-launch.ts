@@ -48,7 +48,6 @@ export function launchOf(test: PreparedTest): PreparedTestLaunch {
       },
     },
     processJoin: {
-      claimed: false,
       beforeSpawn(stopProcess) {
         if (owner.disposed) throw new Error('Prepared test is unknown or expired');
         stop = stopProcess;
@@ -64,13 +63,21 @@ interface DebugRedemptionPorts {
   consume(token: string): Promise<PreparedTestLaunch | null>;
 }
 
-export async function consumePreparedTestDebug(ports: DebugRedemptionPorts, token: string, root: string, name: string): Promise<TestDebugLaunch | null> {
+export async function consumePreparedTestDebug(
+  ports: DebugRedemptionPorts,
+  token: string,
+  root: string,
+  name: string,
+): Promise<TestDebugLaunch | null> {
   const test = ports.stored(token);
   if (test?.root !== root) return null;
   const { runner } = test.ref;
   const added = DEBUG_ARGUMENTS[runner];
   if (!added) {
-    throw fileError('NO_ADAPTER', `No managed debug adapter supports the ${runner} test runner; configure an adapter as for F5`);
+    throw fileError(
+      'NO_ADAPTER',
+      `No managed debug adapter supports the ${runner} test runner; configure an adapter as for F5`,
+    );
   }
   const launch = await ports.consume(token);
   if (!launch) return null;

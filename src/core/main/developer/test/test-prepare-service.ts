@@ -1,5 +1,12 @@
 import type {
-  CoverageAvailability, DiscoveredTestFile, TestArtifactPreview, TestCompletion, TestDocument, TestPrepareAnswer, TestPrepareRequest, TestProjectFacts,
+  CoverageAvailability,
+  DiscoveredTestFile,
+  TestArtifactPreview,
+  TestCompletion,
+  TestDocument,
+  TestPrepareAnswer,
+  TestPrepareRequest,
+  TestProjectFacts,
 } from '#contracts/shared/developer/test/requests.ts';
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import type { TestRunnerId } from '#contracts/shared/developer/test/runs.ts';
@@ -38,7 +45,10 @@ export class TestPrepareService {
   readonly #ending = new AbortController();
   #disposal: Promise<void> | undefined;
 
-  constructor(deps: TestServicePorts, ide: { authority?: IdeTestAuthority; forward?: (receipt: IdeTestReceipt) => void } = {}) {
+  constructor(
+    deps: TestServicePorts,
+    ide: { authority?: IdeTestAuthority; forward?: (receipt: IdeTestReceipt) => void } = {},
+  ) {
     this.#deps = deps;
     this.#now = deps.now ?? Date.now;
     this.#tests = new PreparedTests(this.#now);
@@ -86,7 +96,15 @@ export class TestPrepareService {
       const { token, ref, plan, environmentGeneration, request: stored } = await preparation;
       const { scope } = plan;
       const candidates = structuredClone(stored.candidates);
-      return { ok: true, label: `${ref.runner} · ${scope.path}`, testToken: token, ref, scope, environmentGeneration, candidates };
+      return {
+        ok: true,
+        label: `${ref.runner} · ${scope.path}`,
+        testToken: token,
+        ref,
+        scope,
+        environmentGeneration,
+        candidates,
+      };
     } catch (error) {
       return { ok: false, failureCode: failureCodeOf(error) };
     } finally {
@@ -171,7 +189,8 @@ export class TestPrepareService {
   dispose(): Promise<void> {
     this.#ending.abort();
     this.#disposal ??= runAsyncCleanupSequence('Test report cleanup', [
-      () => Promise.allSettled([...this.#preparations, ...this.#tests.all().map(({ owner }) => owner.parsing.dispose())]),
+      () =>
+        Promise.allSettled([...this.#preparations, ...this.#tests.all().map(({ owner }) => owner.parsing.dispose())]),
       () => this.#playwrightArtifacts.dispose(),
       () => this.ideRunReceipts.clear(),
       () => this.#disposeSnapshots(),
@@ -184,7 +203,14 @@ export class TestPrepareService {
     const children = [...this.#snapshotServices];
     this.#snapshotServices.clear();
     for (const [, controller] of children) controller.abort();
-    return runConcurrentCleanup('Test snapshot cleanup', children.map(([service]) => () => service.dispose()));
+    return runConcurrentCleanup(
+      'Test snapshot cleanup',
+      children.map(
+        ([service]) =>
+          () =>
+            service.dispose(),
+      ),
+    );
   }
 
   async #prepare(request: TestPrepareRequest): Promise<PreparedTest> {
@@ -200,7 +226,13 @@ export class TestPrepareService {
     const owner = new TestReportOwner(await makePrivateFolder(ports.reportRoot(), 'vorn-test-'), ports);
     try {
       const resolvePlaywrightArtifact = (of: string, id: string) => this.#playwrightArtifacts.traceFile(of, id);
-      const context = { ports, root, directory: owner.directory, signal: this.#ending.signal, resolvePlaywrightArtifact };
+      const context = {
+        ports,
+        root,
+        directory: owner.directory,
+        signal: this.#ending.signal,
+        resolvePlaywrightArtifact,
+      };
       return await this.#tests.store({ ...(await planTest(context, request)), root, attachment, owner }, isCurrent);
     } catch (error) {
       await owner.dispose('prepared-test-refused');
@@ -221,14 +253,20 @@ export class TestPrepareService {
 
   #isCurrentAttachment(requestedRoot: string, root: string, attachment: object): boolean {
     const { workspaceRoot, workspaceAttachment } = this.#deps;
-    return !this.#ending.signal.aborted && workspaceRoot(requestedRoot) === root && workspaceAttachment(root) === attachment;
+    return (
+      !this.#ending.signal.aborted && workspaceRoot(requestedRoot) === root && workspaceAttachment(root) === attachment
+    );
   }
 
   #isCurrent({ owner, request, root, attachment }: PreparedTest): boolean {
     return !owner.disposed && this.#isCurrentAttachment(request.workspaceRoot, root, attachment);
   }
 
-  async #whileAttached<Value>(requestedRoot: string, empty: Value, work: (root: string) => Promise<Value>): Promise<Value> {
+  async #whileAttached<Value>(
+    requestedRoot: string,
+    empty: Value,
+    work: (root: string) => Promise<Value>,
+  ): Promise<Value> {
     const attached = this.#attached(requestedRoot);
     if (!attached) return empty;
     const value = await work(attached.root);

@@ -56,13 +56,22 @@ function found<Value>(value: Value | null | undefined): Value {
 /** The class that a file is named for, with the method of a node scope. The filters have no way to escape. */
 function member({ path: file, selector }: TestRunScope, separator: string): string {
   const names = [path.posix.parse(file).name, ...(selector === null ? [] : [selector.replace(/^.*[#.:]/, '')])];
-  demand(names.every((name) => /^[\p{L}_$][\p{L}\p{N}_$ ]*$/u.test(name)), 'invalid test class or method');
+  demand(
+    names.every((name) => /^[\p{L}_$][\p{L}\p{N}_$ ]*$/u.test(name)),
+    'invalid test class or method',
+  );
   return names.join(separator);
 }
 
 function maven(input: BuildToolInput): TestProcessPlan {
   found(projectFile(input.authorize, input.root, 'pom.xml'));
-  const args = ['-B', 'test', `-Dtest=${member(input.scope, '#')}`, '-Dsurefire.failIfNoSpecifiedTests=false', `-Dsurefire.reportNameSuffix=${mavenReportSuffix(input.ref)}`];
+  const args = [
+    '-B',
+    'test',
+    `-Dtest=${member(input.scope, '#')}`,
+    '-Dsurefire.failIfNoSpecifiedTests=false',
+    `-Dsurefire.reportNameSuffix=${mavenReportSuffix(input.ref)}`,
+  ];
   return { command: tool(input, 'mvn', process.platform === 'win32' ? 'mvnw.cmd' : 'mvnw'), args, cwd: '' };
 }
 
@@ -93,7 +102,10 @@ function phpunit(input: BuildToolInput): TestProcessPlan {
   const cwd = nearestWith(authorize, root, scope.path, 'phpunit.xml', 'phpunit.xml.dist', 'composer.json') ?? '';
   const entry = projectFile(authorize, root, cwd, 'vendor/bin/phpunit') ?? tool(input, 'phpunit', 'vendor/bin/phpunit');
   const method = scope.selector?.replace(/^.*::/, '');
-  const filter = method === undefined ? [] : ['--filter', `~::${escapePattern(method).replaceAll('~', '\\~')}(?: with data set .*)?$~`];
+  const filter =
+    method === undefined
+      ? []
+      : ['--filter', `~::${escapePattern(method).replaceAll('~', '\\~')}(?: with data set .*)?$~`];
   const file = pathArgument(found(below(cwd, scope.path)));
   const args = [entry, '--do-not-cache-result', '--log-junit', input.reportPath, ...filter, file];
   return { command: input.executablePath, args, cwd };

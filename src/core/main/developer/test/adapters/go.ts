@@ -3,7 +3,16 @@ import { MAX_TEST_NAME_CHARS } from '#contracts/shared/developer/test/limits.ts'
 import type { TestRunScope } from '#contracts/shared/developer/test/runs.ts';
 import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-relative-path.ts';
 import { MAX_GO_TEST_NAMES_PER_FILE } from '../limits.ts';
-import { type AdapterInput, below, demand, demandRun, isProjectDirectory, namePattern, planOf, reportCeiling } from './plan-parts.ts';
+import {
+  type AdapterInput,
+  below,
+  demand,
+  demandRun,
+  isProjectDirectory,
+  namePattern,
+  planOf,
+  reportCeiling,
+} from './plan-parts.ts';
 
 const GO_TEST_NAME = /^Test[\p{L}\p{Nd}_]*$/u;
 

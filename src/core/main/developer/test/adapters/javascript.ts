@@ -1,5 +1,16 @@
 import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-relative-path.ts';
-import { type AdapterInput, below, demand, demandReportPath, demandRun, isProjectDirectory, namePattern, pathArgument, planOf, reportCeiling } from './plan-parts.ts';
+import {
+  type AdapterInput,
+  below,
+  demand,
+  demandReportPath,
+  demandRun,
+  isProjectDirectory,
+  namePattern,
+  pathArgument,
+  planOf,
+  reportCeiling,
+} from './plan-parts.ts';
 import type { JavaScriptRunner } from './runner-probes.ts';
 
 interface JavaScriptInput extends AdapterInput {
@@ -18,7 +29,14 @@ interface Framework {
 const VITEST: Framework = {
   id: 'vitest',
   name: 'Vitest',
-  arguments: (file, reportPath) => ['run', file, '--reporter=default', '--reporter=json', `--outputFile.json=${reportPath}`, '--maxWorkers=1'],
+  arguments: (file, reportPath) => [
+    'run',
+    file,
+    '--reporter=default',
+    '--reporter=json',
+    `--outputFile.json=${reportPath}`,
+    '--maxWorkers=1',
+  ],
   // From version 5 on it joins titles with " > ", before that with a space.
   pattern: (selector) => namePattern([selector]).replaceAll(' ', ' (?:> )?'),
 };
@@ -26,7 +44,16 @@ const VITEST: Framework = {
 const JEST: Framework = {
   id: 'jest',
   name: 'Jest',
-  arguments: (file, reportPath) => ['--runInBand', '--ci', '--no-cache', '--json', '--testLocationInResults', `--outputFile=${reportPath}`, '--runTestsByPath', file],
+  arguments: (file, reportPath) => [
+    '--runInBand',
+    '--ci',
+    '--no-cache',
+    '--json',
+    '--testLocationInResults',
+    `--outputFile=${reportPath}`,
+    '--runTestsByPath',
+    file,
+  ],
   pattern: (selector) => namePattern([selector]),
 };
 

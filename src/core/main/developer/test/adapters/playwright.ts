@@ -25,10 +25,17 @@ interface PlaywrightInput {
 
 export async function preparePlaywrightRun(input: PlaywrightInput, packageDir: string): Promise<TestRunPlan> {
   const { root, ports, request, ref, bindingRef } = input;
-  const search = { workspaceRoot: root, packageDir, bindingRef, resolveBinding: ports.resolveBinding, authorize: authorizerOf(ports, root) };
+  const search = {
+    workspaceRoot: root,
+    packageDir,
+    bindingRef,
+    resolveBinding: ports.resolveBinding,
+    authorize: authorizerOf(ports, root),
+  };
   // Some package managers show a project only the package that it declares.
   let runner = await resolveProjectJavaScriptTestRunner({ ...search, packageName: '@playwright/test' });
-  if (runner.kind !== 'ready') runner = await resolveProjectJavaScriptTestRunner({ ...search, packageName: 'playwright' });
+  if (runner.kind !== 'ready')
+    runner = await resolveProjectJavaScriptTestRunner({ ...search, packageName: 'playwright' });
   if (runner.kind !== 'ready') throw new Error('playwright_unavailable');
   const file = below(packageDir, request.scope.path);
   demand(file !== null, 'playwright_file_outside_package');

@@ -1,4 +1,12 @@
-import { type AdapterInput, demand, demandReportPath, demandRun, pathArgument, planOf, reportCeiling } from './plan-parts.ts';
+import {
+  type AdapterInput,
+  demand,
+  demandReportPath,
+  demandRun,
+  pathArgument,
+  planOf,
+  reportCeiling,
+} from './plan-parts.ts';
 
 interface PytestInput extends AdapterInput {
   readonly reportPath: string;

@@ -40,7 +40,12 @@ export function withCoverage(plan: TestRunPlan, directory: string): TestRunPlan 
     'go-test': [`-coverprofile=${file}`],
     pytest: ['--cov=.', `--cov-report=xml:${file}`],
     jest: ['--coverage', '--coverageReporters=lcovonly', `--coverageDirectory=${folder}`],
-    vitest: ['--coverage.enabled', '--coverage.reporter=lcovonly', '--coverage.reportOnFailure', `--coverage.reportsDirectory=${folder}`],
+    vitest: [
+      '--coverage.enabled',
+      '--coverage.reporter=lcovonly',
+      '--coverage.reportOnFailure',
+      `--coverage.reportsDirectory=${folder}`,
+    ],
   };
   return withArguments(plan, [...plan.process.args, ...(switches[runner] ?? [])], 'test_coverage_unavailable');
 }

@@ -1,7 +1,11 @@
 /** The two roads of coverage: a report file of the project, and the one that a test run wrote. */
 import path from 'node:path';
 import type { CoverageReport } from '#contracts/shared/developer/test/coverage-report.ts';
-import type { CoverageImportAnswer, CoverageImportFailureCode, CoverageImportRequest } from '#contracts/shared/developer/test/requests.ts';
+import type {
+  CoverageImportAnswer,
+  CoverageImportFailureCode,
+  CoverageImportRequest,
+} from '#contracts/shared/developer/test/requests.ts';
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import { mapWithConcurrency } from '#core/shared/lifecycle/map-with-concurrency.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
@@ -25,8 +29,17 @@ function refused(failureCode: CoverageImportFailureCode, message: string): Cover
   return { ok: false, failureCode, message };
 }
 
-async function readGoModulePath({ root, authorize }: Project, moduleDir: string, control: ReadControl): Promise<string | null> {
-  const reading = readAuthorizedFileBounded(path.join(root, moduleDir, 'go.mod'), authorize, MAX_GO_MODULE_BYTES, control);
+async function readGoModulePath(
+  { root, authorize }: Project,
+  moduleDir: string,
+  control: ReadControl,
+): Promise<string | null> {
+  const reading = readAuthorizedFileBounded(
+    path.join(root, moduleDir, 'go.mod'),
+    authorize,
+    MAX_GO_MODULE_BYTES,
+    control,
+  );
   const read = await reading.catch(() => null);
   control.assertCurrent();
   return /^module\s+"?([^\s"]+)/m.exec(read?.bytes.toString('utf8') ?? '')?.[1] ?? null;
@@ -56,19 +69,36 @@ interface ReadReport extends Pick<CoverageParseTask, 'format' | 'bytes' | 'baseD
   readonly sourcePaths?: readonly string[];
 }
 
-async function coverageOf(project: Project, { mtimeMs, sourcePaths, ...task }: ReadReport, control: CoverageControl): Promise<CoverageImportAnswer> {
-  const goModulePath = task.format === 'go-coverprofile' ? await readGoModulePath(project, task.baseDirectory, control) : null;
-  const answer = await control.parse({ ...task, workspaceRoot: project.root, ...(goModulePath !== null && { goModulePath }) });
+async function coverageOf(
+  project: Project,
+  { mtimeMs, sourcePaths, ...task }: ReadReport,
+  control: CoverageControl,
+): Promise<CoverageImportAnswer> {
+  const goModulePath =
+    task.format === 'go-coverprofile' ? await readGoModulePath(project, task.baseDirectory, control) : null;
+  const answer = await control.parse({
+    ...task,
+    workspaceRoot: project.root,
+    ...(goModulePath !== null && { goModulePath }),
+  });
   control.assertCurrent();
   if (!answer.ok) {
     const message = answer.code === 'invalid-utf8' ? 'The report is not valid UTF-8' : 'The report could not be parsed';
     return refused('coverage_report_invalid', message);
   }
   const { report } = answer;
-  return { ok: true, report, currentFiles: await currentCoverageFileIndexes(project, report, mtimeMs, sourcePaths, control) };
+  return {
+    ok: true,
+    report,
+    currentFiles: await currentCoverageFileIndexes(project, report, mtimeMs, sourcePaths, control),
+  };
 }
 
-async function importReport(project: Project, request: CoverageImportRequest, control: CoverageControl): Promise<CoverageImportAnswer> {
+async function importReport(
+  project: Project,
+  request: CoverageImportRequest,
+  control: CoverageControl,
+): Promise<CoverageImportAnswer> {
   const { root, authorize } = project;
   const { format, sourcePaths } = request;
   const file = request.path.replaceAll('\\', '/');
@@ -90,7 +120,11 @@ async function importReport(project: Project, request: CoverageImportRequest, co
   const manifests = format === 'go-coverprofile' ? ['go.mod'] : ['package.json', 'go.mod'];
   const baseDirectory = nearestWith(authorize, root, file, ...manifests) ?? '';
   const names = { runId: `coverage-${format}-${Date.now()}`, revision: String(mtimeMs) };
-  return await coverageOf(project, { ...names, format, bytes: read.bytes, baseDirectory, mtimeMs, sourcePaths }, control);
+  return await coverageOf(
+    project,
+    { ...names, format, bytes: read.bytes, baseDirectory, mtimeMs, sourcePaths },
+    control,
+  );
 }
 
 /** Never rejects. */
@@ -128,9 +162,21 @@ export async function attachTestCoverage(result: TestRunResult, run: CoveredRun)
   if (!artifact) return result;
   try {
     const admission = await run.coverageImports.run(run.root, run.current, async (control) => {
-      const { bytes, stat } = await readAuthorizedFileBounded(artifact.path, confinedTo(run.directory), MAX_COVERAGE_REPORT_BYTES, control);
+      const { bytes, stat } = await readAuthorizedFileBounded(
+        artifact.path,
+        confinedTo(run.directory),
+        MAX_COVERAGE_REPORT_BYTES,
+        control,
+      );
       if (stat.mtimeMs < run.startedAt) return null;
-      const report = { format: artifact.format, bytes, baseDirectory: run.moduleDir, runId, revision, mtimeMs: stat.mtimeMs };
+      const report = {
+        format: artifact.format,
+        bytes,
+        baseDirectory: run.moduleDir,
+        runId,
+        revision,
+        mtimeMs: stat.mtimeMs,
+      };
       return await coverageOf(run, report, control);
     });
     const answer = admission.accepted ? admission.value : null;

@@ -2,7 +2,11 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import {
-  COVERAGE_CONTRACT_VERSION, type CoverageReport, type CoverageReportFormat, MAX_COVERAGE_FILES, MAX_COVERAGE_LINES_PER_FILE,
+  COVERAGE_CONTRACT_VERSION,
+  type CoverageReport,
+  type CoverageReportFormat,
+  MAX_COVERAGE_FILES,
+  MAX_COVERAGE_LINES_PER_FILE,
 } from '#contracts/shared/developer/test/coverage-report.ts';
 import { MAX_COVERAGE_LINE_VISITS } from '../limits.ts';
 import { projectPath } from '../parsers/report-values.ts';
@@ -47,7 +51,9 @@ function readLcov(text: string, { workspaceRoot, baseDirectory }: CoverageParseT
 function readCobertura(text: string, { workspaceRoot, baseDirectory }: CoverageParseTask, count: Count): void {
   const root = parseReportXml(text);
   demand(root.name === 'coverage' && nodesNamed(root, 'packages').length > 0);
-  const sources = nodesNamed(root, 'source').map((source) => path.resolve(workspaceRoot, baseDirectory, source.text.trim()));
+  const sources = nodesNamed(root, 'source').map((source) =>
+    path.resolve(workspaceRoot, baseDirectory, source.text.trim()),
+  );
   for (const unit of nodesNamed(root, 'class')) {
     const { filename = '' } = unit.attributes;
     const places = sources.flatMap((source) => projectPath(workspaceRoot, source, filename) ?? []);
@@ -101,7 +107,11 @@ function reportOf(text: string, task: CoverageParseTask): CoverageReport {
     lines: [...lines].map(([line, hits]) => ({ line, hits })).sort((left, right) => left.line - right.line),
   }));
   const lines = files.flatMap((file) => file.lines);
-  const summary = { files: files.length, instrumentedLines: lines.length, coveredLines: lines.filter(({ hits }) => hits > 0).length };
+  const summary = {
+    files: files.length,
+    instrumentedLines: lines.length,
+    coveredLines: lines.filter(({ hits }) => hits > 0).length,
+  };
   return { contractVersion: COVERAGE_CONTRACT_VERSION, format, runId, revision, files, summary, truncated: false };
 }
 

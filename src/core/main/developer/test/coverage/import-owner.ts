@@ -16,7 +16,11 @@ type Admission<Value> = { readonly accepted: false } | { readonly accepted: true
 
 const CANCELLED = 'coverage_import_cancelled';
 const INVALID_REPLY = 'coverage_parser_invalid_reply';
-const PARSER_FAILURES = new Map([['parser_cancelled', CANCELLED], ['parser_timed_out', 'coverage_import_timed_out'], ['parser_invalid_reply', INVALID_REPLY]]);
+const PARSER_FAILURES = new Map([
+  ['parser_cancelled', CANCELLED],
+  ['parser_timed_out', 'coverage_import_timed_out'],
+  ['parser_invalid_reply', INVALID_REPLY],
+]);
 
 /** Of any owner: a report and its records can take some hundred megabytes. */
 let isImportRunning = false;
@@ -27,13 +31,24 @@ function isAnswer(reply: unknown): reply is CoverageParserAnswer {
   return ok === true ? !!report : ok === false && (code === 'invalid-utf8' || code === 'invalid-report');
 }
 
-export async function parseCoverageOffThread(task: CoverageParseTask, signal: AbortSignal, create: CreateWorker): Promise<CoverageParserAnswer> {
+export async function parseCoverageOffThread(
+  task: CoverageParseTask,
+  signal: AbortSignal,
+  create: CreateWorker,
+): Promise<CoverageParserAnswer> {
   if (signal.aborted) throw new Error(CANCELLED);
   if (task.bytes.byteLength > MAX_COVERAGE_REPORT_BYTES) throw new Error(INVALID_REPLY);
   const bytes = standalone(task.bytes);
   const deadlineAt = Date.now() + COVERAGE_IMPORT_DEADLINE_MS;
   try {
-    return await runParserWorker({ create, task: { ...task, bytes }, transfer: [bytes.buffer], signal, deadlineAt, accepts: isAnswer });
+    return await runParserWorker({
+      create,
+      task: { ...task, bytes },
+      transfer: [bytes.buffer],
+      signal,
+      deadlineAt,
+      accepts: isAnswer,
+    });
   } catch (error) {
     const message = error instanceof Error && PARSER_FAILURES.get(error.message);
     throw message ? new Error(message) : error;
@@ -50,7 +65,11 @@ export class CoverageImportOwner {
     this.#parse = parse;
   }
 
-  async run<Value>(root: string, current: () => boolean, operation: (control: CoverageControl) => Promise<Value>): Promise<Admission<Value>> {
+  async run<Value>(
+    root: string,
+    current: () => boolean,
+    operation: (control: CoverageControl) => Promise<Value>,
+  ): Promise<Admission<Value>> {
     if (this.#disposed || isImportRunning) return { accepted: false };
     isImportRunning = true;
     const controller = new AbortController();

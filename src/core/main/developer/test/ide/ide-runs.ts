@@ -6,7 +6,8 @@ import { IDE_TEST_TIMEOUT_MS, MAX_IDE_TEST_RECEIPTS } from '../limits.ts';
 import type { IdeTestAuthority } from './snapshots.ts';
 
 export interface IdeTestReceipt
-  extends Pick<IdeTestAuthority, 'taskId' | 'attemptId' | 'originRoot' | 'snapshotRoot'>,
+  extends
+    Pick<IdeTestAuthority, 'taskId' | 'attemptId' | 'originRoot' | 'snapshotRoot'>,
     Pick<TestRunResult, 'outcome' | 'exitCode' | 'counts'> {
   readonly runId: string;
   readonly revision: string;
@@ -49,7 +50,13 @@ interface IdeRunPorts {
   cleanup(token: string): Promise<void>;
 }
 
-export async function runPreparedIdeTest(ports: IdeRunPorts, token: string, root: string, revision: string, signal: AbortSignal): Promise<TestRunResult> {
+export async function runPreparedIdeTest(
+  ports: IdeRunPorts,
+  token: string,
+  root: string,
+  revision: string,
+  signal: AbortSignal,
+): Promise<TestRunResult> {
   const test = ports.stored(token);
   const isOfRoot = test?.root === root || test?.request.workspaceRoot === root;
   if (!test || !isOfRoot || test.ref.revision !== revision || signal.aborted) throw new Error('ide_test_plan_mismatch');
@@ -59,18 +66,29 @@ export async function runPreparedIdeTest(ports: IdeRunPorts, token: string, root
     const launch = await ports.consume(token);
     if (!launch || signal.aborted) throw new Error('ide_test_plan_stale');
     const { command, args, cwd, env, observer } = launch;
-    const { code, stdout, stderr } = await ports.exec(command, args, { cwd, env, signal, timeoutMs: IDE_TEST_TIMEOUT_MS });
+    const { code, stdout, stderr } = await ports.exec(command, args, {
+      cwd,
+      env,
+      signal,
+      timeoutMs: IDE_TEST_TIMEOUT_MS,
+    });
     // A terminal would show both, and a compiler's errors stand only in the second.
     observer.onData(stderr === '' ? stdout : `${stdout}\n${stderr}`);
     observer.onExit(code);
-    const completion = { exitCode: code, durationMs: elapsed(), outcome: signal.aborted ? 'cancelled' : 'exited' } as const;
+    const completion = {
+      exitCode: code,
+      durationMs: elapsed(),
+      outcome: signal.aborted ? 'cancelled' : 'exited',
+    } as const;
     const result = await ports.complete(token, completion);
     const authority = ports.authority();
     if (authority) ports.receipt(receiptOf(authority, root, result));
     return result;
   } catch (error) {
     if (!test.consumed) {
-      await Promise.allSettled([ports.complete(token, { exitCode: null, durationMs: elapsed(), outcome: 'start-failed' })]);
+      await Promise.allSettled([
+        ports.complete(token, { exitCode: null, durationMs: elapsed(), outcome: 'start-failed' }),
+      ]);
     }
     throw error;
   } finally {
@@ -82,5 +100,16 @@ export async function runPreparedIdeTest(ports: IdeRunPorts, token: string, root
 function receiptOf(authority: IdeTestAuthority, snapshotRoot: string, result: TestRunResult): IdeTestReceipt {
   const { taskId, attemptId, originRoot, verification = null } = authority;
   const { ref, outcome, exitCode, counts } = result;
-  return { taskId, attemptId, originRoot, snapshotRoot, runId: ref.runId, revision: ref.revision, outcome, exitCode, counts, verification };
+  return {
+    taskId,
+    attemptId,
+    originRoot,
+    snapshotRoot,
+    runId: ref.runId,
+    revision: ref.revision,
+    outcome,
+    exitCode,
+    counts,
+    verification,
+  };
 }

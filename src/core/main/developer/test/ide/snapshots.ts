@@ -32,7 +32,11 @@ export interface IdeTestRequest {
 }
 
 /** Ports that know one root, the snapshot, for as long as the authority holds and its origin stays open. */
-export function snapshotPorts(parent: TestServicePorts, authority: IdeTestAuthority, signal: AbortSignal): TestServicePorts {
+export function snapshotPorts(
+  parent: TestServicePorts,
+  authority: IdeTestAuthority,
+  signal: AbortSignal,
+): TestServicePorts {
   const origin = parent.workspaceRoot(authority.originRoot);
   if (origin === null) throw new Error('ide_test_snapshot_unavailable');
   const originAttachment = parent.workspaceAttachment(origin);

@@ -10,7 +10,11 @@ interface GoTest {
   output: string;
 }
 
-const ENDS = new Map<unknown, TestStatus>([['pass', 'passed'], ['fail', 'failed'], ['skip', 'skipped']]);
+const ENDS = new Map<unknown, TestStatus>([
+  ['pass', 'passed'],
+  ['fail', 'failed'],
+  ['skip', 'skipped'],
+]);
 const FRAMING = /^\s*(?:=== (?:RUN|PAUSE|CONT|NAME)|--- (?:PASS|FAIL|SKIP):)/;
 
 function eventOf(line: string): Fields | null {

@@ -2,7 +2,18 @@
 import { inspect } from 'node:util';
 import type { TestAssertion, TestStatus } from '#contracts/shared/developer/test/results.ts';
 import type { ReportedRun, ReportedTest, ReportMetadata } from './parse-task.ts';
-import { candidateLocator, type Fields, fieldsOf, fileFailure, locationAt, numberOf, projectPath, recordsOf, textOf, textsOf } from './report-values.ts';
+import {
+  candidateLocator,
+  type Fields,
+  fieldsOf,
+  fileFailure,
+  locationAt,
+  numberOf,
+  projectPath,
+  recordsOf,
+  textOf,
+  textsOf,
+} from './report-values.ts';
 
 function statusOf({ status }: Fields): TestStatus {
   if (status === 'passed' || status === 'failed') return status;
@@ -10,7 +21,8 @@ function statusOf({ status }: Fields): TestStatus {
 }
 
 function assertionOf(test: Fields): TestAssertion | undefined {
-  const shown = (value: unknown): string => inspect(value, { depth: 16, compact: false, sorted: true, maxArrayLength: 1000 });
+  const shown = (value: unknown): string =>
+    inspect(value, { depth: 16, compact: false, sorted: true, maxArrayLength: 1000 });
   const compared = recordsOf(test['failureDetails'])
     .map((detail) => fieldsOf(detail['matcherResult']))
     .find((result) => 'expected' in result || 'actual' in result);
@@ -54,8 +66,10 @@ export function readJestReport(text: string, task: ReportMetadata): ReportedRun 
       });
     }
     // Jest's message repeats the failures of the tests; Vitest's is the file's own.
-    const isExplained = reported.some(({ status }) => status === 'failed') && (task.ref.runner === 'jest' || !file['message']);
-    if (file['status'] === 'failed' && !isExplained) tests.push(fileFailure(task, textOf(file['message']) || task.outputTail));
+    const isExplained =
+      reported.some(({ status }) => status === 'failed') && (task.ref.runner === 'jest' || !file['message']);
+    if (file['status'] === 'failed' && !isExplained)
+      tests.push(fileFailure(task, textOf(file['message']) || task.outputTail));
   }
   return { tests, exitExplained: otherFileFailed && !/Unhandled (?:Error|Rejection)/.test(task.outputTail) };
 }

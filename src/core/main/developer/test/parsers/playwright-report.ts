@@ -1,9 +1,24 @@
 import path from 'node:path';
 import type { TestStatus } from '#contracts/shared/developer/test/results.ts';
 import type { ArtifactCandidate, ReportedRun, ReportedTest, ReportMetadata } from './parse-task.ts';
-import { type Fields, fieldsOf, fileFailure, locationAt, numberOf, plainText, projectPath, recordsOf, textOf } from './report-values.ts';
+import {
+  type Fields,
+  fieldsOf,
+  fileFailure,
+  locationAt,
+  numberOf,
+  plainText,
+  projectPath,
+  recordsOf,
+  textOf,
+} from './report-values.ts';
 
-const STATUSES = new Map<unknown, TestStatus>([['expected', 'passed'], ['flaky', 'passed'], ['unexpected', 'failed'], ['skipped', 'skipped']]);
+const STATUSES = new Map<unknown, TestStatus>([
+  ['expected', 'passed'],
+  ['flaky', 'passed'],
+  ['unexpected', 'failed'],
+  ['skipped', 'skipped'],
+]);
 
 const errorText = (error: Fields): string => textOf(error['stack']) || textOf(error['message']);
 

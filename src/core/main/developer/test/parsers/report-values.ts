@@ -54,7 +54,10 @@ export function locationAt(file: string | null, line: unknown): TestSourceLocati
 }
 
 /** Finds a test of the scope's file among the candidates; each further test of that name gets the next line. */
-export function candidateLocator({ scope, candidates }: ReportMetadata): (selector: string) => TestSourceLocation | null {
+export function candidateLocator({
+  scope,
+  candidates,
+}: ReportMetadata): (selector: string) => TestSourceLocation | null {
   const bySelector = Map.groupBy(candidates, ({ selector }) => selector);
   return (selector) => {
     const waiting = bySelector.get(selector) ?? [];
@@ -64,5 +67,10 @@ export function candidateLocator({ scope, candidates }: ReportMetadata): (select
 
 /** Stands for a failure that belongs to no test, so that the file can't pass. */
 export function fileFailure({ scope }: ReportMetadata, message: string): ReportedTest {
-  return { titles: [path.posix.basename(scope.path)], status: 'errored', location: locationAt(scope.path, null), message };
+  return {
+    titles: [path.posix.basename(scope.path)],
+    status: 'errored',
+    location: locationAt(scope.path, null),
+    message,
+  };
 }

@@ -3,9 +3,21 @@ import { hash } from 'node:crypto';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import {
-  MAX_TEST_FRAME_CHARS, MAX_TEST_MESSAGE_CHARS, MAX_TEST_NAME_CHARS, MAX_TEST_OUTPUT_CHARS, MAX_TEST_RESULT_DEPTH, MAX_TEST_RESULT_NODES, MAX_TEST_STACK_FRAMES, TEST_WORKFLOW_CONTRACT_VERSION,
+  MAX_TEST_FRAME_CHARS,
+  MAX_TEST_MESSAGE_CHARS,
+  MAX_TEST_NAME_CHARS,
+  MAX_TEST_OUTPUT_CHARS,
+  MAX_TEST_RESULT_DEPTH,
+  MAX_TEST_RESULT_NODES,
+  MAX_TEST_STACK_FRAMES,
+  TEST_WORKFLOW_CONTRACT_VERSION,
 } from '#contracts/shared/developer/test/limits.ts';
-import type { TestResultNode, TestRunResult, TestStackFrame, TestStatus } from '#contracts/shared/developer/test/results.ts';
+import type {
+  TestResultNode,
+  TestRunResult,
+  TestStackFrame,
+  TestStatus,
+} from '#contracts/shared/developer/test/results.ts';
 import type { ReportedRun, ReportedTest, ReportMetadata } from './parse-task.ts';
 import { fileFailure, locationAt, plainText, projectPath } from './report-values.ts';
 
@@ -28,7 +40,9 @@ const FRAME_FORMS = [
 const cut = (text: string, max: number): string => plainText(text).trimEnd().slice(0, max);
 
 function frameOf(text: string, { workspaceRoot, moduleDir, scope, ref }: ReportMetadata): TestStackFrame | null {
-  const match = FRAME_FORMS.values().map((form) => form.exec(text)).find(Boolean);
+  const match = FRAME_FORMS.values()
+    .map((form) => form.exec(text))
+    .find(Boolean);
   if (!match) return text.startsWith('at ') ? { text } : null;
   let [, file = ''] = match;
   try {
@@ -69,17 +83,26 @@ function nodeOf(id: string, name: string, test: ReportedTest, task: ReportMetada
     ...(message && failureOf(message, task)),
     ...(output && { output }),
     ...(assertion && {
-      assertion: { expected: cut(assertion.expected, MAX_TEST_MESSAGE_CHARS), actual: cut(assertion.actual, MAX_TEST_MESSAGE_CHARS) },
+      assertion: {
+        expected: cut(assertion.expected, MAX_TEST_MESSAGE_CHARS),
+        actual: cut(assertion.actual, MAX_TEST_MESSAGE_CHARS),
+      },
     }),
     ...(test.flaky && { flaky: true }),
     children: [],
   };
 }
 
-function withUnexplainedExit({ tests, runnerText, exitExplained }: ReportedRun, task: ReportMetadata): readonly ReportedTest[] {
+function withUnexplainedExit(
+  { tests, runnerText, exitExplained }: ReportedRun,
+  task: ReportMetadata,
+): readonly ReportedTest[] {
   const { exitCode, ref, outputTail } = task;
-  if (!exitCode || exitExplained || tests.some(({ status }) => status === 'failed' || status === 'errored')) return tests;
-  const text = plainText(runnerText || outputTail).trim().slice(-MAX_TEST_MESSAGE_CHARS / 2);
+  if (!exitCode || exitExplained || tests.some(({ status }) => status === 'failed' || status === 'errored'))
+    return tests;
+  const text = plainText(runnerText || outputTail)
+    .trim()
+    .slice(-MAX_TEST_MESSAGE_CHARS / 2);
   return [...tests, fileFailure(task, `${ref.runner} exited with code ${exitCode}\n\n${text}`)];
 }
 
@@ -99,7 +122,15 @@ export function resultOf(run: ReportedRun, task: ReportMetadata): TestRunResult 
       let suite = suites.get(key);
       if (!suite) {
         const name = cut(title, MAX_TEST_NAME_CHARS);
-        suite = { id: hash('sha256', key), kind: 'suite', name, status: 'skipped', location: null, durationMs: null, children: [] };
+        suite = {
+          id: hash('sha256', key),
+          kind: 'suite',
+          name,
+          status: 'skipped',
+          location: null,
+          durationMs: null,
+          children: [],
+        };
         suites.set(key, suite);
         siblings.push(suite);
       }
@@ -114,5 +145,14 @@ export function resultOf(run: ReportedRun, task: ReportMetadata): TestRunResult 
     if (tests.length + suites.size > MAX_TEST_RESULT_NODES) throw new Error('too many tests');
   }
   const { ref, scope, exitCode, durationMs } = task;
-  return { contractVersion: TEST_WORKFLOW_CONTRACT_VERSION, ref, scope, outcome: 'completed', exitCode, durationMs, counts, roots };
+  return {
+    contractVersion: TEST_WORKFLOW_CONTRACT_VERSION,
+    ref,
+    scope,
+    outcome: 'completed',
+    exitCode,
+    durationMs,
+    counts,
+    roots,
+  };
 }

@@ -5,7 +5,12 @@ import type { ReportedRun, ReportedTest, ReportMetadata } from './parse-task.ts'
 import { candidateLocator, fileFailure, locationAt, numberOf, projectPath } from './report-values.ts';
 import { nodesNamed, parseReportXml, type XmlNode } from './xml-tree.ts';
 
-const TRX_STATUSES = new Map<unknown, TestStatus>([['Passed', 'passed'], ['Failed', 'failed'], ['NotExecuted', 'skipped'], ['Inconclusive', 'skipped']]);
+const TRX_STATUSES = new Map<unknown, TestStatus>([
+  ['Passed', 'passed'],
+  ['Failed', 'failed'],
+  ['NotExecuted', 'skipped'],
+  ['Inconclusive', 'skipped'],
+]);
 
 function textsNamed(within: XmlNode, ...names: string[]): string {
   return names.flatMap((name) => nodesNamed(within, name).map(({ text }) => text)).join('\n');
@@ -36,7 +41,11 @@ function pytestClasses(classname: string, file: string): string[] {
   for (let start = 0; start < module.length; start += 1) {
     const prefix = `.${module.slice(start).join('.')}.`;
     const at = `.${classname}.`.indexOf(prefix);
-    if (at >= 0) return `.${classname}.`.slice(at + prefix.length).split('.').filter(Boolean);
+    if (at >= 0)
+      return `.${classname}.`
+        .slice(at + prefix.length)
+        .split('.')
+        .filter(Boolean);
   }
   return [];
 }
@@ -55,11 +64,17 @@ export function readJUnitReports(texts: readonly string[], task: ReportMetadata)
     if (ref.runner === 'pytest') {
       if (classname === '' && outcome.status === 'errored') return fileFailure(task, outcome.message ?? '');
       const titles = [...pytestClasses(classname, scope.path), name];
-      return { ...outcome, titles, location: locate([scope.path, ...titles].join('::').replace(/(::\w+)\[.*$/s, '$1')) };
+      return {
+        ...outcome,
+        titles,
+        location: locate([scope.path, ...titles].join('::').replace(/(::\w+)\[.*$/s, '$1')),
+      };
     }
     // Surefire adds the run's own suffix to each class.
     const suite = classname.replace(`(vorn-${ref.runId})`, '');
-    const location = file ? locationAt(projectPath(task.workspaceRoot, task.moduleDir, file), Number(line)) : locate(name.replace(/\(.*$/s, ''));
+    const location = file
+      ? locationAt(projectPath(task.workspaceRoot, task.moduleDir, file), Number(line))
+      : locate(name.replace(/\(.*$/s, ''));
     return { ...outcome, titles: suite === '' || suite === name ? [name] : [suite, name], location };
   });
   return { tests };

@@ -6,7 +6,12 @@ import type { TestArtifactPreview } from '#contracts/shared/developer/test/reque
 import type { TestArtifact } from '#contracts/shared/developer/test/results.ts';
 import { readAuthorizedFileChunksBounded } from '../../../filesystem/reads/authorized-read.ts';
 import type { TestServicePorts } from '../contract.ts';
-import { MAX_ARTIFACT_BYTES, MAX_ARTIFACT_PREVIEW_BYTES, MAX_KEPT_ARTIFACT_BYTES, MAX_KEPT_ARTIFACTS } from '../limits.ts';
+import {
+  MAX_ARTIFACT_BYTES,
+  MAX_ARTIFACT_PREVIEW_BYTES,
+  MAX_KEPT_ARTIFACT_BYTES,
+  MAX_KEPT_ARTIFACTS,
+} from '../limits.ts';
 import type { ArtifactCandidate } from '../parsers/parse-task.ts';
 import { makePrivateFolder, removeFolder } from './report-owner.ts';
 import { confinedTo } from './report-sources.ts';
@@ -38,7 +43,12 @@ export class PlaywrightArtifactStore {
   }
 
   /** Passes over a candidate that is missing, too large or outside the directory. */
-  retain(root: string, attachment: object, directory: string, candidates: readonly ArtifactCandidate[]): Promise<TestArtifact[]> {
+  retain(
+    root: string,
+    attachment: object,
+    directory: string,
+    candidates: readonly ArtifactCandidate[],
+  ): Promise<TestArtifact[]> {
     return this.#inTurn(async () => {
       const artifacts: TestArtifact[] = [];
       for (const candidate of candidates) {

@@ -40,7 +40,11 @@ export async function completeTestReport(
   return await stored.report;
 }
 
-async function finishTestReport(stored: PreparedTest, completion: TestCompletion, ports: CompletionPorts): Promise<TestRunResult> {
+async function finishTestReport(
+  stored: PreparedTest,
+  completion: TestCompletion,
+  ports: CompletionPorts,
+): Promise<TestRunResult> {
   const { root, owner, request, startedAt, moduleDir } = stored;
   if (completion.outcome === 'start-failed') stored.resolveExit(-1);
   const hasEnded = await waitForExit(stored.exit);
@@ -52,14 +56,25 @@ async function finishTestReport(stored: PreparedTest, completion: TestCompletion
   if (!parsed) return emptyTestResult(stored, 'parse-limited', completion);
   const result =
     request.coverage && startedAt !== null
-      ? await attachTestCoverage(parsed.result, { ...ports, root, startedAt, moduleDir, directory: owner.directory, coverageImports: owner.coverageImports })
+      ? await attachTestCoverage(parsed.result, {
+          ...ports,
+          root,
+          startedAt,
+          moduleDir,
+          directory: owner.directory,
+          coverageImports: owner.coverageImports,
+        })
       : parsed.result;
   return request.runner === 'playwright'
     ? await retainPlaywrightReportArtifacts(stored, parsed.attachments, result, ports.artifacts)
     : result;
 }
 
-async function parseReport(stored: PreparedTest, completion: TestCompletion, ports: CompletionPorts): Promise<ParsedReport | null> {
+async function parseReport(
+  stored: PreparedTest,
+  completion: TestCompletion,
+  ports: CompletionPorts,
+): Promise<ParsedReport | null> {
   const { ref, plan, request, moduleDir } = stored;
   const metadata = {
     ref,
@@ -74,7 +89,11 @@ async function parseReport(stored: PreparedTest, completion: TestCompletion, por
     outputTail: stored.outputTail,
   };
   try {
-    return await stored.owner.parsing.run((control) => readReport(stored, ports.authorize, control), metadata, ports.current);
+    return await stored.owner.parsing.run(
+      (control) => readReport(stored, ports.authorize, control),
+      metadata,
+      ports.current,
+    );
   } catch (error) {
     if (ports.current()) console.warn(`[dev-test] ${ref.runner} left no usable report:`, String(error));
     return null;

@@ -36,7 +36,9 @@ function takeParserSlot(signal: AbortSignal): Promise<() => void> {
 /** The same bytes in a buffer of their own, which can be handed to a worker. */
 export function standalone(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   const { buffer } = bytes;
-  return buffer instanceof ArrayBuffer && buffer.byteLength === bytes.byteLength ? new Uint8Array(buffer) : new Uint8Array(bytes);
+  return buffer instanceof ArrayBuffer && buffer.byteLength === bytes.byteLength
+    ? new Uint8Array(buffer)
+    : new Uint8Array(bytes);
 }
 
 function isAnswer(reply: unknown): reply is ReportParserAnswer {
@@ -60,7 +62,10 @@ async function runTestReportParser(
   const owned = inputs.map(standalone);
   return await runParserWorker({
     create,
-    task: { ...task, payload: { ...payload, ...(payload.kind === 'bytes' ? { bytes: owned[0] } : { fragments: owned }) } },
+    task: {
+      ...task,
+      payload: { ...payload, ...(payload.kind === 'bytes' ? { bytes: owned[0] } : { fragments: owned }) },
+    },
     transfer: owned.map(({ buffer }) => buffer),
     signal,
     deadlineAt,

@@ -73,7 +73,9 @@ export class BoundedReportStream {
 
   finish(): ReportRead {
     this.#finished = true;
-    return this.#overflowed ? { kind: 'limited', maxBytes: this.maxBytes } : { kind: 'ok', bytes: Buffer.concat(this.#chunks) };
+    return this.#overflowed
+      ? { kind: 'limited', maxBytes: this.maxBytes }
+      : { kind: 'ok', bytes: Buffer.concat(this.#chunks) };
   }
 
   dispose(): void {
@@ -134,7 +136,12 @@ async function captureXmlReports(
   let budget = maxBytes;
 
   async function capture(file: string): Promise<void> {
-    const { bytes, stat } = await readAuthorizedFileBounded(file, (target) => confine(authorize(target)), budget, control);
+    const { bytes, stat } = await readAuthorizedFileBounded(
+      file,
+      (target) => confine(authorize(target)),
+      budget,
+      control,
+    );
     if (stat.mtimeMs < since) throw new Error('test report is stale');
     budget -= bytes.byteLength;
     fragments.push(bytes);
@@ -169,5 +176,9 @@ export async function readJUnitDirectory(
   options: CaptureOptions,
   control: ReadControl,
 ): Promise<XmlReports> {
-  return { kind: 'xml', format: 'junit', fragments: await captureXmlReports(directory, maxBytes, false, options, control) };
+  return {
+    kind: 'xml',
+    format: 'junit',
+    fragments: await captureXmlReports(directory, maxBytes, false, options, control),
+  };
 }
