@@ -27,7 +27,8 @@ describe('Vitest', { timeout: 120_000 }, () => {
   const FILES = {
     'packages/a/package.json': manifest('vitest', { type: 'module' }),
     'packages/a/vitest.config.js': 'export default { test: { testTimeout: 1500 } };',
-    'packages/a/src/m.js': 'export function add(a, b) {\n  return a + b;\n}\nexport function never() {\n  return 0;\n}\n',
+    'packages/a/src/m.js':
+      'export function add(a, b) {\n  return a + b;\n}\nexport function never() {\n  return 0;\n}\n',
     'packages/a/tests/m.test.js': `${IMPORT} import { add } from '../src/m.js';\n${MATH}`,
     'packages/a/x/tests/m.test.js': `${IMPORT} test('math adds (1.0)', () => expect(1).toBe(2));`,
     'packages/a/-import.test.js': `import './missing.js';`,
@@ -43,7 +44,9 @@ describe('Vitest', { timeout: 120_000 }, () => {
     expect(found).toHaveLength(5);
     expect(found).toContainEqual({ path: FILE, runner: 'vitest' });
 
-    const one = await run('vitest', FILE, 'math adds (1.0)', { candidates: [{ line: 3, selector: 'math adds (1.0)' }] });
+    const one = await run('vitest', FILE, 'math adds (1.0)', {
+      candidates: [{ line: 3, selector: 'math adds (1.0)' }],
+    });
     expect(one.counts).toEqual({ passed: 1, failed: 0, skipped: 0, errored: 0 });
     expect(one.tests['math > adds (1.0)']?.location).toEqual({ path: FILE, line: 3 });
 
@@ -59,7 +62,10 @@ describe('Vitest', { timeout: 120_000 }, () => {
   test('a bad import and an unhandled rejection are errors; coverage needs its provider', async () => {
     const { run, prepare } = await startWith(FILES, 'vitest');
     const broken = await run('vitest', 'packages/a/-import.test.js');
-    expect(broken.tests['-import.test.js']).toMatchObject({ status: 'errored', message: expect.stringContaining('missing.js') });
+    expect(broken.tests['-import.test.js']).toMatchObject({
+      status: 'errored',
+      message: expect.stringContaining('missing.js'),
+    });
     const rejected = await run('vitest', 'packages/a/reject.test.js');
     expect(rejected.counts).toMatchObject({ passed: 1, errored: 1 });
     expect(rejected.tests['reject.test.js']?.message).toContain('nobody caught me');
@@ -156,7 +162,10 @@ test.describe('shop', () => {
   };
 
   test('lists, runs, keeps what a failure attached, and opens its trace', async () => {
-    const { api, folder, run, prepare, launch, finish, reportFolders, quit } = await startWith(FILES, '@playwright/test');
+    const { api, folder, run, prepare, launch, finish, reportFolders, quit } = await startWith(
+      FILES,
+      '@playwright/test',
+    );
     const listed = await run('playwright', 'e2e/a.spec.js', null, { playwright: { mode: 'list' } });
     expect(listed.note).toMatch(/^Collected/);
     expect(listed.roots.map(({ name, location }) => [name, location?.path, location?.line])).toEqual([
@@ -177,7 +186,10 @@ test.describe('shop', () => {
     const viewer = await launch(token);
     await viewer.prints('Listening on http://127.0.0.1:');
     api.ptyKill(viewer.id);
-    expect(await finish(token, null, 'cancelled')).toMatchObject({ outcome: 'completed', note: expect.stringMatching(/^Trace/) });
+    expect(await finish(token, null, 'cancelled')).toMatchObject({
+      outcome: 'completed',
+      note: expect.stringMatching(/^Trace/),
+    });
     expect(processesWith(traceRef)).toEqual([]);
     await quit();
     expect(reportFolders()).toEqual([]);

@@ -41,7 +41,9 @@ export function makeVenv(python: string, folder: string): void {
 export function testsOf(nodes: readonly TestResultNode[], above = ''): Record<string, TestResultNode> {
   return Object.fromEntries(
     nodes.flatMap((node) =>
-      node.kind === 'test' ? [[above + node.name, node]] : Object.entries(testsOf(node.children, `${above}${node.name} > `)),
+      node.kind === 'test'
+        ? [[above + node.name, node]]
+        : Object.entries(testsOf(node.children, `${above}${node.name} > `)),
     ),
   );
 }
@@ -63,7 +65,12 @@ export async function startTestingHost(files: Readonly<Record<string, string>>) 
   });
   api.onPtyExit(({ id, exitCode }) => exits.set(id, exitCode));
 
-  const request = (runner: TestRunnerId, path: string, selector: string | null = null, rest: Partial<TestPrepareRequest> = {}): TestPrepareRequest => ({
+  const request = (
+    runner: TestRunnerId,
+    path: string,
+    selector: string | null = null,
+    rest: Partial<TestPrepareRequest> = {},
+  ): TestPrepareRequest => ({
     workspaceRoot: folder,
     runGeneration: 1,
     revision: 'editor:1',
@@ -99,7 +106,8 @@ export async function startTestingHost(files: Readonly<Record<string, string>>) 
     prepare,
     launch,
     finish,
-    reportFolders: (): string[] => (existsSync(reports) ? readdirSync(reports).filter((name) => name.startsWith('vorn-test-')) : []),
+    reportFolders: (): string[] =>
+      existsSync(reports) ? readdirSync(reports).filter((name) => name.startsWith('vorn-test-')) : [],
     /** The project's own toolchain, else the first that was found. */
     async select(language: EnvironmentLanguage): Promise<void> {
       const { candidates } = (await api.devEnvSnapshot(folder)).languages.find((each) => each.language === language)!;
