@@ -3,10 +3,15 @@ import { closeChannels } from './close.ts';
 import { debugChannels } from './debug.ts';
 import { developerEnvironmentChannels } from './developer-environment.ts';
 import { developerQualityChannels } from './developer-quality.ts';
+import { devRunChannels } from './dev-run.ts';
+import { devTasksChannels } from './dev-tasks.ts';
+import { devTestChannels } from './dev-test.ts';
 import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
+import { managedRuntimeChannels } from './managed-runtime.ts';
+import { pluginConfigChannels } from './plugin-config.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -23,11 +28,16 @@ export const channelFamilies = {
   debug: debugChannels,
   developerEnvironment: developerEnvironmentChannels,
   developerQuality: developerQualityChannels,
+  devRun: devRunChannels,
+  devTasks: devTasksChannels,
+  devTest: devTestChannels,
   diagnostics: diagnosticsChannels,
   files: fileChannels,
   history: historyChannels,
   lsp: lspChannels,
+  managedRuntime: managedRuntimeChannels,
   packages: packageChannels,
+  pluginConfig: pluginConfigChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,

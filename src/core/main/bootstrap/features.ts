@@ -1,9 +1,14 @@
 import { debugChannels } from '#contracts/shared/channels/debug.ts';
 import { developerEnvironmentChannels } from '#contracts/shared/channels/developer-environment.ts';
 import { developerQualityChannels } from '#contracts/shared/channels/developer-quality.ts';
+import { devRunChannels } from '#contracts/shared/channels/dev-run.ts';
+import { devTasksChannels } from '#contracts/shared/channels/dev-tasks.ts';
+import { devTestChannels } from '#contracts/shared/channels/dev-test.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
+import { managedRuntimeChannels } from '#contracts/shared/channels/managed-runtime.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import { terminalHistoryChannels } from '#contracts/shared/channels/terminal-history.ts';
+import { registerPluginConfigChannels } from '../ipc/plugins/config-channels.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
 import { composeWorkspace } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
@@ -16,6 +21,7 @@ import type { HostFeatures } from './host-features.ts';
  */
 export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.join(composeWorkspace(host, features.project));
+  registerPluginConfigChannels(host.channels, host.plugins);
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
     (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),
   );
@@ -28,15 +34,26 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.lazy([terminalHistoryChannels], async (host) =>
     (await import('./compose-terminal-history.ts')).composeTerminalHistory(host),
   );
+  features.lazy([devRunChannels, devTasksChannels], async (host) =>
+    (await import('./compose-runs.ts')).composeRuns(host, await workflow.load()),
+  );
+  const tests = features.lazy([devTestChannels], async (host) =>
+    (await import('./compose-tests.ts')).composeTests(host, await workflow.load()),
+  );
   // Language servers and debug adapters share it. Its threads start with their first large message.
   const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));
-  features.lazy([lspChannels], async (host) =>
+  const packages = features.lazy([packageChannels, managedRuntimeChannels], async (host) =>
+    (await import('./compose-packages.ts')).composePackages(host),
+  );
+  const languages = features.lazy([lspChannels], async (host) =>
     (await import('./compose-language-services.ts')).composeLanguageServices(host, protocolPool, {
       ...(await workflow.load()).forLanguageServers,
+      installer: { ensureInstalled: async (...args) => (await packages.load()).installer.ensureInstalled(...args) },
     }),
   );
-  features.lazy([packageChannels], async (host) => (await import('./compose-packages.ts')).composePackages(host));
   features.lazy([debugChannels], async (host) =>
-    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load()),
+    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), languages, {
+      tests: { consumeDebug: (...redemption) => tests.loaded?.consumeDebug(...redemption) ?? null },
+    }),
   );
 }

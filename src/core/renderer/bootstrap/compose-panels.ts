@@ -14,7 +14,7 @@ import type { TimelinePorts } from '../ui/views/timeline/contract.ts';
 import type { Tab } from '../workbench/tabs/contract.ts';
 import type { RendererProductOptions } from './product-options.ts';
 
-export interface PanelsCompositionPorts extends Pick<DocksPorts, 'sidebar' | 'mountOutline' | 'activatePanel'> {
+export interface PanelsCompositionPorts extends Pick<DocksPorts, 'sidebar' | 'activatePanel'> {
   readonly product: RendererProductOptions;
   readonly page: Skeleton;
   readonly hostApi: HostApi;
@@ -47,7 +47,6 @@ export function composePanels(ports: PanelsCompositionPorts): Panels {
     persist: ports.persist,
     bottomChanged: ports.bottomChanged,
     sidebar: ports.sidebar,
-    mountOutline: ports.mountOutline,
     activatePanel: ports.activatePanel,
     problemStore,
     problems: {

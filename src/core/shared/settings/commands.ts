@@ -94,6 +94,7 @@ const COMMANDS = {
 
   'debug-start': ['debug', 'F5'],
   'run-without-debug': ['debug', 'CmdOrCtrl+F5'],
+  'run-configuration': ['debug', ''],
   'debug-stop': ['debug', 'Shift+F5'],
   'debug-restart': ['debug', 'CmdOrCtrl+Shift+F5'],
   'debug-pause': ['debug', 'F6'],
@@ -101,6 +102,7 @@ const COMMANDS = {
   'debug-step-into': ['debug', 'F11'],
   'debug-step-out': ['debug', 'Shift+F11'],
   'debug-toggle-breakpoint': ['debug', 'F9'],
+  'create-launch-file': ['debug', ''],
   'toggle-debug-panel': ['debug', 'CmdOrCtrl+Shift+D'],
   'import-coverage': ['debug', ''],
   'profile-current-file': ['debug', ''],
@@ -109,6 +111,10 @@ const COMMANDS = {
   'profile-open': ['debug', ''],
 
   'new-terminal': ['terminal', 'Control+`'],
+  'run-task': ['terminal', ''],
+  'run-build-task': ['terminal', ''],
+  'configure-task': ['terminal', ''],
+  'run-npm-script': ['terminal', ''],
 
   'check-updates': ['help', ''],
   'save-support-bundle': ['help', ''],

@@ -102,6 +102,7 @@ export const commands = {
 
   'debug-start': { en: 'Start debugging', ru: 'Начать отладку' },
   'run-without-debug': { en: 'Run without debugging', ru: 'Запустить без отладки' },
+  'run-configuration': { en: 'Run configuration…', ru: 'Запустить конфигурацию…' },
   'debug-stop': { en: 'Stop', ru: 'Остановить' },
   'debug-restart': { en: 'Restart', ru: 'Перезапустить' },
   'debug-pause': { en: 'Pause', ru: 'Приостановить' },
@@ -109,6 +110,7 @@ export const commands = {
   'debug-step-into': { en: 'Step into', ru: 'Шаг с заходом' },
   'debug-step-out': { en: 'Step out', ru: 'Шаг с выходом' },
   'debug-toggle-breakpoint': { en: 'Toggle breakpoint', ru: 'Поставить или снять точку останова' },
+  'create-launch-file': { en: 'Create a launch file', ru: 'Создать файл запуска' },
   'toggle-debug-panel': { en: 'Toggle run and debug', ru: 'Показать или скрыть запуск и отладку' },
   'import-coverage': { en: 'Import coverage report…', ru: 'Импортировать отчёт о покрытии…' },
   'profile-current-file': { en: 'Profile current file', ru: 'Профилировать текущий файл' },
@@ -117,6 +119,10 @@ export const commands = {
   'profile-open': { en: 'Open profile', ru: 'Открыть профиль' },
 
   'new-terminal': { en: 'New terminal', ru: 'Новый терминал' },
+  'run-task': { en: 'Run task…', ru: 'Запустить задачу…' },
+  'run-build-task': { en: 'Run build task', ru: 'Запустить задачу сборки' },
+  'configure-task': { en: 'Configure task…', ru: 'Настроить задачу…' },
+  'run-npm-script': { en: 'Run npm script…', ru: 'Запустить скрипт npm…' },
 
   'check-updates': { en: 'Check for updates…', ru: 'Проверить обновления…' },
   'save-support-bundle': { en: 'Save a support bundle…', ru: 'Сохранить пакет для поддержки…' },

@@ -1,8 +1,13 @@
 import { composeCode } from './compose-code.ts';
+import { composeDebug } from './compose-debug.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
+import { composeNavigation } from './compose-navigation.ts';
 import { composePreview } from './compose-preview.ts';
+import { composeProtectedConfig } from './compose-protected-config.ts';
 import { composeRunning } from './compose-running.ts';
+import { composeRuns } from './compose-runs.ts';
+import { composeSymbols } from './compose-symbols.ts';
 import { composeTerminals } from './compose-terminals.ts';
 import type { WorkbenchServices } from './contract.ts';
 
@@ -14,9 +19,14 @@ export function joinFeatures(services: WorkbenchServices): void {
   const { join, product } = services;
   const edits = join(composeEdits(services));
   const code = join(composeCode(services, edits));
-  join(composeEnvironment(services, code));
-  join(composeTerminals(services));
+  const environment = join(composeEnvironment(services, code));
+  const terminals = join(composeTerminals(services));
+  const runs = join(composeRuns(services, terminals, code, environment));
+  join(composeDebug(services, code, runs));
+  join(composeSymbols(services, code));
+  join(composeNavigation(services, code));
   join(composePreview(services));
+  join(composeProtectedConfig(services));
   join(composeRunning(services));
 
   for (const compose of product.features ?? []) join(compose(services));

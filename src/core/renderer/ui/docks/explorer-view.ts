@@ -14,8 +14,6 @@ export interface ExplorerViewDependencies {
   readonly panel: HTMLElement;
   /** The elements before which the panel stands on each side. */
   readonly anchors: Readonly<Record<PanelSide, HTMLElement>>;
-  /** Draws the outline of the active file below the tree. */
-  readonly mountOutline?: ((panel: HTMLElement) => { dispose(): void }) | undefined;
 }
 
 export interface ExplorerView extends HostViewHandle {
@@ -39,13 +37,9 @@ export function registerExplorerView(dependencies: ExplorerViewDependencies): Ex
     show: () => sidebar.show(),
     hide: () => sidebar.hide(),
   });
-  const outline = dependencies.mountOutline?.(panel);
   return {
     side: () => current,
     setShown: (visible) => handle.setShown(visible),
-    dispose() {
-      outline?.dispose();
-      handle.dispose();
-    },
+    dispose: () => handle.dispose(),
   };
 }

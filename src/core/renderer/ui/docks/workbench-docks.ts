@@ -19,7 +19,6 @@ export interface WorkbenchDockPorts {
   /** Stores a patch with the project. The page shows it already. */
   persist(patch: SettingsPatch): void;
   readonly sidebar: ExplorerPanel;
-  readonly mountOutline?: ((panel: HTMLElement) => { dispose(): void }) | undefined;
   /** Starts the plugin of a panel that is opened before the plugin runs. */
   activatePanel(panel: UnboundPanel): void;
 }
@@ -46,13 +45,12 @@ export function createWorkbenchDockComposition(page: Skeleton, ports: WorkbenchD
     },
     activate: (panel) => ports.activatePanel(panel),
   });
-  const { sidebar, mountOutline } = ports;
+  const { sidebar } = ports;
   const explorerView = registerExplorerView({
     dock: sidePanels,
     sidebar,
     panel: explorer.panel,
     anchors,
-    mountOutline,
   });
 
   const resizer = (

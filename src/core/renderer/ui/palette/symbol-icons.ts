@@ -16,6 +16,7 @@ const ICONS: Readonly<Record<number, IconName>> = {
   12: 'symbol-function',
   13: 'symbol-variable',
   14: 'symbol-constant',
+  15: 'outline',
   20: 'key',
   22: 'symbol-constant',
   23: 'symbol-class',

@@ -178,6 +178,7 @@ const minimapParts: Extension = [
   EditorView.scrollMargins.of(() => ({ right: WIDTH_PX })),
   EditorView.theme({
     '.cm-scroller': { paddingRight: `${WIDTH_PX}px` },
+    '.breadcrumbs': { marginRight: `${WIDTH_PX}px` },
     '.cm-minimap': {
       position: 'absolute',
       zIndex: '2',

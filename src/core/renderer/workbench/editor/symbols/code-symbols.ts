@@ -14,9 +14,11 @@ import type { TreeEntry } from '../../../ui/explorer/contract.ts';
 import { joinPath } from '../../../ui/explorer/paths.ts';
 import { positionAtOffset } from '../base/positions.ts';
 import type { CodeContext, CodeSymbols } from '../code/contract.ts';
+import { breadcrumbsExtension } from './breadcrumbs/breadcrumbs-bar.ts';
 import type { SymbolAvailability, SymbolEvent } from './contract.ts';
 import { isMarkdownDocument, markdownHeadingSymbolSteps } from './markdown-headings.ts';
 import { revealSymbol } from './reveal-symbol.ts';
+import { stickyScrollExtension } from './sticky/sticky-scroll.ts';
 import type { LanguageDocumentSymbols } from './symbol-requests.ts';
 
 type SymbolRequests = Pick<LanguageDocumentSymbols, 'answer' | 'flattened'>;
@@ -63,10 +65,26 @@ export class CodeWorkbenchSymbols implements CodeSymbols {
   }
 
   extensionsFor(tabId: string): Extension {
-    const { findTab } = this.#context;
+    const { findTab, openFile, paths, settings, workspaceContext, workspaceFolders } = this.#context;
     const filePath = (): string | null => findTab(tabId)?.filePath ?? null;
     let knownPath = filePath();
+    const source = {
+      symbols: () => this.symbols(tabId),
+      subscribe: (listener: () => void) => this.onSymbols(tabId, listener),
+    };
     return [
+      stickyScrollExtension({ ...source, enabled: () => settings().stickyScroll }),
+      breadcrumbsExtension({
+        ...source,
+        paths,
+        filePath,
+        workspaceContext,
+        workspaceFolders,
+        enabled: () => settings().breadcrumbs,
+        listDirectory: (directory) => this.listDirectory(directory),
+        openFile: (path) =>
+          void openFile(path).catch((error: unknown) => console.error('[breadcrumbs] open failed:', error)),
+      }),
       EditorView.updateListener.of((update) => {
         const isOtherFile = knownPath !== filePath();
         knownPath = filePath();
@@ -143,6 +161,11 @@ export class CodeWorkbenchSymbols implements CodeSymbols {
     if (this.#serverOf(tabId) === undefined) return;
     const { status, syntactic } = this.cache.snapshot(tabId);
     if (status !== 'ready' || syntactic) void this.cache.refresh(tabId);
+  }
+
+  /** The editors' breadcrumbs and sticky scroll read their settings and the window's folders anew. */
+  refreshViews(): void {
+    for (const tabId of Array.from(this.#tabListeners.keys())) this.#emit({ tabId, reason: 'symbols' });
   }
 
   serverInstalled(serverId: string): void {

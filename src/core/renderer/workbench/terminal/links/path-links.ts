@@ -28,17 +28,17 @@ export class TerminalPathLinks implements ILinkProvider {
     this.#ports = ports;
   }
 
-  provideLinks(y: number, callback: (links: ILink[] | undefined) => void): void {
+  provideLinks(y: number, answer: (links: ILink[] | undefined) => void): void {
     const line = logicalBufferLine(this.#term.buffer.active, y, this.#term.cols);
     const checks = findPathMatches(line?.text ?? '').flatMap((match) => {
       const start = line?.starts[match.start];
       const end = line?.ends[match.start + match.text.length - 1];
       return start && end && start.y <= y && y <= end.y ? [this.#check(match, { start, end })] : [];
     });
-    if (checks.length === 0) return callback(undefined);
+    if (checks.length === 0) return answer(undefined);
     Promise.all(checks).then(
-      (links) => callback(links.some(Boolean) ? links.filter((link) => link !== undefined) : undefined),
-      () => callback(undefined),
+      (links) => answer(links.some(Boolean) ? links.filter((link) => link !== undefined) : undefined),
+      () => answer(undefined),
     );
   }
 
