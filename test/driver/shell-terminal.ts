@@ -40,7 +40,8 @@ export async function openShell(shell: (typeof SHELLS)[number], { folder = makeF
   const markElements = page.locator('.terminal-block-mark:visible');
   const rows = async () => (await rowElements.allTextContents()).map((row) => row.replaceAll('\u00A0', ' ').trimEnd());
   const prompts = () => page.evaluate<number>('prompts');
-  const cardPart = async (name: string) => (await page.locator(`.terminal-hint-${name}:visible`).allTextContents()).join();
+  const cardPart = async (name: string) =>
+    (await page.locator(`.terminal-hint-${name}:visible`).allTextContents()).join();
 
   async function untilPrompt(act: () => Promise<unknown>): Promise<void> {
     const before = await prompts();

@@ -52,7 +52,10 @@ export const terminal = {
     en: 'The program may run each line at once.',
     ru: 'Программа может сразу выполнить каждую строку.',
   },
-  noShellIntegration: { en: '{{shell}} gets no command marks, hints or history here.', ru: 'Для {{shell}} здесь нет меток команд, подсказок и истории.' },
+  noShellIntegration: {
+    en: '{{shell}} gets no command marks, hints or history here.',
+    ru: 'Для {{shell}} здесь нет меток команд, подсказок и истории.',
+  },
   blockRunning: { en: 'Running', ru: 'Выполняется' },
   blockEnded: { en: 'Ended with code {{code}}', ru: 'Завершилась с кодом {{code}}' },
   blockUnknown: { en: 'It is not known how it ended', ru: 'Неизвестно, как она завершилась' },
@@ -73,9 +76,18 @@ export const terminal = {
   hintFailed: { en: 'The assistant could not answer: {{error}}', ru: 'Помощник не смог ответить: {{error}}' },
   hintNothing: { en: 'The assistant has no suggestion.', ru: 'Помощнику нечего предложить.' },
   hintRedacted: { en: 'Secrets left out of the request: {{count}}', ru: 'Секретов скрыто в запросе: {{count}}' },
-  hintAiPrivate: { en: 'No assistant is asked while commands are not stored.', ru: 'Пока команды не сохраняются, помощник не используется.' },
-  hintAiNeedsControl: { en: 'The assistant needs a terminal with command marks.', ru: 'Помощнику нужен терминал с метками команд.' },
-  hintNoAssistant: { en: 'No assistant is switched on that turns words into a command.', ru: 'Не включён ни один помощник, превращающий слова в команду.' },
+  hintAiPrivate: {
+    en: 'No assistant is asked while commands are not stored.',
+    ru: 'Пока команды не сохраняются, помощник не используется.',
+  },
+  hintAiNeedsControl: {
+    en: 'The assistant needs a terminal with command marks.',
+    ru: 'Помощнику нужен терминал с метками команд.',
+  },
+  hintNoAssistant: {
+    en: 'No assistant is switched on that turns words into a command.',
+    ru: 'Не включён ни один помощник, превращающий слова в команду.',
+  },
   hintAgentWorking: { en: '{{agent}} is working on it…', ru: '{{agent}} работает над этим…' },
   hintAgentGone: { en: 'That assistant is no longer available.', ru: 'Этот помощник больше недоступен.' },
   hintAgentTimedOut: { en: 'The agent did not answer in time.', ru: 'Агент не ответил вовремя.' },
@@ -83,23 +95,68 @@ export const terminal = {
   hintFollowUpSend: { en: 'Send', ru: 'Отправить' },
   hintFollowUpQuestion: { en: 'You', ru: 'Вы' },
   hintFollowUpWorking: { en: 'Working…', ru: 'Агент работает…' },
-  hintConversationTrimmed: { en: 'Earlier messages not shown: {{count}}', ru: 'Не показано прежних сообщений: {{count}}' },
+  hintConversationTrimmed: {
+    en: 'Earlier messages not shown: {{count}}',
+    ru: 'Не показано прежних сообщений: {{count}}',
+  },
   diagnose: {
-  notFound: { en: 'There is no command “{{command}}”. Check its spelling, or install it.', ru: 'Команды «{{command}}» нет. Проверьте написание или установите её.' },
-  notFoundDidYouMean: { en: 'There is no command “{{command}}”. Did you mean “{{suggestion}}”?', ru: 'Команды «{{command}}» нет. Может быть, «{{suggestion}}»?' },
-  gitUnknown: { en: 'git has no command “{{subcommand}}”.', ru: 'В git нет команды «{{subcommand}}».' },
-  gitDidYouMean: { en: 'git has no command “{{subcommand}}”. Did you mean “{{suggestion}}”?', ru: 'В git нет команды «{{subcommand}}». Может быть, «{{suggestion}}»?' },
-  notExecutable: { en: '{{file}} is not executable. Allow it to run:', ru: 'Файл {{file}} не исполняемый. Разрешите его запуск:' },
-  permissionDenied: { en: 'Permission was denied. Check who owns the file and who may use it.', ru: 'В доступе отказано. Проверьте владельца файла и права на него.' },
-  portInUse: { en: 'The port is already in use. End the program that holds it, or take another port.', ru: 'Порт уже занят. Завершите занявшую его программу или выберите другой порт.' },
-  portInUseWho: { en: 'Port {{port}} is already in use. See which process holds it:', ru: 'Порт {{port}} уже занят. Посмотрите, какой процесс его держит:' },
-  noUpstream: { en: 'The branch “{{branch}}” has no upstream branch yet.', ru: 'У ветки «{{branch}}» ещё нет вышестоящей ветки.' },
-  npmNotFound: { en: 'The registry has no such package. Check its name and version.', ru: 'В реестре нет такого пакета. Проверьте его имя и версию.' },
-  npmConflict: { en: 'The packages ask for versions that don’t fit together. The output names them.', ru: 'Пакетам нужны несовместимые версии. Они названы в выводе.' },
-  npmPermission: { en: 'npm may not write there. Check who owns the folder and npm’s cache.', ru: 'npm не может туда писать. Проверьте владельца папки и кэша npm.' },
-  npmNoPackageJson: { en: 'There is no package.json here. Change to the project’s folder.', ru: 'Здесь нет package.json. Перейдите в папку проекта.' },
-  missingFileNamed: { en: '{{file}} does not exist. Check the path and the current folder.', ru: '{{file}} не существует. Проверьте путь и текущую папку.' },
-  missingFile: { en: 'A file or folder does not exist. Check the path and the current folder.', ru: 'Файл или папка не существует. Проверьте путь и текущую папку.' },
+    notFound: {
+      en: 'There is no command “{{command}}”. Check its spelling, or install it.',
+      ru: 'Команды «{{command}}» нет. Проверьте написание или установите её.',
+    },
+    notFoundDidYouMean: {
+      en: 'There is no command “{{command}}”. Did you mean “{{suggestion}}”?',
+      ru: 'Команды «{{command}}» нет. Может быть, «{{suggestion}}»?',
+    },
+    gitUnknown: { en: 'git has no command “{{subcommand}}”.', ru: 'В git нет команды «{{subcommand}}».' },
+    gitDidYouMean: {
+      en: 'git has no command “{{subcommand}}”. Did you mean “{{suggestion}}”?',
+      ru: 'В git нет команды «{{subcommand}}». Может быть, «{{suggestion}}»?',
+    },
+    notExecutable: {
+      en: '{{file}} is not executable. Allow it to run:',
+      ru: 'Файл {{file}} не исполняемый. Разрешите его запуск:',
+    },
+    permissionDenied: {
+      en: 'Permission was denied. Check who owns the file and who may use it.',
+      ru: 'В доступе отказано. Проверьте владельца файла и права на него.',
+    },
+    portInUse: {
+      en: 'The port is already in use. End the program that holds it, or take another port.',
+      ru: 'Порт уже занят. Завершите занявшую его программу или выберите другой порт.',
+    },
+    portInUseWho: {
+      en: 'Port {{port}} is already in use. See which process holds it:',
+      ru: 'Порт {{port}} уже занят. Посмотрите, какой процесс его держит:',
+    },
+    noUpstream: {
+      en: 'The branch “{{branch}}” has no upstream branch yet.',
+      ru: 'У ветки «{{branch}}» ещё нет вышестоящей ветки.',
+    },
+    npmNotFound: {
+      en: 'The registry has no such package. Check its name and version.',
+      ru: 'В реестре нет такого пакета. Проверьте его имя и версию.',
+    },
+    npmConflict: {
+      en: 'The packages ask for versions that don’t fit together. The output names them.',
+      ru: 'Пакетам нужны несовместимые версии. Они названы в выводе.',
+    },
+    npmPermission: {
+      en: 'npm may not write there. Check who owns the folder and npm’s cache.',
+      ru: 'npm не может туда писать. Проверьте владельца папки и кэша npm.',
+    },
+    npmNoPackageJson: {
+      en: 'There is no package.json here. Change to the project’s folder.',
+      ru: 'Здесь нет package.json. Перейдите в папку проекта.',
+    },
+    missingFileNamed: {
+      en: '{{file}} does not exist. Check the path and the current folder.',
+      ru: '{{file}} не существует. Проверьте путь и текущую папку.',
+    },
+    missingFile: {
+      en: 'A file or folder does not exist. Check the path and the current folder.',
+      ru: 'Файл или папка не существует. Проверьте путь и текущую папку.',
+    },
   },
   agentRunTitle: { en: 'Let {{agent}} run this command?', ru: 'Разрешить {{agent}} выполнить эту команду?' },
   agentRunHintAlways: {

@@ -66,7 +66,9 @@ async function withRegularFile<T>(
 }
 
 export function readBoundedTextFile(file: string, maxBytes: number): Promise<string | undefined> {
-  return withRegularFile(file, async (handle, { size }) => (size > maxBytes ? undefined : await handle.readFile('utf8')));
+  return withRegularFile(file, async (handle, { size }) =>
+    size > maxBytes ? undefined : await handle.readFile('utf8'),
+  );
 }
 
 /** The whole lines within the last bytes of a file. */

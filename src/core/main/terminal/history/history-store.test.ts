@@ -31,7 +31,10 @@ it('prefers the file of earlier versions, and keeps every backup of it', async (
   const legacy = JSON.stringify({ version: 1, entries: [{ command: 'make', at: 5 }, { command: 'A_TOKEN=1 make' }] });
   const home = makeProject({ 'old.json': legacy, 'old.json.migrated': '', '.bash_history': 'ls\n' });
   expect(await seeded(home)).toEqual(['make']);
-  expect(readdirSync(home).filter((name) => name.startsWith('old'))).toEqual(['old.json.migrated', 'old.json.migrated.2']);
+  expect(readdirSync(home).filter((name) => name.startsWith('old'))).toEqual([
+    'old.json.migrated',
+    'old.json.migrated.2',
+  ]);
 });
 
 it('counts the runs of a command, and drops those past the retention', () => {

@@ -74,7 +74,9 @@ export function composeTerminals({ hostApi, settings, tabs, status, runBackgroun
           (await import('../../ui/dialogs/agent-run-dialog.ts')).confirmAgentRunDialog(plan),
         allowAlways(grant) {
           const terminalAgentAutoRunGrants = [...new Set([...settings.current.terminalAgentAutoRunGrants, grant])];
-          runBackground('agent grant', () => settings.update({ terminalAgentAutoRun: true, terminalAgentAutoRunGrants }));
+          runBackground('agent grant', () =>
+            settings.update({ terminalAgentAutoRun: true, terminalAgentAutoRunGrants }),
+          );
         },
       },
     },

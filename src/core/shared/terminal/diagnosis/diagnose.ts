@@ -2,7 +2,9 @@ import type { DiagnosisHint, DiagnosisInput, DiagnosisRule } from './contract.ts
 import { gitSubcommand, missingFile, notExecutable, notFound, noUpstream, npmError, portInUse } from './rules.ts';
 
 /** A hang-up, Ctrl+C, Ctrl+\, a kill, a closed pipe, a request to end, Ctrl+Z (macOS, Linux); Ctrl+C on Windows. */
-const SIGNAL_CODES: ReadonlySet<number> = new Set([129, 130, 131, 137, 141, 143, 146, 148, 0xc0_00_01_3a, -1_073_741_510]);
+const SIGNAL_CODES: ReadonlySet<number> = new Set([
+  129, 130, 131, 137, 141, 143, 146, 148, 0xc0_00_01_3a, -1_073_741_510,
+]);
 
 /** npm comes before the rules for files, whose words its reports hold too. */
 const TERMINAL_DIAGNOSIS_ADAPTERS: readonly { readonly id: string; readonly rules: readonly DiagnosisRule[] }[] = [

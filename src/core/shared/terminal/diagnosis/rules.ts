@@ -98,7 +98,11 @@ export function notExecutable({ command, exitCode, output, platform, shell }: Di
   if (!file || platform === 'win32' || quoted?.quoting !== 'posix-single-v1' || exitCode !== NOT_EXECUTABLE_CODE) {
     return { key: 'permissionDenied' };
   }
-  return { key: 'notExecutable', vars: { file }, ...proposing(`chmod +x ${quoted.text}`, 'local-write', quoted.quoting) };
+  return {
+    key: 'notExecutable',
+    vars: { file },
+    ...proposing(`chmod +x ${quoted.text}`, 'local-write', quoted.quoting),
+  };
 }
 
 const explicitPort = (text: string) => [...text.matchAll(/(?:port[ \t]+|:)(\d{2,5})\b/gi)].at(-1)?.[1];
@@ -136,8 +140,9 @@ export function npmError({ output }: DiagnosisInput): RuleHint | undefined {
 export function missingFile({ output }: DiagnosisInput): RuleHint | undefined {
   if (!/ENOENT|no such file or directory|cannot find the path|Не удается найти/i.test(output)) return undefined;
   const [, quoted, trailing] =
-    /ENOENT[^']{0,1024}'([^'\n]+)'|no such file or directory:?[ \t]*'?([^'\s(,.:][^'\n]*|\.[^'\n]+)'?$/im.exec(output) ??
-    [];
+    /ENOENT[^']{0,1024}'([^'\n]+)'|no such file or directory:?[ \t]*'?([^'\s(,.:][^'\n]*|\.[^'\n]+)'?$/im.exec(
+      output,
+    ) ?? [];
   const file = (quoted ?? trailing)?.trim();
   return file ? { key: 'missingFileNamed', vars: { file } } : { key: 'missingFile' };
 }

@@ -282,5 +282,7 @@ function wordsFor(error: unknown): string {
 }
 
 function withRedactions({ explanation, isAnswer }: Outcome, count: number): string {
-  return isAnswer && count > 0 ? `${explanation}\n${t('terminal.hintRedacted', { count: String(count) })}` : explanation;
+  return isAnswer && count > 0
+    ? `${explanation}\n${t('terminal.hintRedacted', { count: String(count) })}`
+    : explanation;
 }

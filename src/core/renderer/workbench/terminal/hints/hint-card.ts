@@ -77,7 +77,8 @@ export class TerminalHintCard {
     const scroll = (): void => {
       const hasGrown = before !== '' && text.startsWith(before);
       // The newest turn of a conversation is its last.
-      const top = hasGrown || (view.canFollowUp && before !== '' && wasConversation) ? this.#transcript.scrollHeight : 0;
+      const top =
+        hasGrown || (view.canFollowUp && before !== '' && wasConversation) ? this.#transcript.scrollHeight : 0;
       this.#transcript.scrollTop = text === before ? scrollTop : top;
     };
     const wasConversation = this.#view?.canFollowUp === true;

@@ -36,7 +36,12 @@ export function logicalBufferLine(
     if (!line) return undefined;
     let width = Math.min(columns, line.length);
     // A wide character that did not fit has left the last cell empty, which is no blank of the text.
-    const isPushedDown = row < last && buffer.getLine(row + 1)?.getCell(0)?.getWidth() === 2;
+    const isPushedDown =
+      row < last &&
+      buffer
+        .getLine(row + 1)
+        ?.getCell(0)
+        ?.getWidth() === 2;
     const lastCell = line.getCell(width - 1);
     if (isPushedDown && lastCell?.getChars() === '' && lastCell.getWidth() === 1) width -= 1;
     text += line.translateToString(row === last, 0, width);

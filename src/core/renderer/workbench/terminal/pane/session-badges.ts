@@ -11,7 +11,14 @@ export class SessionBadges {
   readonly #history = element('span', { class: 'terminal-history-badge v-badge' });
   readonly #authority = element('span', { class: 'terminal-authority-badge v-badge' });
   readonly #guide = element('span', { class: 'terminal-command-guide v-badge' });
-  readonly el = element('div', { class: 'terminal-badges' }, this.#guide, this.#authority, this.#history, this.control.el);
+  readonly el = element(
+    'div',
+    { class: 'terminal-badges' },
+    this.#guide,
+    this.#authority,
+    this.#history,
+    this.control.el,
+  );
   #historyMode: TerminalHistoryMode | undefined;
 
   /** Nothing for a program that tells no commands. */

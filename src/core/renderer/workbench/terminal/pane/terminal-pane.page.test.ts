@@ -28,7 +28,7 @@ async function openTerminal(lifecycle?: TerminalLifecycle, automation = false) {
   let hasScreenReader = false;
   const screenReader = new ScreenReaderPresence(async () => hasScreenReader);
   const confirmPaste = vi.fn(async (_text: string) => true);
-  let settings: SettingsSnapshot = { ...DEFAULT_SETTINGS, terminalCursorBlink: false };
+  let settings: SettingsSnapshot = { ...DEFAULT_SETTINGS, terminalCursorBlink: false, terminalShellIntegration: 'off' };
   let theme = BUILTIN_THEMES[0]!;
   let menu: readonly (TerminalMenuItem | 'sep')[] = [];
   const pane = new TerminalPane({
@@ -46,7 +46,7 @@ async function openTerminal(lifecycle?: TerminalLifecycle, automation = false) {
     },
   });
   const box = document.createElement('div');
-  box.style.cssText = 'width: 800px; height: 400px';
+  box.style.cssText = 'width: 824px; height: 400px';
   box.append(pane.el);
   document.body.append(box);
   closeTerminals.push(async () => {

@@ -51,7 +51,14 @@ export class TerminalPane {
     this.#findBar = new TerminalFindBar({ search, theme, onClose: () => term.focus() });
     const stage = element('div', { class: 'terminal-stage' }, this.#box);
     this.el = element('div', { class: 'terminal-pane' }, this.#findBar.el, stage);
-    const commands = new PaneCommands({ term, window, pane: this.el, stage, box: this.#box, process: () => this.#process });
+    const commands = new PaneCommands({
+      term,
+      window,
+      pane: this.el,
+      stage,
+      box: this.#box,
+      process: () => this.#process,
+    });
     this.#commands = commands;
     this.el.append(commands.badges.el);
     this.#renderer = new TerminalRenderer(term);
@@ -66,7 +73,14 @@ export class TerminalPane {
     term.onData(send);
     term.onBinary((report) => this.#process.sendBytes(report));
     term.onResize(({ cols, rows }) => this.#process.resize(cols, rows));
-    bindGestures({ term, box: this.#box, window, find: () => this.find(), restart: () => this.#restart(), commandItems: () => commands.menuItems() });
+    bindGestures({
+      term,
+      box: this.#box,
+      window,
+      find: () => this.find(),
+      restart: () => this.#restart(),
+      commandItems: () => commands.menuItems(),
+    });
     this.#stopBlinking = blinkCursor(term, this.#box, () => window.settings().terminalCursorBlink);
     // What the emulator draws says nothing to a reader; its text for one would slow everybody else down.
     this.#forgetScreenReader = window.onScreenReader((isActive) => (term.options.screenReaderMode = isActive));
