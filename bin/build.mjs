@@ -43,6 +43,8 @@ const host = {
   format: 'esm',
   splitting: true,
   external: withBinaries,
+  // Its main file requires its parts in a way that no bundle can follow.
+  alias: { 'jsonc-parser': 'jsonc-parser/lib/esm/main.js' },
   outdir: join(staging, 'host'),
   banner: {
     js: "import { createRequire as hostRequire } from 'node:module'; const require = hostRequire(import.meta.url);",

@@ -30,10 +30,15 @@ export const PROGRAMS = {
   // Tasks, debuggers, test runners and profilers
   debugpy: { command: '/usr/lib/python3/dist-packages/debugpy', package: 'python3-debugpy' },
   systemPython: { command: '/usr/bin/python3', package: 'python3' },
+  gdb: { command: 'gdb', package: 'gdb' },
+  cmake: { command: 'cmake', package: 'cmake' },
+  make: { command: 'make', package: 'make' },
   dlv: { command: 'dlv', package: 'delve' },
   lldbDap: { command: 'lldb-dap-19', package: 'lldb-19' },
   gcc: { command: 'gcc', package: 'gcc' },
   libcHeaders: { command: '/usr/include/stdio.h', package: 'libc6-dev' },
+  javac: { command: 'javac', package: 'default-jdk-headless' },
+  npm: { command: 'npm', package: 'npm' },
   ps: { command: '/bin/ps', package: 'procps' },
 
   // Plugins and agents

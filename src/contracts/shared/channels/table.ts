@@ -3,6 +3,8 @@ import { closeChannels } from './close.ts';
 import { debugChannels } from './debug.ts';
 import { developerEnvironmentChannels } from './developer-environment.ts';
 import { developerQualityChannels } from './developer-quality.ts';
+import { devRunChannels } from './dev-run.ts';
+import { devTasksChannels } from './dev-tasks.ts';
 import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
@@ -22,6 +24,8 @@ export const channelFamilies = {
   debug: debugChannels,
   developerEnvironment: developerEnvironmentChannels,
   developerQuality: developerQualityChannels,
+  devRun: devRunChannels,
+  devTasks: devTasksChannels,
   diagnostics: diagnosticsChannels,
   files: fileChannels,
   history: historyChannels,

@@ -2,7 +2,7 @@ import { debugChannels } from '#contracts/shared/channels/debug.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
-import type { DebugCollaborators, JavaDebugging } from '../developer/debug/contract.ts';
+import type { DebugCollaborators } from '../developer/debug/contract.ts';
 import { withAdapterType } from '../developer/debug/launch/generated-launch.ts';
 import { prepareDebugLaunchConfiguration } from '../developer/debug/launch/launch-environment.ts';
 import type { DebugManager } from '../developer/debug/manager.ts';
@@ -10,8 +10,10 @@ import type { ProtocolRuntime } from '../developer/debug/protocol/connection.ts'
 import type { PrepareLaunch } from '../ipc/developer/debug-ports.ts';
 import { registerDebugIpc } from '../ipc/developer/register-debug-ipc.ts';
 import { WindowDebugging } from '../ipc/developer/window-debugging.ts';
+import { javaDebuggingThrough } from '../language-services/java-debug.ts';
 import type { DeveloperWorkflowFeature } from './compose-developer-workflow.ts';
-import type { HostFeature, HostServices } from './feature.ts';
+import type { LanguageServicesFeature } from './compose-language-services.ts';
+import type { HostFeature, HostServices, LazyFeature } from './feature.ts';
 
 export interface DebugFeature extends HostFeature {
   /** For the host's own tools. Don't keep it: it ends with that life of the page. */
@@ -19,19 +21,16 @@ export interface DebugFeature extends HostFeature {
   readonly prepareLaunch: PrepareLaunch;
 }
 
-const noJava = (): Promise<never> =>
-  Promise.reject(new Error('Enable the Java (JDTLS) language provider to debug Java or Kotlin.'));
-const NO_JAVA: JavaDebugging = { startServer: noJava, metadata: noJava };
-
 /** The windows' debug sessions. Each window's end with that life of its page. */
 export function composeDebug(
   host: HostServices,
   protocolRuntime: ProtocolRuntime,
   { workflowFor, resolveUserTool, forDebugging }: DeveloperWorkflowFeature,
-  given: Partial<DebugCollaborators> = {},
+  languages: LazyFeature<LanguageServicesFeature>,
+  given: Pick<DebugCollaborators, 'tests' | 'taskOwner'> = {},
 ): DebugFeature {
   const { access, settings } = host;
-  const { resolveAdapterLaunch, javaFor = () => NO_JAVA } = { ...forDebugging, ...given };
+  const { resolveAdapterLaunch } = forDebugging;
   const windows = new Map<Page, WindowDebugging>();
   const adapters = (root: string) => settings.getFor(root).debugAdapters;
 
@@ -45,7 +44,7 @@ export function composeDebug(
       resolveAdapterLaunch: (...launch) => resolveAdapterLaunch(page, ...launch),
       launchEnvironment: (root) => workflowFor(page).inheritedEnvironment(root),
       authorize: (path, root) => access.resolveWithin(path, root, 'read').canonicalPath,
-      java: javaFor(page),
+      java: javaDebuggingThrough(async () => (await languages.load()).managerFor(page).javaDebugPorts()),
       emit(event) {
         // A page that was loaded anew knows nothing of the sessions of its former life.
         if (windows.get(page) === debugging) sendEvent(page, debugChannels.onDebugEvent, event);

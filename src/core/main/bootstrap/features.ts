@@ -1,6 +1,8 @@
 import { debugChannels } from '#contracts/shared/channels/debug.ts';
 import { developerEnvironmentChannels } from '#contracts/shared/channels/developer-environment.ts';
 import { developerQualityChannels } from '#contracts/shared/channels/developer-quality.ts';
+import { devRunChannels } from '#contracts/shared/channels/dev-run.ts';
+import { devTasksChannels } from '#contracts/shared/channels/dev-tasks.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
@@ -24,15 +26,18 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.lazy([terminalChannels], async (host) =>
     (await import('./compose-terminals.ts')).composeTerminals(host, await workflow.load()),
   );
+  features.lazy([devRunChannels, devTasksChannels], async (host) =>
+    (await import('./compose-runs.ts')).composeRuns(host, await workflow.load()),
+  );
   // Language servers and debug adapters share it. Its threads start with their first large message.
   const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));
-  features.lazy([lspChannels], async (host) =>
+  const languages = features.lazy([lspChannels], async (host) =>
     (await import('./compose-language-services.ts')).composeLanguageServices(host, protocolPool, {
       ...(await workflow.load()).forLanguageServers,
     }),
   );
   features.lazy([packageChannels], async (host) => (await import('./compose-packages.ts')).composePackages(host));
   features.lazy([debugChannels], async (host) =>
-    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load()),
+    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), languages),
   );
 }

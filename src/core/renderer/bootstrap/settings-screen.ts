@@ -23,7 +23,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'hoverDelay',
   'languageServers',
   'lspIdleShutdownMinutes',
-  'debugAdapters',
   'debugMultiSession',
   'developerProfilers',
   'developerMode',

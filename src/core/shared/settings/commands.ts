@@ -94,6 +94,7 @@ const COMMANDS = {
 
   'debug-start': ['debug', 'F5'],
   'run-without-debug': ['debug', 'CmdOrCtrl+F5'],
+  'run-configuration': ['debug', ''],
   'debug-stop': ['debug', 'Shift+F5'],
   'debug-restart': ['debug', 'CmdOrCtrl+Shift+F5'],
   'debug-pause': ['debug', 'F6'],
@@ -109,6 +110,10 @@ const COMMANDS = {
   'profile-open': ['debug', ''],
 
   'new-terminal': ['terminal', 'Control+`'],
+  'run-task': ['terminal', ''],
+  'run-build-task': ['terminal', ''],
+  'configure-task': ['terminal', ''],
+  'run-npm-script': ['terminal', ''],
 
   'check-updates': ['help', ''],
   'save-support-bundle': ['help', ''],

@@ -102,6 +102,7 @@ export const commands = {
 
   'debug-start': { en: 'Start debugging', ru: 'Начать отладку' },
   'run-without-debug': { en: 'Run without debugging', ru: 'Запустить без отладки' },
+  'run-configuration': { en: 'Run configuration…', ru: 'Запустить конфигурацию…' },
   'debug-stop': { en: 'Stop', ru: 'Остановить' },
   'debug-restart': { en: 'Restart', ru: 'Перезапустить' },
   'debug-pause': { en: 'Pause', ru: 'Приостановить' },
@@ -117,6 +118,10 @@ export const commands = {
   'profile-open': { en: 'Open profile', ru: 'Открыть профиль' },
 
   'new-terminal': { en: 'New terminal', ru: 'Новый терминал' },
+  'run-task': { en: 'Run task…', ru: 'Запустить задачу…' },
+  'run-build-task': { en: 'Run build task', ru: 'Запустить задачу сборки' },
+  'configure-task': { en: 'Configure task…', ru: 'Настроить задачу…' },
+  'run-npm-script': { en: 'Run npm script…', ru: 'Запустить скрипт npm…' },
 
   'check-updates': { en: 'Check for updates…', ru: 'Проверить обновления…' },
   'save-support-bundle': { en: 'Save a support bundle…', ru: 'Сохранить пакет для поддержки…' },

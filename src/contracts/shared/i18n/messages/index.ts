@@ -57,3 +57,5 @@ export { workbenchViews } from './workbench-views.ts';
 export { workspaceDialogs } from './workspace-dialogs.ts';
 export { window } from './window.ts';
 export { workspace } from './workspace.ts';
+export { run } from './run.ts';
+export { tasks } from './tasks.ts';

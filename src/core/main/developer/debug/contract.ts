@@ -1,4 +1,4 @@
-/** What the host's debugging takes from other features. They come as the last argument of `composeDebug`. */
+/** What the host's debugging takes from other features. `tests` and `taskOwner` are the last argument of `composeDebug`. */
 import type { Readable, Writable } from 'node:stream';
 import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
 import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot.ts';
@@ -84,7 +84,6 @@ export interface DebugCollaborators {
     page: Page,
     ...launch: Parameters<ResolveAdapterLaunch>
   ) => Promise<ResolvedDebugLaunch>;
-  readonly javaFor: (page: Page) => JavaDebugging;
   /** Spends the token of a prepared test. */
   readonly tests?: {
     consumeDebug(

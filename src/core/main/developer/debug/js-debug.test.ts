@@ -1,10 +1,13 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { transformSync } from 'esbuild';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { validateRecordedDebugStep } from '#contracts/shared/debug/recording.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { program } from '#test/program.ts';
 import { reserveFreeDapPort } from './protocol/loopback.ts';
 import { PATIENCE, processesWith, startDebugHost, type DebugHost } from './testing/debug-host.ts';
@@ -60,7 +63,7 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     await api.debugContinue(id);
     expect(await debug.ended(id)).not.toHaveProperty('error');
     expect(debug.output()).toContain('total 5\n');
-    expect(debug.output()).not.toMatch(/listening|js-debug/);
+    expect(debug.output()).not.toMatch(/listening|js-debug|Debugger attached|Waiting for/);
     expect(debug.events.at(-1)?.kind).toBe('ended');
     await debug.nothingLeft();
   });
@@ -111,6 +114,39 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     expect(asked.result).toContain('child.jstrue');
     expect(await api.debugSessions()).toHaveLength(1);
     await api.debugStop(id);
+    expect(await debug.ended(id)).not.toHaveProperty('error');
+    await debug.nothingLeft();
+  });
+
+  test('a breakpoint hits in the program of an npm script', async () => {
+    const debug = await startDebugHost({ 'a.js': SUM, 'package.json': '{ "scripts": { "dev": "node a.js" } }' });
+    await debug.api.debugSetBreakpoints(debug.at('a.js'), [{ line: 2 }]);
+    const id = await debug.start({ type: 'node', runtimeExecutable: 'npm', runtimeArgs: ['run', 'dev'] });
+    expect(await debug.stop()).toMatchObject({ filePath: debug.at('a.js'), line: 2 });
+    await debug.api.debugStop(id);
+    await debug.nothingLeft();
+  });
+
+  test('a page’s script stops in the browser, in its file below the web root', async () => {
+    const debug = await startDebugHost({
+      'page.js': `setInterval(() => {\n  const answer = 42;\n  document.title = answer;\n}, 50);`,
+    });
+    const server = createServer(({ url }, response) =>
+      response.end(
+        url === '/page.js' ? readFileSync(debug.at('page.js')) : '<!doctype html><script src="page.js"></script>',
+      ),
+    ).listen(0, '127.0.0.1');
+    onTestFinished(() => void server.close());
+    await once(server, 'listening');
+    await debug.api.debugSetBreakpoints(debug.at('page.js'), [{ line: 3 }]);
+    const id = await debug.start({
+      type: 'chrome',
+      url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+      webRoot: debug.folder,
+      runtimeArgs: ['--headless', '--no-sandbox', `--mark=${debug.realFolder}`],
+    });
+    expect(await debug.stop()).toMatchObject({ filePath: debug.at('page.js'), line: 3, values: { answer: '42' } });
+    await debug.api.debugStop(id);
     expect(await debug.ended(id)).not.toHaveProperty('error');
     await debug.nothingLeft();
   });
@@ -183,9 +219,8 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
   test('an adapter that is killed fails its session once, takes its program along, and the next start works', async () => {
     const debug = await startDebugHost({ 'busy.js': BUSY, 'a.js': SUM });
     const id = await startBusy(debug);
-    for (const adapter of processesWith(join(debug.host.built, 'js-debug/vsDebugServer.js')))
-      process.kill(adapter, 'SIGKILL');
-    expect((await debug.ended(id)).error).toBe('The debug adapter ended unexpectedly.');
+    for (const adapter of processesWith(join(debug.host.built, 'js-debug/main.cjs'))) process.kill(adapter, 'SIGKILL');
+    expect((await debug.ended(id)).error).toBe(t('debug.adapterEnded'));
     await debug.nothingLeft();
     await debug.ended(await debug.start({ program: debug.at('a.js') }));
     expect(debug.output()).toContain('total 5');

@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ConfiguredDebugAdapter } from '#contracts/shared/settings/snapshot.ts';
 import { DEFAULT_DEBUG_ADAPTERS } from '#core/shared/developer/default-debug-adapters.ts';
@@ -99,6 +99,23 @@ describe.skipIf(process.platform !== 'linux')('real adapters', { timeout: 180_00
     await expectStopEndsProgram(debug, launch);
   });
 
+  test('a Python file runs in the selected venv, whose debugpy is found too', async () => {
+    program('debugpy');
+    const debug = await startDebugHost({
+      'a.py': 'import sys\nopen(__file__ + ".prefix", "w").write(sys.prefix)\ndone = 1\n',
+    });
+    const { api, realFolder } = debug;
+    const venv = `${realFolder}/.venv`;
+    execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', '--system-site-packages', venv]);
+    const { languages } = await api.devEnvRefresh(realFolder);
+    const { id } = languages.flatMap(({ candidates }) => candidates).find(({ source }) => source === 'project-venv')!;
+    await api.devEnvSelect(realFolder, { language: 'python', candidateId: id });
+    await api.debugSetBreakpoints(debug.at('a.py'), [{ line: 3 }]);
+    await debug.start({ program: debug.at('a.py') });
+    await debug.stop();
+    expect(readFileSync(`${realFolder}/a.py.prefix`, 'utf8')).toBe(venv);
+  });
+
   test('a Python program that listens is attached to, and runs on after Stop', async () => {
     const port = await reserveFreeDapPort();
     const waiting = `import debugpy, time\ndebugpy.listen(${port})\nprint("ready", flush=True)\nwhile True:\n    time.sleep(0.05)\n`;
@@ -127,7 +144,20 @@ describe.skipIf(process.platform !== 'linux')('real adapters', { timeout: 180_00
     expect((await debugSum(debug, 'main.c', 5, launch)).exitCode).toBe(3);
     await debug.api.debugSetBreakpoints(debug.at('main.c'), []);
     await expectStopEndsProgram(debug, launch);
-    await expect(debug.start({ program: debug.at('main.c') })).rejects.toThrow('Build the CMake executable first');
+  });
+
+  test.skipIf(process.arch !== 'x64')('a C file is debugged as the program that CMake has built from it', async () => {
+    const debug = await startDebugHost({
+      'main.c': C,
+      'CMakeLists.txt': 'cmake_minimum_required(VERSION 3.20)\nproject(sum C)\nadd_executable(sum main.c)\n',
+      'build/.cmake/api/v1/query/codemodel-v2': '',
+    });
+    const launch = { program: debug.at('main.c') };
+    await expect(debug.start(launch)).rejects.toThrow('Build the CMake executable first');
+    (['gcc', 'libcHeaders', 'make'] as const).forEach(program);
+    execFileSync(program('cmake'), ['-B', 'build', '-DCMAKE_BUILD_TYPE=Debug'], { cwd: debug.realFolder });
+    execFileSync(program('cmake'), ['--build', 'build'], { cwd: debug.realFolder });
+    await debugSum(debug, 'main.c', 5, launch);
   });
 
   test('lldb-dap works as a record of the person’s own', async () => {

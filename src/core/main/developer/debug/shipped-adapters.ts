@@ -22,14 +22,14 @@ export interface ApplicationFolders {
 export function shippedAdapter(toolId: string, { appPath, built }: ApplicationFolders): ShippedAdapter | null {
   const codelldb = join(appPath, VENDOR_FOLDER, 'codelldb', `${process.platform}-${process.arch}`);
   const shipped = new Map<string, ShippedAdapter>([
-    ['js-debug', { version: '1.112.0', folder: join(built, 'js-debug'), entry: 'vsDebugServer.js' }],
+    ['js-debug', { version: '1.112.0', folder: join(built, 'js-debug'), entry: 'main.cjs' }],
     ['codelldb', { version: '1.11.8', folder: codelldb, entry: 'adapter/codelldb' }],
   ]).get(toolId);
   return shipped && existsSync(join(shipped.folder, shipped.entry)) ? shipped : null;
 }
 
-/** Copies js-debug among the built files, together with the script without which it can't end a program. */
+/** Copies js-debug among the built files, together with our entry and the script without which it can't end a program. */
 export function publishJsDebug({ appPath, built }: ApplicationFolders): void {
   cpSync(join(appPath, VENDOR_FOLDER, 'js-debug'), join(built, 'js-debug'), { recursive: true });
-  cpSync(join(appPath, 'resources/js-debug'), join(built, 'js-debug/targets/node'), { recursive: true });
+  cpSync(join(appPath, 'resources/js-debug'), join(built, 'js-debug'), { recursive: true });
 }

@@ -3,6 +3,7 @@ import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
 import { composePreview } from './compose-preview.ts';
 import { composeRunning } from './compose-running.ts';
+import { composeRuns } from './compose-runs.ts';
 import { composeSymbols } from './compose-symbols.ts';
 import { composeTerminals } from './compose-terminals.ts';
 import type { WorkbenchServices } from './contract.ts';
@@ -15,9 +16,10 @@ export function joinFeatures(services: WorkbenchServices): void {
   const { join, product } = services;
   const edits = join(composeEdits(services));
   const code = join(composeCode(services, edits));
+  const environment = join(composeEnvironment(services, code));
+  const terminals = join(composeTerminals(services));
+  join(composeRuns(services, terminals, code, environment));
   join(composeSymbols(services, code));
-  join(composeEnvironment(services, code));
-  join(composeTerminals(services));
   join(composePreview(services));
   join(composeRunning(services));
 

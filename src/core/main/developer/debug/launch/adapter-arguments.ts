@@ -24,6 +24,11 @@ export function isJsDebug(adapterId: string): boolean {
   return adapterId === JS_DEBUG_ADAPTER_ID || adapterId === BROWSER_DEBUG_ADAPTER_ID;
 }
 
+/** Node announces its inspector among the program's errors. */
+export function withoutInspectorNotes(errorOutput: string): string {
+  return errorOutput.replaceAll(/^(?:Debugger attached\.|Waiting for the debugger to disconnect\.\.\.)\r?\n/gm, '');
+}
+
 /** The configuration as its adapter gets it. For an attach to a Node process by id, it opens that process's inspector. */
 export function launchForAdapter(launch: AdapterLaunch): DebugLaunchConfiguration {
   const { adapter, configuration, cwd } = launch;

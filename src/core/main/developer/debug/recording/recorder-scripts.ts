@@ -36,6 +36,8 @@ export const PYTHON_RECORDER = `${STEP_WRITER}
 import atexit, itertools, runpy, threading
 
 SHOWN_ITEMS = 16
+# The interpreter takes __file__ away when the main thread ends, and other threads may go on.
+OWN_FILE = __file__
 monitoring = sys.monitoring
 lock = threading.Lock()
 process_id = os.getpid()
@@ -60,7 +62,7 @@ def shown(value, depth=0):
 
 
 def on_line(code, line):
-    if os.getpid() != process_id or code.co_filename == __file__ or not is_project_file(code.co_filename):
+    if os.getpid() != process_id or code.co_filename == OWN_FILE or not is_project_file(code.co_filename):
         return monitoring.DISABLE
     frame = sys._getframe(1)
     named = [(str(name), value) for name, value in list(frame.f_locals.items()) if not str(name).startswith("__")]
@@ -68,7 +70,7 @@ def on_line(code, line):
     stack = []
     while frame and len(stack) < LIMITS["frames"]:
         path = frame.f_code.co_filename
-        if path != __file__ and is_project_file(path):
+        if path != OWN_FILE and is_project_file(path):
             stack.append({"name": frame.f_code.co_name, "filePath": path, "line": frame.f_lineno or 0})
         frame = frame.f_back
     with lock:

@@ -11,7 +11,7 @@ import type {
 import { messageOf } from '../../../language-services/protocol/server-requests.ts';
 import type { Environment } from '../../../platform/process/environment.ts';
 import type { ResolvedDebugLaunch } from '../contract.ts';
-import { isJsDebug, launchForAdapter } from '../launch/adapter-arguments.ts';
+import { isJsDebug, launchForAdapter, withoutInspectorNotes } from '../launch/adapter-arguments.ts';
 import { DEBUG_TIMEOUTS, type DebugTimeouts } from '../limits.ts';
 import { closedDuringStartup, DapAdapterStartup, type AdapterStartupOptions } from '../protocol/adapter-startup.ts';
 import type { ProtocolRuntime } from '../protocol/connection.ts';
@@ -53,8 +53,10 @@ export class DebugSession {
   constructor(runtime: ProtocolRuntime, options: DebugSessionOptions) {
     const { adapter, configuration, timeouts = DEBUG_TIMEOUTS } = options;
     const current = (): boolean => !this.isClosed;
-    const output = (category: string, text: string): void =>
-      this.#emit({ kind: 'output', sessionId: this.id, category, text });
+    const output = (category: string, said: string): void => {
+      const text = category === 'stderr' && isJsDebug(adapter.id) ? withoutInspectorNotes(said) : said;
+      if (text !== '' || said === '') this.#emit({ kind: 'output', sessionId: this.id, category, text });
+    };
     this.#options = options;
     this.#state = {
       sessionId: this.id,

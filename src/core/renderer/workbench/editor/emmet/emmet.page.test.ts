@@ -1,5 +1,5 @@
 import { completionStatus, currentCompletions, startCompletion } from '@codemirror/autocomplete';
-import { language } from '@codemirror/language';
+import { forceParsing, language } from '@codemirror/language';
 import type { EditorView } from '@codemirror/view';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
@@ -24,6 +24,8 @@ async function open(fileName: string, marked: string): Promise<EditorHandle> {
   const anchor = marked.indexOf('|');
   editor.view.dispatch({ selection: { anchor, head: Math.max(anchor, marked.lastIndexOf('|') - 1) } });
   await expect.poll(() => editor.view.state.facet(language), { timeout: 20_000 }).not.toBeNull();
+  // On a busy machine the first parse runs out of its time.
+  forceParsing(editor.view, editor.view.state.doc.length, 20_000);
   editor.focus();
   return editor;
 }
