@@ -9,11 +9,13 @@ import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
+import { reportingChannels, toolChannels } from './platform.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
 import { terminalChannels } from './terminal.ts';
 import { themeChannels } from './themes.ts';
+import { updateChannels } from './updates.ts';
 import { webChannels } from './web.ts';
 import { workspaceChannels } from './workspace.ts';
 
@@ -31,12 +33,15 @@ export const channelFamilies = {
   history: historyChannels,
   lsp: lspChannels,
   packages: packageChannels,
+  reporting: reportingChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,
   session: sessionChannels,
   terminal: terminalChannels,
   themes: themeChannels,
+  tools: toolChannels,
+  updates: updateChannels,
   web: webChannels,
   workspace: workspaceChannels,
 };

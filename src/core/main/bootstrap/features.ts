@@ -4,8 +4,10 @@ import { developerQualityChannels } from '#contracts/shared/channels/developer-q
 import { devRunChannels } from '#contracts/shared/channels/dev-run.ts';
 import { devTasksChannels } from '#contracts/shared/channels/dev-tasks.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
+import { toolChannels } from '#contracts/shared/channels/platform.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
+import { composeUpdates } from './compose-updates.ts';
 import { composeWorkspace } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
 import type { HostFeatures } from './host-features.ts';
@@ -17,6 +19,8 @@ import type { HostFeatures } from './host-features.ts';
  */
 export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.join(composeWorkspace(host, features.project));
+  features.join(composeUpdates(host));
+  features.lazy([toolChannels], async (host) => (await import('./compose-tools.ts')).composeTools(host));
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
     (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),
   );

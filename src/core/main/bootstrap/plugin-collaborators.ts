@@ -6,6 +6,7 @@ import type { RetainFilePermission } from '../ipc/filesystem/file-rooms.ts';
 import { NO_TERMINAL_PLUGINS, type TerminalPluginCollaborators } from '../ipc/terminal/contract.ts';
 import { secretRefusal } from '../settings/secrets/secret-errors.ts';
 import type { PluginStorageRights } from '../settings/settings-channels.ts';
+import type { ApplicationReleaseGate } from '../updates/contract.ts';
 
 /** What the host's ports read of a plugin's admitted manifest. */
 export interface DeclaredPaths {
@@ -34,6 +35,8 @@ export interface PluginCollaborators extends TerminalPluginCollaborators, Plugin
   agentTaskOperations(pluginId: string): readonly string[];
   /** Told before a plugin changes anything outside the application. */
   onDispatchedEffect(pluginId: string): void;
+  /** Asked before the application installs an update of itself. Null when no plugin could lose by it. */
+  applicationReleaseGate(): ApplicationReleaseGate | null;
 
   /** The leased package; throws when the lease is not held under this owner and installation. */
   resolveLeaseForSidecar(ownerId: string, installationId: string, lease: unknown, binding: unknown): unknown;
@@ -80,6 +83,7 @@ export const NO_PLUGINS: PluginCollaborators = {
   retainFilePermission: refusing(() => new Error('plugin_file_permission_revoked')),
   agentTaskOperations: () => [],
   onDispatchedEffect() {},
+  applicationReleaseGate: () => null,
   resolveLeaseForSidecar: refusing(leaseNotHeld),
   recordPackageUser: refusing(leaseNotHeld),
   markTunnelClosureUnknown() {},

@@ -12,7 +12,7 @@ export interface Terminals extends WindowFeature {
 
 /** Makes terminals a kind of tabs, and gives them what they need of the window. */
 export function composeTerminals({ hostApi, settings, tabs, status }: WorkbenchServices): Terminals {
-  const screenReader = new ScreenReaderPresence(() => hostApi.hasScreenReader());
+  const screenReader = new ScreenReaderPresence(() => hostApi.hasScreenReader(), hostApi.onScreenReaderChanged);
   const terminals = new TerminalTabs({
     groups: tabs.groups,
     sessions: tabs.sessions,

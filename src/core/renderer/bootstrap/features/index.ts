@@ -2,10 +2,12 @@ import { composeCode } from './compose-code.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
 import { composePreview } from './compose-preview.ts';
+import { composeRecentProjects } from './compose-recent-projects.ts';
 import { composeRunning } from './compose-running.ts';
 import { composeRuns } from './compose-runs.ts';
 import { composeSymbols } from './compose-symbols.ts';
 import { composeTerminals } from './compose-terminals.ts';
+import { composeUpdates } from './compose-updates.ts';
 import type { WorkbenchServices } from './contract.ts';
 
 /**
@@ -22,6 +24,8 @@ export function joinFeatures(services: WorkbenchServices): void {
   join(composeSymbols(services, code));
   join(composePreview(services));
   join(composeRunning(services));
+  join(composeRecentProjects(services));
+  join(composeUpdates(services));
 
   for (const compose of product.features ?? []) join(compose(services));
 }
