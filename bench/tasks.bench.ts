@@ -7,6 +7,8 @@ import type { Bench } from './harness.ts';
 import { startWindow } from './window.ts';
 
 const LINES = 200_000;
+/** With Control and Shift. */
+const PALETTE_KEY = { key: 'P', code: 'KeyP', windowsVirtualKeyCode: 80, modifiers: 10 };
 
 /** Every hundredth line is an error as the compiler prints it into a terminal. */
 function lineOf(number: number): string {
@@ -40,7 +42,8 @@ const bench: Bench = async (compare) => {
     await compare({
       name: `a task with $tsc prints ${LINES} lines`,
       async run() {
-        await window.press('Control+Shift+P');
+        for (const type of ['rawKeyDown', 'keyUp'])
+          await window.command('Input.dispatchKeyEvent', { type, ...PALETTE_KEY });
         await window.waitFor('[role=combobox]');
         return await enter('Run build task');
       },

@@ -25,11 +25,16 @@ export const PROGRAMS = {
   // Language servers
   go: { command: 'go', package: 'golang-go' },
   gopls: { command: 'gopls', package: 'gopls' },
+  rope: { command: '/usr/lib/python3/dist-packages/rope', package: 'python3-rope' },
+  openssl: { command: 'openssl', package: 'openssl' },
   clangd: { command: 'clangd-16', package: 'clangd-16' },
 
   // Tasks, debuggers, test runners and profilers
   debugpy: { command: '/usr/lib/python3/dist-packages/debugpy', package: 'python3-debugpy' },
   systemPython: { command: '/usr/bin/python3', package: 'python3' },
+  pytest: { command: '/usr/lib/python3/dist-packages/pytest', package: 'python3-pytest' },
+  pytestCov: { command: '/usr/lib/python3/dist-packages/pytest_cov', package: 'python3-pytest-cov' },
+  phpunit: { command: 'phpunit', package: 'phpunit' },
   gdb: { command: 'gdb', package: 'gdb' },
   cmake: { command: 'cmake', package: 'cmake' },
   make: { command: 'make', package: 'make' },

@@ -5,7 +5,7 @@ import { isPluginRefHandle, mintPluginRefHandle } from '../contracts/refs.ts';
 
 const RECORD_PREFIX = 'viewrec_';
 const RUNTIME_PREFIX = 'viewrun_';
-const PROTECTED_DOCUMENT_PREFIX = 'protdoc_';
+const PLUGIN_CONFIG_PROTECTED_DOCUMENT_PREFIX = 'protdoc_';
 const IDENTITY_KEY = /^[ -~]{1,128}$/;
 const INSTALLATION_TAG = /^inst_[0-9a-f]{32}$/;
 const CONTRACT_DIGEST = /^sha256:[0-9a-f]{64}$/;
@@ -33,11 +33,11 @@ export function isPluginViewRuntimeId(value: unknown): value is string {
 
 /** The `documentId` of a protected configuration document, which view state may never carry. */
 export function mintPluginConfigProtectedDocumentIdentity(): string {
-  return PROTECTED_DOCUMENT_PREFIX + mintPluginRefHandle();
+  return PLUGIN_CONFIG_PROTECTED_DOCUMENT_PREFIX + mintPluginRefHandle();
 }
 
 export function isPluginConfigProtectedDocumentIdentity(value: unknown): value is string {
-  return isMinted(value, PROTECTED_DOCUMENT_PREFIX);
+  return isMinted(value, PLUGIN_CONFIG_PROTECTED_DOCUMENT_PREFIX);
 }
 
 /** Chosen by a plugin to find an open view again. */

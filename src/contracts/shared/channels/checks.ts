@@ -180,3 +180,8 @@ export function recordOf<T>(
 export function parsedLater<T>(): Check<T> {
   return () => null;
 }
+
+/** A check as a plain yes or no, for callers that have no use for the fault. */
+export function guardOf<T>(check: Check<T>): (value: unknown) => value is T {
+  return (value): value is T => check(value, 'value') === null;
+}

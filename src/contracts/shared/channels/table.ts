@@ -5,11 +5,14 @@ import { developerEnvironmentChannels } from './developer-environment.ts';
 import { developerQualityChannels } from './developer-quality.ts';
 import { devRunChannels } from './dev-run.ts';
 import { devTasksChannels } from './dev-tasks.ts';
+import { devTestChannels } from './dev-test.ts';
 import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
+import { managedRuntimeChannels } from './managed-runtime.ts';
+import { pluginConfigChannels } from './plugin-config.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -28,12 +31,15 @@ export const channelFamilies = {
   developerQuality: developerQualityChannels,
   devRun: devRunChannels,
   devTasks: devTasksChannels,
+  devTest: devTestChannels,
   diagnostics: diagnosticsChannels,
   files: fileChannels,
   history: historyChannels,
   lsp: lspChannels,
+  managedRuntime: managedRuntimeChannels,
   packages: packageChannels,
   reporting: reportingChannels,
+  pluginConfig: pluginConfigChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,

@@ -21,7 +21,9 @@ export const DEBUG_FEATURE_CAPABILITY = {
   restart: 'supportsRestartRequest',
   completions: 'supportsCompletionsRequest',
   loadedSources: 'supportsLoadedSourcesRequest',
+  modules: 'supportsModulesRequest',
   source: null,
+  readMemory: 'supportsReadMemoryRequest',
   disassemble: 'supportsDisassembleRequest',
 } as const;
 

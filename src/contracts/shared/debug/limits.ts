@@ -2,6 +2,8 @@
 export const MAX_DEBUG_ID_CHARS = 256;
 export const MAX_DEBUG_PATH_CHARS = 4096;
 
+/** The files whose breakpoints outlive a window. */
+export const MAX_PERSISTED_BREAKPOINT_FILES = 1000;
 /** What a window keeps of one file, and what an adapter gets with every overlay: far more than a person sets. */
 export const MAX_PERSISTED_BREAKPOINTS_PER_FILE = 500;
 /** What one message may name of a file. */

@@ -1,6 +1,7 @@
 /** What a window knows of a folder's toolchains: labels and opaque ids, never a path. */
 import {
   type Check,
+  guardOf,
   having,
   isPlainRecord,
   list,
@@ -184,11 +185,6 @@ export const environmentBindingRef: Check<EnvironmentBindingRef> = record({
   language,
   bindingId: id,
 });
-
-const guardOf =
-  <T>(check: Check<T>) =>
-  (value: unknown): value is T =>
-    check(value, 'value') === null;
 
 export const isEnvironmentCandidateDescriptor = guardOf(candidateDescriptor);
 export const isEnvironmentLanguageSnapshot = guardOf(languageSnapshot);

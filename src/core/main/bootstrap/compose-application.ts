@@ -16,7 +16,13 @@ import { dialogAppearance } from './compose-windows.ts';
 import type { HostFeature, HostServices } from './feature.ts';
 
 /** Commands that may lie on the browser's own keys for reloading and its tools. */
-const PRODUCT_RELOAD_ACTIONS: ReadonlySet<string> = new Set(['debug-start', 'run-without-debug', 'refactor']);
+const PRODUCT_RELOAD_ACTIONS: ReadonlySet<string> = new Set([
+  'debug-start',
+  'debug-stop',
+  'debug-restart',
+  'run-without-debug',
+  'refactor',
+]);
 
 export interface ApplicationFeature extends HostFeature {
   /** Brings menu and dialogs in line with the settings. */

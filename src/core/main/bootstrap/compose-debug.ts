@@ -11,9 +11,11 @@ import type { PrepareLaunch } from '../ipc/developer/debug-ports.ts';
 import { registerDebugIpc } from '../ipc/developer/register-debug-ipc.ts';
 import { WindowDebugging } from '../ipc/developer/window-debugging.ts';
 import { javaDebuggingThrough } from '../language-services/java-debug.ts';
+import { launchOfPluginAdapter, pluginAdapters } from '../language-services/plugins/contributions.ts';
 import type { DeveloperWorkflowFeature } from './compose-developer-workflow.ts';
 import type { LanguageServicesFeature } from './compose-language-services.ts';
 import type { HostFeature, HostServices, LazyFeature } from './feature.ts';
+import { pluginLaunchPorts } from './tool-ports.ts';
 
 export interface DebugFeature extends HostFeature {
   /** For the host's own tools. Don't keep it: it ends with that life of the page. */
@@ -31,8 +33,9 @@ export function composeDebug(
 ): DebugFeature {
   const { access, settings } = host;
   const { resolveAdapterLaunch } = forDebugging;
+  const plugins = pluginLaunchPorts(host);
   const windows = new Map<Page, WindowDebugging>();
-  const adapters = (root: string) => settings.getFor(root).debugAdapters;
+  const adapters = (root: string) => [...settings.getFor(root).debugAdapters, ...pluginAdapters(plugins)];
 
   function debuggingFor(page: Page): WindowDebugging {
     const known = windows.get(page);
@@ -41,7 +44,10 @@ export function composeDebug(
     const debugging: WindowDebugging = new WindowDebugging({
       protocolRuntime,
       adapters,
-      resolveAdapterLaunch: (...launch) => resolveAdapterLaunch(page, ...launch),
+      async resolveAdapterLaunch(chosen, configuration, ...rest) {
+        const adapter = await launchOfPluginAdapter(chosen, plugins);
+        return adapter ? { adapter, configuration } : await resolveAdapterLaunch(page, chosen, configuration, ...rest);
+      },
       launchEnvironment: (root) => workflowFor(page).inheritedEnvironment(root),
       authorize: (path, root) => access.resolveWithin(path, root, 'read').canonicalPath,
       java: javaDebuggingThrough(async () => (await languages.load()).managerFor(page).javaDebugPorts()),

@@ -1,22 +1,16 @@
-import { readFile } from 'node:fs/promises';
-import path from 'node:path';
 import { shippedAdapter } from '../developer/debug/shipped-adapters.ts';
-import { type DeveloperToolSource, developerToolError } from '../developer/debug/tools/contract.ts';
+import type { DeveloperToolSource } from '../developer/debug/tools/contract.ts';
 import { shippedPrettier } from '../developer/quality/prettier-installation.ts';
+import { createDeveloperToolsStore } from '../language-services/packages/hosts.ts';
 import type { HostServices } from './feature.ts';
+import { storePlaces } from './tool-ports.ts';
 
-const CATALOG_FILE = 'scripts/developer-tools/packages.catalog.json';
-
-/** The tools that came with the application, and the catalogue of all. Nothing can be downloaded. */
-export function composeDeveloperTools({ shell, built, userDataDirectory }: HostServices): DeveloperToolSource {
+/** The tools that came with the application, and the store that installs the others. */
+export function composeDeveloperTools(host: HostServices): DeveloperToolSource {
+  const { shell, built } = host;
   const appPath = shell.getPath('app');
-  let catalog: Promise<unknown> | undefined;
   return {
-    stagingRoot: path.join(userDataDirectory, 'DeveloperTools', 'staging'),
-    catalog: () =>
-      (catalog ??= readFile(path.join(appPath, CATALOG_FILE), 'utf8').then((text): unknown => JSON.parse(text))),
-    acquire: ({ packageId }) =>
-      Promise.reject(developerToolError('VORN_DEVTOOL_INSTALL_FAILED', `No package store can install ${packageId}`)),
+    ...createDeveloperToolsStore(storePlaces(host)),
     shipped(toolId) {
       if (toolId === 'prettier') return shippedPrettier(appPath);
       const adapter = shippedAdapter(toolId, { appPath, built });

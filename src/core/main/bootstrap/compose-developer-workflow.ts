@@ -17,10 +17,13 @@ import {
 } from '../developer/workflow/profiling-ports.ts';
 import { errorCode } from '../filesystem/file-errors.ts';
 import { registerDeveloperEnvironmentIpc } from '../ipc/developer/register-environment-ipc.ts';
+import { languageServerStoreRoot } from '../language-services/packages/hosts.ts';
+import { PythonRefactoring } from '../language-services/python/refactoring.ts';
 import type { Environment } from '../platform/process/environment.ts';
 import { composeDeveloperTools } from './compose-developer-tools.ts';
 import type { LanguageServiceCollaborators } from './compose-language-services.ts';
 import type { HostFeature, HostServices } from './feature.ts';
+import { storePlaces } from './tool-ports.ts';
 
 export interface DeveloperWorkflowFeature extends HostFeature {
   /** The window's roots and toolchains. Don't keep it: it ends with that life of the page. */
@@ -54,10 +57,7 @@ export function createDeveloperWorkflowIpcComposition(host: HostServices): Devel
   const resolveUserTool = (command: string): string | null =>
     resolveUserToolExecutable(command, person.user.pathWithUserToolDirectories());
   const bundledGo = (): string | null =>
-    locateBundledGoExecutable(
-      path.join(host.userDataDirectory, 'LanguageServers', 'managed'),
-      `${process.platform}-${process.arch}`,
-    );
+    locateBundledGoExecutable(languageServerStoreRoot(storePlaces(host)), `${process.platform}-${process.arch}`);
   const report = (operation: string, message: string) => (error: unknown) =>
     host.reportFailure({
       ownerId: 'main:application',
@@ -177,6 +177,13 @@ export function createDeveloperWorkflowIpcComposition(host: HostServices): Devel
         const root = page && access.workspaceRoot(requested);
         return (page && root && windows.get(page)?.workflow.environment.pythonExecutableForLsp(root)) || null;
       },
+      createPythonRefactor: (page) =>
+        new PythonRefactoring({
+          authorize: (filePath, roots) => workflowFor(page).authorizePythonDocument(filePath, roots),
+          resolvePython: (root, signal) => workflowFor(page).resolvePython(root, signal),
+          environment: person.variables,
+          executeProcess: exec,
+        }),
       // Java's server is of use without its debugger too.
       async javaBundles() {
         const page = contexts.sender();

@@ -17,8 +17,10 @@ import type {
 } from '../language-services/contract.ts';
 import { createOnDemandLanguageServerResolver, SERVER_UNKNOWN } from '../language-services/launch/resolve.ts';
 import { LanguageServerManager } from '../language-services/manager.ts';
+import { launchOfPluginServer, pluginServers } from '../language-services/plugins/contributions.ts';
 import type { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
 import type { HostFeature, HostServices } from './feature.ts';
+import { pluginLaunchPorts } from './tool-ports.ts';
 
 /** What other features bring to the language servers. Those for one window run in its context. */
 export interface LanguageServiceCollaborators {
@@ -26,9 +28,6 @@ export interface LanguageServiceCollaborators {
   readonly projectPythonExecutable: ProjectPythonExecutable;
   /** Resolves once `projectPythonExecutable` knows the root's selection. */
   readonly projectPythonKnown: (root: string) => Promise<void>;
-  /** The servers of the window's plugins, each with `languages`. They follow those of the settings. */
-  readonly pluginServers: () => readonly LanguageServerConfig[];
-  readonly resolvePluginLaunch: (config: LanguageServerConfig, rootPath: string) => Promise<LanguageServerLaunch>;
   /** One for each manager, which disposes it. */
   readonly createPythonRefactor: (page: Page) => PythonRefactorService | undefined;
   /** The archives that jdtls shall load, such as its debug plugin. */
@@ -49,8 +48,6 @@ const NO_COLLABORATORS: LanguageServiceCollaborators = {
   },
   projectPythonExecutable: () => null,
   projectPythonKnown: () => Promise.resolve(),
-  pluginServers: () => [],
-  resolvePluginLaunch: ({ id }) => Promise.reject(new Error(`No plugin starts the language server ${id}`)),
   createPythonRefactor: () => undefined,
   javaBundles: () => Promise.resolve([]),
 };
@@ -66,6 +63,7 @@ export function composeLanguageServices(
 ): LanguageServicesFeature {
   const { shell, rooms, contexts, settings, access, person } = host;
   const collaborators = { ...NO_COLLABORATORS, ...given };
+  const plugins = pluginLaunchPorts(host);
 
   function createLspManager(page: Page, window: WindowPorts): LanguageServerManager {
     const room = rooms.resourcesFor(page);
@@ -77,7 +75,7 @@ export function composeLanguageServices(
       executeProcess: host.processes.executeProcess,
     });
     const resolveLaunch: LaunchResolver = async (config, rootPath, runtime) => {
-      if (config.languages !== undefined) return await collaborators.resolvePluginLaunch(config, rootPath);
+      if (config.languages !== undefined) return await launchOfPluginServer(config, rootPath, plugins);
       await person.loginShellAsked();
       if (PYTHON_SERVER_IDS.has(config.id)) await collaborators.projectPythonKnown(rootPath);
       const launch = await onDemand(config, rootPath, runtime);
@@ -90,7 +88,7 @@ export function composeLanguageServices(
       getConfigs: () =>
         room.disposed
           ? []
-          : inWindow(() => [...settings.get().languageServers.map(asWritten), ...collaborators.pluginServers()]),
+          : inWindow(() => [...settings.get().languageServers.map(asWritten), ...pluginServers(plugins)]),
       resolveLaunch: (...args) => inWindow(resolveLaunch, ...args),
       idleTimeout: () => inWindow(() => settings.get().lspIdleShutdownMinutes * MINUTE_MS),
       resolveInside(path) {

@@ -3,9 +3,12 @@ import { developerEnvironmentChannels } from '#contracts/shared/channels/develop
 import { developerQualityChannels } from '#contracts/shared/channels/developer-quality.ts';
 import { devRunChannels } from '#contracts/shared/channels/dev-run.ts';
 import { devTasksChannels } from '#contracts/shared/channels/dev-tasks.ts';
+import { devTestChannels } from '#contracts/shared/channels/dev-test.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
 import { toolChannels } from '#contracts/shared/channels/platform.ts';
+import { managedRuntimeChannels } from '#contracts/shared/channels/managed-runtime.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
+import { registerPluginConfigChannels } from '../ipc/plugins/config-channels.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
 import { composeUpdates } from './compose-updates.ts';
 import { composeWorkspace } from './compose-workspace.ts';
@@ -21,6 +24,7 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.join(composeWorkspace(host, features.project));
   features.join(composeUpdates(host));
   features.lazy([toolChannels], async (host) => (await import('./compose-tools.ts')).composeTools(host));
+  registerPluginConfigChannels(host.channels, host.plugins);
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
     (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),
   );
@@ -33,15 +37,23 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.lazy([devRunChannels, devTasksChannels], async (host) =>
     (await import('./compose-runs.ts')).composeRuns(host, await workflow.load()),
   );
+  const tests = features.lazy([devTestChannels], async (host) =>
+    (await import('./compose-tests.ts')).composeTests(host, await workflow.load()),
+  );
   // Language servers and debug adapters share it. Its threads start with their first large message.
   const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));
+  const packages = features.lazy([packageChannels, managedRuntimeChannels], async (host) =>
+    (await import('./compose-packages.ts')).composePackages(host),
+  );
   const languages = features.lazy([lspChannels], async (host) =>
     (await import('./compose-language-services.ts')).composeLanguageServices(host, protocolPool, {
       ...(await workflow.load()).forLanguageServers,
+      installer: { ensureInstalled: async (...args) => (await packages.load()).installer.ensureInstalled(...args) },
     }),
   );
-  features.lazy([packageChannels], async (host) => (await import('./compose-packages.ts')).composePackages(host));
   features.lazy([debugChannels], async (host) =>
-    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), languages),
+    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), languages, {
+      tests: { consumeDebug: (...redemption) => tests.loaded?.consumeDebug(...redemption) ?? null },
+    }),
   );
 }

@@ -3,7 +3,10 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { PluginPathDeclaration } from '../filesystem/access/access-contract.ts';
 import type { RetainFilePermission } from '../ipc/filesystem/file-rooms.ts';
+import { NO_PLUGIN_CONFIG, type PluginConfigCollaborators } from '../ipc/plugins/config-channels.ts';
+import { NO_PACKAGE_PLUGINS, type PackagePluginCollaborators } from '../ipc/plugins/package-contract.ts';
 import { NO_TERMINAL_PLUGINS, type TerminalPluginCollaborators } from '../ipc/terminal/contract.ts';
+import { NO_PLUGIN_PROCESSES, type PluginProcessPorts } from '../language-services/plugins/contract.ts';
 import { secretRefusal } from '../settings/secrets/secret-errors.ts';
 import type { PluginStorageRights } from '../settings/settings-channels.ts';
 import type { ApplicationReleaseGate } from '../updates/contract.ts';
@@ -18,7 +21,13 @@ export interface DeclaredPaths {
  * What the host asks of the plugin features, which come later than those who ask, or not at all. Functions only: each
  * is answered by the one feature that `provides` it.
  */
-export interface PluginCollaborators extends TerminalPluginCollaborators, PluginStorageRights {
+export interface PluginCollaborators
+  extends
+    TerminalPluginCollaborators,
+    PluginStorageRights,
+    PluginConfigCollaborators,
+    PackagePluginCollaborators,
+    PluginProcessPorts {
   /** The id of the running plugin that a principal stands for in a window; throws for any other. */
   resolvePluginPrincipal(page: Page, principal: PluginPrincipal): string;
   /** The same without asking whether the plugin may still run. */
@@ -72,6 +81,9 @@ export function leaseNotHeld(): Error {
 /** A host without plugins. */
 export const NO_PLUGINS: PluginCollaborators = {
   ...NO_TERMINAL_PLUGINS,
+  ...NO_PLUGIN_CONFIG,
+  ...NO_PACKAGE_PLUGINS,
+  ...NO_PLUGIN_PROCESSES,
   assertSetting: refusing(() => secretRefusal('ipcErrors.pluginPrincipalDenied')),
   secretKey: refusing(() => secretRefusal('ipcErrors.pluginPrincipalDenied')),
   resolvePluginPrincipal: refusing(principalDenied),

@@ -20,7 +20,7 @@ export function apiOf(page: FakePage): HostApi {
 export async function startTestHost(commandLine: readonly string[] = []) {
   const home = temporaryFolder();
   const folder = temporaryFolder();
-  const shell = new FakeShell();
+  const shell = new FakeShell({ home });
   shell.setPath('userData', path.join(home, 'data'));
   shell.setPath('home', home);
   const joined = Promise.withResolvers<{ features: HostFeatures; host: HostServices }>();

@@ -56,3 +56,11 @@ export const MAX_MARKDOWN_DIRECTORY_ENTRIES = 10_000;
 /** One for each linked file of the open documents. */
 export const MAX_MARKDOWN_WATCHERS = 4096;
 export const MARKDOWN_PARSER_LIMITS = { maxOldGenerationSizeMb: 512 };
+
+/** Rope analyses the whole module, which takes seconds for a large one. */
+export const PYTHON_EXTRACTION_TIMEOUT_MS = 30_000;
+export const PYTHON_EXTRACTION_INPUT_CHARS = 3 * 1024 * 1024;
+
+/** A catalogue row only chooses a program's mode; what it works on comes through its protocol. */
+export const LSP_STDIO_ARGV_LIMIT = 32;
+export const ADAPTER_STDIO_ARGV_LIMIT = 32;

@@ -3,6 +3,7 @@ import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import { comparableFsPath } from '../platform/paths/comparable-path.ts';
 import { clientKeyOf, type ClientPool, type PooledClient } from './client-pool.ts';
 import type { LanguageServerClient } from './client/client.ts';
+import { isAcquisitionFailure } from './packages/contract.ts';
 import { messageOf } from './protocol/server-requests.ts';
 import { workspaceRootForLanguageServer } from './routing.ts';
 import { pullProviderDiagnostics } from './traffic/pull.ts';
@@ -171,6 +172,8 @@ export class ManagedDocuments {
         filePath,
         serverId: config.id,
         state: 'failed',
+        // In the words of the install's own last record, so that the window tells it once.
+        ...(isAcquisitionFailure(error) && { code: error.code }),
         detail: messageOf(error),
       });
       throw error;

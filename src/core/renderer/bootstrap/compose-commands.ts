@@ -36,7 +36,10 @@ export function composeCommands(ports: CommandCompositionPorts): Commands {
     platform: ports.platform,
     run: (action) => router.dispatch(action),
     isTakenByFocus: (event) =>
-      isTakenByTerminal(event, ports.platform) || isRecordingKeys(event) || renamesFocusedItem(event),
+      isTakenByTerminal(event, ports.platform) ||
+      isRecordingKeys(event) ||
+      renamesFocusedItem(event) ||
+      isTakenByPeek(event),
   });
   const applyKeys = (): void =>
     hotkeys.setBindings(CONFIGURABLE_COMMANDS.map((action) => [keybindingFor(ports.settings(), action), action]));
@@ -70,4 +73,11 @@ export function composeCommands(ports: CommandCompositionPorts): Commands {
 function renamesFocusedItem({ key, altKey, ctrlKey, metaKey, shiftKey, target }: KeyboardEvent): boolean {
   if (key !== 'F2' || altKey || ctrlKey || metaKey || shiftKey) return false;
   return target instanceof Element && target.closest('[role=tree], [role=tab]') !== null;
+}
+
+/** In the editor of a peek, saving, undoing and commenting mean its file, not that of the active tab. */
+function isTakenByPeek(event: KeyboardEvent): boolean {
+  if (event.altKey || !(event.ctrlKey || event.metaKey)) return false;
+  const isOwn = /^[zy/]$/i.test(event.key) || (event.code === 'KeyS' && !event.shiftKey) || event.key === 's';
+  return isOwn && event.target instanceof Element && event.target.closest('.peek-preview') !== null;
 }

@@ -113,9 +113,9 @@ export function composeEditorArea(ports: EditorAreaPorts): EditorArea {
     plugins: {
       suspend: async () => pluginHost()?.suspend(),
       tabClosed: (tabId, filePath) => pluginHost()?.tabClosed(tabId, filePath),
-      protectedClosed: (tabId) => pluginHost()?.protectedClosed?.(tabId),
       prepareClose: async (tabId, capture) => pluginHost()?.prepareClose?.(tabId, capture) ?? true,
     },
+    protectedClosed: (tabId) => features.ports.protectedClosed(tabId),
     reloadConfiguration: () => settings.reload(),
     tabsChanged: ports.tabsChanged,
     documentSaved: () => features.tell((each) => each.documentSaved?.()),

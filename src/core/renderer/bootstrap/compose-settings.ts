@@ -12,7 +12,7 @@ import type { WindowFeature, WorkbenchServices } from './features/contract.ts';
 import type { FeatureSet } from './features/feature-set.ts';
 
 export interface SettingsCompositionPorts extends WorkbenchServices, Pick<AppRuntime, 'titleBar' | 'welcome'> {
-  readonly features: Pick<FeatureSet, 'all'>;
+  readonly features: Pick<FeatureSet, 'all' | 'ports'>;
   readonly palette: Pick<CommandPalette, 'invalidateFiles'>;
 }
 
@@ -77,7 +77,7 @@ export function composeSettings(ports: SettingsCompositionPorts): WindowFeature 
         return {};
       }
     });
-    (await screen.load()).open(await Promise.all(additions));
+    (await screen.load()).open(await Promise.all(additions), features.ports.pluginSettings);
   };
   return { routes: { settings: () => ports.runBackground('open settings', openScreen) } };
 }

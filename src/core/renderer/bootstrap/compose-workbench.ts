@@ -1,6 +1,7 @@
 import { isCancellation } from '#contracts/shared/boundary/index.ts';
 import { selectDefaultRoot, selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
 import { WindowCleanups } from '../application/lifecycle/cleanup-steps.ts';
+import { ProtectedSaveRefusedError } from '../application/documents/protected-config-tab.ts';
 import { CloseGuards } from '../application/lifecycle/close-guards.ts';
 import { openCoreView } from '../application/tabs/core-view.ts';
 import type { WindowPluginHost } from '../plugin-host/contract.ts';
@@ -42,7 +43,7 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
   };
   const runBackground = (label: string, operation: () => Promise<unknown>): void => {
     operation().catch((error: unknown) => {
-      if (isCancellation(error)) return;
+      if (isCancellation(error) || error instanceof ProtectedSaveRefusedError) return;
       reportBackgroundError(label, error);
       notify(error instanceof Error ? error.message : String(error), true);
     });
@@ -124,6 +125,7 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
           : selectDefaultRoot(folders, hostApi.platform);
       return selection.state === 'selected' ? selection.root.path : undefined;
     },
+    editorServices: { declaredLanguage: (fileName) => features.ports.declaredLanguage(fileName) },
     refreshEditorExtensions: () => tabs.editorTabs.refreshEditorExtensions(),
     openCoreView: (title, render, onClose) => openCoreView(tabs, title, render, onClose),
     join,

@@ -1,3 +1,4 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
 import type { CommandRouterPorts } from '../ui/commands/command-router.ts';
 import { withTextFieldHistory } from '../ui/commands/text-field-history.ts';
 import { promptDialog } from '../ui/dialogs/prompt-dialog.ts';
@@ -36,7 +37,14 @@ export function routerPorts(services: RouterServices): CommandRouterPorts<Tab> {
     openFolder: () => tabs.workspace.openFolderViaDialog(),
     closeProject: () => tabs.workspace.closeProject(),
     openConfig: async () => tabs.editorTabs.openFilePath(await settings.settingsPath()),
-    openProjectConfig: async () => tabs.editorTabs.openFilePath(await settings.ensureProjectSettingsFile()),
+    async openProjectConfig() {
+      try {
+        await tabs.editorTabs.openFilePath(await settings.ensureProjectSettingsFile());
+      } catch (cause) {
+        const reason = cause instanceof Error ? cause.message : String(cause);
+        throw new Error(t('settings.projectFileFailed', { reason }), { cause });
+      }
+    },
     save: (tab) => runBackground('save', () => tabs.saveTab(tab)),
     saveAs: (tab) => runBackground('save as', () => tabs.saves.saveAs(tab)),
     closeTab: (tab) => runBackground('close tab', () => tabs.closing.request(tab.id)),

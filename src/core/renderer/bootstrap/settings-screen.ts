@@ -4,6 +4,8 @@ import { CONFIGURABLE_COMMANDS } from '#core/shared/settings/commands.ts';
 import type { SettingsFollower } from '../settings/settings-followers.ts';
 import type { SettingsAdditions, SettingsSection } from '../ui/settings/contract.ts';
 import { SettingsKeybindingsEditor } from '../ui/settings/keybindings/keybindings-editor.ts';
+import type { PluginSettingsSource } from '../ui/settings/plugins/contract.ts';
+import { pluginSettingsSection } from '../ui/settings/plugins/plugin-settings-section.ts';
 import { settingsSections } from '../ui/settings/sections/index.ts';
 import { SettingsPane } from '../ui/settings/settings-pane.ts';
 import { nextTabId } from '../workbench/tabs/contract.ts';
@@ -13,26 +15,17 @@ import type { WorkbenchServices } from './features/contract.ts';
 const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   // Web pages, language features, debugging and plugins
   'workbench.webPreview',
-  'formatOnSave',
-  'formatOnType',
   'updateImportsOnRename',
-  'semanticHighlighting',
   'parameterHints',
-  'inlayHints',
-  'codeLens',
   'hoverDelay',
   'languageServers',
   'lspIdleShutdownMinutes',
-  'debugMultiSession',
   'developerProfilers',
   'developerMode',
   'pluginNotifications',
   'ai.runtimeContext',
   'ai.codeLens.facts',
   'ai.debug.anomalies',
-  // Editor
-  'colorDecorators',
-  'linkedEditing',
   // Terminal
   'terminalHistoryMode',
   'terminalAgentAutoRunGrants',
@@ -45,7 +38,7 @@ export type SettingsScreenPorts = Pick<
 
 export interface SettingsScreen extends SettingsFollower {
   /** Shows the settings in their tab, of which there is one. */
-  open(additions: readonly SettingsAdditions[]): void;
+  open(additions: readonly SettingsAdditions[], plugins: PluginSettingsSource): void;
 }
 
 /** The tab with the settings screen. */
@@ -76,7 +69,7 @@ export function createSettingsScreen({
     title: 'settings.sectionProduct',
     render: (_form, parent) => product.renderSettings?.(parent, status.notify),
   };
-  const createPane = (additions: readonly SettingsAdditions[]): SettingsPane =>
+  const createPane = (additions: readonly SettingsAdditions[], plugins: PluginSettingsSource): SettingsPane =>
     new SettingsPane({
       settings: settings.current,
       sections: [
@@ -88,7 +81,13 @@ export function createSettingsScreen({
             openFolder: async () => hostApi.openPath(await hostApi.getThemesDir()),
           },
           localHistory: { usage: () => hostApi.historyUsage(), clearAll: () => hostApi.historyClearAll() },
+          configRecovery: {
+            list: () => hostApi.configRecoveryList(),
+            act: (...values) => hostApi.configRecoveryAction(...values),
+          },
+          renderSemanticIndex: additions.find((each) => each.renderSemanticIndex)?.renderSemanticIndex,
         }),
+        pluginSettingsSection(plugins),
         ...additions.flatMap(({ sections = [] }) => sections),
         productSection,
         new SettingsKeybindingsEditor({
@@ -108,9 +107,9 @@ export function createSettingsScreen({
 
   return {
     applySettings: (current) => shown?.pane.refresh(current),
-    open(additions) {
+    open(additions, plugins) {
       if (shown && tabs.groups.activateTab(shown.tabId)) return;
-      const pane = createPane(additions);
+      const pane = createPane(additions, plugins);
       const tabId = nextTabId();
       shown = { tabId, pane };
       tabs.groups.active.tabManager.addTab({

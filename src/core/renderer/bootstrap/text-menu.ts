@@ -4,6 +4,7 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { formatAccelerator } from '#contracts/shared/settings/accelerators.ts';
 import type { MenuEntry } from '../ui/menus/context-menu.ts';
+import { openFind } from '../workbench/editor/search/search-extension.ts';
 
 export interface TextMenuPorts {
   readonly host: Pick<HostApi, 'platform' | 'clipboardReadText' | 'clipboardWriteText'>;
@@ -32,10 +33,11 @@ export function textMenuEntries(
   const paste = (): void =>
     runBackground('paste', async () => {
       const text = (await host.clipboardReadText()).replaceAll(/\r\n?/g, '\n');
-      view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true });
+      if (text !== '')
+        view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true });
       view.focus();
     });
-  return clipboardEntries(host.platform, {
+  const entries = clipboardEntries(host.platform, {
     cut: !readOnly && selected.length > 0 && copy(true),
     copy: selected.length > 0 && copy(false),
     paste: !readOnly && paste,
@@ -44,6 +46,7 @@ export function textMenuEntries(
       view.focus();
     },
   });
+  return [...entries, { label: t('menu.findInFile'), action: () => void openFind(view) }];
 }
 
 /** What the menu of any text offers; false for what is not possible now. */

@@ -1,5 +1,5 @@
-import { globSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '#test/driver/application.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
@@ -52,4 +52,12 @@ test("a project's settings file counts as soon as it is saved, and its values ca
   await expect.poll(() => readFileSync(join(application.userData, 'settings.json'), 'utf8')).toContain('"tabSize": 3');
   await expect.poll(() => page.getByText('From project').count()).toBe(0);
   expect(readFileSync(file!, 'utf8')).not.toContain('tabSize');
+
+  // A file stands where the folder of the settings belongs.
+  rmSync(dirname(file!), { recursive: true, maxRetries: 5 });
+  writeFileSync(dirname(file!), '');
+  await page.keyboard.press('Control+Shift+P');
+  await page.keyboard.type('project settings file');
+  await page.keyboard.press('Enter');
+  await page.getByText('The project’s settings file could not be opened: ').first().waitFor();
 });

@@ -5,7 +5,8 @@ export function pathOfFileUri(uri: string, platform: string): string | null {
   // An escaped separator or end would make another path of the name that holds it.
   if (protocol !== 'file:' || /%2f|%00/i.test(pathname)) return null;
   const path = decoded(pathname);
-  if (path === null || platform !== 'win32') return path;
+  if (path === null) return null;
+  if (platform !== 'win32') return host ? `//${host}${path}` : path;
   const isOnDrive = /^\/[a-z]:\//i.test(path);
   return (isOnDrive ? path.slice(1) : host ? `//${host}${path}` : path).replaceAll('/', '\\');
 }

@@ -102,6 +102,7 @@ const COMMANDS = {
   'debug-step-into': ['debug', 'F11'],
   'debug-step-out': ['debug', 'Shift+F11'],
   'debug-toggle-breakpoint': ['debug', 'F9'],
+  'create-launch-file': ['debug', ''],
   'toggle-debug-panel': ['debug', 'CmdOrCtrl+Shift+D'],
   'import-coverage': ['debug', ''],
   'profile-current-file': ['debug', ''],

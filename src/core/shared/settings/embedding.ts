@@ -1,5 +1,5 @@
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
-import { EMBEDDING_INDEX_BYTES, MAX_EMBEDDING_DIMENSIONS } from './limits.ts';
+import { IDE_INTELLIGENCE_LIMITS } from '#contracts/shared/intelligence/limits.ts';
 import { wholeWithin } from './value-checks.ts';
 
 const FIELDS: ReadonlySet<string> = new Set(['endpoint', 'model', 'dimensions', 'maxIndexBytes', 'secretKey']);
@@ -7,6 +7,7 @@ const LOCAL_HOSTS: ReadonlySet<string> = new Set(['localhost', '127.0.0.1', '[::
 const SECRET_NAME = /^[A-Za-z0-9._:-]{1,256}$/;
 const MODEL = /^[^\u0000-\u001f\u007f]{1,256}$/;
 const MAX_ENDPOINT_LENGTH = 2048;
+const MIN_INDEX_BYTES = 1024;
 
 export interface EmbeddingEndpoint {
   /** The address to call. */
@@ -41,8 +42,8 @@ export function isEmbeddingConfiguration(value: unknown): boolean {
     embeddingEndpoint(endpoint) !== null &&
     typeof model === 'string' &&
     MODEL.test(model) &&
-    wholeWithin({ min: 1, max: MAX_EMBEDDING_DIMENSIONS })(dimensions) &&
-    wholeWithin(EMBEDDING_INDEX_BYTES)(maxIndexBytes) &&
+    wholeWithin({ min: 1, max: IDE_INTELLIGENCE_LIMITS.dimensions })(dimensions) &&
+    wholeWithin({ min: MIN_INDEX_BYTES, max: IDE_INTELLIGENCE_LIMITS.maximumIndexBytes })(maxIndexBytes) &&
     (secretKey === undefined || (typeof secretKey === 'string' && SECRET_NAME.test(secretKey)))
   );
 }

@@ -43,5 +43,3 @@ export const MAX_KEYBINDING_KEY_LENGTH = 256;
 export const MAX_KEYBINDING_ACCELERATOR_LENGTH = 128;
 
 export const MAX_MARKDOWN_BINDINGS = 32;
-export const MAX_EMBEDDING_DIMENSIONS = 8192;
-export const EMBEDDING_INDEX_BYTES = { min: 1024, max: 4 * 1024 * 1024 * 1024 } as const;

@@ -110,6 +110,7 @@ export const commands = {
   'debug-step-into': { en: 'Step into', ru: 'Шаг с заходом' },
   'debug-step-out': { en: 'Step out', ru: 'Шаг с выходом' },
   'debug-toggle-breakpoint': { en: 'Toggle breakpoint', ru: 'Поставить или снять точку останова' },
+  'create-launch-file': { en: 'Create a launch file', ru: 'Создать файл запуска' },
   'toggle-debug-panel': { en: 'Toggle run and debug', ru: 'Показать или скрыть запуск и отладку' },
   'import-coverage': { en: 'Import coverage report…', ru: 'Импортировать отчёт о покрытии…' },
   'profile-current-file': { en: 'Profile current file', ru: 'Профилировать текущий файл' },

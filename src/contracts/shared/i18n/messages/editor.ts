@@ -22,6 +22,28 @@ export const editor = {
     en: '“{{name}}” is no longer on disk. Its text stays in the tab.',
     ru: 'Файла «{{name}}» больше нет на диске. Его текст остаётся во вкладке.',
   },
+  protectedRecoveryUnavailable: {
+    en: 'The unsaved text of this configuration is not being kept for recovery.',
+    ru: 'Несохранённый текст этой конфигурации не хранится для восстановления.',
+  },
+  protectedConflict: {
+    en: 'Not saved: the configuration changed on disk. Copy your changes and open it again.',
+    ru: 'Не сохранено: конфигурация изменилась на диске. Скопируйте правки и откройте её заново.',
+  },
+  protectedNotSaved: {
+    en: '“{{name}}” could not be saved. Your text stays in the tab.',
+    ru: 'Не удалось сохранить «{{name}}». Ваш текст остаётся во вкладке.',
+  },
+  protectedNotKept: { en: 'Unsaved text would be lost: {{names}}', ru: 'Несохранённый текст будет потерян: {{names}}' },
+  protectedInvalidConfirmTitle: {
+    en: 'Save a configuration that is not valid?',
+    ru: 'Сохранить конфигурацию с ошибками?',
+  },
+  protectedInvalidConfirmHint: {
+    en: 'Its text has a syntax error or is too large. The tool that reads it may stop working.',
+    ru: 'В тексте синтаксическая ошибка, или он слишком велик. Программа, которая его читает, может перестать работать.',
+  },
+  protectedInvalidConfirmOk: { en: 'Save anyway', ru: 'Всё равно сохранить' },
   reloadFailed: {
     en: '“{{name}}” could not be read from disk.',
     ru: 'Не удалось перечитать «{{name}}» с диска.',

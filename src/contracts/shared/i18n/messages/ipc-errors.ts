@@ -42,6 +42,7 @@ export const ipcErrors = {
     en: 'The folder {{path}} was not chosen by you and can not be opened',
     ru: 'Папка {{path}} не была выбрана вами, её нельзя открыть',
   },
+  packageUnknown: { en: 'There is no library package {{id}}', ru: 'Пакета библиотек {{id}} нет' },
   packageBuiltinOnly: {
     en: 'Only the plugins that come with Vorn may install library packages',
     ru: 'Устанавливать пакеты библиотек могут только плагины, входящие в Vorn',

@@ -6,6 +6,18 @@ export const lspErrors = {
     ru: 'Для файлов .{{extension}} не настроен языковой сервер',
   },
   notSupported: { en: '{{id}} does not support {{method}}', ru: '{{id}} не поддерживает {{method}}' },
+  extractionNoPython: {
+    en: 'Select a Python interpreter under Toolchains in the status bar to extract code.',
+    ru: 'Чтобы извлечь код, выберите интерпретатор Python в строке состояния.',
+  },
+  extractionNoRope: {
+    en: 'Extracting needs the Python package “rope”. Install it for {{python}}.',
+    ru: 'Для извлечения нужен пакет Python «rope». Установите его для {{python}}.',
+  },
+  extractionFailed: {
+    en: 'The selection could not be extracted: {{reason}}',
+    ru: 'Не удалось извлечь выделенное: {{reason}}',
+  },
   customNotFound: {
     en: 'The command “{{command}}” of the language server {{id}} was not found. Install it, or correct it in the settings.',
     ru: 'Команда «{{command}}» языкового сервера {{id}} не найдена. Установите её или исправьте в настройках.',

@@ -11,4 +11,8 @@ export const lspPresentation = {
   previousDiagnostics: { en: 'Previous', ru: 'Назад' },
   nextDiagnostics: { en: 'Next', ru: 'Далее' },
   diagnosticsPage: { en: 'Page {{page}}', ru: 'Страница {{page}}' },
+  pickColor: { en: 'Pick a colour', ru: 'Выбрать цвет' },
+  opacity: { en: 'Opacity', ru: 'Непрозрачность' },
+  noColorFormats: { en: 'No way to write this colour is offered', ru: 'Нет вариантов записи этого цвета' },
+  linkUnsupported: { en: 'This link can’t be opened: {{target}}', ru: 'Эту ссылку нельзя открыть: {{target}}' },
 } satisfies Messages;

@@ -2,6 +2,11 @@ import type { Messages } from '../catalogue.ts';
 
 export const plugins = {
   title: { en: 'Plugins', ru: 'Плагины' },
+  settingFrom: {
+    machine: { en: 'This value comes from your own settings', ru: 'Значение взято из ваших личных настроек' },
+    repository: { en: 'This value comes from the repository', ru: 'Значение взято из репозитория' },
+    project: { en: 'This value comes from the project’s settings', ru: 'Значение взято из настроек проекта' },
+  },
   dockDisposed: { en: 'The window is closing', ru: 'Окно закрывается' },
   panelDuplicate: { en: 'The panel {{id}} is registered already', ru: 'Панель {{id}} уже зарегистрирована' },
   panelChromeMissing: { en: 'The panel {{id}} has no title or no icon', ru: 'У панели {{id}} нет названия или значка' },

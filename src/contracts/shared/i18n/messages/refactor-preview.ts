@@ -130,4 +130,10 @@ export const refactorPreview = {
     appeared: { en: 'File appeared after snapshot capture', ru: 'Файл появился после снимка' },
     changed: { en: 'File changed after snapshot capture', ru: 'Файл изменился после снимка' },
   },
+  timelineRefactorings: { en: 'Refactorings in this window', ru: 'Рефакторинги в этом окне' },
+  timelineFiles: {
+    en: '{count, plural, one {# file} other {# files}}',
+    ru: '{count, plural, one {# файл} few {# файла} many {# файлов} other {# файла}}',
+  },
+  revert: { en: 'Revert', ru: 'Отменить' },
 } satisfies Messages;

@@ -32,8 +32,13 @@ export const settings = {
   sectionDebugging: { en: 'Debugging', ru: 'Отладка' },
   sectionNotifications: { en: 'Notifications', ru: 'Уведомления' },
   sectionAi: { en: 'AI', ru: 'Искусственный интеллект' },
+  sectionPlugins: { en: 'Plugins', ru: 'Плагины' },
   sectionKeybindings: { en: 'Keybindings', ru: 'Сочетания клавиш' },
 
+  projectFileFailed: {
+    en: 'The project’s settings file could not be opened: {{reason}}',
+    ru: 'Не удалось открыть файл настроек проекта: {{reason}}',
+  },
   originRepository: { en: 'From repository', ru: 'Из репозитория' },
   originRepositoryHint: {
     en: 'A settings file in the repository sets this value. Your change applies to this project only.',
@@ -234,6 +239,40 @@ export const settings = {
     ru: 'Локальная история: {files, plural, one {# файл} few {# файла} many {# файлов} other {# файла}}, {{mb}} МБ',
   },
   localHistoryUsageUnknown: { en: 'Size of the local history: unknown', ru: 'Размер локальной истории неизвестен' },
+  configRecovery: {
+    en: 'Interrupted changes to other tools’ configuration',
+    ru: 'Прерванные изменения конфигурации других программ',
+  },
+  configRecoveryEmpty: { en: 'There is nothing to recover.', ru: 'Восстанавливать нечего.' },
+  configRecoveryUnknown: {
+    en: 'It is not known whether anything needs recovery: the list could not be read.',
+    ru: 'Неизвестно, нужно ли что-то восстанавливать: список не удалось прочитать.',
+  },
+  configRecoveryTargets: { en: 'Configuration: {{list}}', ru: 'Конфигурация: {{list}}' },
+  configRecoveryTombstone: { en: 'only a record is left', ru: 'осталась только запись' },
+  configRecoveryRetry: { en: 'Retry', ru: 'Повторить' },
+  configRecoveryRetryHint: {
+    en: 'Try again to bring the files back to what they were before the change',
+    ru: 'Ещё раз попытаться вернуть файлы в состояние до изменения',
+  },
+  configRecoveryResolve: { en: 'Resolve', ru: 'Завершить' },
+  configRecoveryResolveHint: {
+    en: 'Close the record if every file is as it was before the change or after it',
+    ru: 'Закрыть запись, если каждый файл таков, как до изменения или после него',
+  },
+  configRecoveryDiscard: { en: 'Discard', ru: 'Отбросить' },
+  configRecoveryDiscardHint: {
+    en: 'Forget the change and leave the files as they are',
+    ru: 'Забыть об изменении и оставить файлы как есть',
+  },
+  configRecoveryDone: {
+    en: 'The action was carried out. What still needs recovery stays in the list.',
+    ru: 'Действие выполнено. То, что ещё нужно восстановить, остаётся в списке.',
+  },
+  configRecoveryFailed: {
+    en: 'The recovery action could not be carried out.',
+    ru: 'Не удалось выполнить действие по восстановлению.',
+  },
   localHistoryClear: { en: 'Delete all', ru: 'Удалить всё' },
   localHistoryClearConfirm: {
     en: 'Delete the earlier versions of all files?',
@@ -273,6 +312,10 @@ export const settings = {
     ru: 'Значения переменных, вывод и результаты тестов.',
   },
   codeLensFacts: { en: 'Facts above declarations', ru: 'Факты над объявлениями' },
+  subsectionSemanticIndex: { en: 'Semantic index', ru: 'Семантический индекс' },
+  pluginSettingsLoading: { en: 'Loading the plugins’ settings…', ru: 'Загружаем настройки плагинов…' },
+  pluginSettingsUnavailable: { en: 'The plugins’ settings are unavailable', ru: 'Настройки плагинов недоступны' },
+  pluginSettingsEmpty: { en: 'No running plugin has settings', ru: 'Ни у одного запущенного плагина нет настроек' },
   codeLensFactsHint: {
     en: 'Coverage, running time, failures and owners.',
     ru: 'Покрытие, время работы, сбои и владельцы.',

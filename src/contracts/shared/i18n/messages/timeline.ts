@@ -27,10 +27,4 @@ export const timeline = {
     en: 'The current version will be saved in Timeline. A conflict leaves the file unchanged.',
     ru: 'Текущая версия сохранится в Timeline. При конфликте файл останется без изменений.',
   },
-  refactorings: { en: 'Refactorings in this window', ru: 'Рефакторинги в этом окне' },
-  files: {
-    en: '{count, plural, one {# file} other {# files}}',
-    ru: '{count, plural, one {# файл} few {# файла} many {# файлов} other {# файла}}',
-  },
-  revert: { en: 'Revert', ru: 'Отменить' },
 } satisfies Messages;

@@ -7,4 +7,6 @@ export const workbenchViews = {
     en: 'Replacements in files and refactorings appear here before anything is written.',
     ru: 'Здесь появятся замены в файлах и рефакторинги, прежде чем что-либо будет записано.',
   },
+  references: { en: 'References', ru: 'Использования' },
+  referencesEmpty: { en: 'No search yet', ru: 'Поиск ещё не выполнялся' },
 } satisfies Messages;

@@ -77,8 +77,10 @@ export function initializationOptionsFor(
     case TYPESCRIPT_LANGUAGE_SERVER_ID: {
       // It is run, so it comes from the application, never from the directory in which that was started.
       const fallbackPath = realFile(launch.typescriptSdkPath ?? join(appPath, 'node_modules', TYPESCRIPT_SDK_ENTRY));
+      // While a project loads, a second process would answer from the one file alone: with wrong counts and places.
+      const tsserver = { useSyntaxServer: 'never', ...(fallbackPath !== null && { fallbackPath }) };
       // Otherwise opening a script makes the server install packages from the network, unasked.
-      return { disableAutomaticTypingAcquisition: true, ...(fallbackPath !== null && { tsserver: { fallbackPath } }) };
+      return { disableAutomaticTypingAcquisition: true, tsserver };
     }
     default:
       return {};

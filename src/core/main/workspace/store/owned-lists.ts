@@ -1,5 +1,6 @@
 import { readPluginViewLayout } from '#contracts/plugin-api/views/layout.ts';
-import type { OwnedSessionLists, SessionBreakpoints } from '#contracts/shared/workspace/session.ts';
+import { parsePersistedBreakpoints } from '#contracts/shared/debug/persisted-breakpoints.ts';
+import type { OwnedSessionLists } from '#contracts/shared/workspace/session.ts';
 
 const PLUGIN_LISTS = [
   'pluginDocuments',
@@ -13,10 +14,11 @@ const PLUGIN_LISTS = [
  * are left out; other entries are for their owners to check. An empty list stays: it says that its owner has nothing.
  */
 export function sanitizeOwnedLists(session: Readonly<Record<string, unknown>>): OwnedSessionLists {
-  const { breakpoints, pluginViews } = session;
+  const { pluginViews } = session;
+  const breakpoints = parsePersistedBreakpoints(session['breakpoints']);
   const lists = PLUGIN_LISTS.flatMap((name) => (Array.isArray(session[name]) ? [[name, session[name]]] : []));
   return {
-    ...(isBreakpoints(breakpoints) ? { breakpoints: { version: 1, files: breakpoints.files } } : {}),
+    ...(breakpoints ? { breakpoints } : {}),
     ...(Array.isArray(pluginViews) ? { pluginViews: readPluginViewLayout(pluginViews).entries } : {}),
     ...Object.fromEntries(lists),
   };
@@ -46,9 +48,4 @@ export function mergeOwnedLists<Session extends OwnedSessionLists>(
     ...(pluginDocuments?.length ? { pluginDocuments } : {}),
     ...(pluginDocumentRetained?.length ? { pluginDocumentRetained } : {}),
   } as Session;
-}
-
-function isBreakpoints(value: unknown): value is SessionBreakpoints {
-  const { version, files } = (value ?? {}) as Partial<Record<keyof SessionBreakpoints, unknown>>;
-  return version === 1 && Array.isArray(files);
 }

@@ -243,7 +243,7 @@ test('what is no session or tab is dropped, the rest stays', () => {
 test('a list stays stored while windows lack its owner, and goes when the owner has nothing', async () => {
   const store = newStore();
   const owned = {
-    breakpoints: { version: 1, files: ['a'] },
+    breakpoints: { version: 1, files: [{ filePath: '/a', breakpoints: [{ line: 1, enabled: true }] }] },
     pluginViews: [layoutEntry()],
     pluginDocuments: ['text'],
   } as const;

@@ -147,6 +147,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
     sync,
     writeFile: host.writeFile,
     load: (tabId) => editorTabs.openings.load(tabId),
+    prepare: (tabId) => code.prepareSave(tabId),
     compareWithDisk: documentComparisons && ((tab) => documentComparisons.compareWithDisk(tab)),
     retarget,
     saved(tabId) {

@@ -30,6 +30,8 @@ export interface CodeFeatures {
   breakpointGutter(tabId: string): Extension;
   documentOpened(tabId: string): void;
   documentChanged(tabId: string): void;
+  /** May change a text that a person is about to save. Never rejects. */
+  prepareSave(tabId: string): Promise<unknown> | undefined;
   documentSaved(tabId: string): void;
   documentClosed(tabId: string, filePath: string | undefined, receipt: EditorReceipt | undefined): void;
   /** Shows what is known about the file already, such as its problems. */
@@ -45,6 +47,7 @@ export const noCodeFeatures: CodeFeatures = {
   breakpointGutter: () => [],
   documentOpened: () => undefined,
   documentChanged: () => undefined,
+  prepareSave: () => undefined,
   documentSaved: () => undefined,
   documentClosed: () => undefined,
   decorateEditor: () => undefined,

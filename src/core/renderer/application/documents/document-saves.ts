@@ -9,6 +9,7 @@ import { applySaveRulesToEditor } from './apply-save-rules.ts';
 import type { DocumentPersistenceController } from './document-persistence.ts';
 import type { DocumentSessionStore } from './document-sessions.ts';
 import type { DocumentSyncController } from './document-sync.ts';
+import { ProtectedSaveRefusedError } from './protected-config-tab.ts';
 import type { SavedTexts } from './saved-texts.ts';
 import { askAboutConflict, askAboutEncoding, askAboutMissingFolder, type ChooseQuestion } from './save-questions.ts';
 import { showSaving } from './saving-progress.ts';
@@ -24,6 +25,8 @@ export interface DocumentSavePorts {
   readonly writeFile: HostApi['writeFile'];
   /** Answers whether the tab's document is in an editor. */
   readonly load: (tabId: string) => Promise<boolean>;
+  /** The last changes to a text that a person saves; undefined when there is nothing to wait for. */
+  readonly prepare: (tabId: string) => Promise<unknown> | undefined;
   readonly choose: ChooseQuestion;
   readonly chooseSavePath: (suggestion: { readonly name: string; readonly near?: string }) => Promise<string | null>;
   /** Shows the unsaved text beside the file; absent as long as nothing can. */
@@ -60,7 +63,9 @@ export class DocumentSaves {
     if (tab.kind !== 'file') return !tab.dirty;
     if (!(await this.#ports.load(tab.id))) return false;
     if (tab.filePath === undefined) return this.saveAs(tab);
-    return this.#saveFile(tab);
+    const preparing = this.#ports.prepare(tab.id);
+    if (preparing) await preparing;
+    return this.#ports.groups.findTab(tab.id) ? this.#saveFile(tab) : false;
   }
 
   /** Saves under a name that the person chooses; from then on the tab shows that file. */
@@ -92,7 +97,10 @@ export class DocumentSaves {
   /** Saves everything that has unsaved changes, one after another. */
   async saveAll(): Promise<void> {
     for (const { tab } of this.#ports.groups.allTabs()) {
-      if (tab.dirty && this.#ports.groups.findTab(tab.id)) await this.save(tab);
+      if (!tab.dirty || !this.#ports.groups.findTab(tab.id)) continue;
+      await this.save(tab).catch((error: unknown) => {
+        if (!(error instanceof ProtectedSaveRefusedError)) throw error;
+      });
     }
   }
 

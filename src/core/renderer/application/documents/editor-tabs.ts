@@ -121,7 +121,7 @@ export class EditorTabService {
 
   /** Opens a guarded configuration of a plugin. */
   openProtectedConfig(payload: ProtectedConfigPayload, callbacks: ProtectedConfigCallbacks): void {
-    openProtectedConfigTab(this.#ports, payload, callbacks);
+    openProtectedConfigTab(this.#ports, payload, callbacks, (cursor) => this.#cursorMoved(payload.documentId, cursor));
   }
 
   /** Gives a plugin's view of a file the text behind it. */
@@ -188,12 +188,14 @@ export class EditorTabService {
       { ...document, largeFile: this.isLarge(size) },
       {
         changed: (tabId, change) => this.onDocChanged(tabId, change),
-        cursorMoved: (tabId, cursor) => {
-          this.#cursors.set(tabId, cursor);
-          this.#ports.updateStatus();
-        },
+        cursorMoved: (tabId, cursor) => this.#cursorMoved(tabId, cursor),
       },
     );
+  }
+
+  #cursorMoved(tabId: string, cursor: CursorRecord): void {
+    this.#cursors.set(tabId, cursor);
+    this.#ports.updateStatus();
   }
 
   /** Whether a document of so many bytes goes without the features that cost time. */

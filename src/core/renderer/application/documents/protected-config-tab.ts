@@ -1,4 +1,5 @@
 import { element } from '../../ui/kit/element.ts';
+import type { CursorRecord } from '../../workbench/editor/contract.ts';
 import type { DocumentPorts } from './contract.ts';
 
 /** A guarded document that the host opened for the person. */
@@ -14,11 +15,19 @@ export interface ProtectedConfigCallbacks {
   readonly save: () => Promise<boolean>;
 }
 
+/** The person knows why already: they declined the save, or a notice gave the reason. Don't show this one over it. */
+export class ProtectedSaveRefusedError extends Error {
+  constructor() {
+    super('protected config save was refused');
+  }
+}
+
 /** Opens a guarded document in an editor without any plugin or language feature, or shows the one that is open. */
 export function openProtectedConfigTab(
   ports: DocumentPorts,
   { documentId, title, content }: ProtectedConfigPayload,
   callbacks: ProtectedConfigCallbacks,
+  cursorMoved: (cursor: CursorRecord) => void,
 ): void {
   const { createEditor, groups, persistence, sessions, settings, theme, updateStatus } = ports;
   if (groups.activateTab(documentId)) return;
@@ -36,12 +45,12 @@ export function openProtectedConfigTab(
       groups.findTab(documentId)?.group.tabManager.setDirty(documentId, true);
       callbacks.changed(editor.getDoc());
     },
-    onCursor: () => undefined,
+    onCursor: cursorMoved,
   });
   persistence.register(documentId);
   sessions.setEditor(documentId, editor);
   sessions.setSaver(documentId, async () => {
-    if (!(await callbacks.save())) throw new Error('protected config save was refused');
+    if (!(await callbacks.save())) throw new ProtectedSaveRefusedError();
   });
   groups.active.tabManager.addTab({
     id: documentId,

@@ -11,12 +11,12 @@ import { program } from '#test/program.ts';
 const patience = { timeout: 40_000 };
 const json = JSON.stringify;
 const TYPE_ERROR = "Type 'string' is not assignable to type 'number'.";
-const WITHOUT_SERVERS = { '.config/Vorn/settings.json': json({ languageServers: [] }) };
+const HOME_FILES = { '.config/Vorn/settings.json': json({ languageServers: [], terminalConfirmOnClose: false }) };
 
 const start = (folder: string) =>
   startApplication({
     folder,
-    home: makeProject(WITHOUT_SERVERS),
+    home: makeProject(HOME_FILES),
     environment: {
       SHELL: program('bash'),
       NO_COLOR: undefined,
@@ -50,13 +50,7 @@ function personAt(application: Application, folder: string) {
     async allowsShell(command: string) {
       const dialog = await application.dialog();
       await dialog.getByText(`Command: ${command}`).waitFor();
-      await expect
-        .poll(async () => {
-          const button = dialog.getByRole('button', { name: 'Run Task' });
-          if (!dialog.isClosed()) await button.click({ timeout: 1000 }).catch(() => undefined);
-          return dialog.isClosed();
-        }, patience)
-        .toBe(true);
+      await application.answer('Run Task');
     },
   };
 }
@@ -148,7 +142,7 @@ it('a configuration waits for its build, and asks when that has errors', async (
   await status('Run ended with code 0').waitFor();
 });
 
-it('a script of a workspace package runs, and is stopped and run again from the status bar', async () => {
+it('a script of a workspace package runs, is stopped and run again from the status bar, and ends with the window', async () => {
   const folder = makeProject({
     'package.json': json({ workspaces: ['packages/*'] }),
     'packages/web/serve.js': 'require("fs").appendFileSync("starts", "x"); setInterval(() => {}, 1000);',
@@ -166,6 +160,10 @@ it('a script of a workspace package runs, and is stopped and run again from the 
   await status('Run cancelled').click();
   await finds('packages/web/starts', 'xx');
   expect(await page.getByRole('tab', { name: 'Run: npm: serve' }).count()).toBe(1);
+
+  await application.person.close((await application.person.windows())[0] as string);
+  expect(await application.ended()).toBe(0);
+  expect(processesWith(server)).toEqual([]);
 });
 
 it('Ctrl+F5 runs a Python, a Java and a C file, and asks for a toolchain where none is selected', async () => {

@@ -57,8 +57,6 @@ export interface ExplorerPorts {
 export interface PluginPorts {
   readonly suspend: () => Promise<void>;
   readonly tabClosed: (tabId: string, filePath: string | undefined) => void;
-  /** A guarded configuration was closed. */
-  readonly protectedClosed?: (tabId: string) => void;
   readonly prepareClose?: (tabId: string, capture: CaptureJoin) => Promise<boolean>;
 }
 
@@ -81,6 +79,8 @@ export interface TabsWindow extends DocumentsWindow {
   readonly sessionOwners?: SessionOwnerPorts | undefined;
   /** Absent in a window without plugins. */
   readonly plugins?: PluginPorts | undefined;
+  /** A guarded configuration was closed. */
+  readonly protectedClosed?: ((tabId: string) => void) | undefined;
   /** Reads the settings of the project that the window shows now. */
   readonly reloadConfiguration: () => Promise<void>;
   /** Tabs or groups came, went or moved, or another tab is active: for the welcome screen and the commands' context. */
@@ -185,7 +185,7 @@ export function composeTabs(window: TabsWindow): Tabs {
         activateTab: (tabId) => groups.activateTab(tabId),
         closed(tab, receipt) {
           if (tab.kind === 'file') code.documentClosed(tab.id, tab.filePath, receipt);
-          else plugins?.protectedClosed?.(tab.id);
+          else window.protectedClosed?.(tab.id);
         },
       }),
     );

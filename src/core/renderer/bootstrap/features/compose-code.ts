@@ -4,6 +4,7 @@ import { whenChanged } from '../../settings/settings-followers.ts';
 import { showContextMenu } from '../../ui/menus/context-menu.ts';
 import type { CodeServices } from '../../workbench/editor/code/code-services.ts';
 import { CodeWorkbenchController } from '../../workbench/editor/code/code-workbench.ts';
+import { readFilePreview } from '../../workbench/editor/contract.ts';
 import { refactoringCommandRoutes } from '../../workbench/editor/refactoring/actions/refactoring-commands.ts';
 import type { Edits } from './compose-edits.ts';
 import type { CommandRoutes, WindowFeature, WorkbenchServices } from './contract.ts';
@@ -35,13 +36,23 @@ export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edi
     editor: (tabId) => sessions.getEditor(tabId),
     editorsForFile: (filePath) => sessions.editorFiles.forFile(filePath),
     editorSessionCurrent: (tabId, receipt) => sessions.isEditorCurrent(tabId, receipt),
-    openFile: (filePath) => editorTabs.openFilePath(filePath),
+    openFile: (filePath, options) => editorTabs.openFilePath(filePath, options),
+    async readText(filePath, maxBytes) {
+      const read = await readFilePreview(hostApi, filePath, maxBytes);
+      return read.ok ? read.content : null;
+    },
+    async saveTab(tabId) {
+      const tab = groups.findTab(tabId)?.tab;
+      return tab && tabs.saveTab(tab);
+    },
+    editorServices: services.editorServices,
     async loadUnsaved() {
       for (const { id } of tabs.dirtyTabs()) await editorTabs.openings.load(id);
     },
     fileMoved: (oldPath, newPath) => workspace.retargetTabsForRename(oldPath, newPath),
     showContextMenu: (x, y, entries) => showContextMenu(x, y, entries),
     notify,
+    runBackground,
     updateStatus: () => status.update(),
   });
   hub.start();

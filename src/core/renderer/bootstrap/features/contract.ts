@@ -28,7 +28,7 @@ import type { SettingsAdditions } from '../../ui/settings/contract.ts';
 import type { Skeleton } from '../../ui/skeleton.ts';
 import type { StatusBarSection } from '../../ui/statusbar/status-bar.ts';
 import type { RunningWork, RunningWorkSource } from '../../ui/views/running/running-work.ts';
-import type { EditorHandle } from '../../workbench/editor/contract.ts';
+import type { EditorHandle, EditorServices } from '../../workbench/editor/contract.ts';
 import type { Commands } from '../compose-commands.ts';
 import type { Panels } from '../compose-panels.ts';
 import type { Status } from '../compose-status.ts';
@@ -108,6 +108,8 @@ export interface WorkbenchServices {
   readonly closeGuards: CloseGuards;
   readonly runningWork: RunningWork;
   readonly fileHandlers: FileHandlers;
+  /** For an editor that belongs to no tab. */
+  readonly editorServices: EditorServices;
   readonly editorExtFactories: EditorExtensionFactories;
   /** Undefined before the workbench stands, in a window without plugins, and once they have stopped. */
   readonly pluginHost: () => WindowPluginHost | undefined;

@@ -63,6 +63,10 @@ export class FeatureSet {
       breakpointGutter: (tabId) => this.gather(({ code }) => [code?.breakpointGutter?.(tabId) ?? []]),
       documentOpened: (...values) => this.tell(({ code }) => code?.documentOpened?.(...values)),
       documentChanged: (...values) => this.tell(({ code }) => code?.documentChanged?.(...values)),
+      prepareSave: (tabId) => {
+        const preparing = this.gather(({ code }) => [code?.prepareSave?.(tabId)]).filter((each) => each !== undefined);
+        return preparing.length > 0 ? Promise.all(preparing) : undefined;
+      },
       documentSaved: (...values) => this.tell(({ code }) => code?.documentSaved?.(...values)),
       documentClosed: (...values) => this.tell(({ code }) => code?.documentClosed?.(...values)),
       decorateEditor: (...values) => this.tell(({ code }) => code?.decorateEditor?.(...values)),

@@ -1,8 +1,11 @@
 import { composeCode } from './compose-code.ts';
+import { composeDebug } from './compose-debug.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
+import { composeNavigation } from './compose-navigation.ts';
 import { composePreview } from './compose-preview.ts';
 import { composeRecentProjects } from './compose-recent-projects.ts';
+import { composeProtectedConfig } from './compose-protected-config.ts';
 import { composeRunning } from './compose-running.ts';
 import { composeRuns } from './compose-runs.ts';
 import { composeSymbols } from './compose-symbols.ts';
@@ -20,9 +23,12 @@ export function joinFeatures(services: WorkbenchServices): void {
   const code = join(composeCode(services, edits));
   const environment = join(composeEnvironment(services, code));
   const terminals = join(composeTerminals(services));
-  join(composeRuns(services, terminals, code, environment));
+  const runs = join(composeRuns(services, terminals, code, environment));
+  join(composeDebug(services, code, runs));
   join(composeSymbols(services, code));
+  join(composeNavigation(services, code));
   join(composePreview(services));
+  join(composeProtectedConfig(services));
   join(composeRunning(services));
   join(composeRecentProjects(services));
   join(composeUpdates(services));

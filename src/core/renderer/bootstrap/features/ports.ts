@@ -5,6 +5,7 @@ import type { WindowPluginHost } from '../../plugin-host/contract.ts';
 import type { UnboundPanel } from '../../ui/docks/contract.ts';
 import type { PathMove } from '../../ui/explorer/contract.ts';
 import type { PalettePorts } from '../../ui/palette/contract.ts';
+import { NO_PLUGIN_SETTINGS, type PluginSettingsSource } from '../../ui/settings/plugins/contract.ts';
 import type { EditorServices } from '../../workbench/editor/contract.ts';
 
 /** What the workbench asks of exactly one feature each. A new one gets a line here and one below. */
@@ -16,6 +17,10 @@ export interface FeaturePorts
   /** Read once, when the workbench stands; everybody else asks the services' `pluginHost()`. */
   readonly pluginHost: WindowPluginHost | undefined;
   readonly pluginLayout: PluginLayoutPorts | undefined;
+  /** Read when the settings screen opens. */
+  readonly pluginSettings: PluginSettingsSource;
+  /** The tab of a protected configuration was closed. */
+  protectedClosed(tabId: string): void;
   readonly breakpoints: BreakpointPorts | undefined;
   /** Starts the plugin of a panel that is opened before the plugin runs. */
   activatePanel(panel: UnboundPanel): void;
@@ -35,6 +40,8 @@ export const NO_FEATURE_PORTS: FeaturePorts = {
   declaredLanguage: () => undefined,
   pluginHost: undefined,
   pluginLayout: undefined,
+  pluginSettings: NO_PLUGIN_SETTINGS,
+  protectedClosed: () => undefined,
   breakpoints: undefined,
   activatePanel: () => undefined,
   createPreview() {

@@ -35,6 +35,8 @@ export interface PanelRegistryPorts {
 /** A view beside the editors. `onShow` runs when the person opens it; without it `refresh` does. */
 export interface SideViewBody extends WorkbenchView {
   onShow?(): void;
+  /** Of the class "side-view-controls": once it holds something, it stands in the place of the title. */
+  readonly header?: HTMLElement;
 }
 
 interface OwnedSideView {
@@ -119,6 +121,7 @@ export class WorkbenchPanelRegistry {
       onShow: () => (body.onShow ? body.onShow() : body.refresh()),
     });
     handle.view.content.append(body.el);
+    if (body.header) handle.view.addControls(body.header);
     this.#sideViews = [...this.#sideViews, { id, handle, body }];
     return handle;
   }

@@ -66,6 +66,10 @@ export class SideView {
     anchor.before(this.el);
   }
 
+  addControls(controls: HTMLElement): void {
+    this.#title.before(controls);
+  }
+
   show(): void {
     this.el.classList.remove('hidden');
   }

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { TreeEntry } from './contract.ts';
 import { TreeDirectoryCache } from './directory-cache.ts';
 import { hostTreeDirectorySource, type ListingPreferences } from './directory-source.ts';
-import { validateName } from './entry-names.ts';
+import { isValidProjectName, validateName } from './entry-names.ts';
 import { FIRST_ENTRIES } from './limits.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import { joinPath, parentInsideRoot, splitName } from './paths.ts';
@@ -200,4 +200,16 @@ test.each([
 ])('the name "%s" is valid: %s', (name, isValid) => {
   expect(validateName(name, 'linux') === null).toBe(isValid);
   if (name === 'nul.txt') expect(validateName(name, 'win32')).not.toBeNull();
+});
+
+test.each([
+  [' site ', true, true],
+  ['COM10', true, true],
+  ['con.txt', true, false],
+  [' LPT1 ', true, false],
+  ['..', false, false],
+  ['a:b', false, false],
+  ['a\\b', false, false],
+])('a project may be named "%s": %s on Linux, %s where the system is not known', (name, onLinux, anywhere) => {
+  expect([isValidProjectName(name, 'linux'), isValidProjectName(name)]).toEqual([onLinux, anywhere]);
 });

@@ -8,11 +8,13 @@ export interface SettingsForm {
   emit(patch: SettingsPatch): void;
   /** A row with a label, a mark when the value is not the person's own, and the control. */
   row(label: string, control: HTMLElement, key?: SettingKey): HTMLElement;
-  notify(message: string, isError?: boolean): void;
+  readonly notify: (message: string, isError?: boolean) => void;
   /** Whether the part of the application that follows a setting is there. */
   offers(key: SettingKey): boolean;
   /** Draws the whole screen anew, after a change of many values at once. */
   rebuild(): void;
+  /** A section's rows came after it was drawn: lets the search see them. */
+  rowsChanged(parent: HTMLElement): void;
 }
 
 /** One page of the settings screen. */
@@ -35,6 +37,8 @@ export interface SettingsBlock extends Pick<SettingsSection, 'render' | 'leave'>
 export interface SettingsAdditions {
   readonly sections?: readonly SettingsSection[];
   readonly blocks?: readonly SettingsBlock[];
+  /** Draws the rows of the semantic index, below their heading in the AI section. */
+  readonly renderSemanticIndex?: SettingsSection['render'] | undefined;
 }
 
 /** The settings whose values are of one type. */

@@ -27,16 +27,21 @@ export function checkBox(checked: boolean, change: (checked: boolean) => void): 
 }
 
 export interface NumberBounds {
-  readonly min: number;
-  readonly max: number;
+  /** Undefined does not limit. */
+  readonly min: number | undefined;
+  readonly max: number | undefined;
   /** Without it only whole numbers are taken. */
-  readonly step?: number;
+  readonly step?: number | 'any';
   /** 0 counts beside the range, for "never" or "none". */
   readonly allowZero?: boolean;
 }
 
 /** A number field. An entry out of bounds gives way to the last one that was accepted. */
-export function numberInput(value: number, bounds: NumberBounds, change: (value: number) => void): HTMLInputElement {
+export function numberInput(
+  value: number | string,
+  bounds: NumberBounds,
+  change: (value: number) => void,
+): HTMLInputElement {
   const { min, max, step, allowZero = false } = bounds;
   let accepted = value;
   const field = element('input', {
@@ -50,7 +55,8 @@ export function numberInput(value: number, bounds: NumberBounds, change: (value:
     onwheel: () => field.blur(),
     onchange() {
       const next = field.value.trim() === '' ? Number.NaN : Number(field.value);
-      const isInRange = (allowZero && next === 0) || (next >= min && next <= max);
+      const isInRange =
+        (allowZero && next === 0) || (Number.isFinite(next) && next >= (min ?? next) && next <= (max ?? next));
       if (isInRange && (step !== undefined || Number.isInteger(next))) {
         accepted = next;
         change(next);

@@ -53,6 +53,7 @@ export function indexSection(form: HTMLElement): readonly SearchGroup[] {
     const [first] = group;
     return group.length === 1 && first?.classList.contains(GROUP) ? first : element('div', { class: GROUP }, ...group);
   });
-  form.replaceChildren(...indexed);
+  // Moving an element would take the focus out of it.
+  if (indexed.some((group, index) => group !== form.children[index])) form.replaceChildren(...indexed);
   return indexed;
 }

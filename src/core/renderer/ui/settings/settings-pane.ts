@@ -47,6 +47,7 @@ export class SettingsPane {
     notify: (message, isError = false) => this.#notify(message, isError),
     offers: (key) => this.#options.offers(key),
     rebuild: () => this.rebuild(),
+    rowsChanged: (parent) => this.#indexAgain(parent),
   };
   readonly #options: SettingsPaneOptions;
   readonly #title = element('h1', { class: 'settings-title' });
@@ -149,6 +150,13 @@ export class SettingsPane {
   dispose(): void {
     this.#isDisposed = true;
     this.#leaveSections();
+  }
+
+  #indexAgain(form: HTMLElement): void {
+    const section = this.#sections.find((each) => each.form === form);
+    if (!section) return;
+    section.groups = indexSection(form);
+    this.applySearch();
   }
 
   #leaveSections(): void {

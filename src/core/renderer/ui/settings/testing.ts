@@ -11,6 +11,8 @@ import type { Platform } from '#contracts/shared/settings/accelerators.ts';
 import '../kit/styles.ts';
 import type { ImportKeybindings } from './keybindings/keymap-import.ts';
 import { SettingsKeybindingsEditor } from './keybindings/keybindings-editor.ts';
+import type { PluginSettingsSource } from './plugins/contract.ts';
+import { pluginSettingsSection } from './plugins/plugin-settings-section.ts';
 import { settingsSections, type SettingsSectionPorts } from './sections/index.ts';
 import { SettingsPane } from './settings-pane.ts';
 
@@ -19,6 +21,7 @@ export interface TestPaneOptions extends Partial<SettingsSectionPorts> {
   readonly origins?: Partial<Record<SettingKey, SettingOrigin>>;
   readonly store?: (patch: SettingsPatch) => Promise<void>;
   readonly offers?: (key: SettingKey) => boolean;
+  readonly plugins?: PluginSettingsSource;
   readonly platform?: Platform;
   readonly importKeybindings?: ImportKeybindings;
 }
@@ -34,6 +37,7 @@ export function showSettings(options: TestPaneOptions = {}) {
     settings: stored,
     sections: [
       ...settingsSections({ themes: new ThemeCatalogue(), ...options }),
+      ...(options.plugins ? [pluginSettingsSection(options.plugins)] : []),
       new SettingsKeybindingsEditor({ platform, isOffered: () => true, importKeybindings }),
     ],
     offers,

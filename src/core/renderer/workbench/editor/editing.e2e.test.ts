@@ -84,11 +84,12 @@ test('minimap, guides and bracket colours go off and on in both themes; a select
   for (const key of ['ArrowDown', 'ArrowDown', 'End']) await page.keyboard.press(key);
   for (let step = 0; step < 9; step++) await page.keyboard.press('ArrowLeft');
 
-  for (const grown of ['hours', '[hours, 12]', '([hours, 12])']) {
+  // The steps are the language server's.
+  for (const grown of ['hours', 'hours, 12', '[hours, 12]']) {
     await page.keyboard.press('Shift+Alt+ArrowRight');
     await expect.poll(() => selection(page)).toBe(grown);
   }
-  for (const shrunk of ['[hours, 12]', 'hours', '']) {
+  for (const shrunk of ['hours, 12', 'hours', '']) {
     await editing.run('Shrink selection');
     await expect.poll(() => selection(page)).toBe(shrunk);
   }

@@ -157,7 +157,8 @@ export function createManagedResolvers(
       const { recipe } = await definitionOf('js-debug');
       if (recipe.kind !== 'node-entry') throw wrongRecipe('js-debug', 'node-entry');
       const locate = (): string => resolveJsDebugEntry(tool.root, tool.entry ?? recipe.entry);
-      const script = await finishing(context, 'js-debug', 'probing', locate);
+      // The one that ships names its entry, and nobody is to be told of an install.
+      const script = tool.entry ? locate() : await finishing(context, 'js-debug', 'probing', locate);
       return launchOf(tool, 'tcp', nodeExecPath, script, PORT_PLACEHOLDER, LOOPBACK);
     },
     async debugpy(context) {

@@ -4,10 +4,15 @@ import { renderEnvironmentSection } from './environment-section.ts';
 import { renderFilesSection, renderSearchSection } from './files-section.ts';
 import { renderInterfaceSection, type InterfacePorts } from './interface-section.ts';
 import { renderSessionSection, type SessionSectionPorts } from './session-section.ts';
-import { renderAiSection, renderDebuggingSection, renderNotificationsSection } from './small-sections.ts';
+import {
+  type AiSectionPorts,
+  renderAiSection,
+  renderDebuggingSection,
+  renderNotificationsSection,
+} from './small-sections.ts';
 import { renderTerminalSection, type TerminalSectionPorts } from './terminal-section.ts';
 
-export type SettingsSectionPorts = InterfacePorts & SessionSectionPorts & TerminalSectionPorts;
+export type SettingsSectionPorts = InterfacePorts & SessionSectionPorts & TerminalSectionPorts & AiSectionPorts;
 
 /** The sections that edit the workbench's own settings, in the order in which the screen lists them. */
 export function settingsSections(ports: SettingsSectionPorts): readonly SettingsSection[] {
@@ -33,6 +38,6 @@ export function settingsSections(ports: SettingsSectionPorts): readonly Settings
     },
     { id: 'debugging', title: 'settings.sectionDebugging', render: renderDebuggingSection },
     { id: 'notifications', title: 'settings.sectionNotifications', render: renderNotificationsSection },
-    { id: 'ai', title: 'settings.sectionAi', render: renderAiSection },
+    { id: 'ai', title: 'settings.sectionAi', render: (form, parent) => renderAiSection(form, parent, ports) },
   ];
 }

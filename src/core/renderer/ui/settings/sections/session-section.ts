@@ -5,6 +5,7 @@ import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
 import type { SettingsForm } from '../contract.ts';
 import { SectionRows } from '../section-rows.ts';
+import { type ConfigRecoveryPorts, renderConfigRecovery } from './config-recovery.ts';
 
 const BYTES_PER_MB = 1024 * 1024;
 
@@ -17,6 +18,7 @@ export interface LocalHistoryPorts {
 export interface SessionSectionPorts {
   /** Absent without a local history. */
   readonly localHistory?: LocalHistoryPorts | undefined;
+  readonly configRecovery?: ConfigRecoveryPorts | undefined;
 }
 
 export function renderSessionSection(form: SettingsForm, parent: HTMLElement, ports: SessionSectionPorts): void {
@@ -33,6 +35,7 @@ export function renderSessionSection(form: SettingsForm, parent: HTMLElement, po
     'settings.localHistoryRetentionHint',
   );
   if (ports.localHistory) rows.add(renderHistoryUsage(form, ports.localHistory));
+  if (ports.configRecovery) renderConfigRecovery(form, parent, ports.configRecovery);
 }
 
 /** How much the local history takes, and the way to be rid of it. */

@@ -1,6 +1,7 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { PREFERENCE_LIMITS } from '#core/shared/settings/limits.ts';
-import type { SettingsForm } from '../contract.ts';
+import { element } from '../../kit/element.ts';
+import type { SettingsAdditions, SettingsForm } from '../contract.ts';
 import { SectionRows } from '../section-rows.ts';
 
 export function renderDebuggingSection(form: SettingsForm, parent: HTMLElement): void {
@@ -16,8 +17,10 @@ export function renderNotificationsSection(form: SettingsForm, parent: HTMLEleme
   rows.number('notificationDurationMs', 'settings.notificationDuration', PREFERENCE_LIMITS.notificationDurationMs);
 }
 
+export type AiSectionPorts = Pick<SettingsAdditions, 'renderSemanticIndex'>;
+
 /** What features with artificial intelligence may use in this project. */
-export function renderAiSection(form: SettingsForm, parent: HTMLElement): void {
+export function renderAiSection(form: SettingsForm, parent: HTMLElement, ports: AiSectionPorts): void {
   const rows = new SectionRows(form, parent);
   rows.choice(
     'ai.runtimeContext',
@@ -30,4 +33,7 @@ export function renderAiSection(form: SettingsForm, parent: HTMLElement): void {
     'settings.runtimeContextHint',
   );
   rows.toggle('ai.codeLens.facts', 'settings.codeLensFacts', 'settings.codeLensFactsHint');
+  if (!ports.renderSemanticIndex) return;
+  parent.append(element('h3', { class: 'settings-subsection' }, t('settings.subsectionSemanticIndex')));
+  ports.renderSemanticIndex(form, parent);
 }

@@ -14,17 +14,17 @@ export async function restoreImage(
   isCurrent: () => boolean,
 ): Promise<boolean> {
   const { historyImages } = ports;
-  let preview: ImagePreview | null = null;
+  let preview: ImagePreview | null | undefined;
   try {
-    if (historyImages) preview = await historyImages.preview(filePath, entry.id);
+    preview = await historyImages?.preview(filePath, entry.id);
+    if (!historyImages || !isUsable(preview, entry)) throw new Error('checkpoint_history_unavailable');
   } catch (error) {
+    if (!isCurrent()) return false;
     console.error('[timeline] a checkpoint could not be looked at:', error);
-  }
-  if (!isCurrent()) return false;
-  if (!historyImages || !isUsable(preview, entry)) {
     ports.notify(t('timeline.readFailed'), true);
     return false;
   }
+  if (!isCurrent()) return false;
   const isAbsence = preview.restores === 'absence';
   const isAccepted = await confirmDialog(
     () => t(isAbsence ? 'timeline.deleteFileTitle' : 'timeline.restoreFileTitle'),
@@ -46,6 +46,6 @@ export async function restoreImage(
   }
 }
 
-function isUsable(preview: ImagePreview | null, { id }: HistoryEntry): preview is ImagePreview {
+function isUsable(preview: ImagePreview | null | undefined, { id }: HistoryEntry): preview is ImagePreview {
   return preview?.historyId === id && preview.token !== '' && ['absence', 'bytes'].includes(preview.restores);
 }

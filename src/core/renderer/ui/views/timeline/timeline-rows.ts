@@ -27,13 +27,13 @@ export function refactoringSection(review: RefactoringReview): HTMLElement | und
   return element(
     'section',
     { class: 'timeline-refactorings' },
-    element('h3', { class: 'timeline-heading' }, t('timeline.refactorings')),
+    element('h3', { class: 'timeline-heading' }, t('refactorPreview.timelineRefactorings')),
     ...records.map((record) => refactoringRow(record, review)),
   );
 }
 
 function refactoringRow({ id, label, time, files }: RefactoringRecord, review: RefactoringReview): HTMLElement {
-  const revert = actionButton('timeline.revert', () => {
+  const revert = actionButton('refactorPreview.revert', () => {
     revert.disabled = true;
     const settle = (): void => void (revert.disabled = false);
     review.undo(id).then(settle, (error: unknown) => {
@@ -50,7 +50,7 @@ function refactoringRow({ id, label, time, files }: RefactoringRecord, review: R
     },
     element('span', { class: 'timeline-refactoring-name' }, label),
     element('span', { class: 'timeline-time' }, formatTime(time)),
-    element('span', { class: 'timeline-size' }, t('timeline.files', { count: files.length })),
+    element('span', { class: 'timeline-size' }, t('refactorPreview.timelineFiles', { count: files.length })),
     revert,
   );
 }

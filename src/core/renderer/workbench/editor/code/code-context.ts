@@ -15,11 +15,15 @@ export function createCodeContext(ports: CodeWorkbenchPorts): CodeContext {
     applyWorkspaceEdit: async (edit, label) =>
       (await ports.refactoring.review(edit, { label, source: 'code-action' })) === 'applied',
     reviewWorkspaceEdit: (edit, options) => ports.refactoring.review(edit, options),
-    async openLocation(filePath, { start }) {
+    async openLocation(filePath, { start, end }) {
       const editor = ports.editor(await ports.openFile(filePath));
       if (!editor) return;
       const anchor = offsetOf(editor.view.state.doc, start);
-      editor.view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
+      const head = Math.max(anchor, offsetOf(editor.view.state.doc, end));
+      editor.view.dispatch({
+        selection: { anchor, head },
+        effects: EditorView.scrollIntoView(anchor, { y: 'center' }),
+      });
       editor.focus();
     },
     testMenuItems: (filePath, line) => testMenuItems(context, filePath, line),

@@ -8,6 +8,8 @@ import type { PathMove } from '../../../ui/explorer/contract.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
 import type { EditorHandle, NavigationMethod } from '../contract.ts';
 import { diagnosticGutter } from '../diagnostics/diagnostic-gutter.ts';
+import { FORMAT_ON_SAVE_WAIT_MS } from '../language-services/limits.ts';
+import { WorkbenchReferences } from '../navigation/routes.ts';
 import type { DedicatedRefactoring } from '../refactoring/actions/refactorings.ts';
 import { createCodeContext } from './code-context.ts';
 import type { CodeServices } from './code-services.ts';
@@ -25,6 +27,7 @@ export class CodeWorkbenchController {
   readonly diagnostics: DiagnosticsStore;
   readonly diagnosticPublications: DiagnosticPublications;
   readonly installs = new LanguageServerInstalls();
+  readonly references: WorkbenchReferences;
   readonly #notices: InstallNotices;
   #loading: Promise<CodeServices> | undefined;
   #services: CodeServices | undefined;
@@ -37,6 +40,10 @@ export class CodeWorkbenchController {
     this.context = createCodeContext(ports);
     this.diagnostics = new DiagnosticsStore(ports.paths.comparable);
     this.diagnosticPublications = new DiagnosticPublications(ports, this.diagnostics);
+    this.references = new WorkbenchReferences(this.context, {
+      runReferencesCommand: (...values) => this.run(({ navigation }) => navigation.runReferencesCommand(...values)),
+      typeHierarchyAvailable: (tabId) => this.#services?.navigation.typeHierarchyAvailable(tabId) ?? false,
+    });
     this.#notices = new InstallNotices(ports.notify);
   }
 
@@ -122,6 +129,20 @@ export class CodeWorkbenchController {
 
   documentChanged(tabId: string): void {
     this.#services?.sync.changeDocument(tabId);
+  }
+
+  /** Formats a document that a person saves, if that is wanted. Never fails, and holds the save only briefly. */
+  prepareSave(tabId: string): Promise<void> | undefined {
+    if (!this.context.settings().formatOnSave) return undefined;
+    const late = new AbortController();
+    return new Promise((resolve) => {
+      const cancel = this.context.clock.after(FORMAT_ON_SAVE_WAIT_MS, () => resolve(late.abort()));
+      const options = { silent: true, whole: true, signal: late.signal };
+      void this.services()
+        .then(({ languageFeatures }) => languageFeatures.formatting.formatDocument(tabId, options))
+        .catch((error: unknown) => console.warn('[lsp] formatting before a save failed:', error))
+        .then(() => resolve(cancel()));
+    });
   }
 
   documentSaved(tabId: string): void {

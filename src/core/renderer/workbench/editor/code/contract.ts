@@ -10,7 +10,7 @@ import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import type { PathComparison } from '#core/shared/platform/path-comparison.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
-import type { EditorHandle, NavigationMethod } from '../contract.ts';
+import type { EditorHandle, EditorServices, NavigationMethod } from '../contract.ts';
 import type { AssistantEntryFactory } from '../refactoring/actions/contract.ts';
 import type { ReviewOptions, ReviewOutcome } from '../refactoring/contract.ts';
 
@@ -78,7 +78,15 @@ export interface CodeTestGutter {
   extension(tabId: string): Extension;
   /** The line counts from zero. */
   menuItems(filePath: string, line: number): readonly MenuEntry[];
+  /** The editor's tests, on lines counted from one: the same list until the gutter gets another. They get lenses. */
+  testGutterLines?(view: EditorView): readonly { readonly line: number }[];
   dispose(): void;
+}
+
+/** What is known about the lines of a file, for its lenses. Lines count from one. */
+export interface CodeFacts {
+  facts(filePath: string): readonly { readonly line: number; readonly title: string }[];
+  onFacts(filePath: string, listener: () => void): () => void;
 }
 
 export interface DiagnosticAssistantPorts {
@@ -94,6 +102,12 @@ export interface CodeNeighbours extends DiagnosticAssistantPorts {
   readonly createAssistantEntry?: AssistantEntryFactory | undefined;
   readonly debugging?: CodeDebugging | undefined;
   readonly tests?: CodeTestGutter | undefined;
+  /** With these, tests get lenses. The line counts from one. */
+  readonly runTestAtCursor?: ((filePath: string, line: number) => void) | undefined;
+  readonly debugTestAtCursor?: ((filePath: string, line: number) => void) | undefined;
+  /** With this, the entry points of programs get lenses. */
+  readonly runActiveFile?: ((debug: boolean) => unknown) | undefined;
+  readonly codeFacts?: CodeFacts | undefined;
   readonly coverageGutterExtension?: (() => Extension) | undefined;
   readonly profileGutterExtension?: (() => Extension) | undefined;
 }
@@ -115,13 +129,18 @@ export interface CodeWorkbenchPorts extends CodeNeighbours {
   readonly editorsForFile: (filePath: string) => readonly EditorHandle[];
   readonly editorSessionCurrent: (tabId: string, receipt: symbol) => boolean;
   /** Shows a file, and answers its tab once it is read. */
-  readonly openFile: (filePath: string) => Promise<string>;
+  readonly openFile: (filePath: string, options?: { readonly activate: boolean }) => Promise<string>;
+  /** A file's text on disk, with line feeds only; null if it is longer or can't be read. */
+  readonly readText: (filePath: string, maxBytes: number) => Promise<string | null>;
+  readonly saveTab: (tabId: string) => Promise<unknown>;
+  readonly editorServices: EditorServices;
   /** Brings into editors the unsaved texts that wait in tabs which nobody looked at yet. */
   readonly loadUnsaved: () => Promise<void>;
   /** A file or folder was moved on disk: its tabs follow. */
   readonly fileMoved: (oldPath: string, newPath: string) => void;
   readonly showContextMenu: (x: number, y: number, entries: readonly MenuEntry[]) => void;
   readonly notify: (message: string, isError?: boolean) => void;
+  readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
   readonly updateStatus: () => void;
 }
 
@@ -197,9 +216,18 @@ export interface CodeSymbols {
   dispose(): void;
 }
 
+export interface FormatOptions {
+  /** No notice, whatever happens. */
+  readonly silent?: boolean;
+  /** The whole text, also when something is selected. */
+  readonly whole?: boolean;
+  /** Once it is aborted, nothing is applied. */
+  readonly signal?: AbortSignal;
+}
+
 export interface CodeFormatting {
   /** Answers whether the text changed. */
-  formatDocument(tabId: string, options?: { readonly silent?: boolean }): Promise<boolean>;
+  formatDocument(tabId: string, options?: FormatOptions): Promise<boolean>;
   reset(): void;
   resetFor(tabIds: readonly string[]): void;
   dispose(): void;

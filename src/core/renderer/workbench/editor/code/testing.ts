@@ -30,6 +30,9 @@ type Listener<Name extends keyof LanguageHost> = LanguageHost[Name] extends (lis
   ? Told
   : never;
 
+/** Every editor asks for these by itself. They are listed only for a test that scripts their answer. */
+const DRAWING_METHOD = /inlayHint|semanticTokens|codeLens|document(?:Color|Link|Highlight|Symbol)|foldingRange/;
+
 /** A host whose one server keeps a copy of every document, as the real one does. */
 export class ScriptedLanguageHost {
   /** The server's copies. */
@@ -68,8 +71,7 @@ export class ScriptedLanguageHost {
     },
     lspRequest: async (params) => {
       const { filePath, text } = params.document;
-      // Every editor asks for its symbols by itself: that is noted only for a test that answers it.
-      if (params.method !== 'textDocument/documentSymbol' || this.answers[params.method]) this.requests.push(params);
+      if (!DRAWING_METHOD.test(params.method) || params.method in this.answers) this.requests.push(params);
       if (!params.documentUnchanged) {
         if (this.started) await this.started;
         this.texts.set(filePath, text);
@@ -108,6 +110,7 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
   const clock = createTestClock();
   const tabs = new Map<string, { id: string; kind: string; filePath: string }>();
   const editors = new Map<string, EditorHandle>();
+  const disk = new Map<string, string>();
   const notices: string[] = [];
   const reviews: { edit: unknown; options: ReviewOptions }[] = [];
   const review = { outcome: 'applied' as ReviewOutcome };
@@ -133,11 +136,16 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
     editor: (tabId) => editors.get(tabId),
     editorsForFile: (path) => [...editors].flatMap(([id, editor]) => (tabs.get(id)?.filePath === path ? [editor] : [])),
     editorSessionCurrent: (_tabId, given) => given === receipt,
-    openFile: async (path) => [...tabs.values()].find(({ filePath }) => filePath === path)?.id ?? open(path, '').tabId,
+    openFile: async (path) =>
+      [...tabs.values()].find(({ filePath }) => filePath === path)?.id ?? open(path, disk.get(path) ?? '').tabId,
+    readText: async (path) => disk.get(path) ?? null,
+    saveTab: async (tabId) => disk.set(tabs.get(tabId)!.filePath, editors.get(tabId)!.getDoc()),
+    editorServices: { declaredLanguage: () => undefined },
     loadUnsaved: async () => undefined,
     fileMoved: () => undefined,
     showContextMenu: () => undefined,
     notify: (message) => notices.push(message),
+    runBackground: (_label, operation) => void operation(),
     updateStatus: () => undefined,
   });
   hub.start();
@@ -169,5 +177,5 @@ export async function openTestCode({ settings, folders = ['/w'], ...neighbours }
     host.publish({ filePath, serverId, diagnostics });
   /** Lets the typing pause, and every answer arrive. */
   const rest = (): Promise<void> => clock.advance(1000);
-  return { hub, ...(await hub.services()), host, clock, notices, reviews, review, open, close, publish, rest };
+  return { hub, ...(await hub.services()), host, clock, disk, notices, reviews, review, open, close, publish, rest };
 }

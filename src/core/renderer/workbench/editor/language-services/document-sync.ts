@@ -92,6 +92,11 @@ export class LanguageDocumentSync {
     return file.opening;
   }
 
+  /** Waits for an open that is on its way, and starts none. */
+  async whenOpen(filePath: string): Promise<void> {
+    await this.#files.get(this.#key(filePath))?.opening;
+  }
+
   async openDocument(tabId: string): Promise<void> {
     const document = this.documentContext(tabId);
     if (!document || !(await this.ensureOpen(document))) return;

@@ -2,9 +2,10 @@ import './language-services.css';
 import { startCompletion } from '@codemirror/autocomplete';
 import type { Extension } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
-import { noDecorations } from '../code/absent-features.ts';
+import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
 import type {
   CodeContext,
   CodeDecorations,
@@ -15,12 +16,15 @@ import type {
 import { readLspDiagnosticsAt } from '../diagnostics/diagnostic-query.ts';
 import { RefactorCodeActions } from '../refactoring/actions/refactor-code-actions.ts';
 import { LanguageDocumentSymbols } from '../symbols/symbol-requests.ts';
+import { automaticRequests } from './automatic-requests.ts';
 import { codeActionLightbulb } from './code-action-lightbulb.ts';
 import { LanguageCompletion } from './completion/completion-source.ts';
+import { LanguageDecorationsAdapter } from './decorations/decorations-adapter.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';
 import { WorkbenchFormattingAdapter } from './formatting/formatting-adapter.ts';
 import { LanguageHover } from './hover/language-hover.ts';
 import { LanguageRequests } from './language-requests.ts';
+import type { CodeLensHost } from './lenses/lens-host.ts';
 import { SymbolRename } from './rename-symbol.ts';
 import { SignatureHelp } from './signature-help.ts';
 
@@ -37,7 +41,7 @@ export class LanguageFeatureController {
   readonly #hover: LanguageHover;
   readonly #rename: SymbolRename;
 
-  constructor(context: CodeContext, sync: LanguageDocumentSync) {
+  constructor(context: CodeContext, sync: LanguageDocumentSync, codeLens: CodeLensHost) {
     const requests = new LanguageRequests(context, sync);
     this.#context = context;
     this.requests = requests;
@@ -72,7 +76,7 @@ export class LanguageFeatureController {
       lightbulb: (options) => codeActionLightbulb(options, context.clock),
     });
     this.formatting = new WorkbenchFormattingAdapter(context, requests);
-    this.decorations = noDecorations;
+    this.decorations = new LanguageDecorationsAdapter(context, automaticRequests(context, requests, sync), codeLens);
   }
 
   extensionsFor(tabId: string): Extension {
@@ -98,6 +102,21 @@ export class LanguageFeatureController {
         { key: 'Mod-Space', run: startCompletion },
       ]),
     ];
+  }
+
+  /** What changes the code at a place, for the editor's menu. */
+  editingMenuItems(tabId: string, offset: number): MenuEntry[] {
+    const actions = {
+      'rename-symbol': () => this.renameSymbol(tabId),
+      'quick-fix': () => this.showCodeActions(tabId, offset),
+      refactor: () => this.actions.show(tabId, 'refactor'),
+      'organize-imports': () => this.actions.organizeImports(tabId),
+      'format-document': () => this.formatDocument(tabId),
+    };
+    return (Object.keys(actions) as (keyof typeof actions)[]).map((command) => ({
+      label: t(`commands.${command}`),
+      action: () => this.#context.runBackground(command, actions[command]),
+    }));
   }
 
   documentContext(tabId: string): LspDocument | null {

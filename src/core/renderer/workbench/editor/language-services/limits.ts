@@ -22,3 +22,6 @@ export const LIGHTBULB_DELAY_MS = 350;
 
 /** A move waits no longer for the servers to name the imports that it breaks. */
 export const FILE_MOVE_EDIT_WAIT_MS = 10_000;
+
+/** A save waits no longer for its formatter. */
+export const FORMAT_ON_SAVE_WAIT_MS = 2000;

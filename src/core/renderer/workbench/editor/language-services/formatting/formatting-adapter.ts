@@ -8,7 +8,7 @@ import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-p
 import { languageServerForPathCapability } from '#core/shared/lsp/capabilities.ts';
 import { selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
 import { positionAtOffset } from '../../base/positions.ts';
-import type { CodeContext, CodeFormatting, LanguageRequester } from '../../code/contract.ts';
+import type { CodeContext, CodeFormatting, FormatOptions, LanguageRequester } from '../../code/contract.ts';
 import {
   DocumentFormattingWorkflow,
   type FormatFailure,
@@ -40,7 +40,7 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
     this.#requests = requests;
   }
 
-  async formatDocument(tabId: string, { silent = false }: { readonly silent?: boolean } = {}): Promise<boolean> {
+  async formatDocument(tabId: string, { silent, whole, signal }: FormatOptions = {}): Promise<boolean> {
     const { resolve, languageServers } = this.#ports;
     const target = resolve(tabId);
     if (!target) return false;
@@ -55,6 +55,7 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
       return false;
     };
     if (state.readOnly) return fail({ reason: 'read-only' });
+    if (handle.largeFile) return fail({ reason: 'document-too-large' });
 
     const served = this.#requests.documentContext(tabId);
     const snapshot = {
@@ -66,7 +67,9 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
     const isCurrent = (): boolean => {
       const now = resolve(tabId);
       const isSameEditor = now?.handle === handle && handle.view === view && now.filePath === filePath;
-      return isSameEditor && this.#generationOf(tabId) === generation && view.state.doc.eq(state.doc);
+      return (
+        !signal?.aborted && isSameEditor && this.#generationOf(tabId) === generation && view.state.doc.eq(state.doc)
+      );
     };
     const document = this.#workspaceDocument(filePath);
     const hasServer =
@@ -75,7 +78,7 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
     // A server must not be sent a text that the editor has left behind.
     if (!isCurrent()) return false;
     const provider =
-      owner === 'lsp' ? served && this.#server(served, state, isCurrent) : document && this.#prettier(document);
+      owner === 'lsp' ? served && this.#server(served, state, whole, isCurrent) : document && this.#prettier(document);
     if (owner === 'none' || !provider) return fail({ reason: 'provider-unavailable' });
 
     const outcome = await this.#workflow.run(snapshot, provider);
@@ -134,7 +137,12 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
     };
   }
 
-  #server(document: LspDocument, { doc, selection }: EditorState, isCurrent: () => boolean): FormatProvider {
+  #server(
+    document: LspDocument,
+    { doc, selection }: EditorState,
+    whole: boolean | undefined,
+    isCurrent: () => boolean,
+  ): FormatProvider {
     const { tabSize } = this.#ports.settings();
     const extra = { options: { tabSize, insertSpaces: true, trimTrailingWhitespace: true, insertFinalNewline: true } };
     const { from, to, empty } = selection.main;
@@ -142,7 +150,9 @@ export class WorkbenchFormattingAdapter implements CodeFormatting {
     return async () => {
       const outcome = await this.#requests.outcome(
         document,
-        empty ? { method: 'textDocument/formatting', extra } : { method: 'textDocument/rangeFormatting', range, extra },
+        empty || whole
+          ? { method: 'textDocument/formatting', extra }
+          : { method: 'textDocument/rangeFormatting', range, extra },
         isCurrent,
       );
       if (outcome.status === 'cancelled') return { kind: 'failure', ...STALE };

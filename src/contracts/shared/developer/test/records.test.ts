@@ -1,0 +1,119 @@
+import { expect, test } from 'vitest';
+import { coverageReportValidation } from './coverage-report.ts';
+import { isIdeGeneratedTest } from './generated-test.ts';
+import { IDE_TESTING_LIMITS } from './limits.ts';
+import { isTestPrepareRequestWire } from './requests.ts';
+import { sealedTestRunResult, testRunResultValidation } from './result-validation.ts';
+import { normalizeTestSourceLocation } from './runs.ts';
+import type { StepwiseCheck } from './sealing.ts';
+
+function verdict(check: StepwiseCheck): boolean {
+  for (;;) {
+    const step = check.next();
+    if (step.done) return step.value;
+  }
+}
+
+const scope = { kind: 'file', path: 'a.ts', selector: null };
+const file = (...lines: number[]) => ({ path: 'a.ts', lines: lines.map((line) => ({ line, hits: 1 })) });
+const coverage = (rest = {}) => ({
+  contractVersion: 1,
+  format: 'lcov',
+  runId: 'r',
+  revision: '1',
+  files: [file(1, 2)],
+  summary: { files: 1, instrumentedLines: 2, coveredLines: 2 },
+  truncated: false,
+  ...rest,
+});
+const node = (rest = {}) => ({
+  id: 'a',
+  kind: 'test',
+  name: 'a',
+  status: 'passed',
+  location: null,
+  durationMs: null,
+  children: [],
+  ...rest,
+});
+const result = (rest = {}) => ({
+  contractVersion: 1,
+  ref: { runId: 'r', runner: 'jest', workspaceId: 'w', generation: 0, revision: '1' },
+  scope: { ...scope },
+  outcome: 'completed',
+  exitCode: 0,
+  durationMs: 1,
+  counts: { passed: 1, failed: 0, skipped: 0, errored: 0 },
+  roots: [node()],
+  coverage: { report: coverage(), currentFiles: [0] },
+  ...rest,
+});
+
+test.for([
+  [{}, true],
+  [{ debug: true }, false],
+  [{ scope: { ...scope, selector: '' } }, false],
+  [{ repeat: { seed: 1, parallelism: 1 } }, false],
+  [{ playwright: { mode: 'trace', trace: 'a.ZIP' } }, true],
+  [{ playwright: { mode: 'trace' } }, false],
+  [{ playwright: { mode: 'codegen', url: 'http://me:secret@localhost/' } }, false],
+  [{ playwright: { mode: 'codegen', url: 'file:///etc/passwd' } }, false],
+  [{ runner: 'jest', playwright: { mode: 'run' } }, false],
+] as const)('a request with %j', ([rest, isValid]) => {
+  const request = { workspaceRoot: '/w', runGeneration: 0, revision: '1', runner: 'playwright', scope, candidates: [] };
+  expect(isTestPrepareRequestWire({ ...request, ...rest })).toBe(isValid);
+});
+
+test('a location is normalized or lost as a whole', () => {
+  expect(normalizeTestSourceLocation('.\\./a\\b.ts', 3)).toEqual({ path: 'a/b.ts', line: 3 });
+  expect([normalizeTestSourceLocation('../a', 1), normalizeTestSourceLocation('a', 0)]).toEqual([null, null]);
+});
+
+test.for([
+  { truncated: true },
+  { files: [file(1), file(2)] },
+  { files: [file(3, 3)] },
+  { files: Object.defineProperty([], 0, { get: () => file(1) }) },
+])('coverage with %j is refused', (rest) => {
+  expect(verdict(coverageReportValidation(coverage(rest), true))).toBe(false);
+});
+
+test.for([
+  { roots: [node(), node()] },
+  { roots: [node({ children: [node({ id: 'b' })] })] },
+  { roots: [node({ stack: [{ text: '', location: { path: '/etc/passwd', line: 1 } }] })] },
+  { coverage: { report: coverage(), currentFiles: [1] } },
+])('a result with %j is refused', (rest) => {
+  const value = result(rest);
+  expect([verdict(testRunResultValidation(value, true)), sealedTestRunResult(value)]).toEqual([false, null]);
+});
+
+test('a sealed result is read-only to its leaves, and still valid', () => {
+  const value = result();
+  expect([verdict(testRunResultValidation(value, true)), verdict(testRunResultValidation(value))]).toEqual([
+    true,
+    true,
+  ]);
+  expect(sealedTestRunResult(value)).toBe(value);
+  expect([value.roots, value.roots[0], value.coverage.report.files[0]?.lines[0]].every(Object.isFrozen)).toBe(true);
+});
+
+test('a generated test is bounded in bytes and names distinct lines', () => {
+  const generated = {
+    schema: 'ide.generated-test@1',
+    id: 'a',
+    revision: '1',
+    testPath: 'a.test.ts',
+    runner: 'jest',
+    source: '',
+    selector: 'a',
+    target: { path: 'a.ts', uncoveredLines: [1] },
+    style: { referencePath: 'b.test.ts', fixtureNames: [], naming: 'plain' },
+  };
+  const changes = [
+    {},
+    { source: 'я'.repeat(IDE_TESTING_LIMITS.generatedBytes / 2 + 1) },
+    { target: { path: 'a.ts', uncoveredLines: [1, 1] } },
+  ];
+  expect(changes.map((change) => isIdeGeneratedTest({ ...generated, ...change }))).toEqual([true, false, false]);
+});

@@ -1,0 +1,75 @@
+/** Jest's JSON report, which Vitest writes too. */
+import { inspect } from 'node:util';
+import type { TestAssertion, TestStatus } from '#contracts/shared/developer/test/results.ts';
+import type { ReportedRun, ReportedTest, ReportMetadata } from './parse-task.ts';
+import {
+  candidateLocator,
+  type Fields,
+  fieldsOf,
+  fileFailure,
+  locationAt,
+  numberOf,
+  projectPath,
+  recordsOf,
+  textOf,
+  textsOf,
+} from './report-values.ts';
+
+function statusOf({ status }: Fields): TestStatus {
+  if (status === 'passed' || status === 'failed') return status;
+  return ['pending', 'todo', 'skipped', 'disabled'].includes(textOf(status)) ? 'skipped' : 'errored';
+}
+
+function assertionOf(test: Fields): TestAssertion | undefined {
+  const shown = (value: unknown): string =>
+    inspect(value, { depth: 16, compact: false, sorted: true, maxArrayLength: 1000 });
+  const compared = recordsOf(test['failureDetails'])
+    .map((detail) => fieldsOf(detail['matcherResult']))
+    .find((result) => 'expected' in result || 'actual' in result);
+  if (!compared) return undefined;
+  const { expected, actual } = compared;
+  if (typeof expected === 'string' && typeof actual === 'string') return { expected, actual };
+  return { expected: shown(expected), actual: shown(actual) };
+}
+
+export function readJestReport(text: string, task: ReportMetadata): ReportedRun {
+  const { scope, workspaceRoot, moduleDir } = task;
+  const files = fieldsOf(JSON.parse(text))['testResults'];
+  if (!Array.isArray(files)) throw new Error('no test results');
+  const locate = candidateLocator(task);
+  const tests: ReportedTest[] = [];
+  let otherFileFailed = false;
+
+  for (const file of recordsOf(files)) {
+    const name = projectPath(workspaceRoot, moduleDir, textOf(file['name']));
+    // Vitest's filter also takes every other file whose path holds the scope's.
+    if (name !== scope.path) {
+      otherFileFailed ||= file['status'] === 'failed';
+      continue;
+    }
+    const reported = recordsOf(file['assertionResults']);
+    for (const test of reported) {
+      const titles = [...textsOf(test['ancestorTitles']), textOf(test['title'])];
+      const status = statusOf(test);
+      const known = locate(titles.join(' '));
+      if (status === 'skipped' && scope.kind === 'node' && titles.join(' ') !== scope.selector) continue;
+      const { line } = fieldsOf(test['location']);
+      const failures = textsOf(test['failureMessages']);
+      tests.push({
+        titles,
+        status,
+        location: line === undefined ? known : locationAt(scope.path, line),
+        durationMs: numberOf(test['duration']),
+        message: failures.join('\n\n'),
+        assertion: assertionOf(test),
+        flaky: status === 'passed' && (failures.length > 0 || (numberOf(test['invocations']) ?? 1) > 1),
+      });
+    }
+    // Jest's message repeats the failures of the tests; Vitest's is the file's own.
+    const isExplained =
+      reported.some(({ status }) => status === 'failed') && (task.ref.runner === 'jest' || !file['message']);
+    if (file['status'] === 'failed' && !isExplained)
+      tests.push(fileFailure(task, textOf(file['message']) || task.outputTail));
+  }
+  return { tests, exitExplained: otherFileFailed && !/Unhandled (?:Error|Rejection)/.test(task.outputTail) };
+}

@@ -1,0 +1,184 @@
+import {
+  MAX_BREAKPOINT_TEXT_CHARS,
+  MAX_PERSISTED_BREAKPOINT_FILES,
+  MAX_PERSISTED_BREAKPOINTS_PER_FILE,
+} from '#contracts/shared/debug/limits.ts';
+import {
+  parsePersistedBreakpoints,
+  PERSISTED_BREAKPOINTS_VERSION,
+  type PersistedBreakpoint,
+  type PersistedBreakpoints,
+} from '#contracts/shared/debug/persisted-breakpoints.ts';
+import type { DebugBreakpointRequest } from '#contracts/shared/debug/records.ts';
+
+export const BREAKPOINT_TEXTS = ['condition', 'hitCondition', 'logMessage'] as const;
+export type BreakpointText = (typeof BREAKPOINT_TEXTS)[number];
+
+export interface Breakpoint extends PersistedBreakpoint {
+  /** Absent while no adapter has judged it as it is. */
+  readonly verified?: boolean;
+}
+
+export interface FileBreakpoints {
+  readonly filePath: string;
+  /** In the order of their lines. */
+  readonly breakpoints: readonly Breakpoint[];
+}
+
+/** An empty text takes the member away. */
+export type BreakpointPatch = { readonly enabled?: boolean } & { readonly [Name in BreakpointText]?: string };
+
+export interface BreakpointVerdict {
+  readonly filePath: string;
+  readonly line: number;
+  /** Undefined withdraws a verdict. */
+  readonly verified: boolean | undefined;
+}
+
+function requestOf(breakpoint: DebugBreakpointRequest): DebugBreakpointRequest {
+  const texts = BREAKPOINT_TEXTS.filter((name) => breakpoint[name]).map((name) => [name, breakpoint[name]]);
+  return { line: breakpoint.line, ...Object.fromEntries(texts) };
+}
+
+function withVerdict(breakpoint: PersistedBreakpoint, verified: boolean | undefined): Breakpoint {
+  return { ...requestOf(breakpoint), enabled: breakpoint.enabled, ...(verified !== undefined && { verified }) };
+}
+
+function byLine(breakpoints: readonly Breakpoint[]): readonly Breakpoint[] {
+  return breakpoints.toSorted((left, right) => left.line - right.line);
+}
+
+/** The line breakpoints of a window, of open files and of others, with and without a session. Entries never change. */
+export class BreakpointStore {
+  readonly #comparablePath: (path: string) => string;
+  readonly #files = new Map<string, FileBreakpoints>();
+  readonly #listeners = new Set<(filePath: string) => void>();
+
+  constructor(comparablePath: (path: string) => string) {
+    this.#comparablePath = comparablePath;
+  }
+
+  onChange(listener: (filePath: string) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  for(filePath: string): readonly Breakpoint[] {
+    return this.#files.get(this.#comparablePath(filePath))?.breakpoints ?? [];
+  }
+
+  at(filePath: string, line: number): Breakpoint | undefined {
+    return this.for(filePath).find((breakpoint) => breakpoint.line === line);
+  }
+
+  /** In the order in which they got their first breakpoint. */
+  files(): readonly string[] {
+    return this.all().map(({ filePath }) => filePath);
+  }
+
+  all(): readonly FileBreakpoints[] {
+    return [...this.#files.values()];
+  }
+
+  /** What an adapter is asked for. */
+  requestFor(filePath: string): readonly DebugBreakpointRequest[] {
+    return this.for(filePath)
+      .filter(({ enabled }) => enabled)
+      .map(requestOf);
+  }
+
+  /** Answers whether the line has a breakpoint now. */
+  toggle(filePath: string, line: number): boolean {
+    if (this.at(filePath, line)) {
+      this.remove(filePath, line);
+      return false;
+    }
+    this.#emit(this.#put(filePath, byLine([...this.for(filePath), { line, enabled: true }])));
+    return true;
+  }
+
+  remove(filePath: string, line: number): void {
+    const breakpoints = this.for(filePath);
+    const remaining = breakpoints.filter((breakpoint) => breakpoint.line !== line);
+    if (breakpoints.length > 0) this.#emit(this.#put(filePath, remaining));
+  }
+
+  setEnabled(filePath: string, line: number, enabled: boolean): boolean {
+    return this.update(filePath, line, { enabled });
+  }
+
+  /** Applies the whole patch, or answers false and changes nothing. */
+  update(filePath: string, line: number, patch: BreakpointPatch): boolean {
+    const before = this.at(filePath, line);
+    const texts = BREAKPOINT_TEXTS.map((name) => patch[name]).filter((text) => text !== undefined);
+    if (!before || texts.some((text) => text.length > MAX_BREAKPOINT_TEXT_CHARS)) return false;
+    const after = withVerdict({ ...before, ...patch }, texts.length > 0 ? undefined : before.verified);
+    this.#emit(this.#replace(filePath, before, after));
+    return true;
+  }
+
+  /** A verdict never moves a breakpoint, and one that changes nothing is not announced. */
+  applyVerification(verdicts: readonly BreakpointVerdict[]): void {
+    const changed = new Set<string>();
+    for (const { filePath, line, verified } of verdicts) {
+      const before = this.at(filePath, line);
+      if (before && before.verified !== verified)
+        changed.add(this.#replace(filePath, before, withVerdict(before, verified)));
+    }
+    for (const filePath of changed) this.#emit(filePath);
+  }
+
+  persist(): PersistedBreakpoints | undefined {
+    const files = this.all()
+      .slice(0, MAX_PERSISTED_BREAKPOINT_FILES)
+      .map(({ filePath, breakpoints }) => ({
+        filePath,
+        breakpoints: breakpoints
+          .slice(0, MAX_PERSISTED_BREAKPOINTS_PER_FILE)
+          .map((each) => withVerdict(each, undefined)),
+      }));
+    return files.length > 0 ? { version: PERSISTED_BREAKPOINTS_VERSION, files } : undefined;
+  }
+
+  /** Answers false for a damaged document, and then keeps what it has. */
+  restore(document: unknown): boolean {
+    const parsed = parsePersistedBreakpoints(document);
+    if (parsed) this.#replaceAll(parsed.files);
+    return parsed !== null;
+  }
+
+  clear(): void {
+    this.#replaceAll([]);
+  }
+
+  #replaceAll(files: readonly FileBreakpoints[]): void {
+    const before = this.files();
+    this.#files.clear();
+    for (const { filePath, breakpoints } of files) if (breakpoints.length > 0) this.#put(filePath, byLine(breakpoints));
+    for (const filePath of new Set([...before, ...this.files()])) this.#emit(filePath);
+  }
+
+  #replace(filePath: string, before: Breakpoint, after: Breakpoint): string {
+    const breakpoints = this.for(filePath);
+    return this.#put(filePath, breakpoints.with(breakpoints.indexOf(before), after));
+  }
+
+  /** Answers the spelling under which the file is known. */
+  #put(path: string, breakpoints: readonly Breakpoint[]): string {
+    const key = this.#comparablePath(path);
+    const filePath = this.#files.get(key)?.filePath ?? path;
+    if (breakpoints.length > 0) this.#files.set(key, { filePath, breakpoints });
+    else this.#files.delete(key);
+    return filePath;
+  }
+
+  #emit(filePath: string): void {
+    for (const listener of Array.from(this.#listeners)) {
+      try {
+        listener(filePath);
+      } catch (error) {
+        console.error('[breakpoints] listener failed:', error);
+      }
+    }
+  }
+}

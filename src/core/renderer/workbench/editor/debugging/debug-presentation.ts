@@ -1,0 +1,144 @@
+/** The stopped program's values beside the code, and the exception below its line. */
+import { syntaxTree } from '@codemirror/language';
+import { StateEffect, StateField, type EditorState, type Extension } from '@codemirror/state';
+import { Decoration, EditorView, ViewPlugin, WidgetType, type DecorationSet, type ViewUpdate } from '@codemirror/view';
+import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
+import type { DebugPresentation, ExceptionPresentation, InlineValue } from '../../../model/developer/debug/contract.ts';
+import { element } from '../../../ui/kit/element.ts';
+
+const IDENTIFIER_NODE = /VariableName|VariableDefinition|Identifier|^Name$|^ident$/i;
+
+const setDebugPresentation = StateEffect.define<DebugPresentation | null>();
+
+const presentation = StateField.define<DebugPresentation | null>({
+  create: () => null,
+  update(value, { effects }) {
+    const effect = effects.findLast((each) => each.is(setDebugPresentation));
+    return effect ? effect.value : value;
+  },
+});
+
+function isSameJson(left: unknown, right: unknown): boolean {
+  return left === right || JSON.stringify(left) === JSON.stringify(right);
+}
+
+class ValueWidget extends WidgetType {
+  readonly values: readonly InlineValue[];
+
+  constructor(values: readonly InlineValue[]) {
+    super();
+    this.values = values;
+  }
+
+  override eq(other: ValueWidget): boolean {
+    return isSameJson(this.values, other.values);
+  }
+
+  override toDOM(): HTMLElement {
+    const values = this.values.map(({ name, value, changed }) =>
+      element('span', { class: changed ? 'cm-debug-value changed' : 'cm-debug-value' }, `${name} = ${value}`),
+    );
+    return element('span', { class: 'cm-debug-values' }, ...values);
+  }
+}
+
+/** A stack trace reads better in its own lines than as one JSON text. */
+function readableDetails(details: string): string {
+  const parsed: unknown = JSON.parse(details);
+  if (!isPlainRecord(parsed)) return details;
+  const { stackTrace, ...others } = parsed;
+  if (typeof stackTrace !== 'string') return Object.keys(parsed).length > 0 ? details : '';
+  return [
+    stackTrace.replace(/^ +(?=at )/gm, '').trimEnd(),
+    ...(Object.keys(others).length > 0 ? [JSON.stringify(others, null, 2)] : []),
+  ].join('\n');
+}
+
+class ExceptionWidget extends WidgetType {
+  readonly exception: ExceptionPresentation;
+
+  constructor(exception: ExceptionPresentation) {
+    super();
+    this.exception = exception;
+  }
+
+  override eq(other: ExceptionWidget): boolean {
+    return isSameJson(this.exception, other.exception);
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const { title, description } = this.exception;
+    const details = readableDetails(this.exception.details);
+    const block = element(
+      'details',
+      { class: 'v-section cm-debug-exception', open: true, ontoggle: () => view.requestMeasure() },
+      element('summary', {}, title),
+      description && element('p', {}, description),
+      details && element('pre', {}, details),
+    );
+    return element('div', { class: 'cm-debug-exception-row' }, block);
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+}
+
+function valueDecorations({ state, visibleRanges }: EditorView): DecorationSet {
+  const values = new Map(state.field(presentation)?.values.map((value) => [value.name, value]));
+  if (values.size === 0) return Decoration.none;
+  const byLineEnd = new Map<number, Set<InlineValue>>();
+  for (const range of visibleRanges) {
+    syntaxTree(state).iterate({
+      ...range,
+      enter({ name, from, to }) {
+        const value = IDENTIFIER_NODE.test(name) ? values.get(state.sliceDoc(from, to)) : undefined;
+        if (!value) return;
+        const end = state.doc.lineAt(from).to;
+        byLineEnd.set(end, (byLineEnd.get(end) ?? new Set<InlineValue>()).add(value));
+      },
+    });
+  }
+  const widgets = [...byLineEnd].map(([end, ofLine]) =>
+    Decoration.widget({ widget: new ValueWidget([...ofLine]), side: 1 }).range(end),
+  );
+  return Decoration.set(widgets, true);
+}
+
+function exceptionDecorations(state: EditorState): DecorationSet {
+  const exception = state.field(presentation)?.exception;
+  if (!exception || exception.line < 1 || exception.line > state.doc.lines) return Decoration.none;
+  const widget = Decoration.widget({ widget: new ExceptionWidget(exception), side: 2, block: true });
+  return Decoration.set(widget.range(state.doc.line(exception.line).to));
+}
+
+const inlineValues = ViewPlugin.fromClass(
+  class {
+    decorations = Decoration.none;
+
+    update({ view, state, startState, docChanged, viewportChanged }: ViewUpdate): void {
+      const isOther = state.field(presentation) !== startState.field(presentation);
+      if (!isOther && state.field(presentation) === null) return;
+      // The grammar of a file that the stop has just opened comes later than the values.
+      if (isOther || docChanged || viewportChanged || syntaxTree(state) !== syntaxTree(startState))
+        this.decorations = valueDecorations(view);
+    }
+  },
+  { decorations: (plugin) => plugin.decorations },
+);
+
+const extension = [
+  presentation,
+  inlineValues,
+  EditorView.decorations.compute([presentation, 'doc'], exceptionDecorations),
+];
+
+export function debugPresentationExtension(): Extension {
+  return extension;
+}
+
+export function pushDebugPresentation(view: EditorView, value: DebugPresentation | undefined): void {
+  const shown = view.state.field(presentation, false);
+  if (shown !== undefined && !isSameJson(shown, value ?? null))
+    view.dispatch({ effects: setDebugPresentation.of(value ?? null) });
+}

@@ -1,0 +1,67 @@
+import { EditorState } from '@codemirror/state';
+import { expect, test, vi } from 'vitest';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
+import { BreakpointStore } from '../../../model/developer/debug/breakpoints/breakpoint-store.ts';
+import type { MenuCommand } from '../../../ui/menus/context-menu.ts';
+import { openTestEditor } from '../testing.ts';
+import { breakpointGutterFor, pushBreakpoints } from './breakpoint-gutter.ts';
+import { expressionAt } from './debug-hover.ts';
+import { debugPresentationExtension, pushDebugPresentation } from './debug-presentation.ts';
+
+test('the gutter toggles by the main button alone, and its menu fits the line', () => {
+  setLanguage('en');
+  const store = new BreakpointStore(String);
+  const showContextMenu = vi.fn<(x: number, y: number, items: readonly MenuCommand[]) => void>();
+  const gutter = breakpointGutterFor({ store, filePath: () => '/a.js', showContextMenu, editBreakpoint: vi.fn() });
+  const { view } = openTestEditor({ doc: 'a\nb\nc', languageExtensions: [gutter] });
+  store.onChange(() => pushBreakpoints(view, store.for('/a.js'), 3));
+  const press = (type: string, button: number) =>
+    view.dom
+      .querySelector('.cm-breakpoint-gutter')
+      ?.children[1]?.dispatchEvent(new MouseEvent(type, { button, bubbles: true }));
+  press('mousedown', 1);
+  expect(store.files()).toEqual([]);
+  press('mousedown', 0);
+  store.setEnabled('/a.js', 2, false);
+  expect(view.dom.querySelectorAll('.cm-breakpoint-off')).toHaveLength(1);
+  expect(view.dom.querySelector('.cm-line.cm-debug-line')?.textContent).toBe('c');
+  press('contextmenu', 2);
+  expect(showContextMenu.mock.lastCall?.[2].map(({ label }) => label)).toEqual([
+    'Edit breakpoint…',
+    'Enable breakpoint',
+    'Remove breakpoint',
+  ]);
+  const { state } = view;
+  pushBreakpoints(view, store.for('/a.js'), 3);
+  expect(view.state).toBe(state);
+});
+
+test('values stand once behind the lines that name them, also when the grammar comes late', async () => {
+  const doc = 'let b = a + a;\n// a\nthrow b;';
+  const { view } = openTestEditor({ doc, fileName: 'a.js', languageExtensions: [debugPresentationExtension()] });
+  const texts = (selector: string) => [...view.dom.querySelectorAll(selector)].map(({ textContent }) => textContent);
+  const values = [
+    { name: 'a', value: '1', changed: false },
+    { name: 'b', value: '2', changed: true },
+  ];
+  const exception = { filePath: 'a.js', line: 3, title: 'Error', description: 'no', details: '{"stackTrace":"at f"}' };
+  pushDebugPresentation(view, { line: 3, values, exception });
+  await expect.poll(() => texts('.cm-debug-values')).toEqual(['b = 2a = 1', 'b = 2']);
+  expect(texts('.cm-debug-exception > *')).toEqual(['Error', 'no', 'at f']);
+  view.dispatch({ changes: { from: 14, to: doc.length } });
+  expect(texts('.cm-debug-exception')).toEqual([]);
+  pushDebugPresentation(view, undefined);
+  expect(texts('.cm-debug-values')).toEqual([]);
+});
+
+test.each([
+  ['f(this.sta|tion.id)', 'this.station'],
+  ['p->ne|xt', 'p->next'],
+  ['a?.|b', 'a?.b'],
+  ['pop().len|gth', undefined],
+  ['1|2', undefined],
+])('a hover at %s evaluates %s', (marked, expression) => {
+  const state = EditorState.create({ doc: marked.replace('|', '') });
+  const span = expressionAt(state, marked.indexOf('|'));
+  expect(span && state.sliceDoc(span.from, span.to)).toBe(expression);
+});
