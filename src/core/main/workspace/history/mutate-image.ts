@@ -95,7 +95,9 @@ export async function mutateHistoryFileImage(
     authorize: entry.authorize,
     mode: process.platform === 'win32' ? undefined : mode,
     noClobber: expected === null,
-    verifyPublish: async () => void (await entry.verify(expected)),
+    async verifyPublish() {
+      await entry.verify(expected);
+    },
     beforePublish: () => entry.fence(expected),
   });
 }
