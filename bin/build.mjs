@@ -39,7 +39,8 @@ const common = {
 function sourceRevision() {
   const git = (...parameters) => execFileSync('git', parameters, { cwd: root, encoding: 'utf8', stdio: 'pipe' }).trim();
   try {
-    const isCommit = existsSync(join(root, '.git')) && git('--no-optional-locks', 'status', '--porcelain', '-uno') === '';
+    const isCommit =
+      existsSync(join(root, '.git')) && git('--no-optional-locks', 'status', '--porcelain', '-uno') === '';
     return isCommit ? git('rev-parse', 'HEAD') : 'dev';
   } catch {
     return 'dev';

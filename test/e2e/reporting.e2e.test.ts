@@ -63,7 +63,9 @@ async function quit(application: Application): Promise<void> {
 
 /** The scripts of the two clients that the host has loaded. */
 function loadedClients({ home }: Application): string[] {
-  const scripts = readFileSync(join(home, 'loaded'), 'utf8').split('\n').filter((url) => url.startsWith('file:'));
+  const scripts = readFileSync(join(home, 'loaded'), 'utf8')
+    .split('\n')
+    .filter((url) => url.startsWith('file:'));
   return scripts.filter((url) => /node_modules\/@(sentry|aptabase)/.test(readFileSync(fileURLToPath(url), 'utf8')));
 }
 

@@ -42,7 +42,10 @@ export const applicationChannels = {
   /** Shows the application menu at a point of the page. */
   popupMenu: request<(x: number, y: number) => void>('menu:popup', [finiteNumber(), finiteNumber()]),
   /** Changes nothing: windows stand in the system's own frame. */
-  setTitleBarOverlay: request<(colour: string, symbolColour: string) => void>('window:titlebar-overlay', [colour, colour]),
+  setTitleBarOverlay: request<(colour: string, symbolColour: string) => void>('window:titlebar-overlay', [
+    colour,
+    colour,
+  ]),
   /** A recent folder that was picked in the application menu. */
   onMenuOpenProject: event<string>('menu:open-project'),
   /** A command of the application menu, chosen there or by its keys. */

@@ -11,7 +11,12 @@ import type {
   WatchUnavailable,
   WrittenFile,
 } from '../files/file-records.ts';
-import { MAX_BINARY_FILE_BYTES, MAX_TEXT_FILE_BYTES, MAX_WATCHED_DOCUMENTS, MAX_WATCHED_FOLDERS } from '../files/limits.ts';
+import {
+  MAX_BINARY_FILE_BYTES,
+  MAX_TEXT_FILE_BYTES,
+  MAX_WATCHED_DOCUMENTS,
+  MAX_WATCHED_FOLDERS,
+} from '../files/limits.ts';
 import { bulkRequest, event, oneWay, request } from './channel.ts';
 import { type Proved, flag, list, longText, oneOf, optional, record, text } from './checks.ts';
 import { contentRevision, filePath, fileResourceMutation, lineEnding, publishBefore } from './file-arguments.ts';

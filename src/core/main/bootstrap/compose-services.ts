@@ -102,7 +102,9 @@ export function composeServices(options: ServiceOptions): HostCore {
     registry,
     channels,
     plugins,
-    machineSecretsFile: automationPath(automation, environment['VORN_E2E_MACHINE_SECRETS_FILE']) ?? path.join(userDataDirectory, 'secrets.json'),
+    machineSecretsFile:
+      automationPath(automation, environment['VORN_E2E_MACHINE_SECRETS_FILE']) ??
+      path.join(userDataDirectory, 'secrets.json'),
     packageFolds: [],
     onChanged: () => features.onSettingsChanged(),
   });

@@ -58,7 +58,8 @@ export function startTelemetry(
   }
   return {
     // A thrown record could hold anything, and the client would send all of it.
-    captureError: (error) => void scope.captureException(error instanceof Error ? error : `A value of type ${typeof error} was thrown`),
+    captureError: (error) =>
+      void scope.captureException(error instanceof Error ? error : `A value of type ${typeof error} was thrown`),
     captureRendererError: (report) => void scope.captureEvent({ ...report }),
     flush: () => flush(LAST_FLUSH_MS),
   };

@@ -27,7 +27,10 @@ test.each([
   [[1], undefined],
   [{ adapterId: Number.NaN, hintKey: {}, hasProposal: null }, undefined],
   [{ adapterId: '/home/ann/a.txt', hintKey: 'ghp_0123456789abcdefghij' }, undefined],
-  [{ adapterId: 'npm', hasProposal: false, other: 1 }, { adapterId: 'npm', hasProposal: false }],
+  [
+    { adapterId: 'npm', hasProposal: false, other: 1 },
+    { adapterId: 'npm', hasProposal: false },
+  ],
 ])('of the properties %j are sent %j', (given, props) => {
   expect(sanitizeAnalyticsEvent('terminal_diagnosis', given)).toEqual({ name: 'terminal_diagnosis', props });
   expect(sanitizeAnalyticsEvent('constructor', given)).toBeNull();
@@ -52,7 +55,8 @@ test('an error client that fails to load stays off for the run', async () => {
 });
 
 test('only an error of bounded size and known members travels from a window', () => {
-  const ofLength = (length: number): string => JSON.stringify({ message: 'x'.repeat(length - '{"message":""}'.length) });
+  const ofLength = (length: number): string =>
+    JSON.stringify({ message: 'x'.repeat(length - '{"message":""}'.length) });
   expect(parseRendererTelemetryError(ofLength(65_536))).not.toBeNull();
   for (const text of [ofLength(65_537), '{"message":"a","user":{}}', '[]', '{', 5]) {
     expect(parseRendererTelemetryError(text)).toBeNull();

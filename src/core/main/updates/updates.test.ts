@@ -22,12 +22,16 @@ interface Published {
 
 async function updating({ description, serve, feed }: Published = {}, changed: Partial<UpdatePorts> = {}) {
   const service = await startLocalService((asked, response) => {
-    if (asked === '/latest.json') return response.end(JSON.stringify({ version: '1.10.0', files: [FILE], ...description }));
+    if (asked === '/latest.json')
+      return response.end(JSON.stringify({ version: '1.10.0', files: [FILE], ...description }));
     return serve && asked === '/Vorn.deb' ? serve(response) : response.end(INSTALLER);
   });
   const folder = temporaryFolder();
   const downloads = path.join(folder, 'updates');
-  writeFileSync(path.join(folder, 'update-feed.json'), JSON.stringify({ url: feed ?? `${service.origin}/latest.json` }));
+  writeFileSync(
+    path.join(folder, 'update-feed.json'),
+    JSON.stringify({ url: feed ?? `${service.origin}/latest.json` }),
+  );
   const ports = { quit: vi.fn(), handOver: vi.fn(async () => {}) };
   const updates = new UpdateCoordinator({
     load: async () => pickAutoUpdater({ resourcesDirectory: folder, downloads, version: '1.9.0' }),

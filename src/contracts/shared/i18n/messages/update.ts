@@ -3,7 +3,10 @@ import type { Messages } from '../catalogue.ts';
 export const update = {
   unavailable: { en: 'Updates are unavailable in this build', ru: 'В этой сборке обновления недоступны' },
   upToDate: { en: 'This is the latest version', ru: 'Установлена последняя версия' },
-  available: { en: 'Version {{version}} is available and is being downloaded', ru: 'Доступна версия {{version}}, она загружается' },
+  available: {
+    en: 'Version {{version}} is available and is being downloaded',
+    ru: 'Доступна версия {{version}}, она загружается',
+  },
   availableManual: { en: 'Version {{version}} is available', ru: 'Доступна версия {{version}}' },
   manualHint: {
     en: 'This build can’t update itself. Download the installer and run it.',

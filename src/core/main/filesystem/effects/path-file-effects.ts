@@ -20,7 +20,14 @@ import { type OpenedFile, openAuthorizedReadFile } from '../reads/authorized-ope
 import { isSameObject } from '../reads/file-status.ts';
 import type { Authorize } from '../reads/read-control.ts';
 import { undecodedEntry } from '../undecoded-names.ts';
-import { type PathFileActor, assertPathFileCurrent, authorizeEntryFor, authorizeFor, beforePluginFileWrite, controlOf } from './actor.ts';
+import {
+  type PathFileActor,
+  assertPathFileCurrent,
+  authorizeEntryFor,
+  authorizeFor,
+  beforePluginFileWrite,
+  controlOf,
+} from './actor.ts';
 import { conditionedTextPublication, readFileTextSnapshot } from './revisions.ts';
 
 export interface PathFileEffectPorts {

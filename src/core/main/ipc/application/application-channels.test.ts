@@ -51,6 +51,7 @@ test.each([
 
 test('only an end-to-end run moves the home, and only to a folder that is there', () => {
   const home = temporaryFolder();
-  const select = (directory: string, VORN_E2E = '1') => selectE2EHomeDirectory([`--vorn-home=${directory}`], { VORN_E2E });
+  const select = (directory: string, VORN_E2E = '1') =>
+    selectE2EHomeDirectory([`--vorn-home=${directory}`], { VORN_E2E });
   expect([select(home), select(home, 'true'), select('.'), select(`${home}/missing`)]).toEqual([home, '', '', '']);
 });

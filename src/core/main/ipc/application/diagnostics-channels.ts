@@ -65,7 +65,15 @@ export function registerDiagnosticsIpc(channels: ChannelRegistrar, ports: Diagno
       ),
     application() {
       const { name, version, engine, runtime } = shell.info;
-      return { name, version, commit: BUILD_FACTS.commit, engine, runtime, platform: process.platform, arch: process.arch };
+      return {
+        name,
+        version,
+        commit: BUILD_FACTS.commit,
+        engine,
+        runtime,
+        platform: process.platform,
+        arch: process.arch,
+      };
     },
     mainResources: resourceScopeDiagnosticsSnapshot,
     write: (path, text) => atomicWriteTextFile(path, text, { mode: 0o600 }),

@@ -10,7 +10,7 @@ export function isWholePng(bytes: Uint8Array): boolean {
   const png = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   if (!png.subarray(0, SIGNATURE.length).equals(SIGNATURE)) return false;
   let hasPixels = false;
-  for (let at = SIGNATURE.length; at + CHUNK_FRAME_BYTES <= png.length; ) {
+  for (let at = SIGNATURE.length; at + CHUNK_FRAME_BYTES <= png.length;) {
     const length = png.readUInt32BE(at);
     const end = at + CHUNK_FRAME_BYTES + length;
     if (end > png.length || crc32(png.subarray(at + 4, end - 4)) !== png.readUInt32BE(end - 4)) return false;

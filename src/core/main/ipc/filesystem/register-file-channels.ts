@@ -110,7 +110,8 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
   );
   channels.handle(
     fileChannels.writeBinary,
-    (call, path, base64, principal) => tellingPath(bulk.writeBinary(actorOf(call, principal), path, base64), dirname(path), path),
+    (call, path, base64, principal) =>
+      tellingPath(bulk.writeBinary(actorOf(call, principal), path, base64), dirname(path), path),
     owner,
   );
   channels.handle(

@@ -14,7 +14,10 @@ export interface HistoryChannelPorts {
 }
 
 /** Serves the windows' view of earlier versions. */
-export function registerHistoryChannels(channels: ChannelRegistrar, { store, access, roomOf }: HistoryChannelPorts): void {
+export function registerHistoryChannels(
+  channels: ChannelRegistrar,
+  { store, access, roomOf }: HistoryChannelPorts,
+): void {
   const restorations = new WeakMap<PageRoom, HistoryImageRestoration>();
   /** Previews hold for one life of a page, whose end waits for a restoration under way. */
   const restoring = <Answer>(
@@ -35,7 +38,9 @@ export function registerHistoryChannels(channels: ChannelRegistrar, { store, acc
   channels.handle(historyChannels.historyImagePreview, (call, path, id) =>
     restoring(call, (restoration, actor) => restoration.preview(actor, path, id)),
   );
-  channels.handle(historyChannels.historyImageRestore, (call, token) => restoring(call, (restoration, actor) => restoration.restore(actor, token)));
+  channels.handle(historyChannels.historyImageRestore, (call, token) =>
+    restoring(call, (restoration, actor) => restoration.restore(actor, token)),
+  );
   channels.handle(historyChannels.historyUsage, () => store.usage());
   channels.handle(historyChannels.historyClearAll, () => store.clear());
 }

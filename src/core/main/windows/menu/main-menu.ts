@@ -41,6 +41,9 @@ export function recentProjectsMenu(
   homeDirectory: string,
   open: (folder: string) => void,
 ): readonly MenuItem[] {
-  const submenu = folders.map((folder) => ({ label: recentProjectLabel(folder, homeDirectory), click: () => open(folder) }));
+  const submenu = folders.map((folder) => ({
+    label: recentProjectLabel(folder, homeDirectory),
+    click: () => open(folder),
+  }));
   return submenu.length === 0 ? [] : [{ label: t('welcome.recent'), submenu }];
 }
