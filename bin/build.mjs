@@ -3,7 +3,8 @@
 //   *.worker.ts below src/core/renderer   dist/page/workers/NAME.js
 //   *.page.ts below src/shell             dist/shell/NAME.js
 import { build } from 'esbuild';
-import { cpSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { cpSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { publishJsDebug } from '../src/core/main/developer/debug/shipped-adapters.ts';
@@ -34,6 +35,24 @@ const common = {
   loader: { '.svg': 'text', '.woff2': 'file', '.woff': 'empty', '.ttf': 'empty' },
 };
 
+/** The commit that the sources are, or "dev" when they are none. */
+function sourceRevision() {
+  const git = (...parameters) => execFileSync('git', parameters, { cwd: root, encoding: 'utf8', stdio: 'pipe' }).trim();
+  try {
+    const isCommit =
+      existsSync(join(root, '.git')) && git('--no-optional-locks', 'status', '--porcelain', '-uno') === '';
+    return isCommit ? git('rev-parse', 'HEAD') : 'dev';
+  } catch {
+    return 'dev';
+  }
+}
+
+const buildFacts = {
+  commit: sourceRevision(),
+  packaged: process.env.VORN_BUILD_PACKAGED === '1',
+  analyticsKey: process.env.VORN_BUILD_ANALYTICS_KEY?.trim() ?? '',
+};
+
 /** Packages with binaries are loaded from where npm put them. */
 const withBinaries = ['@parcel/watcher', '@lydell/node-pty', 'esbuild'];
 
@@ -43,6 +62,7 @@ const host = {
   format: 'esm',
   splitting: true,
   external: withBinaries,
+  define: { VORN_BUILD: JSON.stringify(buildFacts) },
   // Its main file requires its parts in a way that no bundle can follow.
   alias: { 'jsonc-parser': 'jsonc-parser/lib/esm/main.js' },
   outdir: join(staging, 'host'),

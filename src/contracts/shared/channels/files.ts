@@ -11,7 +11,12 @@ import type {
   WatchUnavailable,
   WrittenFile,
 } from '../files/file-records.ts';
-import { MAX_TEXT_FILE_BYTES, MAX_WATCHED_DOCUMENTS, MAX_WATCHED_FOLDERS } from '../files/limits.ts';
+import {
+  MAX_BINARY_FILE_BYTES,
+  MAX_TEXT_FILE_BYTES,
+  MAX_WATCHED_DOCUMENTS,
+  MAX_WATCHED_FOLDERS,
+} from '../files/limits.ts';
 import { bulkRequest, event, oneWay, request } from './channel.ts';
 import { type Proved, flag, list, longText, oneOf, optional, record, text } from './checks.ts';
 import { contentRevision, filePath, fileResourceMutation, lineEnding, publishBefore } from './file-arguments.ts';
@@ -62,6 +67,12 @@ export const fileChannels = {
   readFileSnapshot: bulkRequest<(path: string) => FileSnapshot | null>('file:snapshot', [filePath]),
   /** A whole file as it is. Fails with code "EFBIG" over `MAX_BINARY_FILE_BYTES`. */
   readFileBytes: bulkRequest<(path: string) => Uint8Array>('file:read-bytes', [filePath]),
+  /** Replaces a whole file by the bytes of a base64 text. */
+  writeBinary: bulkRequest<(path: string, base64: LongText, principal?: PluginPrincipal) => void>('fs:write-binary', [
+    filePath,
+    longText(Math.ceil(MAX_BINARY_FILE_BYTES / 3) * 4),
+    principal,
+  ]),
   mutateFileResource: bulkRequest<(mutation: Proved<typeof resourceMutation>) => void>('file:mutate-resource', [
     resourceMutation,
   ]),

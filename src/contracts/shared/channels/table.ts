@@ -10,6 +10,7 @@ import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
+import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
 import { sessionChannels } from './session.ts';
@@ -18,6 +19,7 @@ import { secretsChannels, settingsChannels } from './settings.ts';
 import { terminalChannels } from './terminal.ts';
 import { terminalHistoryChannels } from './terminal-history.ts';
 import { themeChannels } from './themes.ts';
+import { updateChannels } from './updates.ts';
 import { webChannels } from './web.ts';
 import { workspaceChannels } from './workspace.ts';
 
@@ -37,6 +39,7 @@ export const channelFamilies = {
   lsp: lspChannels,
   managedRuntime: managedRuntimeChannels,
   packages: packageChannels,
+  reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
@@ -45,6 +48,8 @@ export const channelFamilies = {
   terminal: terminalChannels,
   terminalHistory: terminalHistoryChannels,
   themes: themeChannels,
+  tools: toolChannels,
+  updates: updateChannels,
   web: webChannels,
   workspace: workspaceChannels,
 };

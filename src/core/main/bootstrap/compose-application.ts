@@ -4,13 +4,14 @@ import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { acceleratorsEqual } from '#contracts/shared/settings/accelerators.ts';
 import type { KeyInput, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { menuActionFromCommandId } from '#core/shared/settings/commands.ts';
-import { registerApplicationChannels, registerAutomationChannels } from '../ipc/application/application-channels.ts';
+import { registerAppSurfaceIpc, registerAutomationIpc } from '../ipc/application/application-channels.ts';
 import { registerDiagnosticsIpc } from '../ipc/application/diagnostics-channels.ts';
 import { registerThemeChannels } from '../ipc/application/theme-channels.ts';
 import { registerWebChannels } from '../ipc/application/web-channels.ts';
+import { recentDirectoriesOf } from '../settings/recent-directories.ts';
 import { UserThemes } from '../themes/user-themes.ts';
 import { productShortcutAction } from '../windows/locked-keys.ts';
-import { buildMenuTemplate } from '../windows/menu/main-menu.ts';
+import { buildMenuTemplate, recentProjectsMenu } from '../windows/menu/main-menu.ts';
 import { dialogAppearance } from './compose-windows.ts';
 import type { HostFeature, HostServices } from './feature.ts';
 
@@ -38,7 +39,7 @@ export function sendMenuAction(window: ShellWindow | undefined | null, action: s
 /** What belongs to the application and not to one window's project: menu, themes, clipboard. */
 export function composeApplication(host: HostServices): ApplicationFeature {
   const { shell, settings, registry, channels } = host;
-  registerApplicationChannels(channels, shell);
+  const endSurface = registerAppSurfaceIpc(channels, host);
   registerWebChannels(channels);
   registerDiagnosticsIpc(channels, {
     diagnostics: host.diagnostics,
@@ -49,21 +50,25 @@ export function composeApplication(host: HostServices): ApplicationFeature {
     },
     resolvePluginPrincipal: host.plugins.resolvePluginPrincipal,
   });
-  if (host.automation) registerAutomationChannels(channels, () => shell.quit());
+  if (host.automation) registerAutomationIpc(channels, () => shell.quit());
   const endWatch = registerThemeChannels(channels, {
     themes: new UserThemes(path.join(host.userDataDirectory, 'themes')),
     shell,
     windowFor: (page) => registry.windowFor(page),
     pages: () => registry.list().map(({ page }) => page),
   });
+  const activeWindow = (): ShellWindow | undefined => shell.focusedWindow() ?? registry.list()[0];
+  const openProject = (folder: string): void => {
+    const window = activeWindow();
+    if (window) sendEvent(window.page, applicationChannels.onMenuOpenProject, folder);
+  };
   return {
     onSettingsChanged() {
       shell.setAppearance(dialogAppearance(settings));
-      shell.setMenu(
-        buildMenuTemplate(settings.get(), (action) =>
-          sendMenuAction(shell.focusedWindow() ?? registry.list()[0], action),
-        ),
-      );
+      shell.setMenu([
+        ...buildMenuTemplate(settings.get(), (action) => sendMenuAction(activeWindow(), action)),
+        ...recentProjectsMenu(recentDirectoriesOf(settings), host.homeDirectory, openProject),
+      ]);
     },
     lockedKey(window, input) {
       const action = productShortcutAction(shell.menu(), input, {
@@ -74,6 +79,11 @@ export function composeApplication(host: HostServices): ApplicationFeature {
       });
       if (action !== null) sendMenuAction(window, action);
     },
-    shutdown: { lifecycle: endWatch },
+    shutdown: {
+      lifecycle() {
+        endSurface();
+        return endWatch();
+      },
+    },
   };
 }

@@ -16,6 +16,7 @@ import { ApplicationInstances } from '../workspace/instances.ts';
 import { repositoryLookup } from '../workspace/store/repository-lookup.ts';
 import { stateKey } from '../workspace/store/state-directory.ts';
 import { WorkspaceStore } from '../workspace/store/workspace-store.ts';
+import { automationPath } from './automation-run.ts';
 import { applyPluginReadPaths, confirmAdoption, createWindowQuestions } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
 import { HostFeatures } from './host-features.ts';
@@ -44,6 +45,7 @@ export function composeServices(options: ServiceOptions): HostCore {
   const { shell, built, commandLine, environment, pluginStartup } = options;
   const userDataDirectory = shell.getPath('userData');
   const homeDirectory = shell.getPath('home');
+  const automation = isAutomationRun(commandLine, environment);
   useFileLeaseDirectory(path.join(userDataDirectory, 'leases'));
 
   const diagnostics = new DiagnosticsService({ homeDir: homeDirectory });
@@ -100,7 +102,9 @@ export function composeServices(options: ServiceOptions): HostCore {
     registry,
     channels,
     plugins,
-    machineSecretsFile: path.join(userDataDirectory, 'secrets.json'),
+    machineSecretsFile:
+      automationPath(automation, environment['VORN_E2E_MACHINE_SECRETS_FILE']) ??
+      path.join(userDataDirectory, 'secrets.json'),
     packageFolds: [],
     onChanged: () => features.onSettingsChanged(),
   });
@@ -111,7 +115,7 @@ export function composeServices(options: ServiceOptions): HostCore {
     worker,
     commandLine,
     environment,
-    automation: isAutomationRun(commandLine, environment),
+    automation,
     userDataDirectory,
     homeDirectory,
     pluginStartup,

@@ -25,6 +25,7 @@ export interface WindowCompositionPorts {
   readonly lifecycles: WindowLifecycles;
   readonly metrics: MainStartupMetrics;
   readonly automation: boolean;
+  readonly telemetryEnabled: () => boolean;
   readonly lockedKey: (window: ShellWindow, input: KeyInput) => void;
   readonly fileGiven: (path: string) => void;
   readonly onPageConsole: (level: ConsoleLevel, text: string) => void;
@@ -81,7 +82,7 @@ export function composeWindows(ports: WindowCompositionPorts): (folder: string |
         bridgeArguments: bridgeArguments({
           homeDir: shell.getPath('home'),
           platform: process.platform,
-          telemetryEnabled: settings.get().telemetry,
+          telemetryEnabled: ports.telemetryEnabled(),
           automation,
         }),
       },

@@ -138,7 +138,7 @@ export function composeWorkspace(host: HostServices, project: ProjectSteps): Hos
     path.join(host.userDataDirectory, 'history'),
     () => settings.get().localHistoryLimit,
   );
-  registerHistoryChannels(channels, { store: history, access });
+  registerHistoryChannels(channels, { store: history, access, roomOf: (page) => host.rooms.resourcesFor(page) });
   void history.sweep(Date.now(), settings.get().localHistoryRetentionDays);
   const fileRooms = registerFileChannels(channels, {
     access,

@@ -88,6 +88,8 @@ export interface HostFeature {
   readonly shutdown?: Partial<ShutdownOwners>;
   /** A quit begins with this, and may still be cancelled afterwards. */
   readonly flushHistory?: () => unknown;
+  /** The person chose to stay. */
+  readonly onQuitCancelled?: () => void;
   /** The very last call before the process ends. */
   readonly disposeHistory?: () => void;
   /** Settings changed, whoever did it. */

@@ -5,11 +5,13 @@ import { devRunChannels } from '#contracts/shared/channels/dev-run.ts';
 import { devTasksChannels } from '#contracts/shared/channels/dev-tasks.ts';
 import { devTestChannels } from '#contracts/shared/channels/dev-test.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
+import { toolChannels } from '#contracts/shared/channels/platform.ts';
 import { managedRuntimeChannels } from '#contracts/shared/channels/managed-runtime.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import { terminalHistoryChannels } from '#contracts/shared/channels/terminal-history.ts';
 import { registerPluginConfigChannels } from '../ipc/plugins/config-channels.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
+import { composeUpdates } from './compose-updates.ts';
 import { composeWorkspace } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
 import type { HostFeatures } from './host-features.ts';
@@ -21,6 +23,8 @@ import type { HostFeatures } from './host-features.ts';
  */
 export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.join(composeWorkspace(host, features.project));
+  features.join(composeUpdates(host));
+  features.lazy([toolChannels], async (host) => (await import('./compose-tools.ts')).composeTools(host));
   registerPluginConfigChannels(host.channels, host.plugins);
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
     (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),

@@ -107,6 +107,10 @@ export class HostFeatures {
     for (const follow of this.#all('onSettingsChanged')) this.#attempt('settings', follow);
   }
 
+  onQuitCancelled(): void {
+    for (const follow of this.#all('onQuitCancelled')) this.#attempt('quit', follow);
+  }
+
   /** One life of a page has ended: it was closed, lost or loaded anew. A second call finds nothing left. */
   releasePage(page: Page): Promise<void> {
     const { host, rooms } = this.#ports;

@@ -1,6 +1,8 @@
 import type { Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { ApplicationQuitCoordinator } from '../windows/quit-coordinator.ts';
+import { selectE2EHomeDirectory } from './automation-run.ts';
 import { type ApplicationFeature, composeApplication } from './compose-application.ts';
+import { composeReporting } from './compose-reporting.ts';
 import { composeServices, type HostCore } from './compose-services.ts';
 import { composeWindows } from './compose-windows.ts';
 import type { HostServices } from './feature.ts';
@@ -35,6 +37,8 @@ export interface HostOptions {
 
 export interface RunningHost extends Pick<HostServices, 'reportFailure'> {
   readonly createWindow: (folder: string | null) => ShellWindow;
+  /** Reports a failure that nobody handled, where the person allowed that. Settles when the report has left. */
+  readonly captureError: (error: unknown) => Promise<void>;
 }
 
 /** Leads the close of each window, and the quit, through the features. */
@@ -44,7 +48,10 @@ function coordinateEnds({ host, features, channels }: HostCore): WindowLifecycle
     shell,
     releasePage: (page) => features.releasePage(page),
     reportFailure: host.reportFailure,
-    onQuitCancelled: () => quit.onQuitCancelled(),
+    onQuitCancelled() {
+      quit.onQuitCancelled();
+      features.onQuitCancelled();
+    },
   });
   lifecycles.registerChannels(channels);
   features.join({ shutdown: { windowReleases: () => lifecycles.settleReleases() } });
@@ -79,6 +86,8 @@ export function registerIpcHandlers({ host, features, channels }: HostCore, prod
 export async function startHost(options: HostOptions): Promise<RunningHost> {
   const { shell, commandLine, metrics, product = {} } = options;
   registerSandboxSchemes(shell);
+  const home = selectE2EHomeDirectory(commandLine, options.environment);
+  if (home !== '') shell.setPath('home', home);
   const pluginStartup = initializePluginStartup(isolatedHomeEnvironment, commandLine, product.pluginHost);
   prepareUserData(shell.getPath('home'), shell.getPath('userData'));
 
@@ -86,19 +95,21 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   const { host, features } = core;
   const startupFolder = host.settings.activeWorkspace;
   const lifecycles = coordinateEnds(core);
+  const { telemetry, decided } = features.join(composeReporting(host));
   const application = registerIpcHandlers(core, product);
   const createWindow = composeWindows({
     ...host,
     lifecycles,
     metrics,
+    telemetryEnabled: () => telemetry.sending,
     lockedKey: application.lockedKey,
     onPageConsole: (level, text) => host.diagnostics.recordPageConsole(level, text),
     fileGiven: (given) => host.access.grant(given, undefined, 'read'),
   });
   application.onSettingsChanged();
-  await shell.ready();
+  await Promise.all([shell.ready(), decided]);
   createWindow(startupFolder);
   features.onStarted();
   void host.person.loginShellAsked();
-  return { reportFailure: host.reportFailure, createWindow };
+  return { reportFailure: host.reportFailure, createWindow, captureError: (error) => telemetry.captureError(error) };
 }

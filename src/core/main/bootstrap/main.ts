@@ -3,6 +3,8 @@ import { fileURLToPath } from 'node:url';
 import { isAutomationRun } from '#contracts/shared/channels/bridge-arguments.ts';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { startShell } from '#shell/index.ts';
+import { BUILD_FACTS } from '../platform/build-facts.ts';
+import { automationPath } from './automation-run.ts';
 import { outliveOutputReaders } from './closed-output.ts';
 import { systemLanguage } from './compose-services.ts';
 import { fallBackToAccountHome, startRefusalOf } from './home-folder.ts';
@@ -12,20 +14,23 @@ import { MainStartupMetrics } from './startup-metrics.ts';
 /** The built host lies in `dist/host`, beside the page, the bridge and the shell's own scripts. */
 const built = fileURLToPath(new URL('..', import.meta.url));
 const application = path.dirname(built);
+const automation = isAutomationRun(process.argv, process.env);
+/** With these an automated run behaves as a packaged build. */
+const packagedResources = automationPath(automation, process.env['VORN_E2E_PACKAGED_RESOURCES']);
 
 outliveOutputReaders();
 const metrics = new MainStartupMetrics();
 const shell = startShell({
   name: 'Vorn',
   version: '0.1.0',
-  packaged: false,
+  packaged: BUILD_FACTS.packaged || packagedResources !== undefined,
   app: application,
-  resources: path.join(application, 'resources'),
+  resources: packagedResources ?? path.join(application, 'resources'),
   pageScripts: path.join(built, 'shell'),
   styleSheet: path.join(built, 'page/workbench.css'),
   icon: path.join(built, 'page/icon.svg'),
   browser: process.env['VORN_BROWSER'],
-  automation: isAutomationRun(process.argv, process.env),
+  automation,
   exit: (status) => process.exit(status),
 });
 
@@ -50,7 +55,8 @@ for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
       message: 'A failure in the background was handled by nobody',
       error,
     });
+    const reported = host.captureError(error);
     // Nobody could end an application without windows.
-    if (shell.windows().length === 0) process.exit(1);
+    if (shell.windows().length === 0) void reported.finally(() => process.exit(1));
   });
 }

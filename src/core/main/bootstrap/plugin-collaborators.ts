@@ -9,6 +9,7 @@ import { NO_TERMINAL_PLUGINS, type TerminalPluginCollaborators } from '../ipc/te
 import { NO_PLUGIN_PROCESSES, type PluginProcessPorts } from '../language-services/plugins/contract.ts';
 import { secretRefusal } from '../settings/secrets/secret-errors.ts';
 import type { PluginStorageRights } from '../settings/settings-channels.ts';
+import type { ApplicationReleaseGate } from '../updates/contract.ts';
 
 /** What the host's ports read of a plugin's admitted manifest. */
 export interface DeclaredPaths {
@@ -43,6 +44,8 @@ export interface PluginCollaborators
   agentTaskOperations(pluginId: string): readonly string[];
   /** Told before a plugin changes anything outside the application. */
   onDispatchedEffect(pluginId: string): void;
+  /** Asked before the application installs an update of itself. Null when no plugin could lose by it. */
+  applicationReleaseGate(): ApplicationReleaseGate | null;
 
   /** The leased package; throws when the lease is not held under this owner and installation. */
   resolveLeaseForSidecar(ownerId: string, installationId: string, lease: unknown, binding: unknown): unknown;
@@ -92,6 +95,7 @@ export const NO_PLUGINS: PluginCollaborators = {
   retainFilePermission: refusing(() => new Error('plugin_file_permission_revoked')),
   agentTaskOperations: () => [],
   onDispatchedEffect() {},
+  applicationReleaseGate: () => null,
   resolveLeaseForSidecar: refusing(leaseNotHeld),
   recordPackageUser: refusing(leaseNotHeld),
   markTunnelClosureUnknown() {},

@@ -1,5 +1,6 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { ThemeCatalogue } from '#core/shared/themes/catalogue.ts';
+import { initRendererTelemetry } from '../application/reporting/renderer-telemetry.ts';
 import { createPageAppearance } from '../settings/page-appearance.ts';
 import { SettingsService } from '../settings/settings-service.ts';
 import { followUserThemes } from '../settings/user-themes.ts';
@@ -14,6 +15,7 @@ import { StartupMetrics } from './startup-metrics.ts';
 export async function startRendererApplication(product = EMPTY_RENDERER_PRODUCT_OPTIONS): Promise<void> {
   try {
     const hostApi = claimHostApi();
+    void initRendererTelemetry(hostApi.telemetryEnabled, hostApi.homeDir, hostApi.telemetryCapture);
     const startupMetrics = new StartupMetrics();
     const appearance = createPageAppearance(document.documentElement);
     const themes = new ThemeCatalogue();

@@ -1,6 +1,16 @@
 import type { Messages } from '../catalogue.ts';
 
 export const dialogs = {
+  appReleasePluginHealthTitle: { en: 'Update Vorn?', ru: 'Обновить Vorn?' },
+  appReleasePluginHealthMessage: {
+    en: 'In version {{version}} some plugins can’t be rolled back',
+    ru: 'В версии {{version}} некоторые плагины нельзя будет откатить',
+  },
+  appReleasePluginHealthDetail: {
+    en: 'They were updated lately, and their earlier versions don’t run in the new Vorn. Updating keeps them as they are now.',
+    ru: 'Они недавно обновились, а их прежние версии не работают в новом Vorn. После обновления они останутся такими, как сейчас.',
+  },
+  appReleasePluginHealthConfirm: { en: 'Keep the plugins and update', ru: 'Оставить плагины и обновить' },
   cancel: { en: 'Cancel', ru: 'Отмена' },
   continue: { en: 'Continue', ru: 'Продолжить' },
   save: { en: 'Save', ru: 'Сохранить' },

@@ -57,6 +57,7 @@ export { terminal } from './terminal.ts';
 export { timeline } from './timeline.ts';
 export { themes } from './themes.ts';
 export { titlebar } from './titlebar.ts';
+export { update } from './update.ts';
 export { welcome } from './welcome.ts';
 export { workbenchViews } from './workbench-views.ts';
 export { workspaceDialogs } from './workspace-dialogs.ts';

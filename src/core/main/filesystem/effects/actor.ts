@@ -35,3 +35,21 @@ export function authorizeEntryFor(access: FileAccess, actor: PathFileActor): Aut
 export function controlOf(actor: PathFileActor): ReadControl {
   return { signal: actor.signal, assertCurrent: () => assertPathFileCurrent(actor) };
 }
+
+/** Tells once of a plugin's effect, as soon as its path is allowed and so before it reaches the disk. */
+export function beforePluginFileWrite(
+  actor: PathFileActor,
+  onDispatchedEffect: ((pluginId: string) => void) | undefined,
+  authorize: Authorize,
+): Authorize {
+  let isTold = false;
+  return (path) => {
+    const allowed = authorize(path);
+    if (actor.pluginId !== undefined && !isTold) {
+      isTold = true;
+      onDispatchedEffect?.(actor.pluginId);
+      assertPathFileCurrent(actor);
+    }
+    return allowed;
+  };
+}

@@ -1,3 +1,4 @@
+import { type LongText, textStrings } from '#contracts/shared/channels/long-text.ts';
 import { BASE64_PIECE_BYTES } from './bulk-limits.ts';
 
 const BASE64_PIECE_LENGTH = (BASE64_PIECE_BYTES / 3) * 4;
@@ -7,11 +8,18 @@ export function base64Length(bytes: number): number {
   return Math.ceil(bytes / 3) * 4;
 }
 
-/** The bytes of a long base64 text, piece by piece. */
-export function* base64Bytes(text: string): Generator<Uint8Array, void> {
-  for (let at = 0; at < text.length; at += BASE64_PIECE_LENGTH) {
-    yield Buffer.from(text.slice(at, at + BASE64_PIECE_LENGTH), 'base64');
+/** The bytes of a long base64 text, piece by piece. It may be broken into lines. */
+export function* base64Bytes(text: LongText): Generator<Uint8Array, void> {
+  let rest = '';
+  for (const part of textStrings(text)) {
+    for (let at = 0; at < part.length; at += BASE64_PIECE_LENGTH) {
+      const digits = rest + part.slice(at, at + BASE64_PIECE_LENGTH).replace(/[^\w+/=-]+/g, '');
+      const whole = digits.length - (digits.length % 4);
+      rest = digits.slice(whole);
+      yield Buffer.from(digits.slice(0, whole), 'base64');
+    }
   }
+  if (rest !== '') yield Buffer.from(rest, 'base64');
 }
 
 /** Writes a file's chunks as one base64 text, without ever holding the host for long. */

@@ -1,9 +1,11 @@
 import { opendir, stat } from 'node:fs/promises';
 import path from 'node:path';
 
+import type { LongText } from '#contracts/shared/channels/long-text.ts';
 import type { FileStatus } from '#contracts/shared/files/file-records.ts';
 import { MAX_BINARY_FILE_BYTES } from '#contracts/shared/files/limits.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { BulkText } from '#contracts/shared/shell/index.ts';
 
 import type { FileAccess } from '../access/file-access.ts';
 import { foundString, readDecodedFile } from '../codec/read-text.ts';
@@ -13,7 +15,7 @@ import { openAuthorizedReadFile } from '../reads/authorized-open.ts';
 import { readAuthorizedFileValue } from '../reads/authorized-read.ts';
 import { boundedReadChunks } from '../reads/bounded-read.ts';
 import { undecodedEntry } from '../undecoded-names.ts';
-import { type PathFileActor, assertPathFileCurrent, authorizeFor, controlOf } from './actor.ts';
+import { type PathFileActor, assertPathFileCurrent, authorizeFor, beforePluginFileWrite, controlOf } from './actor.ts';
 import { Base64Writer, base64Bytes, base64Length } from './base64.ts';
 import {
   MAX_BATCH_BYTES,
@@ -42,7 +44,7 @@ export interface BulkFileEffects {
   /** The files below a folder, without hidden ones and links; of the given endings, if any. */
   statDir(actor: PathFileActor, target: string, extensions?: readonly string[]): Promise<ListedFile[]>;
   readFiles(actor: PathFileActor, paths: readonly string[]): Promise<BatchRead[]>;
-  writeBinary(actor: PathFileActor, target: string, base64: string): Promise<void>;
+  writeBinary(actor: PathFileActor, target: string, base64: LongText): Promise<void>;
   readBinary(actor: PathFileActor, target: string): Promise<string>;
   readBytes(actor: PathFileActor, target: string): Promise<Uint8Array>;
 }
@@ -99,15 +101,16 @@ export function createBulkFileEffects(
 
     async writeBinary(actor, target, base64) {
       assertPathFileCurrent(actor);
-      if (typeof base64 !== 'string') throw new TypeError('base64 must be a string');
-      if (base64.length > base64Length(MAX_BINARY_FILE_BYTES)) throw binaryTooLarge();
-      const authorize = authorizeFor(access, actor, 'write');
+      if (typeof base64 !== 'string' && !(base64 instanceof BulkText)) throw new TypeError('base64 must be a string');
+      const length = typeof base64 === 'string' ? base64.length : base64.byteLength;
+      if (length > base64Length(MAX_BINARY_FILE_BYTES)) throw binaryTooLarge();
+      const authorize = beforePluginFileWrite(actor, onDispatchedEffect, authorizeFor(access, actor, 'write'));
       authorize(target);
-      if (actor.pluginId !== undefined) onDispatchedEffect(actor.pluginId);
       await atomicWriteTextFile(target, base64Bytes(base64), {
         authorize,
         beforePublish: () => assertPathFileCurrent(actor),
       });
+      assertPathFileCurrent(actor);
     },
 
     async readBinary(actor, target) {

@@ -112,6 +112,13 @@ it('answers null for a missing file or a folder where a text may be missing', as
   await expect(effects.readText(window, at('missing'))).rejects.toMatchObject({ code: 'ENOENT' });
 });
 
+it('guesses the encoding only of a text that must be there', async () => {
+  writeFileSync(at('wide'), '\ufeffhi', 'utf16le');
+  expect(await effects.readText(window, at('wide'))).toBe('hi');
+  expect(await effects.readTextIfExists(window, at('wide'))).toBe('\ufffd\ufffdh\0i\0');
+  await expect(effects.readText(window, folder)).rejects.toMatchObject({ code: 'EISDIR' });
+});
+
 describe('a conditioned change of a file', () => {
   type Case = [string, Partial<FileResourceMutation<FileEncoding>> & { expected?: string; target?: string }, string];
 

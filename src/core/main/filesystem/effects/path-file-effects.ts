@@ -3,22 +3,31 @@ import { chmod, lstat, mkdir, open, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
+import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { DirectoryEntry, WrittenFile } from '#contracts/shared/files/file-records.ts';
 import { MAX_TEXT_FILE_BYTES } from '#contracts/shared/files/limits.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 
 import { isSameFsPath } from '../../platform/paths/comparable-path.ts';
 import type { FileAccess } from '../access/file-access.ts';
-import { type FoundText, foundString } from '../codec/read-text.ts';
+import { type FoundText, foundString, readDecodedFile } from '../codec/read-text.ts';
 import { type TextWriteOptions, writeTextFile } from '../codec/write-text.ts';
 import { PRIVATE_DIRECTORY_MODE } from '../durable/limits.ts';
 import { changedFileError, errorCode, fileError, isNotFound } from '../file-errors.ts';
 import { readDirectoryEntries } from '../listing/directory-entries.ts';
 import { type DirectoryPage, readDirectoryEntriesPage } from '../listing/directory-page.ts';
+import { type OpenedFile, openAuthorizedReadFile } from '../reads/authorized-open.ts';
 import { isSameObject } from '../reads/file-status.ts';
 import type { Authorize } from '../reads/read-control.ts';
 import { undecodedEntry } from '../undecoded-names.ts';
-import { type PathFileActor, assertPathFileCurrent, authorizeEntryFor, authorizeFor, controlOf } from './actor.ts';
+import {
+  type PathFileActor,
+  assertPathFileCurrent,
+  authorizeEntryFor,
+  authorizeFor,
+  beforePluginFileWrite,
+  controlOf,
+} from './actor.ts';
 import { conditionedTextPublication, readFileTextSnapshot } from './revisions.ts';
 
 export interface PathFileEffectPorts {
@@ -64,15 +73,20 @@ class PathFileEffects {
     return readFileTextSnapshot(target, authorizeFor(this.#ports.access, actor, 'read'), controlOf(actor));
   }
 
+  /** The text in the encoding that it seems to have. Fails where there is no file, with "EISDIR" for a folder. */
   async readText(actor: PathFileActor, target: string): Promise<string> {
-    const text = await this.readTextIfExists(actor, target);
-    if (text === null) throw fileError('ENOENT', `There is no file at ${target}`);
+    const authorize = authorizeFor(this.#ports.access, actor, 'read');
+    const found = await readOpenedPathText(actor, await openAuthorizedReadFile(target, authorize));
+    const text = await foundString(found, controlOf(actor));
+    authorize(target);
     return text;
   }
 
+  /** The text as UTF-8, or null where there is no file. */
   async readTextIfExists(actor: PathFileActor, target: string): Promise<string | null> {
-    const found = await this.readTextSnapshot(actor, target);
-    return found === null ? null : foundString(found, controlOf(actor));
+    const control = controlOf(actor);
+    const found = await readFileTextSnapshot(target, authorizeFor(this.#ports.access, actor, 'read'), control, 'utf8');
+    return found === null ? null : foundString(found, control);
   }
 
   async writeText(
@@ -170,18 +184,22 @@ class PathFileEffects {
     return listing;
   }
 
-  /** Tells of a plugin's effect as soon as its path is allowed, and so before it reaches the disk. */
   #announced(actor: PathFileActor, authorize: Authorize): Authorize {
-    const { onDispatchedEffect } = this.#ports;
-    return (path) => {
-      const allowed = authorize(path);
-      if (actor.pluginId !== undefined) {
-        onDispatchedEffect?.(actor.pluginId);
-        assertPathFileCurrent(actor);
-      }
-      return allowed;
-    };
+    return beforePluginFileWrite(actor, this.#ports.onDispatchedEffect, authorize);
   }
+}
+
+/** Reads the whole text of an opened file, and closes it whatever happens. */
+export async function readOpenedPathText(
+  actor: PathFileActor,
+  opened: OpenedFile<unknown>,
+  encoding?: FileEncoding,
+): Promise<FoundText> {
+  await using handle = opened.handle;
+  assertPathFileCurrent(actor);
+  const found = await readDecodedFile(handle, MAX_TEXT_FILE_BYTES, controlOf(actor), encoding);
+  assertPathFileCurrent(actor);
+  return found;
 }
 
 export type { PathFileEffects };

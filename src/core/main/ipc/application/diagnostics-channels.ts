@@ -6,6 +6,7 @@ import type { Page, Shell, ShellWindow } from '#contracts/shared/shell/index.ts'
 import { resourceScopeDiagnosticsSnapshot } from '#core/shared/lifecycle/resource-scope-snapshot.ts';
 import type { DiagnosticsService } from '../../diagnostics/diagnostics-service.ts';
 import { createPluginRateLimit, PluginDiagnosticsRegistry } from '../../diagnostics/plugin-diagnostics.ts';
+import { BUILD_FACTS } from '../../platform/build-facts.ts';
 import { SupportBundleExporter } from '../../diagnostics/support-bundle.ts';
 import { atomicWriteTextFile } from '../../filesystem/durable/atomic-write.ts';
 
@@ -64,7 +65,15 @@ export function registerDiagnosticsIpc(channels: ChannelRegistrar, ports: Diagno
       ),
     application() {
       const { name, version, engine, runtime } = shell.info;
-      return { name, version, commit: 'dev', engine, runtime, platform: process.platform, arch: process.arch };
+      return {
+        name,
+        version,
+        commit: BUILD_FACTS.commit,
+        engine,
+        runtime,
+        platform: process.platform,
+        arch: process.arch,
+      };
     },
     mainResources: resourceScopeDiagnosticsSnapshot,
     write: (path, text) => atomicWriteTextFile(path, text, { mode: 0o600 }),

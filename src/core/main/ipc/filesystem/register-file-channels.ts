@@ -109,6 +109,12 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
     owner,
   );
   channels.handle(
+    fileChannels.writeBinary,
+    (call, path, base64, principal) =>
+      tellingPath(bulk.writeBinary(actorOf(call, principal), path, base64), dirname(path), path),
+    owner,
+  );
+  channels.handle(
     fileChannels.mutateFileResource,
     (call, mutation) => {
       const { path, newPath } = mutation;

@@ -1,17 +1,7 @@
+import type { ToolStatus } from '#contracts/shared/channels/platform.ts';
 import { systemClock, type Clock } from '#core/shared/lifecycle/clock.ts';
 import { TOOL_CACHE_MS } from './limits.ts';
 import { installRecipeFor, managersUsedOn, toolById } from './tool-table.ts';
-
-export interface ToolStatus {
-  readonly id: string;
-  readonly name: string;
-  readonly installed: boolean;
-  /** Where the program was found, or empty. */
-  readonly path: string;
-  /** How to install it here; empty when it is installed, or when nothing here can. */
-  readonly command: string;
-  readonly docs: string;
-}
 
 export interface ToolServicePorts {
   /** Finds a program on the search path of the user's tools, or answers null. */

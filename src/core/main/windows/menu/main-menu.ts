@@ -10,6 +10,7 @@ import {
   type MenuAction,
 } from '#core/shared/settings/commands.ts';
 import { keybindingFor } from '#core/shared/settings/keybindings.ts';
+import { recentProjectLabel } from './recent-project-label.ts';
 
 /**
  * The application menu: every command under its heading, with the keys that a person gave it. The page
@@ -32,4 +33,17 @@ export function buildMenuTemplate(
       };
     }),
   }));
+}
+
+/** The heading with the folders opened last; none while there are none. */
+export function recentProjectsMenu(
+  folders: readonly string[],
+  homeDirectory: string,
+  open: (folder: string) => void,
+): readonly MenuItem[] {
+  const submenu = folders.map((folder) => ({
+    label: recentProjectLabel(folder, homeDirectory),
+    click: () => open(folder),
+  }));
+  return submenu.length === 0 ? [] : [{ label: t('welcome.recent'), submenu }];
 }

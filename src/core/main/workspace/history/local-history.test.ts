@@ -1,4 +1,14 @@
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
@@ -131,7 +141,7 @@ test('an image is read as it was written, and nothing else is', () => {
   for (const each of [...damaged, text.replace('AP8=', 'AP9=')]) expect(decodeLocalHistoryImage(each)).toBeNull();
 });
 
-test('a checkpoint is restored over what was previewed, and over nothing else', async () => {
+function restoring() {
   const folder = temporaryFolder();
   const file = path.join(folder, 'a.bin');
   const access = new FileAccess({ userData: path.join(folder, 'data'), tempDir: path.join(folder, 'temp') });
@@ -139,6 +149,11 @@ test('a checkpoint is restored over what was previewed, and over nothing else', 
   const store = new LocalHistoryStore(path.join(folder, 'history'), () => 9);
   const restoration = new HistoryImageRestoration(store, access);
   const actor: PathFileActor = { signal: new AbortController().signal, assertCurrent: vi.fn() };
+  return { file, store, restoration, actor };
+}
+
+test('a checkpoint is restored over what was previewed, and over nothing else', async () => {
+  const { file, store, restoration, actor } = restoring();
   const old = await store.pushImage(file, { kind: 'bytes', executable: false, bytes: Buffer.from('old') });
   const none = await store.pushImage(file, { kind: 'absent' });
 
@@ -157,4 +172,31 @@ test('a checkpoint is restored over what was previewed, and over nothing else', 
   expect(existsSync(file)).toBe(false);
   const kept = await Promise.all((await store.list(file)).map(({ id }) => store.read(file, id)));
   expect(kept).toContain('newer');
+});
+
+test.skipIf(process.platform === 'win32').each([
+  [0o755, true, 0o755],
+  [0o644, true, 0o744],
+  [0o775, false, 0o664],
+  [null, true, 0o700],
+  [null, false, 0o600],
+])('the mode %s restored as executable: %s becomes %s', async (before, executable, after) => {
+  const { file, store, restoration, actor } = restoring();
+  if (before !== null) {
+    writeFileSync(file, 'new');
+    chmodSync(file, before);
+  }
+  const id = await store.pushImage(file, { kind: 'bytes', executable, bytes: Buffer.from('old') });
+  await restoration.restore(actor, (await restoration.preview(actor, file, id))!.token);
+  expect(statSync(file).mode & 0o777).toBe(after);
+});
+
+test('a link that took the place of the previewed file is not followed, though it leads to the same bytes', async () => {
+  const { file, store, restoration, actor } = restoring();
+  for (const name of [file, `${file}.other`]) writeFileSync(name, 'same');
+  const preview = await restoration.preview(actor, file, await store.pushImage(file, { kind: 'absent' }));
+  rmSync(file);
+  symlinkSync(`${file}.other`, file);
+  await expect(restoration.restore(actor, preview!.token)).rejects.toMatchObject({ code: 'ESTALE' });
+  expect(readFileSync(file, 'utf8')).toBe('same');
 });

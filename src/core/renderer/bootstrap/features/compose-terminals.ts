@@ -30,7 +30,7 @@ export function composeTerminals({ hostApi, settings, tabs, status, runBackgroun
     const fill = (event: Event): void => terminalAssistants.fill((event as CustomEvent<TerminalAssistants>).detail);
     window.addEventListener(SCRIPTED_ASSISTANTS_EVENT, fill, { signal });
   }
-  const screenReader = new ScreenReaderPresence(() => hostApi.hasScreenReader());
+  const screenReader = new ScreenReaderPresence(() => hostApi.hasScreenReader(), hostApi.onScreenReaderChanged);
   const terminals = new TerminalTabs({
     groups: tabs.groups,
     sessions: tabs.sessions,

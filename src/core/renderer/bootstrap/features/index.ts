@@ -4,11 +4,13 @@ import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
 import { composeNavigation } from './compose-navigation.ts';
 import { composePreview } from './compose-preview.ts';
+import { composeRecentProjects } from './compose-recent-projects.ts';
 import { composeProtectedConfig } from './compose-protected-config.ts';
 import { composeRunning } from './compose-running.ts';
 import { composeRuns } from './compose-runs.ts';
 import { composeSymbols } from './compose-symbols.ts';
 import { composeTerminals } from './compose-terminals.ts';
+import { composeUpdates } from './compose-updates.ts';
 import type { WorkbenchServices } from './contract.ts';
 
 /**
@@ -28,6 +30,8 @@ export function joinFeatures(services: WorkbenchServices): void {
   join(composePreview(services));
   join(composeProtectedConfig(services));
   join(composeRunning(services));
+  join(composeRecentProjects(services));
+  join(composeUpdates(services));
 
   for (const compose of product.features ?? []) join(compose(services));
 }

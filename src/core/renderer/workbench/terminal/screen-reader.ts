@@ -8,9 +8,12 @@ export class ScreenReaderPresence {
   readonly #ask: () => Promise<boolean>;
   readonly #listeners = new Set<Listener>();
   readonly #look = (): void => void this.#publish();
+  readonly #onChange: ((listener: Listener) => () => void) | undefined;
+  #stopFollowing: (() => void) | undefined;
   #isActive = false;
 
-  constructor(ask: () => Promise<boolean>) {
+  constructor(ask: () => Promise<boolean>, onChange?: (listener: Listener) => () => void) {
+    this.#onChange = onChange;
     this.#ask = ask;
   }
 
@@ -18,18 +21,24 @@ export class ScreenReaderPresence {
   observe(listener: Listener): () => void {
     if (this.#listeners.size === 0) {
       window.addEventListener('focus', this.#look);
+      this.#stopFollowing = this.#onChange?.((isActive) => this.#take(isActive));
       this.#look();
     }
     this.#listeners.add(listener);
     listener(this.#isActive);
     return () => {
       this.#listeners.delete(listener);
-      if (this.#listeners.size === 0) window.removeEventListener('focus', this.#look);
+      if (this.#listeners.size > 0) return;
+      window.removeEventListener('focus', this.#look);
+      this.#stopFollowing?.();
     };
   }
 
   async #publish(): Promise<void> {
-    const isActive = await this.#ask().catch(() => this.#isActive);
+    this.#take(await this.#ask().catch(() => this.#isActive));
+  }
+
+  #take(isActive: boolean): void {
     if (isActive === this.#isActive) return;
     this.#isActive = isActive;
     for (const listener of this.#listeners) listener(isActive);

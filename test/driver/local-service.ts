@@ -1,0 +1,34 @@
+import { once } from 'node:events';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { onTestFinished } from 'vitest';
+
+export interface LocalService {
+  /** Without a final slash. */
+  readonly origin: string;
+  readonly requests: readonly { readonly path: string; readonly body: string }[];
+  readonly connections: () => number;
+}
+
+/** A web service on loopback that remembers what it was sent. It ends with the test. */
+export async function startLocalService(
+  answer: (path: string, response: ServerResponse) => unknown = (_path, response) => response.end('{}'),
+): Promise<LocalService> {
+  const requests: { path: string; body: string }[] = [];
+  let connections = 0;
+  const server = createServer((request, response) => {
+    const path = request.url ?? '';
+    text(request)
+      .then((body) => {
+        requests.push({ path, body });
+        return answer(path, response);
+      })
+      .catch(() => response.destroy());
+  });
+  server.on('connection', () => (connections += 1));
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => server.close().closeAllConnections());
+  const { port } = server.address() as AddressInfo;
+  return { origin: `http://127.0.0.1:${port}`, requests, connections: () => connections };
+}
