@@ -88,7 +88,8 @@ const editorTheme = EditorView.theme({
   },
   '.cm-lsp-highlight-write': {
     borderRadius: '2px',
-    backgroundColor: 'color-mix(in srgb, var(--accent) 28%, transparent)',
+    // A frame, since a tint that tells it from a read would take the contrast from coloured text.
+    boxShadow: 'inset 0 0 0 1px color-mix(in srgb, var(--accent) 70%, transparent)',
   },
   '.cm-lsp-hyperlink': { color: 'var(--accent-text)', textDecoration: 'underline', cursor: 'pointer' },
 });
