@@ -9,6 +9,8 @@ import { root, runScript, runtime, setUp } from './setup.mjs';
 
 const tools = join(root, 'node_modules/.bin');
 const environment = { ...process.env, PATH: [tools, process.env.PATH].join(delimiter) };
+// An application that sees it drops the front of its search path as npm's own, and with it what a test put there.
+delete environment.npm_lifecycle_event;
 const folders = process.argv.slice(2).map((folder) => relative(root, resolvePath(process.env.INIT_CWD ?? '', folder)));
 /** An application with its browser and display keeps about two processors busy. */
 const applicationsAtOnce = Math.max(1, Math.floor(availableParallelism() / 2));

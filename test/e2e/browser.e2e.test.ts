@@ -43,11 +43,12 @@ test('when the browser’s network process dies, saving goes on and nothing is l
   expect(await page.evaluate('globalThis.isSameDocument')).toBe(true);
 });
 
-test('a program in the terminal gets the keys with which a browser reloads', async () => {
+test('a program in the terminal gets the keys with which a browser reloads, unless a command has them', async () => {
   const folder = makeProject();
   await using application = await startApplication({ folder });
-  await runInTerminal(application, 'stty raw; READY; head -c 7 > keys');
-  await application.person.press('ctrl+r', 'F5', 'ctrl+slash');
+  await runInTerminal(application, 'stty raw; READY; head -c 2 > keys');
+  // Not F5, which starts debugging.
+  await application.person.press('ctrl+r', 'ctrl+slash');
   const keys = join(folder, 'keys');
-  await expect.poll(() => existsSync(keys) && readFileSync(keys, 'utf8')).toBe('\u0012\u001B[15~\u001F');
+  await expect.poll(() => existsSync(keys) && readFileSync(keys, 'utf8')).toBe('\u0012\u001F');
 });

@@ -24,7 +24,7 @@ test(
       error: 'Debug workspace root is not open',
     });
     await expect(api.debugStart(launch, options)).rejects.toThrow('Debug start admission is missing or already used');
-    await expect(debug.start({ _vornTestToken: 'token' })).rejects.toThrow('Test debug token unavailable');
+    await expect(debug.start({ _vornTestToken: 'token' })).rejects.toThrow('Test debug runner or token unavailable');
     await expect(debug.start({ type: 'scripted', envFile: '/etc/passwd' })).rejects.toThrow('workspace-relative');
     await expect(api.debugSetTemporaryBreakpoints('task', debug.at('sub/a.x'), [])).rejects.toThrow(
       'Debug task authority is unavailable',

@@ -99,7 +99,8 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     });
     const { api, at } = debug;
     await api.debugSetBreakpoints(at('child.js'), [{ line: 2 }]);
-    const id = await debug.start({ type: 'node', program: at('parent.js') });
+    // On our own Node: with Node 20 on a busy machine a worker's first lines run before their breakpoints are set.
+    const id = await debug.start({ type: 'node', program: at('parent.js'), runtimeExecutable: process.execPath });
     expect(await debug.stop()).toMatchObject({ filePath: at('child.js'), values: { role: "'child'" } });
     await api.debugSetBreakpoints(at('worker.js'), [{ line: 2 }]);
     await api.debugContinue(id);

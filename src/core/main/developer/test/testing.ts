@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { expect, onTestFinished, vi } from 'vitest';
 import { TEST_TOKEN_FIELD } from '#contracts/shared/debug/records.ts';
 import type { EnvironmentLanguage } from '#contracts/shared/developer/environment.ts';
@@ -50,6 +50,9 @@ export function testsOf(nodes: readonly TestResultNode[], above = ''): Record<st
 
 /** The whole host with a window on a project of these files, driven as the window drives it. */
 export async function startTestingHost(files: Readonly<Record<string, string>>) {
+  // The runners need a newer Node than the machine may have: here the person's Node is ours, also under "npm test".
+  vi.stubEnv('npm_lifecycle_event', undefined);
+  vi.stubEnv('PATH', [dirname(process.execPath), process.env['PATH']].join(delimiter));
   const started = await startDebugHost(files);
   const { api, folder, host } = started;
   const reports = temporaryFolder();

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -187,8 +187,9 @@ test('a fresh clone is asked about, and only under the same name', async () => {
   await mkdir(old, { recursive: true });
   const store = newStore();
   await store.saveSession(session(old, tab('mine')), 'one');
+  // While the folder is held open, no new one can get its number.
+  await using _held = await open(old);
   await rm(old, { recursive: true });
-  await mkdir(path.join(directory, 'filler'));
   for (const name of ['other', 'app']) {
     const clone = path.join(directory, 'b', name);
     await mkdir(clone, { recursive: true });

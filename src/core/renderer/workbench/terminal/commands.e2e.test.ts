@@ -123,14 +123,14 @@ describe.each(SHELLS)('in %s', (shell) => {
   });
 });
 
-it('opens printed paths at their line, by the folder in which their command ran', async () => {
+it.each(SHELLS)('opens paths printed in %s at their line, by the folder of their command', async (shell) => {
   const deep = `${'long-folder-name/'.repeat(9)}script.py`;
   const folder = makeFolder({
     'main.c': 'the wrong file\n',
     'sub/main.c': 'int main() {\n  int a = 1;\n  return missing;\n}\n',
     [`sub/${deep}`]: 'a = 1\nraise SystemError\n',
   });
-  await using terminal = await openShell('bash', { folder });
+  await using terminal = await openShell(shell, { folder });
   const { page, run } = terminal;
   await run('cd sub');
   await run(`${program('gcc')} main.c`);
@@ -139,7 +139,7 @@ it('opens printed paths at their line, by the folder in which their command ran'
   const activeLine = page.locator('.cm-activeLine:visible');
   await terminal.followLink('main.c:3:10');
   await expect.poll(() => activeLine.textContent(), patience).toBe('  return missing;');
-  await page.getByRole('tab', { name: 'bash' }).click();
+  await page.getByRole('tab', { name: shell }).click();
   await terminal.followLink('py", line 2');
   await expect.poll(() => activeLine.textContent(), patience).toBe('raise SystemError');
 });
