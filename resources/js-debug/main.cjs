@@ -10,11 +10,18 @@ function end() {
   const folder = process.env.TMPDIR ?? '';
   try {
     if (basename(folder).startsWith('vorn-js-debug-profile-')) rmSync(folder, { recursive: true, force: true });
-    if (process.platform !== 'win32') process.kill(-process.pid, 'SIGKILL');
   } finally {
+    if (process.platform !== 'win32') process.kill(-process.pid, 'SIGKILL');
     process.exit(1);
   }
 }
+
+// js-debug may write to a connection that has just closed, after it has taken its own handler away. To die of that
+// would leave its programs running. Other errors that it doesn't handle still end it.
+process.on('uncaughtException', (error) => {
+  const isLostConnection = ['EPIPE', 'ECONNRESET'].includes(error?.code);
+  if (!isLostConnection && process.listenerCount('uncaughtException') === 1) throw error;
+});
 
 // Nobody reads the output any more by then.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});

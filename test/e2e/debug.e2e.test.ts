@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApplication, type Application } from '../driver/application.ts';
-import { Editing } from '../driver/editing.ts';
+import { startApplication } from '../driver/application.ts';
+import { debugging } from '../driver/debugging.ts';
 import { makeProject } from '../driver/fixture.ts';
 import { parentOf } from '../driver/processes.ts';
 import { lacks, program } from '../program.ts';
@@ -17,33 +17,6 @@ const TIDES = `function heightAt(hour: number) {
 const level = heightAt(3);
 process.stdout.write('level ' + level + '\\n');
 `;
-
-/** What a person does and sees while debugging. */
-function debugging(application: Application) {
-  const { page } = application;
-  const editing = new Editing(application);
-  const panel = page.locator('.debug-panel.compact');
-  const output = page.getByRole('log', { name: 'Debug console' });
-  const line = (text: string) => editing.text.locator('.cm-line', { hasText: text });
-  return {
-    page,
-    editing,
-    panel,
-    output,
-    line,
-    async breakAt(text: string) {
-      await line(text).click();
-      await page.keyboard.press('F9');
-    },
-    stoppedAt: (text: string) => editing.text.locator('.cm-debug-line', { hasText: text }).waitFor(),
-    variable: (name: string) =>
-      panel.locator('.debug-variable').filter({ has: page.locator('.debug-name').getByText(name, { exact: true }) }),
-    async evaluate(expression: string) {
-      await page.getByRole('textbox', { name: 'Evaluate an expression' }).fill(expression);
-      await page.keyboard.press('Enter');
-    },
-  };
-}
 
 test.each([
   ['tides.js', TIDES.replace(': number', '')],
