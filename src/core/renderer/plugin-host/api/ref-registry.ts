@@ -95,6 +95,11 @@ export class PluginRefRegistry {
     return this.#records;
   }
 
+  /** The plugin holds something that would be lost if its idle worker were released. */
+  get hasLiveCapacityHandle(): boolean {
+    return [...this.#counts, ...this.#reserved].some(([kind, count]) => count > 0 && kind !== 'ActionContext');
+  }
+
   has(kind: PluginRefKind, handle: string): boolean {
     return this.#records.get(handle)?.kind === kind;
   }
