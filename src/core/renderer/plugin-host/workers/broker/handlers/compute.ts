@@ -8,6 +8,10 @@ function workersOf({ compute, pluginId }: PluginBrokerHost): PluginComputePort {
 
 /** The worker's port reaches the plugin in a message of its own. */
 export const compute: BrokerHandlers = {
-  'compute.start': async ({ host }, [name]) => void (await workersOf(host).start(name)),
-  'compute.stop': async ({ host }, [name]) => void (await workersOf(host).stop(name)),
+  async 'compute.start'({ host }, [name]) {
+    await workersOf(host).start(name);
+  },
+  async 'compute.stop'({ host }, [name]) {
+    await workersOf(host).stop(name);
+  },
 };
