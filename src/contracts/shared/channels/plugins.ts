@@ -70,7 +70,9 @@ export const pluginListingChannels = {
   pluginsList: request<() => readonly PluginPackageEntry[]>('plugins:list', []),
   /** The text of the catalogue, or null when there is none for this window. */
   pluginsHostActions: request<() => string | null>('plugins:host-actions', [], {
-    checkAnswer: (answer) => void (answer === null || parseTrustedHostActionCatalogue(answer)),
+    checkAnswer(answer) {
+      if (answer !== null) parseTrustedHostActionCatalogue(answer);
+    },
   }),
   /** Issues the principals, and revokes those of plugins that no longer run. With an id, progress events come. */
   pluginsRuntimeList: request<(requestId?: string) => readonly PluginRuntimeEntry[]>(
