@@ -17,10 +17,7 @@ export function registerPluginPermissionIpc(
   channels: ChannelRegistrar,
   { plugins, windowOf }: AdministrationPorts,
 ): void {
-  channels.handle(pluginManagerChannels.pluginsPermissions, async (_call, id) => {
-    await plugins.holdPackage(id);
-    return plugins.permissions.facts(id);
-  });
+  channels.handle(pluginManagerChannels.pluginsPermissions, (_call, id) => plugins.permissions.facts(id));
   channels.handle(pluginManagerChannels.pluginsPermissionDecide, async ({ page }, ...decision) => {
     const outcome = await plugins.permissions.decide(...decision, windowOf(page));
     if (outcome === 'saved' || outcome === 'unsaved') plugins.announceChange();
