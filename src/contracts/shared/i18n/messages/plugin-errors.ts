@@ -4,6 +4,7 @@ import { access } from './plugin-errors/access.ts';
 import { activation } from './plugin-errors/activation.ts';
 import { commands } from './plugin-errors/commands.ts';
 import { tiers } from './plugin-errors/tiers.ts';
+import { admission } from './plugin-errors/admission.ts';
 import { rows } from './plugin-errors/rows.ts';
 import { manifest } from './plugin-errors/manifest.ts';
 import { locales } from './plugin-errors/locales.ts';
@@ -27,6 +28,7 @@ export const pluginErrors = {
   ...activation,
   ...commands,
   ...tiers,
+  ...admission,
   ...rows,
   // What a plugin puts into the workbench
   ...locales,
