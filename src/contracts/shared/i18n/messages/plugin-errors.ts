@@ -1,10 +1,12 @@
 import type { Messages } from '../catalogue.ts';
 import { packageFiles } from './plugin-errors/package-files.ts';
 import { access } from './plugin-errors/access.ts';
+import { archives } from './plugin-errors/archives.ts';
 import { activation } from './plugin-errors/activation.ts';
 import { commands } from './plugin-errors/commands.ts';
 import { tiers } from './plugin-errors/tiers.ts';
 import { admission } from './plugin-errors/admission.ts';
+import { native } from './plugin-errors/native.ts';
 import { rows } from './plugin-errors/rows.ts';
 import { manifest } from './plugin-errors/manifest.ts';
 import { locales } from './plugin-errors/locales.ts';
@@ -24,12 +26,14 @@ export const pluginErrors = {
   // The manifest as a whole
   ...manifest,
   ...packageFiles,
+  ...archives,
   ...access,
   ...activation,
   ...commands,
   ...tiers,
   ...admission,
   ...rows,
+  ...native,
   // What a plugin puts into the workbench
   ...locales,
   ...views,
