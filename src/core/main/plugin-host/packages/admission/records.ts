@@ -1,4 +1,6 @@
 /** What attestation, admission and the reads of packages hand to each other and to the plugin manager. */
+import type { PluginAdmission, PluginPackageAttestationStatus } from '#contracts/plugin-api/packages/admission.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 
 /** Reads one file of a package. Null when the package has no such file. */
 export type PackageFileReader = (relative: string, maxBytes: number) => Buffer | null;

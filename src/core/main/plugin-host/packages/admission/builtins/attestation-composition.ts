@@ -1,3 +1,7 @@
+import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
+import { BuiltinPackageAttestation, type RefusalReporter } from './attestation.ts';
+import type { BuiltinSigning } from './inventory-source.ts';
+
 /** The product's attestation: a signed inventory is always required. */
 export function createPluginPackageAttestation(
   builtinDirectory: () => string,

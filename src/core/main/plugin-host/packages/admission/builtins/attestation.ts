@@ -1,4 +1,20 @@
 /** Whether the bytes of a builtin package are those that the signed inventory lists. */
+import { hash } from 'node:crypto';
+import { join } from 'node:path';
+import type { PackageInventoryEntry } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
+import { PLUGIN_MANIFEST_FILE } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import { MAX_PLUGIN_FILE_READ } from '#contracts/plugin-api/packages/limits.ts';
+import { safeRelPath } from '#contracts/plugin-api/packages/paths.ts';
+import { fileError } from '../../../../filesystem/file-errors.ts';
+import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
+import { endObservationTurn } from '../../../../platform/paths/observations.ts';
+import { PluginPackageCacheError } from '../cache/contract.ts';
+import { type ArtifactReproof, type PackageAttestation, type PackageFileReader, type PackageRefusal, UNATTESTED_PACKAGE, VERIFIED_PACKAGE } from '../records.ts';
+import { PluginPackageCodeRevokedError } from '../runtime/code-revocation.ts';
+import { PACKAGE_INVENTORY_FILE } from './deployment.ts';
+import { openedArtifactDigest } from './inventory-files.ts';
+import { BuiltinInventorySource, type BuiltinSigning } from './inventory-source.ts';
+import { UNLISTED_PACKAGE } from './refusals.ts';
 
 export type RefusalReporter = (refusal: PackageRefusal & { readonly pluginId: string }) => void;
 

@@ -1,4 +1,13 @@
 /** One package's rows of the builtin inventory, with the proofs that they still hold. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { PackageArtifactRecord } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
+import type { Steps } from '#core/shared/lifecycle/steps.ts';
+import { isThenable } from '#core/shared/lifecycle/thenable.ts';
+import { PluginPackageCacheError } from '../cache/contract.ts';
+import type { CapturedArtifact, CapturedPackage } from '../records.ts';
+import { inventoryRefused, PACKAGE_ABSENT_FROM_INVENTORY } from './inventory-files.ts';
+import type { VerifiedInventory } from './inventory-signature.ts';
+import { ROWS_PER_STEP } from './limits.ts';
 
 export interface OpenedInventory {
   readonly value: VerifiedInventory;

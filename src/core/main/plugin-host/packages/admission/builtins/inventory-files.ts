@@ -1,4 +1,23 @@
 /** Reads of the builtin inventory and its signature file, fenced by the identities of both. */
+import { createHash } from 'node:crypto';
+import { type BigIntStats, lstatSync } from 'node:fs';
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { PackageInventory } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
+import { errorCode } from '../../../../filesystem/file-errors.ts';
+import { readAuthorizedFileBounded } from '../../../../filesystem/reads/authorized-read.ts';
+import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
+import { READ_CHUNK_BYTES } from '../../../../filesystem/reads/limits.ts';
+import type { Authorize } from '../../../../filesystem/reads/read-control.ts';
+import { isSameFsPath } from '../../../../platform/paths/comparable-path.ts';
+import { watchedObservation } from '../../../../platform/paths/observations.ts';
+import { PluginPackageCacheError } from '../cache/contract.ts';
+import { PACKAGE_INVENTORY_MAX_BYTES } from '../cache/limits.ts';
+import { INVENTORY_REFUSAL_CODES, type InventoryRefusalCode, type PackageRefusal } from '../records.ts';
+import { PACKAGE_INVENTORY_FILE, PACKAGE_INVENTORY_SIGNATURE_FILE } from './deployment.ts';
+import { SIGNATURE_UNREADABLE, type VerifiedInventory } from './inventory-signature.ts';
+import { PACKAGE_INVENTORY_SIGNATURE_MAX_BYTES } from './limits.ts';
 
 const FILES = [PACKAGE_INVENTORY_FILE, PACKAGE_INVENTORY_SIGNATURE_FILE];
 export const INVENTORY_CHANGED_DURING_CAPTURE = 'builtin inventory changed during capture';

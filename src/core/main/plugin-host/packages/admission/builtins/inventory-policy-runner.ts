@@ -1,4 +1,13 @@
 /** Runs the verification of an inventory on a thread, and checks the shape of what comes back. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { Worker } from 'node:worker_threads';
+import { isPackageArtifactDigest, isPackageArtifactPath, isPackageArtifactRecord, PACKAGE_INVENTORY_SCHEMA_VERSION, type PackageInventory } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
+import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
+import { runParserWorker } from '#core/shared/lifecycle/parser-worker.ts';
+import { PACKAGE_INVENTORY_MAX_BYTES } from '../cache/limits.ts';
+import { INVENTORY_REFUSAL_CODES } from '../records.ts';
+import type { VerifiedInventory } from './inventory-signature.ts';
+import { INVENTORY_WORKER_LIMITS, ROWS_PER_STEP } from './limits.ts';
 
 export interface InventoryPolicyTask {
   readonly raw: string;

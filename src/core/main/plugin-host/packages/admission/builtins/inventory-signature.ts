@@ -1,4 +1,10 @@
 /** Turns the texts of the builtin inventory and its signature into a verified inventory, or says why not. */
+import { createPublicKey, hash, verify } from 'node:crypto';
+import { canonicalPackageInventoryText, isPackageArtifactDigest, type PackageInventory, parsePackageInventory } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
+import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
+import { distinct, listOf, oneOf, optional, shape, type Tested, textLike } from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
+import type { InventoryRefusalCode } from '../records.ts';
+import { MAX_PUBLIC_KEY_LENGTH } from './limits.ts';
 
 export const PACKAGE_INVENTORY_SIGNATURE_DOMAIN = 'vorn-package-inventory-v1\n';
 

@@ -1,4 +1,18 @@
 /** The verified builtin inventory as it is on disk now. Each content is verified once, on whichever path asks first. */
+import { hash } from 'node:crypto';
+import { join } from 'node:path';
+import { finishSteps } from '#core/shared/lifecycle/steps.ts';
+import { errorCode } from '../../../../filesystem/file-errors.ts';
+import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
+import { PluginPackageCacheError } from '../cache/contract.ts';
+import { PACKAGE_INVENTORY_MAX_BYTES } from '../cache/limits.ts';
+import type { CapturedPackage } from '../records.ts';
+import { PACKAGE_INVENTORY_FILE } from './deployment.ts';
+import { BuiltinInventoryObservation, captureBuiltinPackageInventoryAsync, captureInventorySteps, type OpenedInventory } from './inventory-capture.ts';
+import { builtinInventoryFileIdentity, INVENTORY_CHANGED_DURING_CAPTURE, type InventoryBytes, ObservedBuiltinInventory, readBuiltinInventoryByteKey, readBuiltinInventorySignatureSync } from './inventory-files.ts';
+import { runInventoryPolicyWorker, validateInventoryPolicyAnswer } from './inventory-policy-runner.ts';
+import { type VerifiedInventory, verifyBuiltinPackageInventory } from './inventory-signature.ts';
+import { BuiltinInventoryPolicyOwner } from './proof-owner.ts';
 
 export interface BuiltinSigning {
   /** Without it, deleting the signature would make any inventory count. The product always requires it. */

@@ -1,6 +1,3 @@
-/** Some 50,000 files of builtin packages. */
-export const PACKAGE_INVENTORY_MAX_BYTES = 8 * 1024 * 1024;
-
 /** Five short members. */
 export const PACKAGE_INVENTORY_SIGNATURE_MAX_BYTES = 4096;
 
@@ -17,3 +14,6 @@ export const INVENTORY_WORKER_LIMITS = Object.freeze({
   maxYoungGenerationSizeMb: 16,
   stackSizeMb: 4,
 });
+
+/** A thread must start, and a busy machine can take seconds over that. */
+export const INVENTORY_PROOF_MS = 30_000;

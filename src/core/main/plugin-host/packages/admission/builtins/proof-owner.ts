@@ -1,4 +1,8 @@
 /** Bounds how many proofs of the builtin inventory this process accepts, and how many run at once. */
+import { PLUGIN_ACTIVATION_GRAPH_LIMITS } from '#contracts/plugin-api/activation/limits.ts';
+import { createResourceScope, DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import { PluginPackageCacheError } from '../cache/contract.ts';
+import { INVENTORY_PROOF_MS, INVENTORY_PROOF_SLOTS } from './limits.ts';
 
 let accepted = 0;
 let active = 0;
@@ -54,7 +58,7 @@ export class BuiltinInventoryPolicyOwner {
       throw new PluginPackageCacheError('inventory proof capacity exceeded');
     }
     accepted += 1;
-    const deadlineAt = Date.now() + PLUGIN_ACTIVATION_DEADLINES.planMs;
+    const deadlineAt = Date.now() + INVENTORY_PROOF_MS;
     this.#scope ??= createResourceScope('main:plugin-inventory-policy');
     try {
       return await this.#scope.run(async (signal) => {

@@ -1,3 +1,9 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { errorCode } from '../../../../filesystem/file-errors.ts';
+import { type PackageRefusal, PluginPackageRefusedError } from '../records.ts';
+import { PACKAGE_INVENTORY_FILE } from './deployment.ts';
+import { inventoryRefusalOf } from './inventory-files.ts';
+
 export const UNLISTED_PACKAGE: PackageRefusal = Object.freeze({ path: PACKAGE_INVENTORY_FILE, code: 'package_unlisted' });
 
 export function packageRefusalMessage({ path, code }: PackageRefusal): string {

@@ -1,4 +1,10 @@
 /** The declarations that are known for each activation of a project in a window. */
+import { randomUUID } from 'node:crypto';
+import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
+import { ACTIVATION_FACTS_FENCED } from '../records.ts';
+import { pluginDeclarationFenceCause } from './declaration-fence-cause.ts';
+import type { DeclarationObservation } from './package-declarations.ts';
+import { PluginPreparationPriority } from './preparation.ts';
 
 export interface DeclarationRow {
   /** The capture key under which it was read. */

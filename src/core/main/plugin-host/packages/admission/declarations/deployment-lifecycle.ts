@@ -1,3 +1,8 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { diagnosticEventFromFailure, type FailureInput, writeDiagnosticToConsole } from '#core/shared/diagnostics/diagnostic-event.ts';
+import { isThenable } from '#core/shared/lifecycle/thenable.ts';
+import { type ObservationTarget, subscribeWatchedObservations } from '../../../../platform/paths/observations.ts';
+
 /** The builtin packages as they were shipped. `assertCurrent` throws once they are others. */
 export interface PluginDeclarationDeployment {
   readonly watchTargets: readonly ObservationTarget[];

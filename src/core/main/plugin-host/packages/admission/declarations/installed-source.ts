@@ -1,4 +1,16 @@
 /** The inventory of an installed package, straight from its folder. Nobody has signed it. */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { PLUGIN_MANIFEST_MAX_BYTES } from '#contracts/plugin-api/contracts/identity.ts';
+import { PLUGIN_MANIFEST_FILE } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
+import { validatePluginArtifactGraph } from '../cache/content/artifact-graph.ts';
+import { pluginPackageInventoryFromDirectory, stagedPluginArtifactSizes } from '../cache/content/directory-inventory.ts';
+import { PluginPackageCacheError } from '../cache/contract.ts';
+import { PLUGIN_ARCHIVE_LIMITS } from '../cache/limits.ts';
+import { type ManifestValidator, packageManifestOf } from '../manifests/package-manifest.ts';
+import { type CapturedPackage, PluginPackageRefusedError } from '../records.ts';
 
 /** Throws the sentence for the package's card unless the folder has a valid manifest of that plugin. */
 export function readInstalledManifest(source: string, id: string, validate: ManifestValidator): PluginManifest {

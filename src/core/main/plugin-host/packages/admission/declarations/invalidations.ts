@@ -1,3 +1,6 @@
+import { watch } from 'node:fs';
+import { createResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+
 /** The builtin packages and the installed ones. */
 const MAX_WATCHED_ROOTS = 2;
 

@@ -1,3 +1,13 @@
+import { join } from 'node:path';
+import type { PluginProductPolicy } from '#contracts/plugin-api/packages/worker-policy.ts';
+import { BuiltinPackageAttestation } from '../builtins/attestation.ts';
+import { pluginPackageListingCaptureKey } from '../listing/package-listing.ts';
+import { validateManifest } from '../manifests/package-manifest.ts';
+import type { PreparationPriority } from '../records.ts';
+import { observeInstalledPackageSource } from './installed-source.ts';
+import { type PackageDeclarationPorts, PluginPackageDeclarations } from './package-declarations.ts';
+import { type DeclarationSnapshotPorts, PluginDeclarationSnapshots } from './snapshots.ts';
+
 /** What declarations need of the settings store. */
 export interface DeclarationSettings {
   captureWorkspaceFrame(): { readonly generation: object } | null;
@@ -16,10 +26,12 @@ export interface PluginManagerDeclarationPorts
     BuiltinPackageAttestation,
     'captureCacheInventory' | 'captureCacheInventoryAsync' | 'observeInventory'
   >;
-  readonly cache: Pick<
-    PluginPackageRuntimeCache,
-    'protectsDeclaration' | 'withStartupReservation' | 'prepublishStartup' | 'digest'
-  >;
+  readonly cache: {
+    protectsDeclaration: PackageDeclarationPorts['protectsGeneration'];
+    withStartupReservation(ids: string[], task: () => Promise<void>, priority?: PreparationPriority): Promise<void>;
+    prepublishStartup(ids: string[], admitted: undefined, priority?: PreparationPriority): Promise<void>;
+    digest(id: string): string | null;
+  };
   available?(): boolean;
   installationGeneration(): number;
   enabledRevision(): number;

@@ -1,4 +1,23 @@
 /** What the workbench may know of a package before any of its code runs. Nothing is copied, leased or admitted. */
+import { hash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { isPluginId, PLUGIN_MANIFEST_MAX_BYTES } from '#contracts/plugin-api/contracts/identity.ts';
+import { PLUGIN_MANIFEST_FILE } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import { PLUGIN_LOCALE_LIMITS } from '#contracts/plugin-api/packages/locales/limits.ts';
+import { pluginManifestHasTextRefs } from '#contracts/plugin-api/packages/locales/projection.ts';
+import { manifestIssueText } from '#contracts/plugin-api/packages/manifest-issue.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { type PluginProductPolicy, workerManifestPolicyIssue } from '#contracts/plugin-api/packages/worker-policy.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { errorCode, isNotFound } from '../../../../filesystem/file-errors.ts';
+import { packageFailureMessage, packageRefusalMessage } from '../builtins/refusals.ts';
+import { pluginPackageInventoryFromArtifactHashes } from '../cache/content/digest.ts';
+import { localeCataloguePaths, localizePluginManifest } from '../manifests/manifest-text.ts';
+import { type ManifestValidator, packageManifestOf, pluginReadmePath } from '../manifests/package-manifest.ts';
+import { ACTIVATION_FACTS_FENCED, type CapturedPackage, PluginPackageRefusedError } from '../records.ts';
+import { PluginDeclarationInvalidations } from './invalidations.ts';
+import { DeclarationSourceRead, PluginDeclarationError } from './source-read.ts';
 
 export interface DeclarationObservation {
   readonly manifest: PluginManifest | null;

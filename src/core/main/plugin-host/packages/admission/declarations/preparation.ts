@@ -1,3 +1,8 @@
+import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
+import { PluginPackageListing } from '../listing/package-listing.ts';
+import { ACTIVATION_FACTS_FENCED, type PreparationClass, type PreparationPriority } from '../records.ts';
+import { PluginDeclarationSnapshots } from './snapshots.ts';
+
 /** How urgently a window wants a package's code. Work that still waits follows a promotion. */
 export class PluginPreparationPriority {
   #foreground: boolean;

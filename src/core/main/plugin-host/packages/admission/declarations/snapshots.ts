@@ -1,4 +1,17 @@
 /** The host's memory of declarations. An answer that was built on facts that have moved is refused. */
+import { PLUGIN_ACTIVATION_GRAPH_LIMITS } from '#contracts/plugin-api/activation/limits.ts';
+import { pluginApiRequiresWorkerPackage } from '#contracts/plugin-api/contracts/identity.ts';
+import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { pluginViewInstallationTag } from '#contracts/plugin-api/views/ids.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { isThenable } from '#core/shared/lifecycle/thenable.ts';
+import { isPluginCodePending } from '#core/shared/plugin-api/activation/code-preparation.ts';
+import { observationRevision } from '../../../../platform/paths/observations.ts';
+import type { PreparationPriority } from '../records.ts';
+import { type DeclarationCapture, type DeclarationContext, type DeclarationContextPorts, DeclarationContexts, type DeclarationRow, factsFenced, rowOf } from './contexts.ts';
+import type { DeclarationObservation } from './package-declarations.ts';
+import { PluginPreparationPriority } from './preparation.ts';
 
 export interface DeclarationSnapshotPorts extends DeclarationContextPorts {
   read(id: string, builtin: boolean): Promise<DeclarationObservation>;

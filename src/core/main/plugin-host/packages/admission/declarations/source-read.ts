@@ -1,4 +1,19 @@
 /** Reads files straight from a package's source folder, and proves later that nothing it read has moved. */
+import { hash } from 'node:crypto';
+import { type BigIntStats, lstatSync } from 'node:fs';
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { safeRelPath } from '#contracts/plugin-api/packages/paths.ts';
+import { readAuthorizedFileBounded } from '../../../../filesystem/reads/authorized-read.ts';
+import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
+import type { Authorize } from '../../../../filesystem/reads/read-control.ts';
+import { isSameFsPath } from '../../../../platform/paths/comparable-path.ts';
+import { observationRevision, watchedObservation } from '../../../../platform/paths/observations.ts';
+import { openedArtifactDigest } from '../builtins/inventory-files.ts';
+import { PLUGIN_ARCHIVE_LIMITS } from '../cache/limits.ts';
+import { packageSourceFingerprint } from '../cache/reads/entries.ts';
+import { statusIfPresent } from '../cache/reads/file-steps.ts';
+import type { CapturedPackage } from '../records.ts';
 
 export class PluginDeclarationError extends Error {
   override readonly name = 'PluginDeclarationError';

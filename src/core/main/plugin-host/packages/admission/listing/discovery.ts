@@ -1,4 +1,10 @@
 /** Which packages there are, and which of them are builtin. */
+import { type Dirent, existsSync, readdirSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
+import { PLUGIN_MANIFEST_FILE } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import { isNotFound } from '../../../../filesystem/file-errors.ts';
 
 function idsAmong(entries: readonly Dirent[]): string[] {
   // Working folders begin with a point, which no id does.

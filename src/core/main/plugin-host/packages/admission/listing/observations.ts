@@ -1,4 +1,10 @@
 /** The two ways in which the listing looks at all packages. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { ACTIVATION_FACTS_FENCED } from '../records.ts';
+import { adoptKnownHostDescriptors } from '../verdicts/known-descriptors.ts';
+import type { PluginPackageListingPorts } from './package-listing.ts';
 
 type Entries = readonly PluginPackageEntry[];
 type Send = (entry: PluginPackageEntry) => void;

@@ -1,4 +1,9 @@
 /** The one owner of listing packages. One observation runs at a time, and equal requests share it. */
+import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { ACTIVATION_FACTS_FENCED } from '../records.ts';
+import type { KnownDescriptorPorts } from '../verdicts/known-descriptors.ts';
+import { observeAdmitted, observeCatalogue } from './observations.ts';
 
 type Progress = (entry: PluginPackageEntry) => void;
 type Entries = readonly PluginPackageEntry[];

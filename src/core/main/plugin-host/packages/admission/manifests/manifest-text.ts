@@ -1,4 +1,14 @@
 /** Resolves a manifest's text references against the package's own catalogues. */
+import { join } from 'node:path';
+import { pluginLocaleBundleIssue, pluginLocaleCatalogueIssue } from '#contracts/plugin-api/packages/locales/catalogues.ts';
+import { PLUGIN_LOCALE_LIMITS } from '#contracts/plugin-api/packages/locales/limits.ts';
+import { pluginManifestHasTextRefs, projectPluginManifestText } from '#contracts/plugin-api/packages/locales/projection.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { safeRelPath } from '#contracts/plugin-api/packages/paths.ts';
+import { LANGUAGE_CODES } from '#contracts/shared/i18n/languages.ts';
+import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
+import type { PackageBatchReader, PackageFileReader } from '../records.ts';
+import { packageFileStatus } from './trusted-manifest.ts';
 
 type Locales = Readonly<Record<string, unknown>>;
 

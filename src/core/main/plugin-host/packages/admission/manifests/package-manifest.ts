@@ -1,4 +1,13 @@
 /** From the bytes of "plugin.json" to a manifest that may be believed. */
+import { isRetiredPluginApi } from '#contracts/plugin-api/contracts/identity.ts';
+import { manifestIssueText } from '#contracts/plugin-api/packages/manifest-issue.ts';
+import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
+import type { PluginManifestRecord } from '#contracts/plugin-api/packages/manifest-reading.ts';
+import { validatePluginManifest } from '#contracts/plugin-api/packages/manifest-validation.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { PRODUCT_VERSION } from '../../../../platform/build-facts.ts';
+import { PluginPackageRefusedError } from '../records.ts';
 
 /** Answers null, or the first issue as a sentence. */
 export type ManifestValidator = (raw: unknown, hasMain: (entry: string) => boolean) => string | null;

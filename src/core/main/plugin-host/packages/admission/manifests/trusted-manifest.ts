@@ -1,4 +1,15 @@
 /** A manifest with its service wires, through the verified reader. It is trusted whole, or absent. */
+import { type BigIntStats, lstatSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { PLUGIN_MANIFEST_MAX_BYTES } from '#contracts/plugin-api/contracts/identity.ts';
+import { PLUGIN_MANIFEST_FILE } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { safeRelPath } from '#contracts/plugin-api/packages/paths.ts';
+import { admitPluginServiceWireAssets } from '#contracts/plugin-api/services/asset-admission.ts';
+import { watchedObservation } from '../../../../platform/paths/observations.ts';
+import { PACKAGE_ARTIFACT_BATCH_MAX_FILES } from '../cache/limits.ts';
+import type { PackageBatchReader, PackageFileReader } from '../records.ts';
+import { type ManifestValidator, packageManifestOf } from './package-manifest.ts';
 
 export interface TrustedPluginManifest {
   readonly manifest: PluginManifest | null;

@@ -1,4 +1,12 @@
 /** Files of a product-tier package that the host itself uses. Call `assertCurrent` before relying on one. */
+import { hash } from 'node:crypto';
+import { join } from 'node:path';
+import type { PluginAdmission } from '#contracts/plugin-api/packages/admission.ts';
+import { pluginHostCodecEntry, pluginHostDescriptorById } from '#contracts/plugin-api/packages/artifacts/host-modules.ts';
+import type { PackageArtifactKind } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
+import { MAX_PLUGIN_FILE_READ } from '#contracts/plugin-api/packages/limits.ts';
+import type { PluginHostDescriptor, PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
 
 export interface HeldProductArtifactPorts {
   manifest(id: string): PluginManifest | null;

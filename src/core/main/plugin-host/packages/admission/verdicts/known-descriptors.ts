@@ -1,3 +1,7 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { PluginHostDescriptor, PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import type { HostDescriptorCapture } from './held-artifacts.ts';
+
 export interface KnownDescriptorPorts {
   manifest(id: string): PluginManifest | null;
   capture(id: string, descriptorId: string): HostDescriptorCapture | null;

@@ -1,3 +1,10 @@
+import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { packageFailureMessage } from '../builtins/refusals.ts';
+import { type ManifestValidator, packageManifestOf, pluginReadmePath } from '../manifests/package-manifest.ts';
+import { type PackageAttestation, type PluginAdmissionVerdict, UNATTESTED_PACKAGE } from '../records.ts';
+import { admissionError } from './package-admission.ts';
+
 export interface PluginListEntryPorts {
   /** The stored switch; without a record only a builtin is on. */
   enabled(id: string, builtin: boolean): boolean;

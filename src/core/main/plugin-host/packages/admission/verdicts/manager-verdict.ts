@@ -1,4 +1,8 @@
 /** Whether a plugin may execute now. A refusal is an answer, never an exception. */
+import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
+import { isMachinePluginPackage } from '#contracts/plugin-api/packages/contributions/settings.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import type { FenceReasonObserver, PackageAttestation, PluginAdmissionVerdict, PluginExecutableRuntime } from '../records.ts';
 
 export interface PluginExecutableVerdict {
   readonly runtime: PluginExecutableRuntime | null;

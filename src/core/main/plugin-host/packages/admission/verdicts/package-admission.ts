@@ -1,4 +1,10 @@
 /** The one admission through which every decision to run a package goes. */
+import { pluginApiRequiresWorkerPackage, type PluginTrustTier } from '#contracts/plugin-api/contracts/identity.ts';
+import { resolvePluginAdmission } from '#contracts/plugin-api/packages/admission.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { packageRefusalMessage, UNLISTED_PACKAGE } from '../builtins/refusals.ts';
+import { type PackageAttestation, type PackageFileReader, type PluginAdmissionVerdict, UNATTESTED_PACKAGE } from '../records.ts';
 
 export interface WorkerPackageValidator {
   /** Null for a valid package, or the sentence to show. */

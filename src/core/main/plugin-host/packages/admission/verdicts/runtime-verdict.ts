@@ -1,4 +1,10 @@
 /** What a container is opened for, frozen, with the check that it keeps asking while it runs. */
+import { PLUGIN_SCOPED_FILE_CAPABILITIES, type PluginCapability, pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { isBuiltinServiceAsset } from '#contracts/plugin-api/services/asset-admission.ts';
+import type { TrustedPluginManifest } from '../manifests/trusted-manifest.ts';
+import type { FenceReasonObserver, PluginExecutableRuntime } from '../records.ts';
+import type { CapturedExecutableRuntime } from './manager-verdict.ts';
 
 export type PluginContainmentClass = 'product' | 'standard' | 'dedicated';
 

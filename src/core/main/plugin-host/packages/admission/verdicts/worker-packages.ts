@@ -1,3 +1,21 @@
+import { isUtf8 } from 'node:buffer';
+import { basename, join } from 'node:path';
+import type { PluginTrustTier } from '#contracts/plugin-api/contracts/identity.ts';
+import { isPackageArtifactDigest, type PackageArtifactKind } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
+import { declaredPluginArtifactKinds } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import { MAX_PLUGIN_FILE_READ } from '#contracts/plugin-api/packages/limits.ts';
+import { manifestIssueText } from '#contracts/plugin-api/packages/manifest-issue.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { type PluginProductPolicy, workerManifestPolicyIssue } from '#contracts/plugin-api/packages/worker-policy.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
+import { packageFailureMessage } from '../builtins/refusals.ts';
+import { validatePluginArtifactGraph } from '../cache/content/artifact-graph.ts';
+import { stagedPluginArtifactSizes } from '../cache/content/directory-inventory.ts';
+import type { PackageFileReader } from '../records.ts';
+import type { WorkerPackageValidator } from './package-admission.ts';
+import { validateWorkerFileSource } from './worker-main-source.ts';
+
 const SOURCE_KINDS: readonly PackageArtifactKind[] = ['main-worker', 'worker-feature', 'compute-worker'];
 
 /**
