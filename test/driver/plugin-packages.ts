@@ -1,5 +1,5 @@
 /** Puts plugin packages where the application under test finds them. */
-import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, symlinkSync } from 'node:fs';
+import { cpSync, mkdirSync, readFileSync, realpathSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeBuiltinDeployment } from '#product/main/declarations/builtin-deployment.ts';
 
@@ -20,14 +20,5 @@ export function placeInstalledPackages(userData: string, packageFolders: readonl
   for (const folder of packageFolders) {
     const { id } = JSON.parse(readFileSync(join(folder, 'plugin.json'), 'utf8')) as { id: string };
     cpSync(folder, join(userData, 'plugins', id), { recursive: true });
-  }
-}
-
-/** The folders of the package cache are sealed, and only root can remove them as they are. */
-export function unsealPackageCache(userData: string): void {
-  const cache = join(userData, 'plugin-package-cache');
-  if (!existsSync(cache)) return;
-  for (const entry of readdirSync(cache, { recursive: true, withFileTypes: true })) {
-    if (entry.isDirectory()) chmodSync(join(entry.parentPath, entry.name), 0o700);
   }
 }

@@ -1,4 +1,29 @@
 /** The build step that ships the builtin packages. Only the build and tests may import it. */
+import { generateKeyPairSync, hash, sign } from 'node:crypto';
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
+import {
+  canonicalPackageInventoryText,
+  PACKAGE_INVENTORY_SCHEMA_VERSION,
+} from '#contracts/plugin-api/packages/artifacts/inventory.ts';
+import {
+  PLUGIN_MANIFEST_FILE,
+  projectPluginArtifactKinds,
+} from '#contracts/plugin-api/packages/artifacts/references.ts';
+import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
+import {
+  BUILTIN_PLUGINS_FOLDER,
+  PACKAGE_INVENTORY_FILE,
+  PACKAGE_INVENTORY_SIGNATURE_FILE,
+  SIGNING_POLICY_FILE,
+} from '#core/main/plugin-host/packages/admission/builtins/deployment.ts';
+import {
+  PACKAGE_INVENTORY_SIGNATURE_DOMAIN,
+  type PackageInventorySignature,
+  type PackageSigningPolicy,
+} from '#core/main/plugin-host/packages/admission/builtins/inventory-signature.ts';
+import { stagedPluginArtifactSizes } from '#core/main/plugin-host/packages/admission/cache/content/directory-inventory.ts';
 
 /**
  * Copies the packages into the build, lists their files, and signs the list with a key that is made here and never
@@ -19,7 +44,9 @@ export function writeBuiltinDeployment(dist: string, packageFolders: readonly st
     algorithm: 'ed25519',
     keyId,
     inventorySha256: hash('sha256', inventory),
-    signature: sign(null, Buffer.from(PACKAGE_INVENTORY_SIGNATURE_DOMAIN + inventory), privateKey).toString('base64url'),
+    signature: sign(null, Buffer.from(PACKAGE_INVENTORY_SIGNATURE_DOMAIN + inventory), privateKey).toString(
+      'base64url',
+    ),
   };
   const policy: PackageSigningPolicy = {
     schemaVersion: 1,

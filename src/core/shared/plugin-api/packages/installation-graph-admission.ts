@@ -1,6 +1,10 @@
 /** Judges the installed set as a whole. An issue blocks only the packages that it is about. */
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
-import { manifestIssue, manifestIssueText, type PluginManifestIssue } from '#contracts/plugin-api/packages/manifest-issue.ts';
+import {
+  manifestIssue,
+  manifestIssueText,
+  type PluginManifestIssue,
+} from '#contracts/plugin-api/packages/manifest-issue.ts';
 import { type InstallationRow, type PluginInstallationGraph, pluginInstallationGraph } from './installation-graph.ts';
 
 /** Room for every package of a catalogue with a few hundred declarations each. */

@@ -2,8 +2,17 @@
 import { pluginAgentContributionReferences } from '#contracts/plugin-api/agents/references.ts';
 import { asText } from '#contracts/plugin-api/contracts/own.ts';
 import { canonicalPluginServiceName } from '#contracts/plugin-api/contracts/service-names.ts';
-import { pluginConfigTargets, type PluginDependency } from '#contracts/plugin-api/packages/dependencies/configuration.ts';
-import { configTargetNodeId, hostServiceNodeId, pluginHostServiceGraphEdges, pluginHostServiceGraphNodes, type PluginManifestGraphEdge } from '#contracts/plugin-api/packages/dependencies/graph.ts';
+import {
+  pluginConfigTargets,
+  type PluginDependency,
+} from '#contracts/plugin-api/packages/dependencies/configuration.ts';
+import {
+  configTargetNodeId,
+  hostServiceNodeId,
+  pluginHostServiceGraphEdges,
+  pluginHostServiceGraphNodes,
+  type PluginManifestGraphEdge,
+} from '#contracts/plugin-api/packages/dependencies/graph.ts';
 import { pluginHostServices } from '#contracts/plugin-api/packages/dependencies/host-services.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 
@@ -54,11 +63,13 @@ export function pluginInstallationGraph(
   const known = catalogue && new Set(catalogue);
   const nodes = new Map<string, InstallationNode>();
   const edges: InstallationEdge[] = [];
-  const addNode = (id: string, kind: string, label: string): void => void nodes.set(id, { id, kind, label, external: false });
+  const addNode = (id: string, kind: string, label: string): void =>
+    void nodes.set(id, { id, kind, label, external: false });
 
   for (const { id, manifest } of rows) {
     addNode(packageNodeId(id), 'package', id);
-    for (const node of pluginHostServiceGraphNodes(manifest)) addNode(ownedNodeId(id, node.id), node.kind, node.label);
+    for (const node of pluginHostServiceGraphNodes(manifest))
+      addNode(ownedNodeId(id, node.id), node.kind ?? '', node.label);
     for (const agent of manifest.contributes?.agentContributions ?? []) {
       addNode(agentNodeId(id, agent.id), 'agent', `${id}/${agent.id}`);
     }
@@ -87,13 +98,16 @@ export function pluginInstallationGraph(
 function requiredCoordinates(manifest: PluginManifest): (readonly [coordinate: string, node: string])[] {
   const required = <Row extends PluginDependency>(rows: Row[]): Row[] => rows.filter((row) => row.required);
   return [
-    ...required(pluginHostServices(manifest)).map((row) => [row.coordinate, hostServiceNodeId(row.id)] as const),
+    ...required(pluginHostServices(manifest)).map((row) => [row.catalog, hostServiceNodeId(row.id)] as const),
     ...required(pluginConfigTargets(manifest)).map((row) => [row.catalog, configTargetNodeId(row.id)] as const),
   ].filter(([coordinate]) => coordinate !== '');
 }
 
 /** A requirement forces an order only when it can't be met in any other way. One that nobody meets waits for activation. */
-function serviceEdges({ id: pluginId, manifest }: InstallationRow, rows: readonly InstallationRow[]): InstallationEdge[] {
+function serviceEdges(
+  { id: pluginId, manifest }: InstallationRow,
+  rows: readonly InstallationRow[],
+): InstallationEdge[] {
   return (manifest.services?.requires ?? []).flatMap(({ name, providerId, optional }) => {
     const wanted = canonicalPluginServiceName(name);
     const providers = rows.filter(

@@ -9,7 +9,14 @@ import { fileError } from '../../../../filesystem/file-errors.ts';
 import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
 import { endObservationTurn } from '../../../../platform/paths/observations.ts';
 import { PluginPackageCacheError } from '../cache/contract.ts';
-import { type ArtifactReproof, type PackageAttestation, type PackageFileReader, type PackageRefusal, UNATTESTED_PACKAGE, VERIFIED_PACKAGE } from '../records.ts';
+import {
+  type ArtifactReproof,
+  type PackageAttestation,
+  type PackageFileReader,
+  type PackageRefusal,
+  UNATTESTED_PACKAGE,
+  VERIFIED_PACKAGE,
+} from '../records.ts';
 import { PluginPackageCodeRevokedError } from '../runtime/code-revocation.ts';
 import { PACKAGE_INVENTORY_FILE } from './deployment.ts';
 import { openedArtifactDigest } from './inventory-files.ts';
@@ -114,7 +121,8 @@ export class BuiltinPackageAttestation extends BuiltinInventorySource {
     if (!entry) {
       const inventory = this.inventory();
       if (!inventory) return null;
-      if ('code' in inventory) return this.remember(id, relative, { path: PACKAGE_INVENTORY_FILE, code: inventory.code });
+      if ('code' in inventory)
+        return this.remember(id, relative, { path: PACKAGE_INVENTORY_FILE, code: inventory.code });
       entry = inventory.packages.get(id);
       if (!entry) return this.remember(id, relative, { path: relative, code: 'package_unlisted' });
       this.forgetRefusalFromOlderInventory(id);

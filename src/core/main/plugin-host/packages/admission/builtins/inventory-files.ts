@@ -14,6 +14,7 @@ import { isSameFsPath } from '../../../../platform/paths/comparable-path.ts';
 import { watchedObservation } from '../../../../platform/paths/observations.ts';
 import { PluginPackageCacheError } from '../cache/contract.ts';
 import { PACKAGE_INVENTORY_MAX_BYTES } from '../cache/limits.ts';
+import { packageArtifactFingerprint } from '../cache/reads/entries.ts';
 import { INVENTORY_REFUSAL_CODES, type InventoryRefusalCode, type PackageRefusal } from '../records.ts';
 import { PACKAGE_INVENTORY_FILE, PACKAGE_INVENTORY_SIGNATURE_FILE } from './deployment.ts';
 import { SIGNATURE_UNREADABLE, type VerifiedInventory } from './inventory-signature.ts';
@@ -22,13 +23,8 @@ import { PACKAGE_INVENTORY_SIGNATURE_MAX_BYTES } from './limits.ts';
 const FILES = [PACKAGE_INVENTORY_FILE, PACKAGE_INVENTORY_SIGNATURE_FILE];
 export const INVENTORY_CHANGED_DURING_CAPTURE = 'builtin inventory changed during capture';
 
-/** Changes whenever a path is replaced, or its status changes. */
-export function packageSourceFingerprint(status: BigIntStats): string {
-  return [status.dev, status.ino, status.size, status.mtimeNs, status.ctimeNs, status.nlink, status.mode].join(':');
-}
-
 /** The status of a path without following a link, or nothing when it does not exist. */
-export async function statusIfPresent(path: string): Promise<BigIntStats | undefined> {
+export async function statusIfPresentAsync(path: string): Promise<BigIntStats | undefined> {
   try {
     return await lstat(path, { bigint: true });
   } catch (error) {
@@ -38,7 +34,7 @@ export async function statusIfPresent(path: string): Promise<BigIntStats | undef
 }
 
 function identityOf(statuses: readonly (BigIntStats | undefined)[]): string {
-  return JSON.stringify(statuses.map((status) => (status ? packageSourceFingerprint(status) : null)));
+  return JSON.stringify(statuses.map((status) => (status ? packageArtifactFingerprint(status) : null)));
 }
 
 export function builtinInventoryFileIdentity(directory: string): string {
@@ -46,7 +42,7 @@ export function builtinInventoryFileIdentity(directory: string): string {
 }
 
 export async function builtinInventoryFileIdentityAsync(directory: string): Promise<string> {
-  return identityOf(await Promise.all(FILES.map((name) => statusIfPresent(join(directory, name)))));
+  return identityOf(await Promise.all(FILES.map((name) => statusIfPresentAsync(join(directory, name)))));
 }
 
 export function readBuiltinInventorySignatureSync(directory: string, required: boolean): string | null {
@@ -128,7 +124,12 @@ export async function readBuiltinInventoryByteKey(
   try {
     const file = join(directory, PACKAGE_INVENTORY_FILE);
     const control = { assertCurrent: current };
-    const read = await readAuthorizedFileBounded(file, only(PACKAGE_INVENTORY_FILE), PACKAGE_INVENTORY_MAX_BYTES, control);
+    const read = await readAuthorizedFileBounded(
+      file,
+      only(PACKAGE_INVENTORY_FILE),
+      PACKAGE_INVENTORY_MAX_BYTES,
+      control,
+    );
     raw = read.bytes.toString();
   } catch (error) {
     current();
@@ -144,7 +145,13 @@ export async function readBuiltinInventoryByteKey(
   const signatureKey = signature === null ? 'null' : await hashInventoryText(signature, current);
   const key = `${await hashInventoryText(raw, current)}:${signatureKey}`;
   assertIdentity(await builtinInventoryFileIdentityAsync(directory));
-  return { raw, signature, key, identity, assertCurrent: () => assertIdentity(builtinInventoryFileIdentity(directory)) };
+  return {
+    raw,
+    signature,
+    key,
+    identity,
+    assertCurrent: () => assertIdentity(builtinInventoryFileIdentity(directory)),
+  };
 }
 
 const REFUSED = 'builtin inventory refused: ';

@@ -1,7 +1,13 @@
 /** Runs the verification of an inventory on a thread, and checks the shape of what comes back. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
-import { isPackageArtifactDigest, isPackageArtifactPath, isPackageArtifactRecord, PACKAGE_INVENTORY_SCHEMA_VERSION, type PackageInventory } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
+import {
+  isPackageArtifactDigest,
+  isPackageArtifactPath,
+  isPackageArtifactRecord,
+  PACKAGE_INVENTORY_SCHEMA_VERSION,
+  type PackageInventory,
+} from '#contracts/plugin-api/packages/artifacts/inventory.ts';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { runParserWorker } from '#core/shared/lifecycle/parser-worker.ts';
 import { PACKAGE_INVENTORY_MAX_BYTES } from '../cache/limits.ts';
@@ -72,13 +78,15 @@ function* checksOf({ packages }: PackageInventory): Generator<boolean> {
   let records = 0;
   const fits = (name: string): boolean => (names += name.length) <= PACKAGE_INVENTORY_MAX_BYTES;
   for (const [id, entry] of packages) {
-    yield typeof id === 'string' &&
+    yield (
+      typeof id === 'string' &&
       hasMembers(entry, 4) &&
       entry.id === id &&
       typeof entry.version === 'string' &&
       isPackageArtifactDigest(entry.inventoryDigest) &&
       entry.artifacts instanceof Map &&
-      fits(id + entry.version);
+      fits(id + entry.version)
+    );
     for (const [path, record] of entry.artifacts) {
       yield ++records <= MAX_RECORDS && isPackageArtifactPath(path) && isPackageArtifactRecord(record) && fits(path);
     }

@@ -1,8 +1,21 @@
 /** Turns the texts of the builtin inventory and its signature into a verified inventory, or says why not. */
 import { createPublicKey, hash, verify } from 'node:crypto';
-import { canonicalPackageInventoryText, isPackageArtifactDigest, type PackageInventory, parsePackageInventory } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
+import {
+  canonicalPackageInventoryText,
+  isPackageArtifactDigest,
+  type PackageInventory,
+  parsePackageInventory,
+} from '#contracts/plugin-api/packages/artifacts/inventory.ts';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import { distinct, listOf, oneOf, optional, shape, type Tested, textLike } from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
+import {
+  distinct,
+  listOf,
+  oneOf,
+  optional,
+  shape,
+  type Tested,
+  textLike,
+} from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
 import type { InventoryRefusalCode } from '../records.ts';
 import { MAX_PUBLIC_KEY_LENGTH } from './limits.ts';
 
@@ -79,7 +92,8 @@ export function inventorySignatureIssue(
   if (policy.revokedInventoryDigests.includes(digest)) return 'inventory_digest_revoked';
   if (policy.revokedKeyIds.includes(record.keyId)) return 'inventory_signing_key_revoked';
   if (![...policy.currentKeyIds, ...policy.nextKeyIds].includes(record.keyId)) return 'inventory_signing_key_unknown';
-  const holds = record.inventorySha256 === digest && isSignedBy(policy.keys[record.keyId]!, inventory, record.signature);
+  const holds =
+    record.inventorySha256 === digest && isSignedBy(policy.keys[record.keyId]!, inventory, record.signature);
   return holds ? null : 'inventory_signature_invalid';
 }
 

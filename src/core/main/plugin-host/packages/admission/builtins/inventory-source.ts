@@ -8,8 +8,20 @@ import { PluginPackageCacheError } from '../cache/contract.ts';
 import { PACKAGE_INVENTORY_MAX_BYTES } from '../cache/limits.ts';
 import type { CapturedPackage } from '../records.ts';
 import { PACKAGE_INVENTORY_FILE } from './deployment.ts';
-import { BuiltinInventoryObservation, captureBuiltinPackageInventoryAsync, captureInventorySteps, type OpenedInventory } from './inventory-capture.ts';
-import { builtinInventoryFileIdentity, INVENTORY_CHANGED_DURING_CAPTURE, type InventoryBytes, ObservedBuiltinInventory, readBuiltinInventoryByteKey, readBuiltinInventorySignatureSync } from './inventory-files.ts';
+import {
+  BuiltinInventoryObservation,
+  captureBuiltinPackageInventoryAsync,
+  captureInventorySteps,
+  type OpenedInventory,
+} from './inventory-capture.ts';
+import {
+  builtinInventoryFileIdentity,
+  INVENTORY_CHANGED_DURING_CAPTURE,
+  type InventoryBytes,
+  ObservedBuiltinInventory,
+  readBuiltinInventoryByteKey,
+  readBuiltinInventorySignatureSync,
+} from './inventory-files.ts';
 import { runInventoryPolicyWorker, validateInventoryPolicyAnswer } from './inventory-policy-runner.ts';
 import { type VerifiedInventory, verifyBuiltinPackageInventory } from './inventory-signature.ts';
 import { BuiltinInventoryPolicyOwner } from './proof-owner.ts';
@@ -97,7 +109,12 @@ export class BuiltinInventorySource {
       const signed = signature !== null;
       if (this.inventoryMemo?.key !== key) {
         const { policy, workerAddress } = this.#signing;
-        const answer = await runInventoryPolicyWorker({ raw, signature, policy, key }, signal, deadlineAt, workerAddress);
+        const answer = await runInventoryPolicyWorker(
+          { raw, signature, policy, key },
+          signal,
+          deadlineAt,
+          workerAddress,
+        );
         await validateInventoryPolicyAnswer(answer, check);
         bytes.assertCurrent();
         // The synchronous path may have been faster, and captures compare its entries by identity.

@@ -1,6 +1,7 @@
 /** Bounds how many proofs of the builtin inventory this process accepts, and how many run at once. */
 import { PLUGIN_ACTIVATION_GRAPH_LIMITS } from '#contracts/plugin-api/activation/limits.ts';
-import { createResourceScope, DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import type { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import { createResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 import { PluginPackageCacheError } from '../cache/contract.ts';
 import { INVENTORY_PROOF_MS, INVENTORY_PROOF_SLOTS } from './limits.ts';
 

@@ -4,7 +4,10 @@ import { type PackageRefusal, PluginPackageRefusedError } from '../records.ts';
 import { PACKAGE_INVENTORY_FILE } from './deployment.ts';
 import { inventoryRefusalOf } from './inventory-files.ts';
 
-export const UNLISTED_PACKAGE: PackageRefusal = Object.freeze({ path: PACKAGE_INVENTORY_FILE, code: 'package_unlisted' });
+export const UNLISTED_PACKAGE: PackageRefusal = Object.freeze({
+  path: PACKAGE_INVENTORY_FILE,
+  code: 'package_unlisted',
+});
 
 export function packageRefusalMessage({ path, code }: PackageRefusal): string {
   if (code === 'package_unlisted') return t('pluginErrors.packageNotInventoried');

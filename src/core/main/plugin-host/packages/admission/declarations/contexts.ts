@@ -4,7 +4,7 @@ import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-ent
 import { ACTIVATION_FACTS_FENCED } from '../records.ts';
 import { pluginDeclarationFenceCause } from './declaration-fence-cause.ts';
 import type { DeclarationObservation } from './package-declarations.ts';
-import { PluginPreparationPriority } from './preparation.ts';
+import type { PluginPreparationPriority } from './preparation.ts';
 
 export interface DeclarationRow {
   /** The capture key under which it was read. */
@@ -72,6 +72,7 @@ export class DeclarationContexts {
 
   assertUnmoved(captured: DeclarationCapture): void {
     const { context, key } = this.capture();
-    if (key !== captured.key) throw factsFenced(pluginDeclarationFenceCause(captured.key, key, context === captured.context));
+    if (key !== captured.key)
+      throw factsFenced(pluginDeclarationFenceCause(captured.key, key, context === captured.context));
   }
 }

@@ -1,5 +1,9 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { diagnosticEventFromFailure, type FailureInput, writeDiagnosticToConsole } from '#core/shared/diagnostics/diagnostic-event.ts';
+import {
+  diagnosticEventFromFailure,
+  type FailureInput,
+  writeDiagnosticToConsole,
+} from '#core/shared/diagnostics/diagnostic-event.ts';
 import { isThenable } from '#core/shared/lifecycle/thenable.ts';
 import { type ObservationTarget, subscribeWatchedObservations } from '../../../../platform/paths/observations.ts';
 

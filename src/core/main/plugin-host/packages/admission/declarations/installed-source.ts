@@ -6,7 +6,10 @@ import { PLUGIN_MANIFEST_FILE } from '#contracts/plugin-api/packages/artifacts/r
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
 import { validatePluginArtifactGraph } from '../cache/content/artifact-graph.ts';
-import { pluginPackageInventoryFromDirectory, stagedPluginArtifactSizes } from '../cache/content/directory-inventory.ts';
+import {
+  pluginPackageInventoryFromDirectory,
+  stagedPluginArtifactSizes,
+} from '../cache/content/directory-inventory.ts';
 import { PluginPackageCacheError } from '../cache/contract.ts';
 import { PLUGIN_ARCHIVE_LIMITS } from '../cache/limits.ts';
 import { type ManifestValidator, packageManifestOf } from '../manifests/package-manifest.ts';
@@ -37,7 +40,11 @@ export function observeInstalledPackageSource(
   return pluginPackageInventoryFromDirectory(source, PLUGIN_ARCHIVE_LIMITS);
 }
 
-export function captureInstalledPackageSource(source: string, id: string, validate: ManifestValidator): CapturedPackage {
+export function captureInstalledPackageSource(
+  source: string,
+  id: string,
+  validate: ManifestValidator,
+): CapturedPackage {
   const { digest, artifacts } = observeInstalledPackageSource(source, id, validate);
   const sizes = stagedPluginArtifactSizes(source);
   const rows = Array.from(artifacts, ([path, fileSha256]) =>

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { PluginProductPolicy } from '#contracts/plugin-api/packages/worker-policy.ts';
-import { BuiltinPackageAttestation } from '../builtins/attestation.ts';
+import type { BuiltinPackageAttestation } from '../builtins/attestation.ts';
 import { pluginPackageListingCaptureKey } from '../listing/package-listing.ts';
 import { validateManifest } from '../manifests/package-manifest.ts';
 import type { PreparationPriority } from '../records.ts';
@@ -16,8 +16,10 @@ export interface DeclarationSettings {
   pluginEnabled(id: string, builtin: boolean): boolean;
 }
 
-export interface PluginManagerDeclarationPorts
-  extends Pick<DeclarationSnapshotPorts, 'installation' | 'publish' | 'admittedEntry'> {
+export interface PluginManagerDeclarationPorts extends Pick<
+  DeclarationSnapshotPorts,
+  'installation' | 'publish' | 'admittedEntry'
+> {
   readonly policy?: PluginProductPolicy | undefined;
   builtinDirectory(): string;
   installedDirectory(): string;

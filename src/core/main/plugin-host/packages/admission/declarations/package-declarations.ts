@@ -79,7 +79,13 @@ export class PluginPackageDeclarations {
     } catch (failure) {
       fence();
       const error = refusalMessage(failure);
-      return { manifest: null, hasReadme: false, declarationTag: tagOf(id, builtin, error), error, assertCurrent: fence };
+      return {
+        manifest: null,
+        hasReadme: false,
+        declarationTag: tagOf(id, builtin, error),
+        error,
+        assertCurrent: fence,
+      };
     }
   }
 

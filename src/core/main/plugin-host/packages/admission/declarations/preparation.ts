@@ -1,7 +1,7 @@
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
-import { PluginPackageListing } from '../listing/package-listing.ts';
+import type { PluginPackageListing } from '../listing/package-listing.ts';
 import { ACTIVATION_FACTS_FENCED, type PreparationClass, type PreparationPriority } from '../records.ts';
-import { PluginDeclarationSnapshots } from './snapshots.ts';
+import type { PluginDeclarationSnapshots } from './snapshots.ts';
 
 /** How urgently a window wants a package's code. Work that still waits follows a promotion. */
 export class PluginPreparationPriority {

@@ -9,7 +9,15 @@ import { isThenable } from '#core/shared/lifecycle/thenable.ts';
 import { isPluginCodePending } from '#core/shared/plugin-api/activation/code-preparation.ts';
 import { observationRevision } from '../../../../platform/paths/observations.ts';
 import type { PreparationPriority } from '../records.ts';
-import { type DeclarationCapture, type DeclarationContext, type DeclarationContextPorts, DeclarationContexts, type DeclarationRow, factsFenced, rowOf } from './contexts.ts';
+import {
+  type DeclarationCapture,
+  type DeclarationContext,
+  type DeclarationContextPorts,
+  DeclarationContexts,
+  type DeclarationRow,
+  factsFenced,
+  rowOf,
+} from './contexts.ts';
 import type { DeclarationObservation } from './package-declarations.ts';
 import { PluginPreparationPriority } from './preparation.ts';
 
@@ -157,7 +165,8 @@ export class PluginDeclarationSnapshots {
     if (this.#batch) return undefined;
     const { context, key } = this.#contexts.capture();
     const rows = [...context.rows.values()];
-    const stands = context.adoptedRevision === observationRevision() && rows.every((row) => row.adopted && row.key === key);
+    const stands =
+      context.adoptedRevision === observationRevision() && rows.every((row) => row.adopted && row.key === key);
     if (!stands || rows.length === 0) return undefined;
     return rows.map(({ entry, observation }) => ({ entry, manifest: observation.manifest }));
   }
@@ -168,7 +177,8 @@ export class PluginDeclarationSnapshots {
     for (const id of new Set(ids)) {
       const row = context.rows.get(id);
       if (!row) continue;
-      if (!row.adopted || row.key !== key) throw factsFenced({ id, rowAdopted: row.adopted, rowKeyMatches: row.key === key });
+      if (!row.adopted || row.key !== key)
+        throw factsFenced({ id, rowAdopted: row.adopted, rowKeyMatches: row.key === key });
       row.observation.assertCurrent();
       const now = this.#contexts.capture();
       if (now.key !== key) throw factsFenced({ id, contextMoved: now.context !== context, keyMoved: true });
@@ -186,7 +196,8 @@ export class PluginDeclarationSnapshots {
     const { row, assertSame } = this.#hold(id, declarationTag);
     const { observation } = row;
     const { manifest } = observation;
-    const isWaiting = (): boolean => row.adopted && row.entry.builtin && row.entry.enabled && isPluginCodePending(row.entry);
+    const isWaiting = (): boolean =>
+      row.adopted && row.entry.builtin && row.entry.enabled && isPluginCodePending(row.entry);
     const refusal = (): Error => new Error('plugin_declaration_artifact_refused');
     if (!isWaiting() || !observation.readListedArtifact || !manifest) throw refusal();
     const bytes = await observation.readListedArtifact(relative, maxBytes);

@@ -9,9 +9,9 @@ import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded
 import type { Authorize } from '../../../../filesystem/reads/read-control.ts';
 import { isSameFsPath } from '../../../../platform/paths/comparable-path.ts';
 import { observationRevision, watchedObservation } from '../../../../platform/paths/observations.ts';
-import { openedArtifactDigest } from '../builtins/inventory-files.ts';
+import { openedArtifactDigest, statusIfPresentAsync } from '../builtins/inventory-files.ts';
 import { PLUGIN_ARCHIVE_LIMITS } from '../cache/limits.ts';
-import { packageSourceFingerprint } from '../cache/reads/entries.ts';
+import { packageArtifactFingerprint } from '../cache/reads/entries.ts';
 import { statusIfPresent } from '../cache/reads/file-steps.ts';
 import type { CapturedPackage } from '../records.ts';
 
@@ -55,11 +55,11 @@ const unsafe = (): Error => new PluginDeclarationError('plugin_declaration_unsaf
 const isPlainFile = (status: BigIntStats): boolean => status.isFile() && status.nlink === 1n;
 
 function assertDirectory(status: BigIntStats, fingerprint: string): void {
-  if (!status.isDirectory() || packageSourceFingerprint(status) !== fingerprint) throw stale();
+  if (!status.isDirectory() || packageArtifactFingerprint(status) !== fingerprint) throw stale();
 }
 
 function assertFile(status: BigIntStats | undefined, { fingerprint }: RecordedFile): void {
-  if (status && (!isPlainFile(status) || packageSourceFingerprint(status) !== fingerprint)) throw stale();
+  if (status && (!isPlainFile(status) || packageArtifactFingerprint(status) !== fingerprint)) throw stale();
 }
 
 export class DeclarationSourceRead {
@@ -100,7 +100,8 @@ export class DeclarationSourceRead {
     this.#proveInventory(isProtected);
     for (const [relative, file] of this.#files) {
       const path = join(this.#directory, relative);
-      const check = (): void => assertFile(lstatSync(path, { bigint: true, throwIfNoEntry: file.digest !== null }), file);
+      const check = (): void =>
+        assertFile(file.digest === null ? statusIfPresent(path) : lstatSync(path, { bigint: true }), file);
       // A write through a second link raises no event, so the status is always looked at.
       check();
       if (isProtected || wasQuiet || file.digest === null) continue;
@@ -125,7 +126,7 @@ export class DeclarationSourceRead {
       await this.#proveSurroundingsAsync(isProtected);
       for (const [relative, file] of this.#files) {
         const path = join(this.#directory, relative);
-        assertFile(file.digest === null ? await statusIfPresent(path) : await lstat(path, { bigint: true }), file);
+        assertFile(file.digest === null ? await statusIfPresentAsync(path) : await lstat(path, { bigint: true }), file);
         fence();
         if (isProtected || file.digest === null) continue;
         const { digest, status } = await this.#readBytes(path, file.maxBytes, fence);
@@ -186,7 +187,7 @@ export class DeclarationSourceRead {
       const status = await lstat(path, { bigint: true });
       this.#source.fence();
       if (!status.isDirectory()) throw unsafe();
-      const fingerprint = packageSourceFingerprint(status);
+      const fingerprint = packageArtifactFingerprint(status);
       if ((this.#directories.get(path) ?? into.get(path) ?? fingerprint) !== fingerprint) throw stale();
       into.set(path, fingerprint);
     }
@@ -216,7 +217,7 @@ export class DeclarationSourceRead {
     await this.#captureParents(relative, transient ?? this.#directories);
 
     const path = join(this.#directory, relative);
-    const before = await statusIfPresent(path);
+    const before = await statusIfPresentAsync(path);
     fence();
     if (!before) {
       if (listed) throw refusal('artifact_missing');
@@ -226,8 +227,8 @@ export class DeclarationSourceRead {
     if (inventory && !listed) throw refusal('artifact_unlisted');
     if (!isPlainFile(before)) throw unsafe();
     const { bytes, digest, status } = await this.#readBytes(path, maxBytes, fence);
-    const fingerprint = packageSourceFingerprint(status);
-    if (fingerprint !== packageSourceFingerprint(before)) throw stale();
+    const fingerprint = packageArtifactFingerprint(status);
+    if (fingerprint !== packageArtifactFingerprint(before)) throw stale();
     if (listed && (listed.byteLength !== bytes.length || listed.fileSha256 !== digest)) {
       throw refusal('artifact_digest_mismatch');
     }

@@ -104,8 +104,10 @@ export async function observeCatalogue(
   await ports.recoverSchemas(manifestsOf(observed));
   const entries = ports.admit(observed);
   capture.assert();
-  runAfterAnswer(() =>
-    adoptDescriptors(ports, entries, (ids) => ports.reserved(ids, () => ports.prepublish(ids, () => {}))),
-  );
+  runAfterAnswer(async () => {
+    await nextTurn();
+    await ports.recoverCache();
+    await adoptDescriptors(ports, entries, (ids) => ports.reserved(ids, () => ports.prepublish(ids, () => {})));
+  });
   return ports.hold(entries);
 }

@@ -1,8 +1,14 @@
 /** Resolves a manifest's text references against the package's own catalogues. */
 import { join } from 'node:path';
-import { pluginLocaleBundleIssue, pluginLocaleCatalogueIssue } from '#contracts/plugin-api/packages/locales/catalogues.ts';
+import {
+  pluginLocaleBundleIssue,
+  pluginLocaleCatalogueIssue,
+} from '#contracts/plugin-api/packages/locales/catalogues.ts';
 import { PLUGIN_LOCALE_LIMITS } from '#contracts/plugin-api/packages/locales/limits.ts';
-import { pluginManifestHasTextRefs, projectPluginManifestText } from '#contracts/plugin-api/packages/locales/projection.ts';
+import {
+  pluginManifestHasTextRefs,
+  projectPluginManifestText,
+} from '#contracts/plugin-api/packages/locales/projection.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { safeRelPath } from '#contracts/plugin-api/packages/paths.ts';
 import { LANGUAGE_CODES } from '#contracts/shared/i18n/languages.ts';
@@ -78,7 +84,9 @@ export class PluginManifestTextCache {
 
   #reader(id: string, dir: string, manifest: PluginManifest): PackageFileReader {
     if (!this.#readMany) {
-      return this.#readerFor?.(id) ?? ((relative, maxBytes) => readRegularFileBoundedSync(join(dir, relative), maxBytes));
+      return (
+        this.#readerFor?.(id) ?? ((relative, maxBytes) => readRegularFileBoundedSync(join(dir, relative), maxBytes))
+      );
     }
     try {
       const batch = this.#readMany(id, localeCataloguePaths(manifest), PLUGIN_LOCALE_LIMITS.maxBytes);

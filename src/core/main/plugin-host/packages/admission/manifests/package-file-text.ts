@@ -1,13 +1,17 @@
 /** Single files of a package. A builtin's bytes are released only once the attestation has verified them. */
-import { isPluginId, pluginApiRequiresWorkerPackage, type PluginTrustTier } from '#contracts/plugin-api/contracts/identity.ts';
+import {
+  isPluginId,
+  pluginApiRequiresWorkerPackage,
+  type PluginTrustTier,
+} from '#contracts/plugin-api/contracts/identity.ts';
 import { MAX_PLUGIN_FILE_READ } from '#contracts/plugin-api/packages/limits.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { safeRelPath } from '#contracts/plugin-api/packages/paths.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { errorCode } from '../../../../filesystem/file-errors.ts';
-import { BuiltinPackageAttestation } from '../builtins/attestation.ts';
+import type { BuiltinPackageAttestation } from '../builtins/attestation.ts';
 import { packageRefusalMessage } from '../builtins/refusals.ts';
-import { PluginDeclarationSnapshots } from '../declarations/snapshots.ts';
+import type { PluginDeclarationSnapshots } from '../declarations/snapshots.ts';
 import { type ArtifactApproval, PluginPackageRefusedError } from '../records.ts';
 import { validateWorkerFileSource } from '../verdicts/worker-main-source.ts';
 

@@ -1,5 +1,6 @@
 import { PLUGIN_ACTIVATION_GRAPH_LIMITS } from '#contracts/plugin-api/activation/limits.ts';
-import { createResourceScope, DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import type { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import { createResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 import { PluginPackageCacheError } from '../cache/contract.ts';
 
 /** More would flood disk and memory when many plugins start together. */

@@ -2,8 +2,9 @@
 import { parentPort } from 'node:worker_threads';
 import { errorCode } from '../../../../filesystem/file-errors.ts';
 import { pluginPackageInventoryFromArtifactHashes } from '../cache/content/digest.ts';
-import { type CacheReservation, PluginPackageCacheError } from '../cache/contract.ts';
+import { PluginPackageCacheError } from '../cache/contract.ts';
 import { capturedLimits, PERMIT_CLOSED, type PublisherMessage, type PublisherRequest } from './publisher-messages.ts';
+import { createRuntimeGenerationCache } from './runtime-cache-composition.ts';
 
 function post(message: PublisherMessage): void {
   parentPort?.postMessage(message);
@@ -27,8 +28,9 @@ parentPort?.on('message', ({ task, permit }: PublisherRequest) => {
     let error: string | null = null;
     try {
       const hashes = pluginPackageInventoryFromArtifactHashes(artifacts).artifacts;
-      const reserved = reservation as CacheReservation | undefined;
-      generations.prepare(source, digest, hashes, capturedLimits(artifacts), reserved, true, () => awaitPermit(permit, index));
+      generations.prepare(source, digest, hashes, capturedLimits(artifacts), reservation, true, () =>
+        awaitPermit(permit, index),
+      );
     } catch (failure) {
       error = failure instanceof Error && !('syscall' in failure) ? failure.message : (errorCode(failure) ?? 'unknown');
     }

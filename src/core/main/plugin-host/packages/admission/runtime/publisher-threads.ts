@@ -4,7 +4,13 @@ import { Worker } from 'node:worker_threads';
 import { PluginPackageCacheError } from '../cache/contract.ts';
 import type { PreparationPriority } from '../records.ts';
 import { PhysicalTurns } from './physical-turns.ts';
-import { PERMIT_CLOSED, type PublicationRow, type PublicationTask, type PublisherMessage, type PublisherRequest } from './publisher-messages.ts';
+import {
+  PERMIT_CLOSED,
+  type PublicationRow,
+  type PublicationTask,
+  type PublisherMessage,
+  type PublisherRequest,
+} from './publisher-messages.ts';
 
 /** Preparations come in bursts; a thread takes some 10 MB. */
 const MAX_IDLE = 1;

@@ -1,5 +1,6 @@
 /** Has builtin packages published, and leases each as soon as it is committed. */
-import { createResourceScope, DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import type { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import { createResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 import { pluginPackageInventoryFromArtifactHashes } from '../cache/content/digest.ts';
 import { PluginPackageCacheError } from '../cache/contract.ts';
 import type { CapturedPackage, PreparationPriority } from '../records.ts';
@@ -42,7 +43,11 @@ export class StartupPackagePublication {
   }
 
   /** Settles when each package has been leased or refused. */
-  async prepare(ids: readonly string[], admitted?: (id: string) => void, priority?: PreparationPriority): Promise<void> {
+  async prepare(
+    ids: readonly string[],
+    admitted?: (id: string) => void,
+    priority?: PreparationPriority,
+  ): Promise<void> {
     const waits: Promise<void>[] = [];
     const preparations: Preparation[] = [];
     for (const id of new Set(ids)) {

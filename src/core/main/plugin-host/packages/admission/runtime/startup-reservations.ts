@@ -1,5 +1,6 @@
 /** Room in the cache for the builtin packages that are being prepared, shared by all requests for one package. */
-import { createResourceScope, DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import type { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
+import { createResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 import { pluginPackageInventoryFromArtifactHashes } from '../cache/content/digest.ts';
 import type { CacheReservation } from '../cache/contract.ts';
 import { reservePluginPackageCacheBatch, reservePluginPackageCacheBatchAsync } from '../cache/quota/capacity.ts';
@@ -111,7 +112,10 @@ export class StartupCacheReservations extends PhysicalTurns {
   reserve(ids: readonly string[]): () => void {
     const { candidates, retained } = this.capture(ids);
     try {
-      const roots = { cacheRoot: candidates.length > 0 ? this.#ports.cacheRoot() : '', pluginsRoot: this.#ports.pluginsRoot() };
+      const roots = {
+        cacheRoot: candidates.length > 0 ? this.#ports.cacheRoot() : '',
+        pluginsRoot: this.#ports.pluginsRoot(),
+      };
       const records = candidates.length > 0 ? reservePluginPackageCacheBatch({ ...roots, candidates }) : [];
       for (const duplicate of this.adopt(records)) {
         duplicate.release();
@@ -151,7 +155,8 @@ export class StartupCacheReservations extends PhysicalTurns {
       for (const captured of retained.values()) captured.assertCurrent();
     };
     try {
-      if (candidates.length > 0) await this.physicalTurn(() => this.#reserveMissing(candidates, signal, check), priority);
+      if (candidates.length > 0)
+        await this.physicalTurn(() => this.#reserveMissing(candidates, signal, check), priority);
       check();
       return release;
     } catch (error) {

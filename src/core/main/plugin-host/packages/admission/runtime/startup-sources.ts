@@ -21,7 +21,8 @@ export class StartupPackageSources {
     return Object.freeze({
       ...source,
       assertCurrent: () => {
-        if (this.#incarnations.get(id) !== incarnation) throw new PluginPackageCacheError('startup package incarnation changed');
+        if (this.#incarnations.get(id) !== incarnation)
+          throw new PluginPackageCacheError('startup package incarnation changed');
         source.assertCurrent();
       },
     });

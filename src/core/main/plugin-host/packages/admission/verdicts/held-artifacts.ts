@@ -2,7 +2,10 @@
 import { hash } from 'node:crypto';
 import { join } from 'node:path';
 import type { PluginAdmission } from '#contracts/plugin-api/packages/admission.ts';
-import { pluginHostCodecEntry, pluginHostDescriptorById } from '#contracts/plugin-api/packages/artifacts/host-modules.ts';
+import {
+  pluginHostCodecEntry,
+  pluginHostDescriptorById,
+} from '#contracts/plugin-api/packages/artifacts/host-modules.ts';
 import type { PackageArtifactKind } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
 import { MAX_PLUGIN_FILE_READ } from '#contracts/plugin-api/packages/limits.ts';
 import type { PluginHostDescriptor, PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
@@ -90,10 +93,7 @@ export function capturePluginHostDescriptor(
 }
 
 /** Holds a script to its SHA-256 for one launch. */
-export type PinHostCodecScript = (
-  script: string,
-  digest: string,
-) => HostCodecScriptPin | Promise<HostCodecScriptPin>;
+export type PinHostCodecScript = (script: string, digest: string) => HostCodecScriptPin | Promise<HostCodecScriptPin>;
 
 export interface HostCodecScriptPin {
   recheck(): void;

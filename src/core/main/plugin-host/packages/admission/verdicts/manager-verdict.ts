@@ -2,7 +2,12 @@
 import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
 import { isMachinePluginPackage } from '#contracts/plugin-api/packages/contributions/settings.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
-import type { FenceReasonObserver, PackageAttestation, PluginAdmissionVerdict, PluginExecutableRuntime } from '../records.ts';
+import type {
+  FenceReasonObserver,
+  PackageAttestation,
+  PluginAdmissionVerdict,
+  PluginExecutableRuntime,
+} from '../records.ts';
 
 export interface PluginExecutableVerdict {
   readonly runtime: PluginExecutableRuntime | null;
@@ -87,7 +92,8 @@ export function createPluginManagerVerdict(
     builtin: (id) => ports.isBuiltin(id),
     held: (id, manifest) => ports.hold(isMachinePluginPackage(manifest) ? id : `${id}@${ports.projectKey()}`) != null,
     capturedAdmissionCurrent: ({ builtin, manifest, admission }, directory) =>
-      !builtin || ports.attest(manifest, directory).status === (admission.tier === 'product' ? 'verified' : 'unattested'),
+      !builtin ||
+      ports.attest(manifest, directory).status === (admission.tier === 'product' ? 'verified' : 'unattested'),
   };
   return (id, captured) => {
     if (ports.available?.() === false) return refused('manifest-absent');

@@ -4,7 +4,12 @@ import { resolvePluginAdmission } from '#contracts/plugin-api/packages/admission
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { packageRefusalMessage, UNLISTED_PACKAGE } from '../builtins/refusals.ts';
-import { type PackageAttestation, type PackageFileReader, type PluginAdmissionVerdict, UNATTESTED_PACKAGE } from '../records.ts';
+import {
+  type PackageAttestation,
+  type PackageFileReader,
+  type PluginAdmissionVerdict,
+  UNATTESTED_PACKAGE,
+} from '../records.ts';
 
 export interface WorkerPackageValidator {
   /** Null for a valid package, or the sentence to show. */

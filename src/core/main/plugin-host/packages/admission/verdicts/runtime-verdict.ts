@@ -1,5 +1,9 @@
 /** What a container is opened for, frozen, with the check that it keeps asking while it runs. */
-import { PLUGIN_SCOPED_FILE_CAPABILITIES, type PluginCapability, pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
+import {
+  PLUGIN_SCOPED_FILE_CAPABILITIES,
+  type PluginCapability,
+  pluginDeclaredCapabilities,
+} from '#contracts/plugin-api/packages/capabilities.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { isBuiltinServiceAsset } from '#contracts/plugin-api/services/asset-admission.ts';
 import type { TrustedPluginManifest } from '../manifests/trusted-manifest.ts';

@@ -1,6 +1,9 @@
 /** What a package's code may link to. Each check answers null, or the sentence to show. */
 import type { PluginTrustTier } from '#contracts/plugin-api/contracts/identity.ts';
-import { pluginDeclaredFeatureEntries, pluginDeclaredWorkerEntries } from '#contracts/plugin-api/packages/artifacts/entries.ts';
+import {
+  pluginDeclaredFeatureEntries,
+  pluginDeclaredWorkerEntries,
+} from '#contracts/plugin-api/packages/artifacts/entries.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { safeRelPath } from '#contracts/plugin-api/packages/paths.ts';
 import { PLUGIN_BUILTIN_STD } from '#contracts/plugin-api/workers/builtin-library.ts';

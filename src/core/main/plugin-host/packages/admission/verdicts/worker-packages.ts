@@ -1,7 +1,10 @@
 import { isUtf8 } from 'node:buffer';
 import { basename, join } from 'node:path';
 import type { PluginTrustTier } from '#contracts/plugin-api/contracts/identity.ts';
-import { isPackageArtifactDigest, type PackageArtifactKind } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
+import {
+  isPackageArtifactDigest,
+  type PackageArtifactKind,
+} from '#contracts/plugin-api/packages/artifacts/inventory.ts';
 import { declaredPluginArtifactKinds } from '#contracts/plugin-api/packages/artifacts/references.ts';
 import { MAX_PLUGIN_FILE_READ } from '#contracts/plugin-api/packages/limits.ts';
 import { manifestIssueText } from '#contracts/plugin-api/packages/manifest-issue.ts';
