@@ -38,6 +38,6 @@ parentPort?.on('message', ({ task, permit }: PublisherRequest) => {
     post({ type: 'completed', index, row });
     return row;
   });
-  const done = (): void => post({ type: 'done', rows });
-  generations.disposeProtection().then(done, done);
+  const finish = (): void => post({ type: 'done', rows });
+  generations.disposeProtection().then(finish, finish);
 });
