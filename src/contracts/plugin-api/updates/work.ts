@@ -1,7 +1,13 @@
 /** What an updated plugin must have done once before its update counts as healthy. */
 import { oneOf } from '../workers/argument-primitives/shapes.ts';
 
-export const PLUGIN_UPDATE_WORK_SURFACES = Object.freeze(['command', 'view', 'provider', 'service', 'schedule'] as const);
+export const PLUGIN_UPDATE_WORK_SURFACES = Object.freeze([
+  'command',
+  'view',
+  'provider',
+  'service',
+  'schedule',
+] as const);
 export type PluginUpdateWorkSurface = (typeof PLUGIN_UPDATE_WORK_SURFACES)[number];
 export const isPluginUpdateWorkSurface = oneOf(...PLUGIN_UPDATE_WORK_SURFACES);
 

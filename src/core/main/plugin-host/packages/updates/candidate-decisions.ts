@@ -30,7 +30,9 @@ export function recordDecision(rows: Rows, window: HealthWindow, state: Candidat
 export function newestCandidate(rows: Rows, pluginId: string, opId?: string): CandidateDecision | null {
   const open = [...rows.windows.values()].map((window) => decisionOf(rows, window, 'pending'));
   const closed = [...rows.candidateDecisions.values()].filter((decision) => !rows.windows.has(decision.opId));
-  const own = [...open, ...closed].filter((each) => each.pluginIds.includes(pluginId) && each.opId === (opId ?? each.opId));
+  const own = [...open, ...closed].filter(
+    (each) => each.pluginIds.includes(pluginId) && each.opId === (opId ?? each.opId),
+  );
   return own.toSorted((one, other) => other.revision - one.revision)[0] ?? null;
 }
 

@@ -22,7 +22,10 @@ function profile() {
   const file = join(folder, PLUGIN_UPDATE_JOURNAL_FILENAME);
   const clock = createTestClock();
   const world = {
-    rows: [installedRow('a', { offers: [service('s')] }), installedRow('b', { needs: [service('s', { optional: true })] })],
+    rows: [
+      installedRow('a', { offers: [service('s')] }),
+      installedRow('b', { needs: [service('s', { optional: true })] }),
+    ],
     resumes: 'ready' as 'ready' | 'failed',
     notices: [] as string[],
     discarded: [] as string[],
@@ -54,7 +57,12 @@ function profile() {
   }
 
   /** As the install coordinator leads it. Answers the folder of the replaced package. */
-  async function update(updates: PluginUpdateCoordinator, opId: string, candidate: PluginUpdateCandidate, kind = 'update') {
+  async function update(
+    updates: PluginUpdateCoordinator,
+    opId: string,
+    candidate: PluginUpdateCandidate,
+    kind = 'update',
+  ) {
     const paths = { pluginId: candidate.pluginId, target: '', retired: join(folder, `${opId}.old`) };
     mkdirSync(paths.retired);
     expect(updates.admit(opId, candidate.pluginId, candidate)).toBeNull();
@@ -168,8 +176,18 @@ describe('a released update', () => {
     ['that acted', {}, {}, 'failed health_failed'],
     ['whose data moved', {}, { schema: secondSchema('forward', 'reverse') }, 'failed update_rollback_data_moved'],
     ['whose old package is gone', { exists: () => false }, {}, 'active-degraded update_old_set_missing'],
-    ['whose restore throws', { rollBack: () => Promise.reject(new Error('full')) }, {}, 'active-degraded rollback_failed'],
-    ['whose restore is never reported', { rollBack: async () => true }, {}, 'active-degraded rollback_deadline_exceeded'],
+    [
+      'whose restore throws',
+      { rollBack: () => Promise.reject(new Error('full')) },
+      {},
+      'active-degraded rollback_failed',
+    ],
+    [
+      'whose restore is never reported',
+      { rollBack: async () => true },
+      {},
+      'active-degraded rollback_deadline_exceeded',
+    ],
   ])('%s stays, with its old package, when it fails', async (name, ports, candidate, expected) => {
     const { start, update, clock, world, stored } = profile();
     const { health } = start(ports);
@@ -200,8 +218,20 @@ describe('a released update', () => {
     const updates = start();
     await update(updates, 'op', { pluginId: 'a' });
     const register = (revision: number, letter: string) =>
-      updates.health.registerCandidateImport('a', 'op', revision, `sha256:${letter.repeat(64)}`, `sha256:${'0'.repeat(64)}`);
-    expect([register(2, 'a'), register(1, 'A'), register(1, 'a'), register(1, 'a'), register(1, 'b')]).toEqual([false, false, true, true, false]);
+      updates.health.registerCandidateImport(
+        'a',
+        'op',
+        revision,
+        `sha256:${letter.repeat(64)}`,
+        `sha256:${'0'.repeat(64)}`,
+      );
+    expect([register(2, 'a'), register(1, 'A'), register(1, 'a'), register(1, 'a'), register(1, 'b')]).toEqual([
+      false,
+      false,
+      true,
+      true,
+      false,
+    ]);
     updates.health.decide('op', 'keep');
     expect(start().health.candidateSet('a')).toMatchObject({ state: 'accepted', imports: [{ pluginId: 'a' }] });
   });
@@ -210,7 +240,10 @@ describe('a released update', () => {
     const { start, update, world, stored } = profile();
     const updates = start();
     const retired = await update(updates, 'op', { pluginId: 'b' });
-    for (const [pluginId, retains] of [['b', ['package', 'secrets']], ['a', []]] as const) {
+    for (const [pluginId, retains] of [
+      ['b', ['package', 'secrets']],
+      ['a', []],
+    ] as const) {
       updates.bury(`remove-${pluginId}`, pluginId, retains);
       await update(updates, `remove-${pluginId}`, { pluginId, removed: true }, 'uninstall');
     }
@@ -232,7 +265,12 @@ describe('the journal', () => {
     await update(first, 'one', { pluginId: 'a' });
     second.admit('three', 'b');
     start({ instances: instances(true) });
-    expect(stored()).toMatchObject({ revision: 3, open: [{ opId: 'three' }], health: [{}, {}], rollbacks: [{ state: 'pending' }] });
+    expect(stored()).toMatchObject({
+      revision: 3,
+      open: [{ opId: 'three' }],
+      health: [{}, {}],
+      rollbacks: [{ state: 'pending' }],
+    });
     start({ instances: instances(false) });
     expect(stored().rollbacks).toMatchObject([{ state: 'active-degraded', code: 'rollback_interrupted' }]);
   });
@@ -269,13 +307,20 @@ describe('the journal', () => {
       pending: () => [{ opId: 'op', kind: 'update', pluginId: 'a', target: '', retired: folder }],
       commit: (): number => expect.unreachable('power is gone'),
     };
-    const commit = commitPluginInstalledSet({ opId: 'op', journal, updates: crashing, handover: { compose: () => handover } });
+    const commit = commitPluginInstalledSet({
+      opId: 'op',
+      journal,
+      updates: crashing,
+      handover: { compose: () => handover },
+    });
     await expect(commit).rejects.toThrow('power is gone');
 
     const text = readFileSync(file, 'utf8');
     const apply = vi.fn<() => void>();
     writeFileSync(file, text.replace('choice', 'other'));
-    await expect(start({ handover: { apply } }).replayCommittedHandovers()).rejects.toThrow('plugin_update_handover_invalid');
+    await expect(start({ handover: { apply } }).replayCommittedHandovers()).rejects.toThrow(
+      'plugin_update_handover_invalid',
+    );
     writeFileSync(file, text);
     await expect(start().replayCommittedHandovers()).rejects.toThrow('plugin_update_handover_unavailable');
     const updates = start({ handover: { apply } });

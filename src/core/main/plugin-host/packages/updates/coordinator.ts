@@ -104,7 +104,12 @@ export class PluginUpdateCoordinator {
       const rollback = candidates.map((pluginId) => this.health.rollingBack(pluginId)).find(Boolean);
       const revision = rollback?.revision ?? this.health.mint();
       this.#committedRetired.set(opId, retired);
-      this.#state.records.set(opId, { ...record, phase: 'committed', revision, ...(handover.length > 0 && { handover }) });
+      this.#state.records.set(opId, {
+        ...record,
+        phase: 'committed',
+        revision,
+        ...(handover.length > 0 && { handover }),
+      });
     });
   }
 
@@ -220,7 +225,11 @@ export class PluginUpdateCoordinator {
     });
   }
 
-  #compose(opId: string, candidateRows: readonly PluginUpdateCandidate[], acknowledged: string | null): PlanRefusal | null {
+  #compose(
+    opId: string,
+    candidateRows: readonly PluginUpdateCandidate[],
+    acknowledged: string | null,
+  ): PlanRefusal | null {
     this.#state.refresh();
     const unverified = this.health.unverified(candidateRows.map(({ pluginId }) => pluginId));
     const plan = attempt({ candidateRows, acknowledged, unverified, installations: () => this.#ports.installations() });

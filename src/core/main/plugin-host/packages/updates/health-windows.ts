@@ -312,5 +312,7 @@ export class PluginUpdateHealthWindows {
 /** A busy plugin brings the same evidence many times a second, and each write is flushed to the disk. */
 function isNews({ irreversible, members }: HealthWindow, pluginId: string, { kind }: HealthEvidence): boolean {
   if (kind === 'effect') return !irreversible;
-  return kind !== 'work' || members.some((member) => member.pluginId === pluginId && !(member.work && member.instances));
+  return (
+    kind !== 'work' || members.some((member) => member.pluginId === pluginId && !(member.work && member.instances))
+  );
 }

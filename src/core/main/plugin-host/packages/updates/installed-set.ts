@@ -31,7 +31,12 @@ export interface InstalledSetCommit {
  * Commits an operation in both journals, and answers the new epoch. The update journal claims the switch first: after
  * a crash between the two writes, recovery then finishes a switch that is complete on disk, and does not undo it.
  */
-export async function commitPluginInstalledSet({ opId, journal, updates, handover }: InstalledSetCommit): Promise<number> {
+export async function commitPluginInstalledSet({
+  opId,
+  journal,
+  updates,
+  handover,
+}: InstalledSetCommit): Promise<number> {
   const record = journal.pending().find((each) => each.opId === opId);
   const kind = record?.kind ?? null;
   const members = kind === 'rollback-set' || kind === 'update-set' ? (record?.members ?? []) : [];

@@ -67,7 +67,9 @@ export class UpdateJournalState {
   snapshot(): HealthSnapshot {
     return {
       revision: this.lastRevision,
-      health: [...this.windows.values()].toSorted((one, other) => one.releasedAt - other.releasedAt || byOpId(one, other)),
+      health: [...this.windows.values()].toSorted(
+        (one, other) => one.releasedAt - other.releasedAt || byOpId(one, other),
+      ),
       rollbacks: [...this.rollbacks.values()].toSorted((one, other) => one.startedAt - other.startedAt),
       candidateDecisions: [...this.candidateDecisions.values()].toSorted((one, other) => one.revision - other.revision),
     };
@@ -99,7 +101,10 @@ function byOpId(one: { readonly opId: string }, other: { readonly opId: string }
   return one.opId.localeCompare(other.opId);
 }
 
-function rowsOf<Row extends { readonly opId: string }>(list: unknown, isRow: (row: unknown) => boolean): Map<string, Row> {
+function rowsOf<Row extends { readonly opId: string }>(
+  list: unknown,
+  isRow: (row: unknown) => boolean,
+): Map<string, Row> {
   const rows = Array.isArray(list) ? (list.filter(isRow) as Row[]) : [];
   return new Map(rows.map((row) => [row.opId, row]));
 }

@@ -102,7 +102,11 @@ export function pluginUpdatePresenceRows(installed: readonly InstallationRow[], 
   const count = (value: unknown): number => (typeof value === 'number' ? value : 0);
   return installed
     .filter(({ pluginId }) => ids.includes(pluginId))
-    .map((row) => ({ pluginId: row.pluginId, dialogs: count(row.dialogGeneration), drafts: count(row.draftGeneration) }))
+    .map((row) => ({
+      pluginId: row.pluginId,
+      dialogs: count(row.dialogGeneration),
+      drafts: count(row.draftGeneration),
+    }))
     .filter(({ dialogs, drafts }) => dialogs > 0 || drafts > 0)
     .toSorted(byPluginId);
 }

@@ -96,7 +96,9 @@ export function servedBy(world: UpdateWorld, need: UpdateNeed): ServingOffer | u
   const { minVersion = 1, provider } = need;
   const offer = world
     .get(updateCoordinate(need))
-    ?.find(({ providerId, from, to }) => from <= minVersion && minVersion <= to && (!provider || provider === providerId));
+    ?.find(
+      ({ providerId, from, to }) => from <= minVersion && minVersion <= to && (!provider || provider === providerId),
+    );
   return offer && Object.freeze({ providerId: offer.providerId, from: offer.from, to: offer.to });
 }
 

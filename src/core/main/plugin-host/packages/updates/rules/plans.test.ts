@@ -2,7 +2,12 @@ import { expect, test } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { installedRow, secondSchema, service } from '../testing.ts';
 import { pluginUpdateCandidateSetIssue, resolvePluginUpdateCandidateSet } from './candidate-sets.ts';
-import { type InstallationRow, pluginUpdateCandidate, type PluginUpdateCandidate, productUpdateRows } from './candidates.ts';
+import {
+  type InstallationRow,
+  pluginUpdateCandidate,
+  type PluginUpdateCandidate,
+  productUpdateRows,
+} from './candidates.ts';
 import { admitPluginUpdatePlan, attempt, pluginGraphEpoch } from './plans.ts';
 
 const provider = installedRow('provider', { offers: [service('notes', { version: 2 })] });
@@ -14,8 +19,18 @@ function plan(candidate: PluginUpdateCandidate, rows: InstallationRow[], acknowl
 
 test.each<[string, PluginUpdateCandidate[], InstallationRow[], string[]]>([
   ['offers that are left out stay', [{ pluginId: 'provider' }], [provider, consumer({})], []],
-  ['an empty list withdraws them', [{ pluginId: 'provider', offers: [] }], [provider, consumer({})], ['break withdrawn']],
-  ['a removal', [{ pluginId: 'provider', removed: true }], [provider, consumer({ optional: true })], ['degrade withdrawn']],
+  [
+    'an empty list withdraws them',
+    [{ pluginId: 'provider', offers: [] }],
+    [provider, consumer({})],
+    ['break withdrawn'],
+  ],
+  [
+    'a removal',
+    [{ pluginId: 'provider', removed: true }],
+    [provider, consumer({ optional: true })],
+    ['degrade withdrawn'],
+  ],
   [
     'a range that leaves the consumer behind',
     [{ pluginId: 'provider', offers: [service('notes', { compatibleFrom: 2, version: 3 })] }],
@@ -24,19 +39,30 @@ test.each<[string, PluginUpdateCandidate[], InstallationRow[], string[]]>([
   ],
   [
     'another package takes over',
-    [{ pluginId: 'provider', removed: true }, { pluginId: 'heir', offers: [service('notes')] }],
+    [
+      { pluginId: 'provider', removed: true },
+      { pluginId: 'heir', offers: [service('notes')] },
+    ],
     [provider, consumer({})],
     [],
   ],
   [
     'but not from a selected provider',
-    [{ pluginId: 'provider', removed: true }, { pluginId: 'heir', offers: [service('notes')] }],
+    [
+      { pluginId: 'provider', removed: true },
+      { pluginId: 'heir', offers: [service('notes')] },
+    ],
     [provider, consumer({ provider: 'provider' })],
     ['break provider_gone'],
   ],
   ['a need that was never served', [{ pluginId: 'consumer' }], [consumer({})], []],
   ['a new required need', [{ pluginId: 'consumer', needs: [service('other')] }], [consumer({})], ['break withdrawn']],
-  ['a new optional need', [{ pluginId: 'consumer', needs: [service('other', { optional: true })] }], [consumer({})], []],
+  [
+    'a new optional need',
+    [{ pluginId: 'consumer', needs: [service('other', { optional: true })] }],
+    [consumer({})],
+    [],
+  ],
   ['a broken installed need', [{ pluginId: 'provider', offers: [] }], [provider, consumer({ minVersion: 0 })], []],
 ])('losses: %s', (_name, candidates, installed, expected) => {
   const resolution = resolvePluginUpdateCandidateSet({ candidates, installed });
@@ -48,9 +74,18 @@ test.each<[string, PluginUpdateCandidate[], InstallationRow[], string[]]>([
 test.each([
   [[], 'a candidate set names at least one package'],
   [[{ pluginId: 'a' }, { pluginId: 'a' }], 'two candidates are both a'],
-  [[{ pluginId: 'a', installationId: 'i' }, { pluginId: 'b', installationId: 'i' }], 'two candidates are both installation i'],
+  [
+    [
+      { pluginId: 'a', installationId: 'i' },
+      { pluginId: 'b', installationId: 'i' },
+    ],
+    'two candidates are both installation i',
+  ],
   [[{ pluginId: 'a', needs: {} }], "a candidate's needs must be a list"],
-  [[{ pluginId: 'a', offers: [service('s', { compatibleFrom: 2 })] }], 'a offer cannot serve from after its own version'],
+  [
+    [{ pluginId: 'a', offers: [service('s', { compatibleFrom: 2 })] }],
+    'a offer cannot serve from after its own version',
+  ],
 ])('a malformed set is refused: %j', (set, reason) => {
   expect(pluginUpdateCandidateSetIssue(set)).toBe(reason);
 });
@@ -59,7 +94,10 @@ test('what manifests offer meets what others need, the product’s catalogue inc
   const manifest = (id: string, rest: object) => pluginUpdateCandidate({ id, ...rest } as PluginManifest);
   const offering = manifest('maker', {
     services: { provides: [{ name: 'maker.notes', version: 2 }] },
-    contributes: { agentContributions: [{ id: 'facts', kind: 'agent.context@1' }], markdown: { rules: [{ id: 'chart' }] } },
+    contributes: {
+      agentContributions: [{ id: 'facts', kind: 'agent.context@1' }],
+      markdown: { rules: [{ id: 'chart' }] },
+    },
   });
   const needing = manifest('user', {
     services: { requires: [{ name: 'maker.notes', optional: true }, { name: 'maker.notes' }] },
@@ -90,7 +128,10 @@ test('an acknowledgement covers the lines that were shown, and no others', () =>
   const { digest } = asked.impact;
   expect(plan(candidate, rows, digest)).toMatchObject({ question: null, acknowledged: digest });
   const later = [...rows, installedRow('late', { needs: [service('notes', { optional: true })] })];
-  expect(plan(candidate, later, digest)).toMatchObject({ question: { consumers: ['consumer', 'late'] }, acknowledged: null });
+  expect(plan(candidate, later, digest)).toMatchObject({
+    question: { consumers: ['consumer', 'late'] },
+    acknowledged: null,
+  });
   expect(plan(candidate, [provider, consumer({})], digest)).toMatchObject({
     code: 'update_consumer_broken',
     consumers: ['consumer'],

@@ -109,7 +109,12 @@ export interface AttemptInput {
 }
 
 /** A plan with a `question` may go on only after it was composed again with that question's digest. */
-export function attempt({ candidateRows, acknowledged, installations, unverified = [] }: AttemptInput): UpdatePlan | PlanRefusal {
+export function attempt({
+  candidateRows,
+  acknowledged,
+  installations,
+  unverified = [],
+}: AttemptInput): UpdatePlan | PlanRefusal {
   const installed = installations();
   const pinned = {
     epoch: pluginGraphEpoch(installed),
@@ -121,7 +126,13 @@ export function attempt({ candidateRows, acknowledged, installations, unverified
   };
   const admission = admitPluginUpdatePlan(pinned, installations());
   const decide = (digest: string | null) =>
-    decidePluginUpdateCandidateSet({ candidates: candidateRows, installed, admission, unverified, acknowledged: digest });
+    decidePluginUpdateCandidateSet({
+      candidates: candidateRows,
+      installed,
+      admission,
+      unverified,
+      acknowledged: digest,
+    });
 
   const first = decide(acknowledged);
   const question = !first.ok && first.impact?.digest ? first.impact : null;

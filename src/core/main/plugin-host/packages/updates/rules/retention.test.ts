@@ -30,7 +30,10 @@ test.each([
   [{ reason: 'retention-policy', classes: ['secrets'] }, { code: 'tombstone_retained' }],
   [{ reason: 'retention-policy', classes: ['secrets'], disclosedBeforeUninstall: true }, { keep: ['package'] }],
   [{ reason: 'explicit-choice' }, { code: 'tombstone_retained' }],
-  [{ reason: 'explicit-choice', classes: ['secrets', 'private-data'] }, { lift: ['secrets'], keep: ['package'] }],
+  [
+    { reason: 'explicit-choice', classes: ['secrets', 'private-data'] },
+    { lift: ['secrets'], keep: ['package'] },
+  ],
   [{ reason: 'tidying' }, { code: 'tombstone_retained' }],
 ])('a tombstone asked with %j', (request, expected) => {
   const retained = ['secrets', 'unknown', 'package'];

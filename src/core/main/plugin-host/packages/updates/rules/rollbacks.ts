@@ -35,7 +35,10 @@ export function decidePluginUpdateHealth(
 }
 
 /** Whether the package's next update waits for a person, and whether the replaced packages must stay on disk. */
-export function pluginUpdateHealthHolds(window: unknown): { readonly nextUpdate: boolean; readonly rollbackSet: boolean } {
+export function pluginUpdateHealthHolds(window: unknown): {
+  readonly nextUpdate: boolean;
+  readonly rollbackSet: boolean;
+} {
   const { state, decision } = isPlainRecord(window) ? window : {};
   const isUnanswered = !decision && (state === 'health-unverified' || state === 'failed');
   return { nextUpdate: isUnanswered, rollbackSet: isUnanswered || state === 'pending' };

@@ -5,7 +5,12 @@ import { refusal, type UpdateRefusal } from './basics.ts';
 import type { InstallationRow } from './candidates.ts';
 import { pluginGraphEpoch } from './plans.ts';
 
-export const PLUGIN_TOMBSTONE_CLASSES = Object.freeze(['package', 'private-data', 'secrets', 'buffer-recovery'] as const);
+export const PLUGIN_TOMBSTONE_CLASSES = Object.freeze([
+  'package',
+  'private-data',
+  'secrets',
+  'buffer-recovery',
+] as const);
 export type TombstoneClass = (typeof PLUGIN_TOMBSTONE_CLASSES)[number];
 
 export const PLUGIN_TOMBSTONE_LIFT_REASONS = Object.freeze([
