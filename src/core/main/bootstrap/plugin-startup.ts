@@ -1,9 +1,9 @@
 import path from 'node:path';
 import { PLUGIN_CONTAINER_SCHEME } from '#contracts/plugin-api/workers/runtime-graph.ts';
 import type { Shell } from '#contracts/shared/shell/index.ts';
+import type { PluginHostComposition } from '../plugin-host/manager/composition.ts';
 
-/** What a product adds to the plugin host: its own plugins and what they may do. */
-export type PluginHostComposition = object;
+export type { PluginHostComposition };
 
 export const EMPTY_PLUGIN_HOST_COMPOSITION: PluginHostComposition = Object.freeze({});
 

@@ -4,6 +4,7 @@ import { isMachinePluginPackage } from '#contracts/plugin-api/packages/contribut
 import { MAX_PLUGIN_FILE_READ } from '#contracts/plugin-api/packages/limits.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { createPluginPackageAttestation } from '../packages/admission/builtins/attestation-composition.ts';
+import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '../packages/admission/cache/storage/layout.ts';
 import { PluginPackageDiscovery } from '../packages/admission/listing/discovery.ts';
 import { PluginManifestTextCache } from '../packages/admission/manifests/manifest-text.ts';
 import {
@@ -22,11 +23,11 @@ import {
   type PluginExecutableRuntime,
   UNATTESTED_PACKAGE,
 } from '../packages/admission/records.ts';
+import { PluginPackageRuntimeCache } from '../packages/admission/runtime/runtime-cache.ts';
 import { createPluginManagerVerdict } from '../packages/admission/verdicts/manager-verdict.ts';
 import { admitPluginPackage } from '../packages/admission/verdicts/package-admission.ts';
 import { createWorkerPackageValidator } from '../packages/admission/verdicts/worker-packages.ts';
 import { PluginManagerBase } from './manager-base.ts';
-import { createManagerPackageCache } from './package-cache.ts';
 
 /** One admission decides what may run, and every byte of a package is read from its held, verified generation. */
 export class PluginManagerAdmission extends PluginManagerBase {
@@ -40,7 +41,15 @@ export class PluginManagerAdmission extends PluginManagerBase {
     policy: this.options.signingPolicy,
     workerAddress: this.options.worker('plugin-inventory-policy-worker'),
   });
-  readonly packageRuntimeCache = createManagerPackageCache(this, this.options);
+  readonly packageRuntimeCache = new PluginPackageRuntimeCache({
+    isBuiltin: (id) => this.isBuiltin(id),
+    reportFailure: this.reportFailure,
+    cacheRoot: () => path.join(this.options.directories.userData, PLUGIN_PACKAGE_CACHE_DIRECTORY),
+    pluginsRoot: () => this.dir,
+    builtinRoot: () => this.options.directories.builtin,
+    captureBuiltin: (id) => this.attestation.captureCacheInventory(id),
+    publisherAddress: this.options.worker('plugin-package-publisher'),
+  });
   readonly workerPackages = createWorkerPackageValidator(this.composition.policy);
   protected readonly manifestCache: TrustedManifestCache = new Map();
   protected readonly manifestText = new PluginManifestTextCache(

@@ -1,4 +1,5 @@
 import { AGENT_SESSIONS_COORDINATE } from '#contracts/plugin-api/agents/task-consent.ts';
+import { pluginSidecarEntryFor } from '#contracts/plugin-api/packages/artifacts/sidecar-entries.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { ShellWindow } from '#contracts/shared/shell/index.ts';
 import type { SidecarLaunchLease, SidecarSupervision } from '../../language-services/plugins/contract.ts';
@@ -9,8 +10,20 @@ import {
   captureContainerRuntimeSubject,
   type ContainerRuntimeSubject,
 } from '../packages/admission/verdicts/runtime-verdict.ts';
-import type { HostServiceResolution } from '../services/authority/host-service-broker.ts';
+import type { HostServiceGrant, HostServiceResolution } from '../services/authority/host-service-broker.ts';
 import type { NativeProfileResolution } from '../services/authority/native-registry.ts';
+import { codedError } from '../services/contract.ts';
+import { authorizeForeignHostServiceCredential } from '../services/credentials/authorization.ts';
+import {
+  enforceForeignCredentialConsent,
+  foreignCredentialGrant,
+  retireDisplacedForeignCredentialConsent,
+} from '../services/credentials/grants.ts';
+import {
+  currentForeignCredentialReviewForManifest,
+  type ForeignCredentialReview,
+} from '../services/credentials/review.ts';
+import type { PluginSidecarLaunches } from './ports.ts';
 import { noExecutableRuntime, PluginManagerConsent } from './manager-consent.ts';
 
 export interface ContainerPlacement {
@@ -21,7 +34,9 @@ export interface ContainerPlacement {
 
 /** What a plugin's code is started with: its container, its sidecars, its native profiles and its host services. */
 export class PluginManagerAuthority extends PluginManagerConsent {
-  readonly sidecarLaunches = SIDECAR_CACHE;
+  get sidecarLaunches(): PluginSidecarLaunches {
+    return this.ports.sidecarLaunches;
+  }
 
   containerPlacement(id: string): ContainerPlacement | null {
     const runtime = this.executableRuntime(id);
@@ -49,7 +64,16 @@ export class PluginManagerAuthority extends PluginManagerConsent {
   }
 
   async prepareSidecarLaunch(id: string, sidecarId: string): Promise<SidecarLaunchLease> {
-    SIDECAR_PREPARE
+    const manifest = this.admittedManifest(id);
+    if (!manifest) throw noExecutableRuntime(id);
+    const declared = manifest.sidecars?.find((sidecar) => sidecar['id'] === sidecarId);
+    if (!declared) throw codedError('sidecar_undeclared', `Plugin ${id} declares no sidecar ${sidecarId}`);
+    const entry = pluginSidecarEntryFor(declared as never, process.platform, process.arch);
+    const bytes = await this.readPackageBytes(id, entry);
+    if (!bytes) throw codedError('sidecar_entry_missing', `Plugin ${id} has no file ${entry}`);
+    const lease = await this.sidecarLaunches.prepare(id, sidecarId, entry, bytes);
+    if (this.admittedManifest(id) !== manifest) throw noExecutableRuntime(id);
+    return lease;
   }
 
   sidecarSupervision(lease: SidecarLaunchLease): SidecarSupervision {
@@ -95,7 +119,40 @@ export class PluginManagerAuthority extends PluginManagerConsent {
     return resolutions.map((resolution) => this.#withConsent(id, resolution));
   }
 
-  FOREIGN
+  foreignCredentialReview(id: string, grant: HostServiceGrant): ForeignCredentialReview | null {
+    const manifest = this.admittedManifest(id);
+    const installationId = this.consent.knownInstallation(id);
+    if (!manifest || installationId === null) return null;
+    const subject = this.consentSubject(id, manifest, installationId);
+    return currentForeignCredentialReviewForManifest(manifest, subject, grant, this);
+  }
+
+  foreignCredentialConsent(id: string, resolution: HostServiceResolution, revoke = false): boolean {
+    return foreignCredentialGrant(this.consent, resolution, (grant) => this.foreignCredentialReview(id, grant), revoke);
+  }
+
+  /** Whether the flow of a product's host service is allowed. With `revoke`, it then no longer is. */
+  hostServiceCredentialGrant(credential: HostServiceGrant, revoke = false): boolean {
+    return this.foreignCredentialConsent(credential.pluginId, credential, revoke);
+  }
+
+  authorizeHostServiceCredential(
+    id: string,
+    localId: string,
+    window: ShellWindow | null,
+  ): ReturnType<typeof authorizeForeignHostServiceCredential> {
+    return authorizeForeignHostServiceCredential({
+      id,
+      localId,
+      window,
+      manifest: this.localizedManifest(id, this.admittedManifest(id)),
+      generation: this.installGeneration(),
+      journal: this.consent,
+      authority: this.authority,
+      review: (grant) => this.foreignCredentialReview(id, grant),
+      show: this.options.show,
+    });
+  }
 
   /** The key of the plugin's effects in the host services' journal. */
   hostServiceEffectSubject(id: string): { readonly installationId: string; readonly packageDigest: string } {
@@ -138,10 +195,6 @@ export class PluginManagerAuthority extends PluginManagerConsent {
 
   containmentBackend(): unknown {
     return this.ports.agents.containmentBackend();
-  }
-
-  hostServiceCredentialGrant(credential: object, revoke = false): boolean {
-    return this.ports.agents.hostServiceCredentialGrant(credential as never, revoke);
   }
 
   /** Brings the package authority to the present installed set. Null, and nothing loaded, when the plugin may not run. */

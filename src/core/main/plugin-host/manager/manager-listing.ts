@@ -1,4 +1,4 @@
-import { declaredPluginArtifactKinds } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
+import { declaredPluginArtifactKinds } from '#contracts/plugin-api/packages/artifacts/references.ts';
 import { pluginMachineSettingKeys } from '#contracts/plugin-api/packages/contributions/settings.ts';
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';

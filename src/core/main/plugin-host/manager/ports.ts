@@ -8,6 +8,7 @@ import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts'
 import type { PluginDocumentAddress } from '#contracts/plugin-api/views/documents/address.ts';
 import type { PluginDocumentReservation, PluginRetentionChoice } from '#contracts/shared/channels/plugins.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import type { SidecarLaunchLease } from '../../language-services/plugins/contract.ts';
 import type { KnownDescriptorPorts } from '../packages/admission/verdicts/known-descriptors.ts';
 import type { PluginDrainRow } from '../packages/updates/drain-plan.ts';
 
@@ -35,6 +36,14 @@ export interface PluginSchemaHolds {
   hold(key: string): unknown;
   /** The listing, with the packages that are held marked so. */
   holdEntries(entries: readonly PluginPackageEntry[]): readonly PluginPackageEntry[];
+}
+
+export interface PluginSidecarLaunches {
+  prepare(pluginId: string, sidecarId: string, entry: string, bytes: Buffer): Promise<SidecarLaunchLease>;
+  recheck(lease: SidecarLaunchLease): void;
+  /** Answers whether this exit put the sidecar into quarantine. */
+  noteUnexpectedExit(pluginId: string, sidecarId: string): boolean;
+  forget(pluginId: string): void;
 }
 
 export interface PluginUninstallOptions {
@@ -102,7 +111,6 @@ export interface PluginAgentPorts {
   ledgerOwners(): unknown;
   attachContainedAgents(agents: never): void;
   containmentBackend(): unknown;
-  hostServiceCredentialGrant(credential: never, revoke?: boolean): boolean;
 }
 
 export interface PluginManagerPorts {
@@ -110,6 +118,7 @@ export interface PluginManagerPorts {
   /** Without one, drains are planned from the services that the manifests declare. */
   readonly updateGraph: PluginInstallationGraph | null;
   readonly schemas: PluginSchemaHolds;
+  readonly sidecarLaunches: PluginSidecarLaunches;
   /** Runs in the exclusive turn. */
   readonly uninstallPluginPackage: (options: PluginUninstallOptions) => Promise<boolean>;
   readonly uninstallEvidence: { inspect(pluginId: string, installationId: string): unknown };
@@ -152,6 +161,12 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
     installs: turnsOnly(),
     updateGraph: null,
     schemas: { recover() {}, hold: () => null, holdEntries: (entries) => entries },
+    sidecarLaunches: {
+      prepare: refusing('sidecar_unavailable'),
+      recheck: refusing('sidecar_unavailable'),
+      noteUnexpectedExit: () => false,
+      forget() {},
+    },
     uninstallPluginPackage: refusing('plugin_uninstall_retention_backend_unavailable'),
     uninstallEvidence: { inspect: refusing('uninstall retention evidence unavailable') },
     privateListeners: { assertUnattendedMutationAllowed() {} },
@@ -177,7 +192,6 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
       ledgerOwners: () => null,
       attachContainedAgents: refusing('contained_agents_unavailable'),
       containmentBackend: () => null,
-      hostServiceCredentialGrant: () => false,
     },
   };
 }
