@@ -27,7 +27,9 @@ export function pluginNativeChildEnvelope(line: unknown): PluginNativeChildEnvel
   try {
     const { [PLUGIN_NATIVE_CHILD_ENVELOPE_KEY]: address, frame } = membersOf(parseJsonKeepingNumbers(line));
     const { slot, nonce } = membersOf(address);
-    return typeof slot === 'string' && typeof nonce === 'string' && isJsonRecord(frame) ? { slot, nonce, frame: JSON.stringify(frame) } : null;
+    return typeof slot === 'string' && typeof nonce === 'string' && isJsonRecord(frame)
+      ? { slot, nonce, frame: JSON.stringify(frame) }
+      : null;
   } catch {
     return null;
   }

@@ -25,7 +25,12 @@ interface Lane {
   pendingBytes: number;
 }
 
-export function createPluginNativeChildProtocolState({ requests, events = [], handshake = [], maxCalls }: PluginNativeChildProtocol): PluginNativeChildProtocolState {
+export function createPluginNativeChildProtocolState({
+  requests,
+  events = [],
+  handshake = [],
+  maxCalls,
+}: PluginNativeChildProtocol): PluginNativeChildProtocolState {
   const lanes: Readonly<Record<NativeChildDirection, Lane>> = {
     toChild: { methods: requests, handshake: [...handshake], waiting: new Set(), pendingBytes: 0 },
     toSidecar: { methods: events, handshake: [], waiting: new Set(), pendingBytes: 0 },
@@ -47,7 +52,8 @@ export function createPluginNativeChildProtocolState({ requests, events = [], ha
     if (typeof method !== 'string' || !lane.methods.includes(method)) return 'a frame names an undeclared method';
     if (method !== (lane.handshake.shift() ?? method)) return 'the handshake comes first, in its order';
     if (id === undefined) return null;
-    if (!(isNumber(id) || isString(id, MAX_CALL_ID_LENGTH)) || lane.waiting.has(id)) return 'a call needs an id of its own';
+    if (!(isNumber(id) || isString(id, MAX_CALL_ID_LENGTH)) || lane.waiting.has(id))
+      return 'a call needs an id of its own';
     return lane.waiting.add(id).size > maxCalls ? `at most ${maxCalls} call(s) may wait` : null;
   }
 

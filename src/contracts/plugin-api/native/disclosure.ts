@@ -1,5 +1,5 @@
 /** What a native profile allows, put so that a person can decide about it. */
-import type { MessageKey } from '../../shared/i18n/translation.ts';
+import type { MessageKey } from '../../shared/i18n/catalogue.ts';
 import { freezeTree } from '../contracts/freeze-tree.ts';
 import type { PluginNativeListenerPort } from './listeners.ts';
 import type { PluginNativeAuthority, PluginNativeEnum, PluginNativeNetworkTarget } from './profile-vocabulary.ts';
@@ -10,11 +10,19 @@ interface DisclosedSource {
 }
 
 export type PluginNativeNetworkRow = { readonly id: string; readonly hostBounded: boolean } & (
-  | { readonly provenance: 'validated-parameter'; readonly parameters: readonly string[]; readonly policies: readonly string[] }
+  | {
+      readonly provenance: 'validated-parameter';
+      readonly parameters: readonly string[];
+      readonly policies: readonly string[];
+    }
   | { readonly provenance: 'source-derived'; readonly sources: readonly DisclosedSource[] }
   | { readonly provenance: 'bound-endpoint'; readonly bindings: readonly string[] }
   | { readonly provenance: 'fixed-origin'; readonly originScopes: readonly string[] }
-  | { readonly provenance: 'declared-helper-owned'; readonly sources: readonly DisclosedSource[]; readonly helpers: readonly string[] }
+  | {
+      readonly provenance: 'declared-helper-owned';
+      readonly sources: readonly DisclosedSource[];
+      readonly helpers: readonly string[];
+    }
 );
 
 export interface PluginNativeNetworkDisclosure {
@@ -27,13 +35,29 @@ export interface PluginNativeAuthorityLine {
   readonly vars: Readonly<Record<string, string>>;
 }
 
-export function describePluginNativeNetwork({ network, sourceUses }: Pick<PluginNativeAuthority, 'network' | 'sourceUses'>): PluginNativeNetworkDisclosure {
-  if (network.mode !== 'declared') return freezeTree({ mode: network.mode === 'interactive-tool-owned' ? network.mode : 'none', rows: [] });
+export function describePluginNativeNetwork({
+  network,
+  sourceUses,
+}: Pick<PluginNativeAuthority, 'network' | 'sourceUses'>): PluginNativeNetworkDisclosure {
+  if (network.mode !== 'declared')
+    return freezeTree({ mode: network.mode === 'interactive-tool-owned' ? network.mode : 'none', rows: [] });
   return freezeTree({ mode: 'declared', rows: network.targets.map((target) => networkRow(target, sourceUses)) });
 }
 
-function networkRow(target: PluginNativeNetworkTarget, uses: PluginNativeAuthority['sourceUses']): PluginNativeNetworkRow {
-  const { id, mode, parameterIds = [], targetPolicyIds = [], bindingIds = [], originScopeIds = [], sourceUseIds = [], helperClasses = [] } = target;
+function networkRow(
+  target: PluginNativeNetworkTarget,
+  uses: PluginNativeAuthority['sourceUses'],
+): PluginNativeNetworkRow {
+  const {
+    id,
+    mode,
+    parameterIds = [],
+    targetPolicyIds = [],
+    bindingIds = [],
+    originScopeIds = [],
+    sourceUseIds = [],
+    helperClasses = [],
+  } = target;
   const sources = sourceUseIds.map((use): DisclosedSource => {
     const isBound = uses.some((row) => row.id === use && row.resolution === 'host-binding');
     return { id: use, resolution: isBound ? 'host-binding' : 'native-discovery' };
@@ -79,7 +103,9 @@ function portsOf(rule: PluginNativeListenerPort): string {
 }
 
 /** Of the `profile` of a row that has passed its rule; it throws for one that can't be read. */
-export function describePluginNativeAuthority(profile: PluginNativeAuthority): { readonly lines: readonly PluginNativeAuthorityLine[] } {
+export function describePluginNativeAuthority(profile: PluginNativeAuthority): {
+  readonly lines: readonly PluginNativeAuthorityLine[];
+} {
   const { listener, output, interactiveHelpers = {} } = profile;
   const network = describePluginNativeNetwork(profile);
   const lines = [
@@ -87,10 +113,17 @@ export function describePluginNativeAuthority(profile: PluginNativeAuthority): {
     line(`nativeAuthority.directory.${profile.workingDirectory}`),
     line(`nativeAuthority.children.${profile.childProcesses}`),
     ...listed('nativeAuthority.helpers', profile.helperClasses),
-    ...listed('nativeAuthority.interactiveHelpers', Object.entries(interactiveHelpers).flatMap(([name, mode]) => (mode === 'user' ? [name] : []))),
+    ...listed(
+      'nativeAuthority.interactiveHelpers',
+      Object.entries(interactiveHelpers).flatMap(([name, mode]) => (mode === 'user' ? [name] : [])),
+    ),
     ...listed('nativeAuthority.interactions', profile.osInteractions),
-    ...profile.sourceUses.map((use) => line(`nativeAuthority.source.${use.resolution}`, { class: use.class, access: use.access })),
-    ...profile.writeUses.map((use) => line('nativeAuthority.write', { class: use.class, operations: use.operations.join(', ') })),
+    ...profile.sourceUses.map((use) =>
+      line(`nativeAuthority.source.${use.resolution}`, { class: use.class, access: use.access }),
+    ),
+    ...profile.writeUses.map((use) =>
+      line('nativeAuthority.write', { class: use.class, operations: use.operations.join(', ') }),
+    ),
     ...(network.mode === 'declared' ? network.rows.map(targetLine) : [line(`nativeAuthority.network.${network.mode}`)]),
     ...(listener.mode === 'none' ? [] : [line('nativeAuthority.listener', { ports: portsOf(listener.port) })]),
     line('nativeAuthority.output', { ...output }),

@@ -26,11 +26,17 @@ export interface PluginNativeEntityTypeRow {
   readonly scopedBy?: PluginNativeEntityType;
 }
 
-export const PLUGIN_NATIVE_ENTITY_TYPES: Readonly<Record<PluginNativeEntityType, PluginNativeEntityTypeRow>> = freezeTree({
-  'docker.context': { kind: 'context', projectors: ['docker.contexts@1'], source: 'docker-context' },
-  'docker.compose-project': { kind: 'compose-project', projectors: ['docker.compose-projects@1'], source: 'docker-compose', scopedBy: 'docker.context' },
-  'kubernetes.context': { kind: 'context', projectors: ['kubernetes.contexts@1'], source: 'kubeconfig' },
-});
+export const PLUGIN_NATIVE_ENTITY_TYPES: Readonly<Record<PluginNativeEntityType, PluginNativeEntityTypeRow>> =
+  freezeTree({
+    'docker.context': { kind: 'context', projectors: ['docker.contexts@1'], source: 'docker-context' },
+    'docker.compose-project': {
+      kind: 'compose-project',
+      projectors: ['docker.compose-projects@1'],
+      source: 'docker-compose',
+      scopedBy: 'docker.context',
+    },
+    'kubernetes.context': { kind: 'context', projectors: ['kubernetes.contexts@1'], source: 'kubeconfig' },
+  });
 
 export function isNativeEntityType(value: unknown): value is PluginNativeEntityType {
   return ownRow(PLUGIN_NATIVE_ENTITY_TYPES, value) !== undefined;

@@ -16,7 +16,10 @@ type Rows = readonly PluginSidecarClassificationRow[];
 export const DROP = Symbol('drop');
 
 /** Null, or why the line is no frame. */
-export function pluginSidecarFrameIssue(line: unknown, { frameBytes }: { readonly frameBytes: number } = PLUGIN_SIDECAR_LIMITS): string | null {
+export function pluginSidecarFrameIssue(
+  line: unknown,
+  { frameBytes }: { readonly frameBytes: number } = PLUGIN_SIDECAR_LIMITS,
+): string | null {
   if (typeof line !== 'string') return 'a frame is text';
   if (line.length > frameBytes || utf8Length(line) > frameBytes) return `a frame is at most ${frameBytes} bytes`;
   try {
@@ -27,7 +30,10 @@ export function pluginSidecarFrameIssue(line: unknown, { frameBytes }: { readonl
 }
 
 export function pointerSegments(pointer: string): string[] {
-  return pointer.split('/').slice(1).map((segment) => segment.replaceAll('~1', '/').replaceAll('~0', '~'));
+  return pointer
+    .split('/')
+    .slice(1)
+    .map((segment) => segment.replaceAll('~1', '/').replaceAll('~0', '~'));
 }
 
 /** A copy with `apply`'s answer at the place; the value itself where there is no such place. */
@@ -72,7 +78,12 @@ function rewritten(line: string, change: (frame: Record<string, unknown>) => Rec
 }
 
 /** The payload, perhaps rewritten; null when the event is dropped. */
-export function classifyPluginSidecarEvent(event: string, payload: unknown, classification: Rows = [], options: NativeTextOptions = {}): unknown {
+export function classifyPluginSidecarEvent(
+  event: string,
+  payload: unknown,
+  classification: Rows = [],
+  options: NativeTextOptions = {},
+): unknown {
   try {
     const result = applied(payload, rowsAt(classification, event, 'event'), options);
     return result === DROP ? null : result;
@@ -83,7 +94,11 @@ export function classifyPluginSidecarEvent(event: string, payload: unknown, clas
 }
 
 /** The text to forward, or null to drop the frame. Anything but a text is answered as it is. */
-export function classifyPluginSidecarFrame<Line>(line: Line, classification: Rows = [], options: NativeTextOptions = {}): Line | string | null {
+export function classifyPluginSidecarFrame<Line>(
+  line: Line,
+  classification: Rows = [],
+  options: NativeTextOptions = {},
+): Line | string | null {
   if (typeof line !== 'string') return line;
   const rows: Rows = Array.isArray(classification) ? classification : [];
   const isMarked = line.includes('"error"') || line.includes('"sensitive"');
@@ -100,11 +115,17 @@ export function classifyPluginSidecarFrame<Line>(line: Line, classification: Row
   if ('error' in frame || 'sensitive' in frame || projects) return null;
   const isEvent = 'stream' in frame && 'sequence' in frame && 'payload' in frame;
   const eventRows = isEvent ? rowsAt(rows, frame['stream'], 'event') : [];
-  return eventRows.length === 0 ? line : rewritten(line, (event) => ({ ...event, payload: applied(event['payload'], eventRows, options) }));
+  return eventRows.length === 0
+    ? line
+    : rewritten(line, (event) => ({ ...event, payload: applied(event['payload'], eventRows, options) }));
 }
 
 /** An error is native text, whether or not a row says so. */
-export function classifyPluginSidecarResponse(line: string, rows: Rows, options: NativeTextOptions = {}): string | null {
+export function classifyPluginSidecarResponse(
+  line: string,
+  rows: Rows,
+  options: NativeTextOptions = {},
+): string | null {
   const frame = parseJsonObject(line);
   const operation = frame?.['operation'];
   if (!frame || typeof operation !== 'string' || 'sensitive' in frame) return null;

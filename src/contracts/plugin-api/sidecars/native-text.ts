@@ -10,18 +10,27 @@ export interface NativeTextOptions {
 }
 
 const STACK_FRAME = /\r?\n[ \t]+at [^\n]*/g;
-const ENDPOINT = /\b[a-z][a-z0-9+.-]{0,31}:\/\/[^\s"'<>]+|\b(?:\d{1,3}\.){3}\d{1,3}(?::\d{1,5})?\b|(?:\blocalhost|\[[0-9a-f:]{2,45}\]|::1):\d{1,5}\b/gi;
+const ENDPOINT =
+  /\b[a-z][a-z0-9+.-]{0,31}:\/\/[^\s"'<>]+|\b(?:\d{1,3}\.){3}\d{1,3}(?::\d{1,5})?\b|(?:\blocalhost|\[[0-9a-f:]{2,45}\]|::1):\d{1,5}\b/gi;
 const WINDOWS_PATH = /(?:\b[A-Za-z]:[\\/]|\\\\)[^\s"'<>|]+/g;
 const ABSOLUTE_PATH = /(?<![\p{L}\p{N}_~./-])\/[^\s"'<>:,;)]+/gu;
 
 const SENSITIVE_ERROR_KEY = /^(?:token|password|secret|authorization|cookie|api_?key|credentials?)$/i;
 const ERROR_FIELD = /^(?:code|name|message|reason|hint|details?|cause|errors|status|statusCode|retryable)$/;
 
-export function pluginSidecarNativeText(text: unknown, { homeDir = '', scrub = (scrubbed) => scrubbed }: NativeTextOptions = {}): string {
+export function pluginSidecarNativeText(
+  text: unknown,
+  { homeDir = '', scrub = (scrubbed) => scrubbed }: NativeTextOptions = {},
+): string {
   const home = homeDir.length > 1 ? homeDir.replace(/[\\/]+$/, '') : '';
   const plain = asText(text).replace(STACK_FRAME, '');
   const homeless = home === '' ? plain : plain.replace(new RegExp(`${RegExp.escape(home)}(?=[\\\\/]|$|\\b)`, 'g'), '~');
-  return scrub(homeless.replace(ENDPOINT, '[redacted endpoint]').replace(WINDOWS_PATH, '[redacted path]').replace(ABSOLUTE_PATH, '[redacted path]'));
+  return scrub(
+    homeless
+      .replace(ENDPOINT, '[redacted endpoint]')
+      .replace(WINDOWS_PATH, '[redacted path]')
+      .replace(ABSOLUTE_PATH, '[redacted path]'),
+  );
 }
 
 /** A copy of a JSON value with every text in it rewritten. */

@@ -1,6 +1,15 @@
 /** Values of a fixed shape that take the place of a sidecar's answer, so that nothing else in it gets out. */
 import { isBoolean, isNumber } from '../workers/argument-primitives/primitives.ts';
-import { distinct, having, listOf, nullable, oneOf, shape, wholeNumber, type Tested } from '../workers/argument-primitives/shapes.ts';
+import {
+  distinct,
+  having,
+  listOf,
+  nullable,
+  oneOf,
+  shape,
+  wholeNumber,
+  type Tested,
+} from '../workers/argument-primitives/shapes.ts';
 
 export const COPILOT_QUOTA_IDS = Object.freeze(['premium_interactions', 'chat', 'completions'] as const);
 
@@ -23,7 +32,10 @@ const isCopilotWindow = having(
 );
 
 export const isCopilotQuotaProjection = having(
-  shape({ state: oneOf('ready', 'unauthorized', 'unsupported', 'failed'), windows: distinct(listOf(isCopilotWindow, 0, COPILOT_QUOTA_IDS.length), ({ id }) => id) }),
+  shape({
+    state: oneOf('ready', 'unauthorized', 'unsupported', 'failed'),
+    windows: distinct(listOf(isCopilotWindow, 0, COPILOT_QUOTA_IDS.length), ({ id }) => id),
+  }),
   ({ state, windows }) => (state === 'ready') === windows.length > 0,
 );
 export type CopilotQuotaProjection = Tested<typeof isCopilotQuotaProjection>;
@@ -45,10 +57,19 @@ export type CodexUsageProjection = Tested<typeof isCodexUsageProjection>;
 const isClosedProjection = shape({ closed: isBoolean });
 
 /** A new record; null for an unknown projector, or a value that has not exactly its shape. */
-export function projectedValue(projector: unknown, value: unknown): CopilotQuotaProjection | CodexUsageProjection | { readonly closed: boolean } | null {
+export function projectedValue(
+  projector: unknown,
+  value: unknown,
+): CopilotQuotaProjection | CodexUsageProjection | { readonly closed: boolean } | null {
   if (projector === 'copilot-usage@1') return isCopilotQuotaProjection(value) ? structuredClone(value) : null;
   if (projector === 'closed@1') return isClosedProjection(value) ? { closed: value.closed } : null;
   if (projector !== 'codex-usage@2' || !isCodexUsageProjection(value)) return null;
-  const windows = value.windows.map(({ bucket, slot, usedPercent, windowDurationMins, resetsAt }) => ({ bucket, slot, usedPercent, windowDurationMins, resetsAt }));
+  const windows = value.windows.map(({ bucket, slot, usedPercent, windowDurationMins, resetsAt }) => ({
+    bucket,
+    slot,
+    usedPercent,
+    windowDurationMins,
+    resetsAt,
+  }));
   return { state: value.state, windows };
 }

@@ -1,13 +1,26 @@
 /** The rules of what an operation is handed besides parameters. They keep secrets off every command line. */
 import { isRepeat } from '../../packages/contributions/rows.ts';
-import { manifestProperty, manifestRows, manifestValues, type PluginManifestRecord } from '../../packages/manifest-reading.ts';
+import {
+  manifestProperty,
+  manifestRows,
+  manifestValues,
+  type PluginManifestRecord,
+} from '../../packages/manifest-reading.ts';
 import { isBoolean, isRecord } from '../../workers/argument-primitives/primitives.ts';
 import { isEnvironmentName } from '../../workers/argument-primitives/processes.ts';
 import { oneOf, textLike } from '../../workers/argument-primitives/shapes.ts';
 import { below, firstIssue, isListOfSize, strayMember } from '../checks.ts';
 import { isNativeEntityType } from '../entities.ts';
 import { NATIVE_SLOT_RE } from '../names.ts';
-import { isNativeLiteral, isPluginNativeTerminalEnvName, PLUGIN_NATIVE_BINDING_KINDS, PLUGIN_NATIVE_BINDING_SINKS, PLUGIN_NATIVE_LIMITS as LIMITS, PLUGIN_NATIVE_PRIVATE_FILE_FORMATS, PLUGIN_NATIVE_TERMINAL_ENV_PARAM_TYPES } from './vocabulary.ts';
+import {
+  isNativeLiteral,
+  isPluginNativeTerminalEnvName,
+  PLUGIN_NATIVE_BINDING_KINDS,
+  PLUGIN_NATIVE_BINDING_SINKS,
+  PLUGIN_NATIVE_LIMITS as LIMITS,
+  PLUGIN_NATIVE_PRIVATE_FILE_FORMATS,
+  PLUGIN_NATIVE_TERMINAL_ENV_PARAM_TYPES,
+} from './vocabulary.ts';
 
 const BINDING_FIELDS = ['id', 'kind', 'sink', 'required', 'env', 'entity', 'format'];
 
@@ -27,7 +40,9 @@ export function namedInArguments(operation: PluginManifestRecord, member: 'bindi
 
 /** The variables that the operation's secrets are put into. */
 export function boundVariables(operation: PluginManifestRecord): unknown[] {
-  return manifestRows(operation['bindings']).filter(({ sink }) => sink === 'env').map(({ env }) => env);
+  return manifestRows(operation['bindings'])
+    .filter(({ sink }) => sink === 'env')
+    .map(({ env }) => env);
 }
 
 export function bindingIssue(binding: unknown, operation: PluginManifestRecord): string | null {
@@ -35,7 +50,10 @@ export function bindingIssue(binding: unknown, operation: PluginManifestRecord):
   return below('bindings', strayMember(binding, BINDING_FIELDS) ?? slotIssue(binding, operation));
 }
 
-function slotIssue({ id, kind, sink, required, env, entity, format }: PluginManifestRecord, operation: PluginManifestRecord): string | null {
+function slotIssue(
+  { id, kind, sink, required, env, entity, format }: PluginManifestRecord,
+  operation: PluginManifestRecord,
+): string | null {
   if (!isSlotId(id)) return 'id';
   if (!isKind(kind)) return 'kind';
   if (!isSink(sink)) return 'sink';
@@ -52,7 +70,11 @@ export function operationBindingsIssue(operation: PluginManifestRecord): string 
   const { bindings = [], stdin } = operation;
   if (!isListOfSize(bindings, 0, LIMITS.bindings)) return 'bindings';
   const ids = new Set<unknown>();
-  const issue = firstIssue(bindings, (binding) => bindingIssue(binding, operation) ?? (isRepeat(ids, manifestProperty(binding, 'id')) ? 'bindings.id' : null));
+  const issue = firstIssue(
+    bindings,
+    (binding) =>
+      bindingIssue(binding, operation) ?? (isRepeat(ids, manifestProperty(binding, 'id')) ? 'bindings.id' : null),
+  );
   if (issue !== null) return issue;
   const inputs = manifestRows(bindings).filter(({ sink }) => sink === 'stdin').length;
   if (inputs > (stdin === 'none' ? 1 : 0)) return 'bindings.sink';
@@ -72,6 +94,8 @@ export function terminalEnvironmentIssue(operation: PluginManifestRecord): strin
     if (Object.hasOwn(source, 'literal')) return isNativeLiteral(source['literal']) ? null : 'env.value';
     const { param } = source;
     const declared = manifestValues(params).find((row) => manifestProperty(row, 'name') === param);
-    return typeof param === 'string' && isEnvironmentType(manifestProperty(declared, 'type')) && !isRepeat(used, param) ? null : 'env.param';
+    return typeof param === 'string' && isEnvironmentType(manifestProperty(declared, 'type')) && !isRepeat(used, param)
+      ? null
+      : 'env.param';
   });
 }

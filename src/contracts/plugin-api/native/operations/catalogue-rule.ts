@@ -12,7 +12,10 @@ import { pluginNativeOperationIssue } from './operation-rule.ts';
 import { isNativeLiteral, PLUGIN_NATIVE_LIMITS as LIMITS, PLUGIN_NATIVE_RELINK_VERSION_ARGS } from './vocabulary.ts';
 
 const TOOL_FIELDS = ['id', 'command', 'argvPrefix', 'env', 'relink'];
-const RELINK_FIELDS = { binding: isNativeLocalId, versionArgs: listOf(isNativeLiteral, 1, PLUGIN_NATIVE_RELINK_VERSION_ARGS) };
+const RELINK_FIELDS = {
+  binding: isNativeLocalId,
+  versionArgs: listOf(isNativeLiteral, 1, PLUGIN_NATIVE_RELINK_VERSION_ARGS),
+};
 
 /** A name that the host looks up, never a path. */
 const isCommand = textLike(/^[A-Za-z0-9][\w.+-]*$/, 64);
@@ -44,7 +47,10 @@ export function pluginNativeOperationsIssue(value: unknown): string | null {
   const { tools, operations } = value;
   if (!isListOfSize(tools, 1, LIMITS.tools)) return 'tools';
   const toolIds = new Set<unknown>();
-  const toolIssue = firstIssue(tools, (tool) => pluginNativeToolIssue(tool) ?? (isRepeat(toolIds, manifestProperty(tool, 'id')) ? 'tool.id' : null));
+  const toolIssue = firstIssue(
+    tools,
+    (tool) => pluginNativeToolIssue(tool) ?? (isRepeat(toolIds, manifestProperty(tool, 'id')) ? 'tool.id' : null),
+  );
   if (toolIssue !== null) return toolIssue;
   if (!isListOfSize(operations, 1, LIMITS.operations)) return 'operations';
   const pairs = new Set<string>();
@@ -52,7 +58,12 @@ export function pluginNativeOperationsIssue(value: unknown): string | null {
     const { id, tool } = membersOf(operation);
     const issue =
       pluginNativeOperationIssue(operation, toolIds) ??
-      (overridesTool(operation, tools.find((row) => manifestProperty(row, 'id') === tool)) ? 'env.name' : null) ??
+      (overridesTool(
+        operation,
+        tools.find((row) => manifestProperty(row, 'id') === tool),
+      )
+        ? 'env.name'
+        : null) ??
       (isRepeat(pairs, `${asText(tool)}/${asText(id)}`) ? 'duplicate' : null);
     return issue === null ? null : `operation ${asText(id ?? '')}: ${issue}`;
   });

@@ -13,7 +13,13 @@ export interface PluginLaunchTemplate {
 
 export interface PluginLaunchRefusal {
   readonly ok: false;
-  readonly code: 'launch_params_invalid' | 'launch_param_unknown' | 'launch_param_missing' | 'launch_param_out_of_domain' | 'launch_template_invalid' | 'launch_argv_too_long';
+  readonly code:
+    | 'launch_params_invalid'
+    | 'launch_param_unknown'
+    | 'launch_param_missing'
+    | 'launch_param_out_of_domain'
+    | 'launch_template_invalid'
+    | 'launch_argv_too_long';
   readonly parameter: string | null;
   readonly field?: 'argv';
 }
@@ -29,7 +35,10 @@ interface Spelled {
 }
 
 /** The arguments after the tool's `argvPrefix`. A null value counts as not given. */
-export function buildPluginLaunchArgv(template: PluginLaunchTemplate, params: unknown): { readonly ok: true; readonly argv: readonly string[] } | PluginLaunchRefusal {
+export function buildPluginLaunchArgv(
+  template: PluginLaunchTemplate,
+  params: unknown,
+): { readonly ok: true; readonly argv: readonly string[] } | PluginLaunchRefusal {
   if (!isRecord(params)) return launchRefusal('launch_params_invalid');
   const unknown = Object.keys(params).find((name) => !template.params.some((param) => param.name === name));
   if (unknown !== undefined) return launchRefusal('launch_param_unknown', unknown);
@@ -46,16 +55,19 @@ export function buildPluginLaunchArgv(template: PluginLaunchTemplate, params: un
   let optionsEnded = false;
   for (const segment of template.argv) {
     const parts = ('join' in segment ? segment.join : [segment]).map((part) => partOf(part, spelled));
-    if (!parts.every((part) => part !== undefined)) return Object.freeze({ ...launchRefusal('launch_template_invalid'), field: 'argv' });
+    if (!parts.every((part) => part !== undefined))
+      return Object.freeze({ ...launchRefusal('launch_template_invalid'), field: 'argv' });
     // Half an argument would mean something else: one whose optional part is missing is left out whole.
     if (parts.some(({ tokens }) => tokens === null)) continue;
     const leading = parts.find(({ tokens }) => tokens?.some(Boolean));
-    if (!optionsEnded && leading?.param && readsAsOption(leading.param, leading.tokens)) return launchRefusal('launch_param_out_of_domain', leading.param.name);
+    if (!optionsEnded && leading?.param && readsAsOption(leading.param, leading.tokens))
+      return launchRefusal('launch_param_out_of_domain', leading.param.name);
     const tokens = parts.flatMap((part) => part.tokens ?? []);
     argv.push(...('join' in segment ? [tokens.join('')] : tokens));
     optionsEnded ||= 'literal' in segment && segment.literal === '--';
   }
-  if (argv.length > PLUGIN_LAUNCH_LIMITS.argvTokens) return Object.freeze({ ...launchRefusal('launch_argv_too_long'), field: 'argv' });
+  if (argv.length > PLUGIN_LAUNCH_LIMITS.argvTokens)
+    return Object.freeze({ ...launchRefusal('launch_argv_too_long'), field: 'argv' });
   return Object.freeze({ ok: true, argv: Object.freeze(argv) });
 }
 
@@ -66,11 +78,16 @@ function tokensOf(param: PluginLaunchParameter, value: unknown): string[] | null
   return param.type === 'boolean' && token === '' ? [] : [token];
 }
 
-function partOf(part: PluginLaunchSource, spelled: ReadonlyMap<string, Spelled>): { readonly param?: PluginLaunchParameter; readonly tokens: Spelled['tokens'] } | undefined {
+function partOf(
+  part: PluginLaunchSource,
+  spelled: ReadonlyMap<string, Spelled>,
+): { readonly param?: PluginLaunchParameter; readonly tokens: Spelled['tokens'] } | undefined {
   return 'literal' in part ? { tokens: [part.literal] } : spelled.get(part.param);
 }
 
 /** A file may well be called "--output=x", and a program that has not seen "--" would obey it. */
 function readsAsOption({ type }: PluginLaunchParameter, tokens: Spelled['tokens']): boolean {
-  return (type === 'relative-path' || type === 'relative-path-list') && (tokens ?? []).some((token) => token.startsWith('-'));
+  return (
+    (type === 'relative-path' || type === 'relative-path-list') && (tokens ?? []).some((token) => token.startsWith('-'))
+  );
 }

@@ -4,7 +4,12 @@ import { manifestProperty, manifestRows } from '../../packages/manifest-reading.
 import { isRecord, isWholeNumber, membersOf } from '../../workers/argument-primitives/primitives.ts';
 import { launchRefusal, type PluginLaunchRefusal, type PluginLaunchTemplate } from './launch-template.ts';
 import { pluginLaunchParamValue } from './parameters.ts';
-import { OUTPUT_CEILING, type PluginLaunchSegment, type PluginNativeOperation, type PluginNativeTool } from './vocabulary.ts';
+import {
+  OUTPUT_CEILING,
+  type PluginLaunchSegment,
+  type PluginNativeOperation,
+  type PluginNativeTool,
+} from './vocabulary.ts';
 
 /** Stands where the host has not yet written a binding's path. */
 const BINDING_PLACEHOLDER = 'binding';
@@ -17,9 +22,15 @@ export function declaredTool(manifest: unknown, toolId: string): PluginNativeToo
   return catalogueRows(manifest, 'tools').find(({ id }) => id === toolId) as PluginNativeTool | undefined;
 }
 
-export function pluginNativeOperation(manifest: unknown, toolId: string, operationId: string): { readonly tool: PluginNativeTool; readonly operation: PluginNativeOperation } | null {
+export function pluginNativeOperation(
+  manifest: unknown,
+  toolId: string,
+  operationId: string,
+): { readonly tool: PluginNativeTool; readonly operation: PluginNativeOperation } | null {
   const tool = declaredTool(manifest, toolId);
-  const operation = catalogueRows(manifest, 'operations').find((row) => row['tool'] === toolId && row['id'] === operationId) as PluginNativeOperation | undefined;
+  const operation = catalogueRows(manifest, 'operations').find(
+    (row) => row['tool'] === toolId && row['id'] === operationId,
+  ) as PluginNativeOperation | undefined;
   return tool && operation ? Object.freeze({ tool, operation }) : null;
 }
 
@@ -41,12 +52,16 @@ export function templateOf(operation: PluginNativeOperation): PluginLaunchTempla
 }
 
 /** `hostTokens` has, by slot, the path of a private file or the arguments of an entity. */
-export function pluginNativeLaunchTemplate(operation: PluginNativeOperation, hostTokens: Readonly<Record<string, string | readonly string[]>> = {}): PluginLaunchTemplate {
+export function pluginNativeLaunchTemplate(
+  operation: PluginNativeOperation,
+  hostTokens: Readonly<Record<string, string | readonly string[]>> = {},
+): PluginLaunchTemplate {
   const entitySlots = new Set(operation.bindings?.filter(({ kind }) => kind === 'native-entity').map(({ id }) => id));
   const argv = (operation.argv ?? []).flatMap((segment): PluginLaunchSegment[] => {
     if (!('binding' in segment)) return [segment];
     const given = ownRow(hostTokens, segment.binding);
-    if (!entitySlots.has(segment.binding)) return [{ literal: typeof given === 'string' ? given : BINDING_PLACEHOLDER }];
+    if (!entitySlots.has(segment.binding))
+      return [{ literal: typeof given === 'string' ? given : BINDING_PLACEHOLDER }];
     return Array.isArray(given) ? given.map((token) => ({ literal: asText(token) })) : [];
   });
   return { ...templateOf(operation), argv };
@@ -59,7 +74,10 @@ export interface PluginNativeEnvironment {
 }
 
 /** Parts a caller's values into those of the command line and the operation's environment. */
-export function pluginNativeTerminalEnvironment(operation: PluginNativeOperation, params: unknown): PluginNativeEnvironment | PluginLaunchRefusal {
+export function pluginNativeTerminalEnvironment(
+  operation: PluginNativeOperation,
+  params: unknown,
+): PluginNativeEnvironment | PluginLaunchRefusal {
   if (!isRecord(params)) return launchRefusal('launch_params_invalid');
   const env: [name: string, value: string][] = [];
   for (const [variable, source] of Object.entries(operation.env ?? {})) {
@@ -79,7 +97,11 @@ export function pluginNativeTerminalEnvironment(operation: PluginNativeOperation
   }
   const hidden = environmentParams(operation);
   const argvParams = Object.fromEntries(Object.entries(params).filter(([name]) => !hidden.has(name)));
-  return Object.freeze({ ok: true, argvParams: Object.freeze(argvParams), env: Object.freeze(Object.fromEntries(env)) });
+  return Object.freeze({
+    ok: true,
+    argvParams: Object.freeze(argvParams),
+    env: Object.freeze(Object.fromEntries(env)),
+  });
 }
 
 /** Whether its process may outlive its terminal's tab. */

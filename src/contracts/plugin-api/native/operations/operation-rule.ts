@@ -4,20 +4,62 @@ import { isRepeat } from '../../packages/contributions/rows.ts';
 import { manifestProperty, manifestRows, type PluginManifestRecord } from '../../packages/manifest-reading.ts';
 import { isNativeLocalId } from '../../workers/argument-primitives/native-calls.ts';
 import { isRecord, isWholeNumber } from '../../workers/argument-primitives/primitives.ts';
-import { either, having, listOf, oneOf, optional, shape, text, wholeNumber, type Members } from '../../workers/argument-primitives/shapes.ts';
+import {
+  either,
+  having,
+  listOf,
+  oneOf,
+  optional,
+  shape,
+  text,
+  wholeNumber,
+  type Members,
+} from '../../workers/argument-primitives/shapes.ts';
 import { below, firstIssue, isListOfSize, strayMember } from '../checks.ts';
 import { isPluginNativeProfileId } from '../profile-vocabulary.ts';
 import { boundVariables, namedInArguments, operationBindingsIssue, terminalEnvironmentIssue } from './binding-rules.ts';
 import { environmentParams } from './materialisation.ts';
 import { isListParameter, pluginLaunchParameterIssue, type PluginLaunchParameter } from './parameters.ts';
-import { isNativeLiteral, isPluginNativeTerminalEnvName, OUTPUT_CEILING, PLUGIN_LAUNCH_LIMITS, PLUGIN_NATIVE_BACKGROUND_ON_CLOSE, PLUGIN_NATIVE_CWD_POLICIES, PLUGIN_NATIVE_EFFECTS, PLUGIN_NATIVE_LIMITS as LIMITS, PLUGIN_NATIVE_OUTPUT_FOLDS, PLUGIN_NATIVE_STDIN_MODES } from './vocabulary.ts';
+import {
+  isNativeLiteral,
+  isPluginNativeTerminalEnvName,
+  OUTPUT_CEILING,
+  PLUGIN_LAUNCH_LIMITS,
+  PLUGIN_NATIVE_BACKGROUND_ON_CLOSE,
+  PLUGIN_NATIVE_CWD_POLICIES,
+  PLUGIN_NATIVE_EFFECTS,
+  PLUGIN_NATIVE_LIMITS as LIMITS,
+  PLUGIN_NATIVE_OUTPUT_FOLDS,
+  PLUGIN_NATIVE_STDIN_MODES,
+} from './vocabulary.ts';
 
-const OPERATION_FIELDS = ['id', 'tool', 'kind', 'argv', 'params', 'env', 'bindings', 'effect', 'cwd', 'stdin', 'stdout', 'stderr', 'timeoutMs', 'stopGraceMs', 'profile', 'backgroundOnClose'];
+const OPERATION_FIELDS = [
+  'id',
+  'tool',
+  'kind',
+  'argv',
+  'params',
+  'env',
+  'bindings',
+  'effect',
+  'cwd',
+  'stdin',
+  'stdout',
+  'stderr',
+  'timeoutMs',
+  'stopGraceMs',
+  'profile',
+  'backgroundOnClose',
+];
 const OUTPUT_FIELDS = ['mode', 'fold', 'maxBytes'];
 
 const name = text(1, 64);
 const isSource = either(shape({ literal: isNativeLiteral }), shape({ param: name }));
-const isSegment = either(isSource, shape({ binding: name }), shape({ join: listOf(isSource, 1, PLUGIN_LAUNCH_LIMITS.joinParts) }));
+const isSegment = either(
+  isSource,
+  shape({ binding: name }),
+  shape({ join: listOf(isSource, 1, PLUGIN_LAUNCH_LIMITS.joinParts) }),
+);
 const areSegments = listOf(isSegment, 0, PLUGIN_LAUNCH_LIMITS.argvSegments);
 
 const absent = (value: unknown): boolean => value === undefined;
@@ -48,7 +90,10 @@ function templateIssue(operation: PluginManifestRecord): string | null {
   const { argv = [], params = [] } = operation;
   if (!isListOfSize(params, 0, PLUGIN_LAUNCH_LIMITS.params)) return 'params';
   const names = new Set<unknown>();
-  const malformed = firstIssue(params, (param) => pluginLaunchParameterIssue(param) ?? (isRepeat(names, manifestProperty(param, 'name')) ? 'name' : null));
+  const malformed = firstIssue(
+    params,
+    (param) => pluginLaunchParameterIssue(param) ?? (isRepeat(names, manifestProperty(param, 'name')) ? 'name' : null),
+  );
   if (malformed !== null) return below('params', malformed);
   if (!areSegments(argv)) return 'argv';
   const inArguments = new Set(namedInArguments(operation, 'param'));
@@ -83,20 +128,32 @@ function execOperationIssue(operation: PluginManifestRecord): string | null {
     operationBindingsIssue(operation) ??
     (new Set(variables).size === variables.length ? null : 'bindings.env') ??
     terminalEnvironmentIssue(operation) ??
-    firstFault(operation, { timeoutMs: optional(wholeNumber(1, LIMITS.timeoutMaxMs)), stopGraceMs: optional(stopGraceMs), effect, cwd, profile })
+    firstFault(operation, {
+      timeoutMs: optional(wholeNumber(1, LIMITS.timeoutMaxMs)),
+      stopGraceMs: optional(stopGraceMs),
+      effect,
+      cwd,
+      profile,
+    })
   );
 }
 
 /** The terminal owns the process's input and output. */
 export function terminalOperationIssue(operation: PluginManifestRecord): string | null {
-  const fitsTerminal = ({ kind, sink }: PluginManifestRecord) => kind === 'native-entity' || (kind === 'secret' && (sink === 'private-file' || sink === 'env'));
+  const fitsTerminal = ({ kind, sink }: PluginManifestRecord) =>
+    kind === 'native-entity' || (kind === 'secret' && (sink === 'private-file' || sink === 'env'));
   return (
     firstFault(operation, { stdin: absent, stdout: absent, stderr: absent, timeoutMs: absent, stopGraceMs: absent }) ??
     operationBindingsIssue(operation) ??
     (manifestRows(operation['bindings']).every(fitsTerminal) ? null : 'bindings.kind') ??
     (boundVariables(operation).every(isPluginNativeTerminalEnvName) ? null : 'bindings.env') ??
     terminalEnvironmentIssue(operation) ??
-    firstFault(operation, { effect, cwd, profile: terminalProfile, backgroundOnClose: optional(oneOf(...PLUGIN_NATIVE_BACKGROUND_ON_CLOSE)) })
+    firstFault(operation, {
+      effect,
+      cwd,
+      profile: terminalProfile,
+      backgroundOnClose: optional(oneOf(...PLUGIN_NATIVE_BACKGROUND_ON_CLOSE)),
+    })
   );
 }
 

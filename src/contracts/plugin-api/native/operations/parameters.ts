@@ -1,14 +1,35 @@
 /** The parameters of a command line: how each type is declared, which values it admits, and how they are spelled. */
 import { ownRow } from '../../contracts/own.ts';
 import { faultyField } from '../../packages/contributions/rows.ts';
-import { isBoolean, isNonEmptyString, isRecord, isString, isWholeNumber, utf8TextWithin } from '../../workers/argument-primitives/primitives.ts';
-import { distinct, either, listOf, oneOf, optional, textLike, wholeNumber, type Flat, type Members, type Shaped } from '../../workers/argument-primitives/shapes.ts';
+import {
+  isBoolean,
+  isNonEmptyString,
+  isRecord,
+  isString,
+  isWholeNumber,
+  utf8TextWithin,
+} from '../../workers/argument-primitives/primitives.ts';
+import {
+  distinct,
+  either,
+  listOf,
+  oneOf,
+  optional,
+  textLike,
+  wholeNumber,
+  type Flat,
+  type Members,
+  type Shaped,
+} from '../../workers/argument-primitives/shapes.ts';
 import { isNativeLiteral, PLUGIN_LAUNCH_LIMITS as LIMITS } from './vocabulary.ts';
 
 const MAX_LIST_ITEMS = LIMITS.argvTokens - LIMITS.argvSegments;
 
 const integer = wholeNumber(Number.MIN_SAFE_INTEGER);
-const listBounds = (most: number) => ({ minItems: optional(wholeNumber(0, most)), maxItems: optional(wholeNumber(1, most)) });
+const listBounds = (most: number) => ({
+  minItems: optional(wholeNumber(0, most)),
+  maxItems: optional(wholeNumber(1, most)),
+});
 /** The empty text leaves the argument out. */
 const flagText = either(isNativeLiteral, oneOf(''));
 
@@ -19,7 +40,10 @@ const TYPE_MEMBERS = {
   boolean: { onTrue: flagText, onFalse: flagText },
   text: { maxLength: optional(wholeNumber(1, LIMITS.textLength)) },
   /** `exclude` lists texts that the value must not hold, such as the separators of what it is joined into. */
-  value: { maxLength: optional(wholeNumber(1, LIMITS.pathLength)), exclude: optional(listOf(isNativeLiteral, 1, LIMITS.enumValues)) },
+  value: {
+    maxLength: optional(wholeNumber(1, LIMITS.pathLength)),
+    exclude: optional(listOf(isNativeLiteral, 1, LIMITS.enumValues)),
+  },
   prompt: { maxBytes: wholeNumber(1, LIMITS.promptBytes), maxLines: wholeNumber(1, LIMITS.promptBytes) },
   identifier: {},
   revision: {},
@@ -36,7 +60,9 @@ const TYPE_MEMBERS = {
 type Types = typeof TYPE_MEMBERS;
 
 export type PluginLaunchParameter = {
-  [Type in keyof Types]: Flat<{ readonly name: string; readonly type: Type; readonly optional?: boolean } & Shaped<Types[Type]>>;
+  [Type in keyof Types]: Flat<
+    { readonly name: string; readonly type: Type; readonly optional?: boolean } & Shaped<Types[Type]>
+  >;
 }[keyof Types];
 type ListParameter = Extract<PluginLaunchParameter, { type: 'option-values' | 'operand-list' | 'relative-path-list' }>;
 
@@ -47,7 +73,9 @@ export function isListParameter(param: PluginLaunchParameter): param is ListPara
 }
 
 function itemBounds({ type, minItems, maxItems }: ListParameter): [min: number, max: number] {
-  return type === 'option-values' ? [minItems ?? 0, maxItems ?? LIMITS.optionValues] : [minItems ?? 1, maxItems ?? MAX_LIST_ITEMS];
+  return type === 'option-values'
+    ? [minItems ?? 0, maxItems ?? LIMITS.optionValues]
+    : [minItems ?? 1, maxItems ?? MAX_LIST_ITEMS];
 }
 
 /** Null, or the member of a declaration that is at fault. */
@@ -83,8 +111,12 @@ export function isRelativePath(value: unknown): value is string {
   return value.split('/').every((segment) => !['', '.', '..'].includes(segment));
 }
 
-export function isPrompt(value: unknown, param: { readonly maxBytes: number; readonly maxLines: number }): value is string {
-  if (!isNonEmptyString(value, LIMITS.promptBytes) || !value.isWellFormed() || FORBIDDEN_IN_PROMPT.test(value)) return false;
+export function isPrompt(
+  value: unknown,
+  param: { readonly maxBytes: number; readonly maxLines: number },
+): value is string {
+  if (!isNonEmptyString(value, LIMITS.promptBytes) || !value.isWellFormed() || FORBIDDEN_IN_PROMPT.test(value))
+    return false;
   return utf8TextWithin(value, param.maxBytes) && value.split('\n').length <= param.maxLines;
 }
 
@@ -104,7 +136,11 @@ function admitsText(param: PluginLaunchParameter, value: string): boolean {
     case 'text':
       return value.length <= (param.maxLength ?? LIMITS.textLength) && !value.includes('\0');
     case 'value':
-      return isOperand(value) && value.length <= (param.maxLength ?? LIMITS.pathLength) && !param.exclude?.some((excluded) => value.includes(excluded));
+      return (
+        isOperand(value) &&
+        value.length <= (param.maxLength ?? LIMITS.pathLength) &&
+        !param.exclude?.some((excluded) => value.includes(excluded))
+      );
     case 'operand':
       return isOperand(value);
     case 'prompt':
@@ -134,7 +170,9 @@ export const pluginLaunchParamValue = paramValueToken;
 export function paramValueList(param: PluginLaunchParameter, value: unknown): string[] | null {
   if (!isListParameter(param)) return null;
   if (param.type !== 'option-values') {
-    return listOf(param.type === 'operand-list' ? isOperand : isRelativePath, ...itemBounds(param))(value) ? [...value] : null;
+    return listOf(param.type === 'operand-list' ? isOperand : isRelativePath, ...itemBounds(param))(value)
+      ? [...value]
+      : null;
   }
   const isList = listOf(param.domain === 'text' ? isOptionText : isOperand, ...itemBounds(param));
   return isList(value) ? value.flatMap((member) => [param.option, member]) : null;

@@ -45,14 +45,29 @@ export const PLUGIN_NATIVE_RELINK_VERSION_ARGS = 4;
 
 export const PLUGIN_NATIVE_EFFECTS = Object.freeze(['read', 'write', 'external'] as const);
 export const PLUGIN_NATIVE_CWD_POLICIES = Object.freeze(['none', 'location', 'bound-root'] as const);
-export const PLUGIN_NATIVE_STDIN_MODES = Object.freeze(['none', 'interactive-text', 'initial-text', 'initial-json'] as const);
+export const PLUGIN_NATIVE_STDIN_MODES = Object.freeze([
+  'none',
+  'interactive-text',
+  'initial-text',
+  'initial-json',
+] as const);
 export const PLUGIN_NATIVE_BACKGROUND_ON_CLOSE = Object.freeze(['never', 'allowed'] as const);
 /** Which host paths are folded away: all, or in file content only those of known locations. */
 export const PLUGIN_NATIVE_OUTPUT_FOLDS = Object.freeze(['full', 'known-locations'] as const);
 export const PLUGIN_NATIVE_BINDING_KINDS = Object.freeze(['secret', 'resource', 'native-entity'] as const);
 export const PLUGIN_NATIVE_BINDING_SINKS = Object.freeze(['stdin', 'env', 'private-file', 'argv'] as const);
 export const PLUGIN_NATIVE_PRIVATE_FILE_FORMATS = Object.freeze(['ssh-private-key'] as const);
-export const PLUGIN_NATIVE_TERMINAL_ENV_PARAM_TYPES = Object.freeze(['enum', 'integer', 'boolean', 'identifier', 'value', 'url', 'endpoint', 'model-id', 'credential'] as const);
+export const PLUGIN_NATIVE_TERMINAL_ENV_PARAM_TYPES = Object.freeze([
+  'enum',
+  'integer',
+  'boolean',
+  'identifier',
+  'value',
+  'url',
+  'endpoint',
+  'model-id',
+  'credential',
+] as const);
 
 /** The output modes, each with the most bytes it takes. The two buffered ones answer in one message. */
 export const OUTPUT_CEILING = Object.freeze({
@@ -68,7 +83,8 @@ export const OUTPUT_CEILING = Object.freeze({
 export const isNativeLiteral = textLike(/^\P{Cc}+$/u, PLUGIN_NATIVE_LIMITS.literalLength);
 
 /** These decide which code a shell or a loader runs, and so would undo what the declared command promises. */
-const STEERING_VARIABLE = /^(?:PATH|PATHEXT|COMSPEC|SHELL|HOME|IFS|ENV|BASH_ENV|ZDOTDIR|PROMPT_COMMAND|NODE_OPTIONS|(?:LD|DYLD)_\w*)$/i;
+const STEERING_VARIABLE =
+  /^(?:PATH|PATHEXT|COMSPEC|SHELL|HOME|IFS|ENV|BASH_ENV|ZDOTDIR|PROMPT_COMMAND|NODE_OPTIONS|(?:LD|DYLD)_\w*)$/i;
 
 export function isPluginNativeTerminalEnvName(name: unknown): name is string {
   return isEnvironmentName(name) && !STEERING_VARIABLE.test(name);

@@ -52,7 +52,11 @@ export function textIssue(value: unknown, maxChars: number): string | null {
 }
 
 /** Reads a value that passes the check of texts, and refuses any other. */
-export function withText<Result>(value: unknown, maxChars: number, read: (text: string) => Result): Result | AddressRefusal {
+export function withText<Result>(
+  value: unknown,
+  maxChars: number,
+  read: (text: string) => Result,
+): Result | AddressRefusal {
   const reason = textIssue(value, maxChars);
   return reason === null ? read(value as string) : { reason };
 }
@@ -65,7 +69,9 @@ export function splitUser(text: string): [user: string | null, rest: string] {
 
 export function canonicalIPv4(text: string): string | null {
   const parts = text.split('.');
-  return parts.length === 4 && parts.every((part) => /^(?:0|[1-9]\d{0,2})$/.test(part) && Number(part) <= 255) ? text : null;
+  return parts.length === 4 && parts.every((part) => /^(?:0|[1-9]\d{0,2})$/.test(part) && Number(part) <= 255)
+    ? text
+    : null;
 }
 
 /** In lower case; zeros stay as they are written. */
@@ -91,19 +97,25 @@ export function pluginNativeHostIssue(raw: unknown, { brackets = false } = {}): 
     if (text.includes('%')) return { reason: 'host_zone_id' };
     if (text.includes(',')) return { reason: 'host_multiple' };
     if (text.startsWith('[') || text.endsWith(']')) {
-      return brackets && text.startsWith('[') && text.endsWith(']') ? ipv6Host(text.slice(1, -1)) : { reason: 'host_brackets' };
+      return brackets && text.startsWith('[') && text.endsWith(']')
+        ? ipv6Host(text.slice(1, -1))
+        : { reason: 'host_brackets' };
     }
     if (text.includes(':')) return brackets ? { reason: 'host_ipv6_unbracketed' } : ipv6Host(text);
     if (text.length > LIMITS.hostChars) return { reason: 'host_too_long' };
     if (text.endsWith('.')) return { reason: 'host_trailing_dot' };
     const labels = text.split('.');
-    if (NUMERIC_LABEL.test(labels.at(-1) ?? '')) return canonicalIPv4(text) ? { host: text, kind: 'ipv4' } : { reason: 'host_ipv4_noncanonical' };
+    if (NUMERIC_LABEL.test(labels.at(-1) ?? ''))
+      return canonicalIPv4(text) ? { host: text, kind: 'ipv4' } : { reason: 'host_ipv4_noncanonical' };
     const isName = labels.every((label) => label.length <= LIMITS.labelChars && HOST_LABEL.test(label));
     return isName ? { host: text.toLowerCase(), kind: 'name' } : { reason: 'host_label_invalid' };
   });
 }
 
-export function portIssue(value: unknown, { optional = false } = {}): { readonly port: number | null } | AddressRefusal {
+export function portIssue(
+  value: unknown,
+  { optional = false } = {},
+): { readonly port: number | null } | AddressRefusal {
   if (optional && (value === undefined || value === null || value === '' || value === 0)) return { port: null };
   const text = typeof value === 'number' ? String(value) : value;
   const isPort = typeof text === 'string' && /^[1-9]\d{0,4}$/.test(text) && Number(text) <= MAX_PORT;
@@ -111,7 +123,11 @@ export function portIssue(value: unknown, { optional = false } = {}): { readonly
 }
 
 /** A host and a port that are given apart. */
-export function endpointIssue(host: unknown, port: unknown, { brackets = false, optional = false } = {}): CanonicalEndpoint | AddressRefusal {
+export function endpointIssue(
+  host: unknown,
+  port: unknown,
+  { brackets = false, optional = false } = {},
+): CanonicalEndpoint | AddressRefusal {
   const readHost = pluginNativeHostIssue(host, { brackets });
   if ('reason' in readHost) return readHost;
   const readPort = portIssue(port, { optional });
@@ -126,10 +142,15 @@ export function hostPortIssue(raw: unknown, { portOptional = false } = {}): Cano
   });
 }
 
-export function urlIssue(raw: unknown, schemes: readonly string[], { allowQuery = false, allowUser = false } = {}): CanonicalUrl | AddressRefusal {
+export function urlIssue(
+  raw: unknown,
+  schemes: readonly string[],
+  { allowQuery = false, allowUser = false } = {},
+): CanonicalUrl | AddressRefusal {
   return withText(raw, LIMITS.urlChars, (text): CanonicalUrl | AddressRefusal => {
     const [, scheme, authority = '', path = '', query, fragment] = URL_FORM.exec(text) ?? [];
-    if (scheme === undefined) return { reason: /^[a-z][a-z0-9+.-]*:/i.test(text) ? 'scheme_noncanonical' : 'url_invalid' };
+    if (scheme === undefined)
+      return { reason: /^[a-z][a-z0-9+.-]*:/i.test(text) ? 'scheme_noncanonical' : 'url_invalid' };
     if (!schemes.includes(scheme)) return { reason: 'scheme_not_admitted' };
     if ((query !== undefined && !allowQuery) || fragment !== undefined) return { reason: 'url_query_or_fragment' };
     if (path.length > LIMITS.pathChars) return { reason: 'value_too_long' };

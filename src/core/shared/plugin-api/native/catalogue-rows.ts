@@ -18,7 +18,10 @@ export interface CatalogueForm<Row extends Members> {
 }
 
 /** Frozen copies of the product's rows. One bad row throws, and so refuses the composition and never a single launch. */
-export function admitCatalogue<Row extends Members>(rows: readonly unknown[] | undefined, form: CatalogueForm<Row>): readonly Shaped<Row>[] {
+export function admitCatalogue<Row extends Members>(
+  rows: readonly unknown[] | undefined,
+  form: CatalogueForm<Row>,
+): readonly Shaped<Row>[] {
   if (rows === undefined) return NO_ROWS;
   const keys = new Set<string>();
   const admitted = Array.from(rows, (row) => {

@@ -1,6 +1,11 @@
 /** The four lists of native rows that a product hands the plugin host. */
 import { admitLegacyCredentialPathRows, type LegacyCredentialPathRow } from './legacy-credential-paths.ts';
-import { admitNativeNetworkProcessCatalogue, admitNativeNetworkSidecarCatalogue, type NativeNetworkProcessRow, type NativeNetworkSidecarRow } from './network-catalogues.ts';
+import {
+  admitNativeNetworkProcessCatalogue,
+  admitNativeNetworkSidecarCatalogue,
+  type NativeNetworkProcessRow,
+  type NativeNetworkSidecarRow,
+} from './network-catalogues.ts';
 import { admitPluginNativeOutputCatalogue, type PluginNativeOutputRow } from './output-catalogue.ts';
 
 /** Members of the plugin host's composition, not yet admitted. */
@@ -21,7 +26,11 @@ export interface AdmittedNativeCatalogues {
 const admitted = new WeakMap<NativeCatalogueRows, AdmittedNativeCatalogues>();
 
 /** The same record for as long as the owner's composition lives. One with a bad row throws at every call. */
-export function admittedNativeCatalogues({ pluginHostComposition }: { readonly pluginHostComposition: NativeCatalogueRows }): AdmittedNativeCatalogues {
+export function admittedNativeCatalogues({
+  pluginHostComposition,
+}: {
+  readonly pluginHostComposition: NativeCatalogueRows;
+}): AdmittedNativeCatalogues {
   const catalogues =
     admitted.get(pluginHostComposition) ??
     Object.freeze({

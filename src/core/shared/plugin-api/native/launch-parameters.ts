@@ -17,7 +17,9 @@ function isPresent(value: unknown): boolean {
 }
 
 function connection(members: Payload): NativeLaunchParameter[] {
-  return [{ id: 'connection', value: Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) }];
+  return [
+    { id: 'connection', value: Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) },
+  ];
 }
 
 export function kafkaOpen(payload: Payload): NativeLaunchParameter[] {
@@ -33,7 +35,10 @@ export function kafkaOpen(payload: Payload): NativeLaunchParameter[] {
 
 export function s3Open(payload: Payload): NativeLaunchParameter[] {
   const { region, endpoint } = membersOf(payload['config']);
-  return connection({ region: typeof region === 'string' && region.trim() !== '' ? region : DEFAULT_S3_REGION, ...(isPresent(endpoint) && { endpoint }) });
+  return connection({
+    region: typeof region === 'string' && region.trim() !== '' ? region : DEFAULT_S3_REGION,
+    ...(isPresent(endpoint) && { endpoint }),
+  });
 }
 
 export function databaseOpen({ engine, config, tunnelEndpoint }: Payload): NativeLaunchParameter[] {
@@ -72,7 +77,8 @@ export function sshLaunchParameters(args: readonly string[]): NativeLaunchParame
     if (argument[at] === 'l') login = value;
     if (argument[at] === 'J') jumps.push(value);
     // A line of its configuration, in which the keyword has any case and may stand in quotes.
-    if (argument[at] === 'o') jumps.push(...(/^[\s=]*proxyjump[\s=]*(.*)$/is.exec(value.replaceAll('"', ''))?.slice(1) ?? []));
+    if (argument[at] === 'o')
+      jumps.push(...(/^[\s=]*proxyjump[\s=]*(.*)$/is.exec(value.replaceAll('"', ''))?.slice(1) ?? []));
   }
   const parameters = jumps.map((proxyJump) => ({ id: 'ssh-proxy-jump', value: { proxyJump } }));
   if (destination === undefined) return parameters.length > 0 ? parameters : null;
@@ -80,13 +86,47 @@ export function sshLaunchParameters(args: readonly string[]): NativeLaunchParame
   return [{ id: 'ssh-destination', value: { destination } }, ...parameters];
 }
 
-const GIT_GLOBAL_VALUE_OPTIONS = ['-C', '-c', '--git-dir', '--work-tree', '--namespace', '--config-env', '--attr-source', '--super-prefix'];
-const GIT_TRANSFER_OPTIONS = ['--depth', '--shallow-since', '--shallow-exclude', '--upload-pack', '--server-option', '--filter', '-o'];
+const GIT_GLOBAL_VALUE_OPTIONS = [
+  '-C',
+  '-c',
+  '--git-dir',
+  '--work-tree',
+  '--namespace',
+  '--config-env',
+  '--attr-source',
+  '--super-prefix',
+];
+const GIT_TRANSFER_OPTIONS = [
+  '--depth',
+  '--shallow-since',
+  '--shallow-exclude',
+  '--upload-pack',
+  '--server-option',
+  '--filter',
+  '-o',
+];
 const GIT_FETCH_OPTIONS = [...GIT_TRANSFER_OPTIONS, '--deepen', '--refmap', '--negotiation-tip'];
 
 /** The subcommands that take a repository, each with its options whose value is the next argument. */
 const GIT_SUBCOMMAND_VALUE_OPTIONS: Readonly<Record<string, readonly string[]>> = {
-  clone: [...GIT_TRANSFER_OPTIONS, '--origin', '-b', '--branch', '--revision', '-u', '-c', '--config', '-j', '--jobs', '--template', '--reference', '--reference-if-able', '--separate-git-dir', '--bundle-uri', '--ref-format'],
+  clone: [
+    ...GIT_TRANSFER_OPTIONS,
+    '--origin',
+    '-b',
+    '--branch',
+    '--revision',
+    '-u',
+    '-c',
+    '--config',
+    '-j',
+    '--jobs',
+    '--template',
+    '--reference',
+    '--reference-if-able',
+    '--separate-git-dir',
+    '--bundle-uri',
+    '--ref-format',
+  ],
   fetch: [...GIT_FETCH_OPTIONS, '-j', '--jobs', '--submodule-prefix', '--recurse-submodules-default'],
   pull: [...GIT_FETCH_OPTIONS, '-s', '--strategy', '-X', '--strategy-option', '--cleanup'],
   push: ['--repo', '--receive-pack', '--exec', '-o', '--push-option', '--recurse-submodules'],
@@ -119,7 +159,9 @@ function gitAddresses(subcommand: string, args: readonly string[]): string[] {
   if (!valueOptions) return [];
   const repository = positionalsOf(args, valueOptions).slice(0, 1);
   if (subcommand === 'clone') return repository;
-  const named = args.flatMap((argument, index) => (args[index - 1] === '--repo' ? [argument] : (/^--repo=(.*)$/s.exec(argument)?.slice(1) ?? [])));
+  const named = args.flatMap((argument, index) =>
+    args[index - 1] === '--repo' ? [argument] : (/^--repo=(.*)$/s.exec(argument)?.slice(1) ?? []),
+  );
   // Where both are given git takes the positional, so neither may hide the other.
   return [...named, ...repository].filter(gitArgumentIsAddress);
 }
@@ -127,11 +169,16 @@ function gitAddresses(subcommand: string, args: readonly string[]): string[] {
 export function gitLaunchParameters(args: readonly string[]): NativeLaunchParameter[] {
   const rest = args.values();
   for (const argument of rest) {
-    if (!argument.startsWith('-')) return gitAddresses(argument, [...rest]).map((value) => ({ id: 'remote-url', value }));
+    if (!argument.startsWith('-'))
+      return gitAddresses(argument, [...rest]).map((value) => ({ id: 'remote-url', value }));
     if (GIT_GLOBAL_VALUE_OPTIONS.includes(argument)) rest.next();
   }
   return [];
 }
 
-export const SIDECAR_EXTRACTORS = Object.freeze({ 'kafka-open': kafkaOpen, 's3-open': s3Open, 'database-open': databaseOpen });
+export const SIDECAR_EXTRACTORS = Object.freeze({
+  'kafka-open': kafkaOpen,
+  's3-open': s3Open,
+  'database-open': databaseOpen,
+});
 export const PROCESS_EXTRACTORS = Object.freeze({ 'git-argv': gitLaunchParameters, 'ssh-argv': sshLaunchParameters });

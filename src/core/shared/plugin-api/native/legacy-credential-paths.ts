@@ -25,8 +25,19 @@ function isRelink(relink: unknown): relink is LegacyCredentialPathRow['relink'] 
 }
 
 export function admitLegacyCredentialPathRows(rows?: readonly unknown[]): readonly LegacyCredentialPathRow[] {
-  const members = { packageId: isCatalogueId, catalogs: listOf(text(1, 128), 1, MAX_CATALOGS_PER_ROW), field: isField, relink: isRelink };
+  const members = {
+    packageId: isCatalogueId,
+    catalogs: listOf(text(1, 128), 1, MAX_CATALOGS_PER_ROW),
+    field: isField,
+    relink: isRelink,
+  };
   const admitted = admitCatalogue(rows, { code, notRecord: code, members: () => members, key: ['packageId', 'field'] });
   if (admitted.length === 0) return admitted;
-  return freezeTree(admitted.map(({ catalogs, relink: { key, value }, ...row }) => ({ ...row, catalogs: [...catalogs], relink: { key, value } })));
+  return freezeTree(
+    admitted.map(({ catalogs, relink: { key, value }, ...row }) => ({
+      ...row,
+      catalogs: [...catalogs],
+      relink: { key, value },
+    })),
+  );
 }

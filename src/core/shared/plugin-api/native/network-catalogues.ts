@@ -23,7 +23,12 @@ const catalogueText = textLike(/^[A-Za-z0-9][\w.:/+-]*$/, 128);
 const keyOf = <Table extends object>(table: Table) => oneOf(...(Object.keys(table) as (keyof Table & string)[]));
 
 export function admitNativeNetworkSidecarCatalogue(rows?: readonly unknown[]): readonly NativeNetworkSidecarRow[] {
-  const members = { packageId: catalogueText, sidecarId: catalogueText, operation: catalogueText, extractor: keyOf(SIDECAR_EXTRACTORS) };
+  const members = {
+    packageId: catalogueText,
+    sidecarId: catalogueText,
+    operation: catalogueText,
+    extractor: keyOf(SIDECAR_EXTRACTORS),
+  };
   return admitCatalogue(rows, { code, members: () => members, key: ['packageId', 'sidecarId', 'operation'] });
 }
 
@@ -33,8 +38,15 @@ export function admitNativeNetworkProcessCatalogue(rows?: readonly unknown[]): r
 }
 
 /** None for a call that is not listed or can't be read. A `sidecarId` of null stands for any of the package. */
-export function nativeSidecarCallParameters(packageId: string, sidecarId: string | null, body: unknown, catalogue: readonly NativeNetworkSidecarRow[] = []): NativeLaunchParameter[] {
-  const rows = catalogue.filter((row) => row.packageId === packageId && (sidecarId === null || row.sidecarId === sidecarId));
+export function nativeSidecarCallParameters(
+  packageId: string,
+  sidecarId: string | null,
+  body: unknown,
+  catalogue: readonly NativeNetworkSidecarRow[] = [],
+): NativeLaunchParameter[] {
+  const rows = catalogue.filter(
+    (row) => row.packageId === packageId && (sidecarId === null || row.sidecarId === sidecarId),
+  );
   const envelope = rows.length > 0 ? parseJsonObject(body) : null;
   const row = rows.find(({ operation }) => operation === envelope?.['operation']);
   return row ? SIDECAR_EXTRACTORS[row.extractor](membersOf(envelope?.['payload'])) : [];
@@ -46,7 +58,13 @@ export function executableName(command: string, platform: string): string {
 }
 
 /** Null when no rule applies to the package. One that has rows may launch only what they list. */
-export function nativeProcessLaunchParameters(packageId: string, command: string, args: readonly string[], platform: string, catalogue: readonly NativeNetworkProcessRow[] = []): NativeLaunchParameter[] | 'unreadable' | null {
+export function nativeProcessLaunchParameters(
+  packageId: string,
+  command: string,
+  args: readonly string[],
+  platform: string,
+  catalogue: readonly NativeNetworkProcessRow[] = [],
+): NativeLaunchParameter[] | 'unreadable' | null {
   const rows = catalogue.filter((row) => row.packageId === packageId);
   if (rows.length === 0) return null;
   const row = rows.find(({ executable }) => executable === executableName(command, platform));

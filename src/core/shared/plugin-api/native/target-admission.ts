@@ -1,8 +1,16 @@
 /** Decides whether the addresses that a launch carries are targets that its plugin's profile declares. */
-import { isNativeProfileAbsent, type NativeProfileResolutionFacts } from '#contracts/plugin-api/native/profile-launch.ts';
+import {
+  isNativeProfileAbsent,
+  type NativeProfileResolutionFacts,
+} from '#contracts/plugin-api/native/profile-launch.ts';
 import type { PluginNativeAuthority } from '#contracts/plugin-api/native/profile-vocabulary.ts';
 import type { NativeLaunchParameter } from './launch-parameters.ts';
-import { nativeProcessLaunchParameters, nativeSidecarCallParameters, type NativeNetworkProcessRow, type NativeNetworkSidecarRow } from './network-catalogues.ts';
+import {
+  nativeProcessLaunchParameters,
+  nativeSidecarCallParameters,
+  type NativeNetworkProcessRow,
+  type NativeNetworkSidecarRow,
+} from './network-catalogues.ts';
 import { admitPluginNativeTarget, type NativeTargetVerdict } from './target-policies.ts';
 
 export const PLUGIN_NATIVE_TARGET_REFUSAL = 'native_target_refused';
@@ -29,7 +37,10 @@ export type NativeTargetAdmission =
 type Profile = Partial<Pick<PluginNativeAuthority, 'network'>> | null | undefined;
 type Resolution = NativeProfileResolutionFacts | null | undefined;
 
-export function admitNativeNetworkTargets(profile: Profile, parameters: readonly NativeLaunchParameter[]): NativeTargetAdmission {
+export function admitNativeNetworkTargets(
+  profile: Profile,
+  parameters: readonly NativeLaunchParameter[],
+): NativeTargetAdmission {
   const admitted: AdmittedNativeTarget[] = [];
   for (const parameter of parameters) {
     const target = admittedTarget(profile, parameter);
@@ -45,7 +56,9 @@ function admittedTarget(profile: Profile, { id, value }: NativeLaunchParameter):
   const { network } = profile;
   if (network?.mode !== 'declared') return `network_${network?.mode ?? 'absent'}`;
   const declared: typeof network.targets = Array.isArray(network.targets) ? network.targets : [];
-  const [target, ...others] = declared.filter(({ mode, parameterIds }) => mode === 'validated-parameter' && parameterIds?.includes(id));
+  const [target, ...others] = declared.filter(
+    ({ mode, parameterIds }) => mode === 'validated-parameter' && parameterIds?.includes(id),
+  );
   if (!target) return 'parameter_undeclared';
   if (others.length > 0) return 'parameter_ambiguous';
   let verdict: NativeTargetVerdict = { ok: false, reason: 'policy_missing' };
@@ -62,7 +75,14 @@ export function requireNativeNetworkTargets(profile: Profile, parameters: readon
 }
 
 /** Before a process is started. A profile that doesn't hold is not judged here: the caller has refused it already. */
-export function assertNativeProcessNetwork(packageId: string, resolution: Resolution, command: string, args: readonly string[], platform: string, catalogue: readonly NativeNetworkProcessRow[] = []): void {
+export function assertNativeProcessNetwork(
+  packageId: string,
+  resolution: Resolution,
+  command: string,
+  args: readonly string[],
+  platform: string,
+  catalogue: readonly NativeNetworkProcessRow[] = [],
+): void {
   if (!resolution?.ok || !resolution.authority) return;
   const parameters = nativeProcessLaunchParameters(packageId, command, args, platform, catalogue);
   if (parameters === 'unreadable') throw new PluginNativeTargetError('executable', 'unreadable_launch');
@@ -70,7 +90,13 @@ export function assertNativeProcessNetwork(packageId: string, resolution: Resolu
 }
 
 /** Before a body is relayed to a sidecar, and after its endpoints were filled in. */
-export function assertNativeSidecarNetwork(packageId: string, sidecarId: string | null, resolution: Resolution, body: unknown, catalogue: readonly NativeNetworkSidecarRow[] = []): void {
+export function assertNativeSidecarNetwork(
+  packageId: string,
+  sidecarId: string | null,
+  resolution: Resolution,
+  body: unknown,
+  catalogue: readonly NativeNetworkSidecarRow[] = [],
+): void {
   const parameters = nativeSidecarCallParameters(packageId, sidecarId, body, catalogue);
   if (parameters.length === 0 || isNativeProfileAbsent(resolution)) return;
   if (!resolution?.ok || !resolution.authority) throw new PluginNativeTargetError('connection', 'profile_refused');

@@ -1,12 +1,37 @@
 /** The policies that judge where a launch will connect. Each admits a value with what it names, or gives a reason. */
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import { isRecord, membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import { endpointIssue, hostPortIssue, isLoopback, isSshUser, LIMITS, originOf, pluginNativeHostIssue, portIssue, regionIssue, splitUser, textIssue, urlIssue, type AddressRefusal } from './addresses.ts';
+import {
+  endpointIssue,
+  hostPortIssue,
+  isLoopback,
+  isSshUser,
+  LIMITS,
+  originOf,
+  pluginNativeHostIssue,
+  portIssue,
+  regionIssue,
+  splitUser,
+  textIssue,
+  urlIssue,
+  type AddressRefusal,
+} from './addresses.ts';
 
 type Projection = Readonly<Record<string, unknown>>;
-export type NativeTargetVerdict = { readonly ok: true; readonly projection: Projection } | { readonly ok: false; readonly reason: string };
+export type NativeTargetVerdict =
+  | { readonly ok: true; readonly projection: Projection }
+  | { readonly ok: false; readonly reason: string };
 
-export const DATABASE_ENGINES = Object.freeze(['postgres', 'mysql', 'mariadb', 'mssql', 'oracle', 'clickhouse', 'mongodb', 'redis']);
+export const DATABASE_ENGINES = Object.freeze([
+  'postgres',
+  'mysql',
+  'mariadb',
+  'mssql',
+  'oracle',
+  'clickhouse',
+  'mongodb',
+  'redis',
+]);
 export const GIT_SCHEMES = Object.freeze(['https', 'http', 'ssh', 'git', 'git+ssh', 'ssh+git']);
 
 const WEB_SCHEMES = ['https', 'http'];
@@ -65,17 +90,27 @@ export function s3Connection(value: unknown): NativeTargetVerdict {
   if (reason) return refused(reason);
   if (endpoint === '') return admitted({ kind: 'aws-region-derived', region });
   const url = urlIssue(endpoint, WEB_SCHEMES);
-  return 'reason' in url ? refused(url.reason, 'endpoint') : admitted({ kind: 'custom-endpoint', region, ...originOf(url) });
+  return 'reason' in url
+    ? refused(url.reason, 'endpoint')
+    : admitted({ kind: 'custom-endpoint', region, ...originOf(url) });
 }
 
-function databaseEndpoint({ engine, host, port, tunnelEndpoint }: Projection): { readonly kind: string; readonly host?: string } | AddressRefusal {
+function databaseEndpoint({
+  engine,
+  host,
+  port,
+  tunnelEndpoint,
+}: Projection): { readonly kind: string; readonly host?: string } | AddressRefusal {
   if (tunnelEndpoint !== undefined) {
     const tunnel = membersOf(tunnelEndpoint);
     if (tunnel['host'] !== '127.0.0.1' && tunnel['host'] !== '::1') return { reason: 'tunnel_endpoint_not_loopback' };
     const bound = portIssue(tunnel['port']);
-    return 'reason' in bound ? { reason: `tunnel_endpoint_${bound.reason}` } : { kind: 'bound-endpoint', host: tunnel['host'], ...bound };
+    return 'reason' in bound
+      ? { reason: `tunnel_endpoint_${bound.reason}` }
+      : { kind: 'bound-endpoint', host: tunnel['host'], ...bound };
   }
-  if (engine !== 'postgres' || typeof host !== 'string' || !host.startsWith('/')) return endpointIssue(host, port, { optional: true });
+  if (engine !== 'postgres' || typeof host !== 'string' || !host.startsWith('/'))
+    return endpointIssue(host, port, { optional: true });
   const reason = textIssue(host, LIMITS.pathChars);
   return reason ? { reason: `host_${reason}` } : { kind: 'local-socket' };
 }
@@ -86,9 +121,17 @@ export function databaseConnection(value: unknown): NativeTargetVerdict {
   if (!DATABASE_ENGINES.some((known) => known === engine)) return refused('engine_unknown');
   const endpoint = databaseEndpoint(value);
   if ('reason' in endpoint) return refused(endpoint.reason);
-  const tunnelTarget = tunnelTargetHost === undefined && tunnelTargetPort === undefined ? null : endpointIssue(tunnelTargetHost, tunnelTargetPort);
+  const tunnelTarget =
+    tunnelTargetHost === undefined && tunnelTargetPort === undefined
+      ? null
+      : endpointIssue(tunnelTargetHost, tunnelTargetPort);
   if (tunnelTarget && 'reason' in tunnelTarget) return refused(tunnelTarget.reason, 'tunnel_target');
-  return admitted({ engine, endpoint, ...(tunnelTarget && { tunnelTarget }), ...(srv === true && { discovery: 'dns-srv' }) });
+  return admitted({
+    engine,
+    endpoint,
+    ...(tunnelTarget && { tunnelTarget }),
+    ...(srv === true && { discovery: 'dns-srv' }),
+  });
 }
 
 export function gitRemoteUrl(value: unknown): NativeTargetVerdict {
@@ -109,7 +152,9 @@ export function gitRemoteUrl(value: unknown): NativeTargetVerdict {
   const [user, rest] = splitUser(authority);
   if (user && !isSshUser(user)) return refused('user_invalid');
   const remote = pluginNativeHostIssue(rest, { brackets: true });
-  return 'reason' in remote ? refused(remote.reason) : admitted({ kind: 'remote', scheme: 'ssh', host: remote.host, port: null });
+  return 'reason' in remote
+    ? refused(remote.reason)
+    : admitted({ kind: 'remote', scheme: 'ssh', host: remote.host, port: null });
 }
 
 function sshDestination(value: unknown): NativeTargetVerdict {

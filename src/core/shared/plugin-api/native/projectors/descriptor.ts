@@ -5,7 +5,13 @@
 import type { PluginSensitiveTextClass } from '#contracts/plugin-api/secrets/refs.ts';
 
 export const PLUGIN_NATIVE_PROJECTOR_FORMATS = Object.freeze(['json', 'json-lines'] as const);
-export const PLUGIN_NATIVE_PROTECTED_CLASSES = Object.freeze(['environment-value', 'absolute-path', 'secret-data', 'credential', 'private-text'] as const satisfies readonly PluginSensitiveTextClass[]);
+export const PLUGIN_NATIVE_PROTECTED_CLASSES = Object.freeze([
+  'environment-value',
+  'absolute-path',
+  'secret-data',
+  'credential',
+  'private-text',
+] as const satisfies readonly PluginSensitiveTextClass[]);
 
 /** Member names and list indexes, read from the current value. In the rules of a copy, "*" matches any one. */
 export type ProjectorPath = readonly (string | number)[];
@@ -49,20 +55,37 @@ export type ProjectorNode =
   | { readonly t: 'number' }
   | { readonly t: 'is'; readonly value: string | number | boolean | null }
   | ({ readonly t: 'list'; readonly item: ProjectorNode } & Bounded)
-  | ({ readonly t: 'entries'; readonly keyName: string; readonly valueName: string; readonly key: ProjectorNode; readonly value: ProjectorNode } & Bounded)
+  | ({
+      readonly t: 'entries';
+      readonly keyName: string;
+      readonly valueName: string;
+      readonly key: ProjectorNode;
+      readonly value: ProjectorNode;
+    } & Bounded)
   | { readonly t: 'join'; readonly separator: string; readonly item: ProjectorNode }
-  | { readonly t: 'concat'; readonly separator: string; readonly parts: readonly (readonly [path: ProjectorPath, node: ProjectorNode])[] }
+  | {
+      readonly t: 'concat';
+      readonly separator: string;
+      readonly parts: readonly (readonly [path: ProjectorPath, node: ProjectorNode])[];
+    }
   | ({ readonly t: 'protected'; readonly decode?: 'base64-utf8' } & Leaf)
   | ({ readonly t: 'assignment'; readonly separator: string; readonly nameMax: number } & Leaf)
   /** Adds an entity to the run's list, with the texts at the paths, and yields its index there as `{entity}`. */
-  | { readonly t: 'entity'; readonly kind: string; readonly displayName: ProjectorPath; readonly hidden: readonly (readonly [name: string, path: ProjectorPath])[] }
+  | {
+      readonly t: 'entity';
+      readonly kind: string;
+      readonly displayName: ProjectorPath;
+      readonly hidden: readonly (readonly [name: string, path: ProjectorPath])[];
+    }
   | ProjectorCopyNode;
 
 export interface PluginNativeProjector {
   /** A dotted name, "@" and a version. */
   readonly id: string;
   readonly format: (typeof PLUGIN_NATIVE_PROJECTOR_FORMATS)[number];
-  readonly protected: Readonly<Record<string, { readonly class: (typeof PLUGIN_NATIVE_PROTECTED_CLASSES)[number]; readonly maxBytes: number }>>;
+  readonly protected: Readonly<
+    Record<string, { readonly class: (typeof PLUGIN_NATIVE_PROTECTED_CLASSES)[number]; readonly maxBytes: number }>
+  >;
   readonly truncations: readonly string[];
   readonly root: ProjectorNode;
 }

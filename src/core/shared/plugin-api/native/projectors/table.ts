@@ -23,4 +23,6 @@ const PROJECTORS = [
 ];
 
 /** By id. Look a given name up with `ownRow`. */
-export const PLUGIN_NATIVE_PROJECTORS: Readonly<Record<string, PluginNativeProjector>> = freezeTree(Object.fromEntries(PROJECTORS.map((projector) => [projector.id, projector])));
+export const PLUGIN_NATIVE_PROJECTORS: Readonly<Record<string, PluginNativeProjector>> = freezeTree(
+  Object.fromEntries(PROJECTORS.map((projector) => [projector.id, projector])),
+);
