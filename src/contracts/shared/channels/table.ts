@@ -13,6 +13,7 @@ import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
+import { pluginContainerChannels } from './plugin-containers.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -41,6 +42,7 @@ export const channelFamilies = {
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,
+  pluginContainers: pluginContainerChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,
