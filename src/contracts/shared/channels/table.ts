@@ -14,6 +14,7 @@ import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
+import { pluginListingChannels, pluginManagerChannels } from './plugins.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -43,6 +44,8 @@ export const channelFamilies = {
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,
   pluginContainers: pluginContainerChannels,
+  pluginListing: pluginListingChannels,
+  pluginManager: pluginManagerChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,
