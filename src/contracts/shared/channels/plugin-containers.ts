@@ -23,7 +23,12 @@ export const pluginContainerChannels = {
   ),
   /** What a session holds now; nothing when it is idle. Answers whether the host took the report. */
   pluginContainerHolds: request<
-    (principal: PluginPrincipal, sessionId: string, generation: string, holds: readonly PluginContainerHold[]) => boolean
+    (
+      principal: PluginPrincipal,
+      sessionId: string,
+      generation: string,
+      holds: readonly PluginContainerHold[],
+    ) => boolean
   >('plugin-container:holds', [pluginPrincipal, containerId, claim, holds]),
   pluginContainerCapacity: request<() => PluginContainerCapacityReport>('plugin-container:capacity', [], {
     binding: 'window',

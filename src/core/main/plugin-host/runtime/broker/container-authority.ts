@@ -7,7 +7,8 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { PLUGIN_INVOCATION_SCOPE_REFUSALS as REFUSALS } from '#core/shared/plugin-api/activation/invocation-scope-lifecycle.ts';
 import type { CapturedFrame } from '../../../workspace/contexts.ts';
-import type { PluginDataPlaneSession, PluginSessionBroker, PluginSessionLink, PluginSessionSubject } from './contract.ts';
+import type { ContainerRuntimeSubject } from '../../packages/admission/verdicts/runtime-verdict.ts';
+import type { PluginDataPlaneSession, PluginSessionBroker, PluginSessionLink } from './contract.ts';
 import type { PluginDataPlane } from './data-plane.ts';
 import { PluginSessionAuthority } from './session-authority.ts';
 import { PluginMainSessionBroker } from './session-broker.ts';
@@ -40,7 +41,7 @@ export function capturePluginContainerAuthority(
   page: Page,
   principal: PluginPrincipal,
   pluginId: string,
-  subject: PluginSessionSubject,
+  subject: ContainerRuntimeSubject,
   ports: PluginContainerAuthorityPorts,
 ): CapturedPluginContainerAuthority {
   const capture = ports.captureProject(page);
@@ -89,11 +90,19 @@ export function capturePluginContainerAuthority(
     const { clock } = ports;
     const reportFailure = (error: unknown): void => ports.reportFailure(error);
     const authority = new PluginSessionAuthority({
-      ...{ ...owner, generation, clock, assertCurrent },
+      ...owner,
+      generation,
+      clock,
+      assertCurrent,
       invocationClosed: (id) => broker.cancelInvocation(id),
     });
     const session: PluginDataPlaneSession = {
-      ...{ ...owner, page, principal, subject, sessionId, generation },
+      ...owner,
+      page,
+      principal,
+      subject,
+      sessionId,
+      generation,
       assertCurrent: () => authority.assertCurrent(),
       run: (effect) => capture.run(effect),
       actor: (effect, invocationId) => authority.authority(effect, invocationId),

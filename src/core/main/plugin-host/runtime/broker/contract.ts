@@ -2,7 +2,6 @@
  * The host's side of one plugin session. A family of methods that the host serves itself joins the `PluginDataPlane`
  * (`containers.dataPlane.join`); every other method goes on to the window.
  */
-import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginContainerCode } from '#contracts/plugin-api/workers/container.ts';
 import type { BrokerCallEffect } from '#contracts/plugin-api/workers/lanes/call-flights.ts';
 import type { PluginLaneGrants } from '#contracts/plugin-api/workers/lanes/grants.ts';
@@ -11,6 +10,7 @@ import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { PluginSendCallbacks } from '#core/shared/plugin-api/lanes/host/contract.ts';
 import type { PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
+import type { ContainerRuntimeSubject } from '../../packages/admission/verdicts/runtime-verdict.ts';
 
 /** Who a host-bound operation runs for. Check it with `assertPluginCallCurrent` after every wait. */
 export interface PluginCallActor {
@@ -59,17 +59,6 @@ export interface PluginSessionBroker {
   trace(): Readonly<Record<string, unknown>>;
 }
 
-/** A plugin's admitted package, as the manager captured it for one open. */
-export interface PluginSessionSubject {
-  readonly manifest: PluginManifest;
-  readonly wires: ReadonlyMap<string, unknown>;
-  readonly product: boolean;
-  readonly containment: string;
-  readonly packageKey: string;
-  readonly installationId: string;
-  isCurrent(observer?: (reason: string, packageReason?: string) => void): boolean;
-}
-
 /** One session, as the families of the data plane see it. */
 export interface PluginDataPlaneSession extends PluginLaneIdentity {
   readonly page: Page;
@@ -77,7 +66,7 @@ export interface PluginDataPlaneSession extends PluginLaneIdentity {
   readonly pluginId: string;
   readonly installationId: string;
   readonly ownerId: string;
-  readonly subject: PluginSessionSubject;
+  readonly subject: ContainerRuntimeSubject;
   /** Throws once the session is fenced or has ended. */
   assertCurrent(): void;
   /** Runs work for the project in which the session was opened. Whatever the broker calls runs so already. */

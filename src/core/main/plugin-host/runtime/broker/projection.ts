@@ -82,7 +82,11 @@ export class PluginMainWorkbenchProjection {
       },
     });
     this.#peer = new PluginContainerLoaderLanes({
-      ...{ sessionId, generation, grants, hostData: ends.data, hostControl: ends.control },
+      sessionId,
+      generation,
+      grants,
+      hostData: ends.data,
+      hostControl: ends.control,
       now: () => ends.now(),
       startWorker: (init) => {
         if (this.#isValid(init)) this.#forwardHost(init);

@@ -73,7 +73,12 @@ export class PluginMainSessionRouter {
     const fail = (code: PluginContainerCode, text: string): void => this.#fail(code, text);
     this.#ports = ports;
     this.#lanes = new PluginHostLanes({
-      ...{ sessionId, generation, grants, clock, fail, ...ports.container },
+      sessionId,
+      generation,
+      grants,
+      clock,
+      fail,
+      ...ports.container,
       deliver: (message, _physical, receipt, measured) => this.fromWorker(message, receipt, measured),
       controlMessage: (message) => this.#projection.deliverControl(message),
       loaderFrame: (frame) =>
@@ -81,7 +86,12 @@ export class PluginMainSessionRouter {
       liveness: (code, deadlineAt) => ports.liveness?.(code, deadlineAt),
     });
     this.#projection = new PluginMainWorkbenchProjection({
-      ...{ sessionId, generation, grants: projectionGrants, upstreamGrantBytes: grants.toHost, fail, ...ports.window },
+      sessionId,
+      generation,
+      grants: projectionGrants,
+      upstreamGrantBytes: grants.toHost,
+      fail,
+      ...ports.window,
       now: () => clock.monotonic(),
       consumed: (receipts, answered) => this.#lanes.consumeProjectedData(receipts.length, answered, receipts),
       host: (message, dispatched) => this.#guard('main-send', () => this.#fromWindow(message, dispatched)),
@@ -89,7 +99,10 @@ export class PluginMainSessionRouter {
       terminate: () => ports.terminate(),
     });
     this.#broker = ports.createBroker({
-      ...{ sessionId, generation, grants, fail },
+      sessionId,
+      generation,
+      grants,
+      fail,
       post: (message, callbacks) => this.#lanes.send(message, callbacks),
       retire: (type, requestId) => this.#lanes.retire(type, requestId),
     });
@@ -131,7 +144,8 @@ export class PluginMainSessionRouter {
       this.#guard('worker-receive', () => {
         deferred = !this.#serve(message) && this.#projection.deliver(message, receipt, measured);
       });
-    } else this.#fail(PLUGIN_CONTAINER_CODES.frameRefused, `invalid Worker client message (${refusedClientKind(message)})`);
+    } else
+      this.#fail(PLUGIN_CONTAINER_CODES.frameRefused, `invalid Worker client message (${refusedClientKind(message)})`);
     return deferred ? false : undefined;
   }
 

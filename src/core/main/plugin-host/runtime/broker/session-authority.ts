@@ -26,7 +26,10 @@ const DISPATCHES = mapRows(PLUGIN_LANE_CALLS, ({ from, terminals }, type) =>
   from === 'host' && type !== 'init' ? terminals[0] : undefined,
 );
 /** The invocations that a person began, by their reply. Only these may ask, spend a permission or detach. */
-const FOREGROUND: Readonly<Record<string, string>> = { 'command-result': 'command', 'view-event-result': 'view-action' };
+const FOREGROUND: Readonly<Record<string, string>> = {
+  'command-result': 'command',
+  'view-event-result': 'view-action',
+};
 const DETACHED = 'detached';
 const FENCES: ReadonlySet<string> = new Set(['lifecycle-fence', 'lifecycle-deactivate', 'deactivate']);
 
@@ -61,7 +64,11 @@ export class PluginSessionAuthority {
 
   constructor(ports: PluginSessionAuthorityPorts) {
     const { generation } = ports;
-    const { refusal, scope } = createPluginInvocationScope({ id: `main:${generation}`, kind: 'generation', generation });
+    const { refusal, scope } = createPluginInvocationScope({
+      id: `main:${generation}`,
+      kind: 'generation',
+      generation,
+    });
     if (refusal !== null) throw new Error(refusal);
     this.#ports = ports;
     this.#root = scope;
@@ -88,7 +95,13 @@ export class PluginSessionAuthority {
       return captured;
     };
     return Object.freeze({
-      ...{ pluginId, installationId, ownerId, generation, invocationId, signal, assertCurrent },
+      pluginId,
+      installationId,
+      ownerId,
+      generation,
+      invocationId,
+      signal,
+      assertCurrent,
       assertForeground: () => void foreground(),
       consumePermission() {
         const invocation = foreground();
@@ -182,7 +195,13 @@ export class PluginSessionAuthority {
       throw new Error(DETACH_REFUSED);
     }
     const policy = { entrypoint, detachable: true };
-    const plan = planPluginInvocationDetach({ parent: parent?.scope, generation: this.#root, policy, childId: id, now });
+    const plan = planPluginInvocationDetach({
+      parent: parent?.scope,
+      generation: this.#root,
+      policy,
+      childId: id,
+      now,
+    });
     if (plan.refusal !== null) throw new Error(plan.refusal);
     if (deadlineAt - now > PLUGIN_INVOCATION_SCOPE_LIMITS.detachedBudgetMs) throw new Error(DETACH_REFUSED);
     this.#open(id, DETACHED, deadlineAt, plan.child);

@@ -1,11 +1,15 @@
 import { ACTION_CONTEXT_CONSUMED_REFUSAL } from '#contracts/plugin-api/contracts/action-slots.ts';
 import type { PluginTrustTier } from '#contracts/plugin-api/contracts/identity.ts';
+import { PluginMainServiceDeclaredFailure } from '#contracts/plugin-api/services/service-error.ts';
 import { PLUGIN_FILE_EDITOR_CODES } from '#contracts/plugin-api/workers/argument-primitives/file-editor.ts';
 import { BROKER_CALL_CODES, isBrokerCallCode } from '#contracts/plugin-api/workers/broker-results.ts';
 import { BrokerCallFlights, type BrokerCallEffect } from '#contracts/plugin-api/workers/lanes/call-flights.ts';
 import { pluginLaneBrokerCallCapacity } from '#contracts/plugin-api/workers/lanes/grants.ts';
 import { PLUGIN_LANE_CODES, PLUGIN_LANE_LIMITS } from '#contracts/plugin-api/workers/lanes/limits.ts';
-import { PLUGIN_WORKER_LIMITS, PLUGIN_WORKER_PROTOCOL_VERSION as protocol } from '#contracts/plugin-api/workers/limits.ts';
+import {
+  PLUGIN_WORKER_LIMITS,
+  PLUGIN_WORKER_PROTOCOL_VERSION as protocol,
+} from '#contracts/plugin-api/workers/limits.ts';
 import { isPluginWorkerClientMessage, type PluginMessage } from '#contracts/plugin-api/workers/messages/table.ts';
 import {
   isPluginWorkerBrokerCall,
@@ -208,6 +212,7 @@ export class PluginMainSessionBroker {
     const known = this.#attempt(() => this.#ports.failureCode?.(error));
     if (known) return known;
     if (error instanceof BoundaryError) return error.envelope.message.slice(0, PLUGIN_WORKER_LIMITS.errorLength);
+    if (error instanceof PluginMainServiceDeclaredFailure) return error.code;
     return PUBLIC_CODES.has(code) ? (code as string) : PLUGIN_BROKER_FAILED;
   }
 

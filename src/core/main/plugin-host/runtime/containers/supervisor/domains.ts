@@ -12,7 +12,11 @@ import {
   type PluginContainerSupervisorPorts,
   type PluginLaneReservation,
 } from './contract.ts';
-import { confirmContainerSessionIdle, containerSessionHolds, type PluginContainerEvictionPorts } from './idle-release.ts';
+import {
+  confirmContainerSessionIdle,
+  containerSessionHolds,
+  type PluginContainerEvictionPorts,
+} from './idle-release.ts';
 import { PLUGIN_CONTAINER_ERROR_LENGTH } from './limits.ts';
 import { pluginContainerDomainKind, pluginContainerSpawnSpec } from './placement.ts';
 import { PluginContainerProcessRetirements, PluginContainerTerminalPorts } from './retirements.ts';
@@ -72,7 +76,15 @@ export class PluginContainerDomains {
     // A page that never starts also says that it is gone.
     ready.catch(() => undefined);
     const domain: PluginContainerDomain = {
-      ...{ key, containerId, product, windowId, process, ready, pid: null, coldStartMs: null, gone: false },
+      key,
+      containerId,
+      product,
+      windowId,
+      process,
+      ready,
+      pid: null,
+      coldStartMs: null,
+      gone: false,
       sessions: new Set(),
       admissionCurrent: () => placement.isCurrent(),
     };
@@ -91,8 +103,18 @@ export class PluginContainerDomains {
       sessionId: this.#ports.randomId(),
       pluginId: request.pluginId,
       openedAt: this.#ports.clock.now(),
-      ...{ request, domain, laneReservation, cleanups: [], opening: true, ended: false, terminalReason: null },
-      ...{ reportedHolds: null, challenge: null, opened: null, control: null, router: null },
+      request,
+      domain,
+      laneReservation,
+      cleanups: [],
+      opening: true,
+      ended: false,
+      terminalReason: null,
+      reportedHolds: null,
+      challenge: null,
+      opened: null,
+      control: null,
+      router: null,
     };
     this.sessions.set(session.sessionId, session);
     domain.sessions.add(session);

@@ -1,6 +1,9 @@
 /** What a session holds, and how an idle one gives way. Each step looks again after its wait. */
 import type { PluginContainerControlFromWorkbench } from '#contracts/plugin-api/workers/container-messages.ts';
-import { isPluginContainerHoldList, type PluginContainerHold } from '#contracts/plugin-api/workers/container-session.ts';
+import {
+  isPluginContainerHoldList,
+  type PluginContainerHold,
+} from '#contracts/plugin-api/workers/container-session.ts';
 import type { PluginContainerDomain, PluginContainerSession, PluginContainerSupervisorPorts } from './contract.ts';
 import { PLUGIN_CONTAINER_IDLE_ANSWER_MS } from './limits.ts';
 

@@ -46,7 +46,11 @@ export async function openPluginContainerSession(
     return port;
   };
   session.router = new PluginMainSessionRouter({
-    ...{ sessionId, generation, clock, reservation, runtimeBudget },
+    sessionId,
+    generation,
+    clock,
+    reservation,
+    runtimeBudget,
     container: { data: lane(forLoader, containerLost), control: lane(forLoader, containerLost) },
     window: { data: lane(forWindow, end), control: lane(forWindow, end) },
     createBroker: (link) => request.createBroker(link),
@@ -59,9 +63,13 @@ export async function openPluginContainerSession(
   const opened = new Promise<boolean>((resolve) => (session.opened = resolve));
   const extras = { ...(builtinStd && { builtinStd }), ...(features.ids.length > 0 && { features: [...features.ids] }) };
   const { grants } = reservation;
-  domain.process.post({ type: 'session-open', sessionId, pluginId, generation, grants, ...sealed, ...extras }, forLoader);
+  domain.process.post(
+    { type: 'session-open', sessionId, pluginId, generation, grants, ...sealed, ...extras },
+    forLoader,
+  );
   forLoader.length = 0;
-  const late = (): OpenRefusal => new OpenRefusal('unavailable', 'the plugin container did not open the session in time');
+  const late = (): OpenRefusal =>
+    new OpenRefusal('unavailable', 'the plugin container did not open the session in time');
   await withContainerOpenTimeout(clock, readyTimeoutMs, opened, late);
   if (session.ended) throw new OpenRefusal('gone', session.terminalReason ?? 'the container is gone');
   assertPluginContainerPlacementCurrent(request.placement, workbench);

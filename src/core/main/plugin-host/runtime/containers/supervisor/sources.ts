@@ -7,7 +7,10 @@ import type { PluginContainerDomain, PluginContainerSession } from './contract.t
 import { containerRefusalText, OpenRefusal } from './refusal.ts';
 
 /** Throws for a module that is too large, or that links to another. */
-export function sealPluginSource(source: string, builtinStd?: string): { bytes: Uint8Array; length: number; digest: string } {
+export function sealPluginSource(
+  source: string,
+  builtinStd?: string,
+): { bytes: Uint8Array; length: number; digest: string } {
   const bytes = new TextEncoder().encode(source);
   if (bytes.length > PLUGIN_CONTAINER_FRAME_LIMITS.sourceBytes) {
     throw new OpenRefusal('sourceRefused', 'the plugin module is too large');

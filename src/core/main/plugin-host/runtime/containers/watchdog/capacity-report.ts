@@ -20,9 +20,12 @@ export interface PluginContainerCapacitySources {
   reading(containerId: string): PluginContainerReading | null;
 }
 
-export function describePluginContainerCapacity(sources: PluginContainerCapacitySources): PluginContainerCapacityReport {
+export function describePluginContainerCapacity(
+  sources: PluginContainerCapacitySources,
+): PluginContainerCapacityReport {
   const { runtimeBudget, profile } = sources;
-  const rank = (row: PluginContainerCapacityRow): number => (row.thisWindow ? 0 : 2) + (row.domain === 'product' ? 0 : 1);
+  const rank = (row: PluginContainerCapacityRow): number =>
+    (row.thisWindow ? 0 : 2) + (row.domain === 'product' ? 0 : 1);
   return {
     ...(runtimeBudget && {
       runtimeBudget: {
@@ -37,7 +40,11 @@ export function describePluginContainerCapacity(sources: PluginContainerCapacity
     profile: { platform: profile.platform, version: profile.profileVersion, ratified: profile.ratified },
     containers: sources.containers.map((row) => describeRow(row, sources)).sort((a, b) => rank(a) - rank(b)),
     diagnostics: sources.recent.map(({ at, code, containerId, domain, plugins, message }) => ({
-      ...{ at, code, containerId, domain, message },
+      at,
+      code,
+      containerId,
+      domain,
+      message,
       plugins: [...new Set(plugins)].slice(0, PLUGIN_CONTAINER_CAPACITY.mainWorkers),
     })),
   };

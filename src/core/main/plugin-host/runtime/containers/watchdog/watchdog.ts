@@ -128,7 +128,13 @@ export class PluginContainerWatchdog {
     const watched = this.#watched.get(row.containerId) ?? {
       probe: new PluginContainerProbe(row.containerId, this.#ports),
       judge: new PluginContainerJudge(profile, profile.domains[row.domain]),
-      ...{ firstSeenAt: now, row, createdAt: null, baseline: null, cpuPercent: null, memoryMiB: null, judged: false },
+      firstSeenAt: now,
+      row,
+      createdAt: null,
+      baseline: null,
+      cpuPercent: null,
+      memoryMiB: null,
+      judged: false,
     };
     watched.row = row;
     this.#watched.set(row.containerId, watched);
@@ -143,7 +149,8 @@ export class PluginContainerWatchdog {
     const verdicts = probe.tick(now, isWarm);
     if (figures && isWarm && !slept) {
       const { cpuPercent, memoryMiB } = watched;
-      const isAsked = (probe.operationDeadline() ?? 0) > now || row.sessions.some(({ holds }) => holds.includes('call'));
+      const isAsked =
+        (probe.operationDeadline() ?? 0) > now || row.sessions.some(({ holds }) => holds.includes('call'));
       const verdict = judge.judge({ cpuPercent, memoryMiB, lagMs: probe.lagMs }, isAsked, now);
       if (verdict) verdicts.push(verdict);
       watched.judged = true;
@@ -159,7 +166,16 @@ export class PluginContainerWatchdog {
   #publish(container: PluginContainerIdentity, plugins: readonly string[], finding: PluginContainerFinding): void {
     const { containerId, domain, windowId, pid } = container;
     const message = finding.message.slice(0, MESSAGE_LIMIT);
-    const diagnostic = { at: this.#ports.clock.now(), containerId, domain, windowId, pid, plugins, ...finding, message };
+    const diagnostic = {
+      at: this.#ports.clock.now(),
+      containerId,
+      domain,
+      windowId,
+      pid,
+      plugins,
+      ...finding,
+      message,
+    };
     this.#recent = [...this.#recent, diagnostic].slice(-PLUGIN_CONTAINER_WATCHDOG_RECENT);
     attempt(() => this.#ports.publish(diagnostic));
   }
