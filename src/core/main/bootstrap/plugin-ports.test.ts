@@ -110,7 +110,11 @@ test('only an end-to-end run picks a folder by itself', async () => {
 test('"--disable-plugins" leaves the product and a development session out', () => {
   const start = (...argv: string[]) =>
     initializePluginStartup(isolatedHomeEnvironment, argv, { ideActionProvider: 'own' }, () => ({ session: 1 }));
-  expect(start()).toEqual({ pluginsAvailable: true, pluginHost: { ideActionProvider: 'own' }, pluginDevelopment: { session: 1 } });
+  expect(start()).toEqual({
+    pluginsAvailable: true,
+    pluginHost: { ideActionProvider: 'own' },
+    pluginDevelopment: { session: 1 },
+  });
   expect(start('--disable-plugins')).toEqual({
     pluginsAvailable: false,
     pluginHost: EMPTY_PLUGIN_HOST_COMPOSITION,

@@ -24,7 +24,11 @@ export async function startTestHost(commandLine: readonly string[] = []) {
   const shell = new FakeShell({ home });
   shell.setPath('userData', path.join(home, 'data'));
   shell.setPath('home', home);
-  const joined = Promise.withResolvers<{ features: HostFeatures; host: HostServices; pluginFeatures: PluginFeatures }>();
+  const joined = Promise.withResolvers<{
+    features: HostFeatures;
+    host: HostServices;
+    pluginFeatures: PluginFeatures;
+  }>();
   const { createWindow } = await startHost({
     shell,
     built: path.join(home, 'built'),

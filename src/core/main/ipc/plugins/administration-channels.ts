@@ -61,10 +61,14 @@ export function registerPluginUninstallIpc(channels: ChannelRegistrar, ports: Un
 
   channels.handle(pluginManagerChannels.pluginsUninstall, async (call, id, secrets, buffers) => {
     const secretFile =
-      secrets === 'export' ? await exportFile(call, 'dialogs.removePluginExportSecrets', `${id}-secrets.json`) : undefined;
+      secrets === 'export'
+        ? await exportFile(call, 'dialogs.removePluginExportSecrets', `${id}-secrets.json`)
+        : undefined;
     if (secretFile === null) return false;
     const bufferFile =
-      buffers === 'export' ? await exportFile(call, 'dialogs.removePluginExportBuffers', `${id}-recovery.json`) : undefined;
+      buffers === 'export'
+        ? await exportFile(call, 'dialogs.removePluginExportBuffers', `${id}-recovery.json`)
+        : undefined;
     if (bufferFile === null) return false;
     if (!(await ports.plugins.uninstall(id, secrets, buffers, bufferFile, secretFile))) return false;
     ports.revokePluginResources(call.page, id, 'uninstall');

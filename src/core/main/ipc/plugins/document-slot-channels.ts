@@ -1,5 +1,8 @@
 import { pluginDeclaredViews } from '#contracts/plugin-api/views/declarations.ts';
-import { type PluginDocumentAddress, pluginDocumentAddressIssue } from '#contracts/plugin-api/views/documents/address.ts';
+import {
+  type PluginDocumentAddress,
+  pluginDocumentAddressIssue,
+} from '#contracts/plugin-api/views/documents/address.ts';
 import { pluginViewInstallationTag } from '#contracts/plugin-api/views/ids.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
@@ -16,7 +19,10 @@ export interface DocumentSlotPorts {
 const malformed = (reason: string): Error => new Error(`document_slot_malformed: ${reason}`);
 
 /** Answers what to call when one life of a page has ended. */
-export function registerPluginDocumentSlotIpc(channels: ChannelRegistrar, ports: DocumentSlotPorts): (page: Page) => void {
+export function registerPluginDocumentSlotIpc(
+  channels: ChannelRegistrar,
+  ports: DocumentSlotPorts,
+): (page: Page) => void {
   const { plugins, windowOwnerId } = ports;
   const holders = new WeakSet<Page>();
   const ownerOf = (page: Page, principal: PluginPrincipal) => {

@@ -58,7 +58,10 @@ export class PluginRuntimePreparationRequests {
   }
 }
 
-export function registerPluginRuntimePreparationIpc(channels: ChannelRegistrar, ports: PluginRuntimeChannelPorts): void {
+export function registerPluginRuntimePreparationIpc(
+  channels: ChannelRegistrar,
+  ports: PluginRuntimeChannelPorts,
+): void {
   const { plugins } = ports;
   const { pluginsPrepareRuntime, pluginsPromoteRuntime, pluginsReadDeclaredStylesheet } = pluginManagerChannels;
   const requests = new PluginRuntimePreparationRequests();

@@ -33,7 +33,9 @@ export class PluginDataLocations {
   #projectKeys(): string[] {
     try {
       const entries = readdirSync(path.join(this.#userData, DATA_FOLDER), { withFileTypes: true });
-      return entries.filter((entry) => entry.isDirectory() && entry.name.startsWith('@')).map(({ name }) => name.slice(1));
+      return entries
+        .filter((entry) => entry.isDirectory() && entry.name.startsWith('@'))
+        .map(({ name }) => name.slice(1));
     } catch (error) {
       if (isNotFound(error)) return [];
       throw error;

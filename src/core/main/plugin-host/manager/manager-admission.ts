@@ -189,7 +189,9 @@ export class PluginManagerAdmission extends PluginManagerBase {
   }
 
   protected attest(directory: string, { id, main }: PluginManifest, builtin: boolean): PackageAttestation {
-    return builtin ? this.attestation.assess(id, directory, main, this.packageRuntimeCache.reader(id)) : UNATTESTED_PACKAGE;
+    return builtin
+      ? this.attestation.assess(id, directory, main, this.packageRuntimeCache.reader(id))
+      : UNATTESTED_PACKAGE;
   }
 
   protected readManifestBytes(id: string): { readonly directory: string; readonly bytes: Buffer | null } {

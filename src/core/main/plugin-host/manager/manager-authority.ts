@@ -1,3 +1,4 @@
+import path from 'node:path';
 import { AGENT_SESSIONS_COORDINATE } from '#contracts/plugin-api/agents/task-consent.ts';
 import { pluginSidecarEntryFor } from '#contracts/plugin-api/packages/artifacts/sidecar-entries.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
@@ -10,6 +11,7 @@ import {
   captureContainerRuntimeSubject,
   type ContainerRuntimeSubject,
 } from '../packages/admission/verdicts/runtime-verdict.ts';
+import { PluginSidecarLaunchCache } from '../packages/installation/sidecar-launch-cache.ts';
 import type { HostServiceGrant, HostServiceResolution } from '../services/authority/host-service-broker.ts';
 import type { NativeProfileResolution } from '../services/authority/native-registry.ts';
 import { codedError } from '../services/contract.ts';
@@ -23,7 +25,6 @@ import {
   currentForeignCredentialReviewForManifest,
   type ForeignCredentialReview,
 } from '../services/credentials/review.ts';
-import type { PluginSidecarLaunches } from './ports.ts';
 import { noExecutableRuntime, PluginManagerConsent } from './manager-consent.ts';
 
 export interface ContainerPlacement {
@@ -34,9 +35,9 @@ export interface ContainerPlacement {
 
 /** What a plugin's code is started with: its container, its sidecars, its native profiles and its host services. */
 export class PluginManagerAuthority extends PluginManagerConsent {
-  get sidecarLaunches(): PluginSidecarLaunches {
-    return this.ports.sidecarLaunches;
-  }
+  readonly sidecarLaunches = new PluginSidecarLaunchCache({
+    cacheDir: path.join(this.options.directories.userData, 'plugin-sidecar-cache'),
+  });
 
   containerPlacement(id: string): ContainerPlacement | null {
     const runtime = this.executableRuntime(id);
@@ -101,7 +102,9 @@ export class PluginManagerAuthority extends PluginManagerConsent {
   ): NativeProfileResolution & { readonly requiresSignature?: true } {
     const runtime = this.loadAuthority(id);
     const resolution = this.authority.resolveNativeProfile(id, operationId, platform);
-    return runtime?.admission.tier === 'product' ? resolution : Object.freeze({ ...resolution, requiresSignature: true });
+    return runtime?.admission.tier === 'product'
+      ? resolution
+      : Object.freeze({ ...resolution, requiresSignature: true });
   }
 
   resolveHostService(
@@ -115,7 +118,9 @@ export class PluginManagerAuthority extends PluginManagerConsent {
   }
 
   inspectHostServices(id: string, localIds: readonly string[]): HostServiceResolution[] {
-    const resolutions = this.authority.inspectHostServices(id, localIds, { granted: this.#hostServiceCapabilities(id) });
+    const resolutions = this.authority.inspectHostServices(id, localIds, {
+      granted: this.#hostServiceCapabilities(id),
+    });
     return resolutions.map((resolution) => this.#withConsent(id, resolution));
   }
 

@@ -96,12 +96,19 @@ export class PluginManagerConfiguration extends PluginManagerAuthority {
   configAutomationSubject(id: string, automationId: string): ConfigAutomationRecord | null {
     const manifest = this.#productManifest(id);
     const packageDigest = this.packageDigest(id);
-    if (!manifest?.dependencies?.configAutomations?.some((row) => row.id === automationId) || !packageDigest) return null;
+    if (!manifest?.dependencies?.configAutomations?.some((row) => row.id === automationId) || !packageDigest)
+      return null;
     const automation = this.authority.configDescriptors().automationFor(id, automationId);
     if (!automation) return null;
     const installationId = this.consent.installationFor(id);
     const { configuration } = this.ports;
-    const subject = configuration.resolveAutomationSubject(manifest, installationId, packageDigest, automationId, automation);
+    const subject = configuration.resolveAutomationSubject(
+      manifest,
+      installationId,
+      packageDigest,
+      automationId,
+      automation,
+    );
     if (!subject) return null;
     this.#load(id, manifest);
     const blocked = !this.authority.configPublisherAvailable();
@@ -131,7 +138,11 @@ export class PluginManagerConfiguration extends PluginManagerAuthority {
     return Object.freeze({ revision, automations: Object.freeze(automations) });
   }
 
-  async configureConfigAutomation(id: string, localId: string, presenter: unknown): Promise<{ readonly outcome: string }> {
+  async configureConfigAutomation(
+    id: string,
+    localId: string,
+    presenter: unknown,
+  ): Promise<{ readonly outcome: string }> {
     const { subject, runtime } = this.#requireAutomation(id, localId);
     const resolveCurrent = (installationId: string, automationId: string): ConfigAutomationConsentSubject | null => {
       const current = this.configAutomationSubject(id, automationId)?.subject;
@@ -158,7 +169,11 @@ export class PluginManagerConfiguration extends PluginManagerAuthority {
   }
 
   /** The plugin must declare that target, or without one any. */
-  #requireTargets(id: string, authority: string, localId?: string): { manifest: PluginManifest; installationId: string } {
+  #requireTargets(
+    id: string,
+    authority: string,
+    localId?: string,
+  ): { manifest: PluginManifest; installationId: string } {
     const manifest = this.#productManifest(id);
     if (!manifest?.dependencies?.configTargets?.some((target) => target.id === (localId ?? target.id))) {
       throw codedError(UNGRANTED, `Plugin does not hold ${authority} authority`);

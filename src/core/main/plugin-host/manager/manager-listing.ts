@@ -133,7 +133,8 @@ export class PluginManagerListing extends PluginManagerAdmission {
         validateManifest,
         attest: (manifest, directory) => this.attest(directory, manifest, builtin),
         admit: (directory, manifest, attestation) => this.admit(directory, manifest, builtin, attestation),
-        publish: (manifest, directory) => this.#publishAdmitted(id, this.manifestText.localize(id, directory, manifest)),
+        publish: (manifest, directory) =>
+          this.#publishAdmitted(id, this.manifestText.localize(id, directory, manifest)),
       }),
     );
   }

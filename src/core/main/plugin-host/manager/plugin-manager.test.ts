@@ -65,7 +65,9 @@ describe('listing', () => {
     const { manager } = await pluginHost();
     await api.pluginsSetEnabled('notes', true);
     await expect(api.pluginsRuntimePlan()).rejects.toThrow('plugin_service_main_unavailable');
-    manager.usePorts({ runtimePlan: () => ({ ordered: [], blocked: [], awaiting: [], deferred: [], dependencies: [] }) });
+    manager.usePorts({
+      runtimePlan: () => ({ ordered: [], blocked: [], awaiting: [], deferred: [], dependencies: [] }),
+    });
     const tag = (await api.pluginsRuntimePlan()).entries[0]!.declarationTag!;
     await expect(api.pluginsPrepareRuntime('notes', '0'.repeat(64))).rejects.toThrow('plugin_activation_facts_fenced');
     await expect(api.pluginsPrepareRuntime('notes', tag, 1)).rejects.toThrow('plugin_activation_expired');
@@ -201,12 +203,14 @@ describe('permissions', () => {
 describe('removal', () => {
   it('stops at a cancelled export, and otherwise ends the installation, its settings and its bearer', async () => {
     const { api, shell, host, page, manager, bearer } = await running();
-    const uninstallPluginPackage = vi.fn(async (options: Parameters<typeof manager.ports.uninstallPluginPackage>[0]) => {
-      options.removeState();
-      options.forgetConsent();
-      options.forgetRuntime();
-      return existsSync(options.destination);
-    });
+    const uninstallPluginPackage = vi.fn(
+      async (options: Parameters<typeof manager.ports.uninstallPluginPackage>[0]) => {
+        options.removeState();
+        options.forgetConsent();
+        options.forgetRuntime();
+        return existsSync(options.destination);
+      },
+    );
     manager.usePorts({ uninstallPluginPackage });
     shell.answers.saveDialog = () => null;
     expect(await api.pluginsUninstall('notes', 'export', 'export')).toBe(false);

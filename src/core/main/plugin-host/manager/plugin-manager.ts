@@ -82,7 +82,8 @@ export class PluginManager extends PluginManagerConfiguration {
     return pluginInstallReview(manifest, answer, {
       journal: this.consent,
       installedDigest: () => digestOf(path.join(this.dir, manifest.id)),
-      onUnsaved: () => void tellDecisionUnsaved(show, window()).catch((error: unknown) => this.#reportUnsaved(manifest.id, error)),
+      onUnsaved: () =>
+        void tellDecisionUnsaved(show, window()).catch((error: unknown) => this.#reportUnsaved(manifest.id, error)),
     });
   }
 

@@ -2,13 +2,15 @@
  * What the plugin manager needs of the features that are composed after it. Each of them hands its members to
  * `manager.usePorts` once. Until then a port answers "none" or refuses.
  */
-import type { PluginRuntimeEntry, ProjectedPluginActivationPlan } from '#contracts/plugin-api/activation/runtime-plan.ts';
+import type {
+  PluginRuntimeEntry,
+  ProjectedPluginActivationPlan,
+} from '#contracts/plugin-api/activation/runtime-plan.ts';
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginDocumentAddress } from '#contracts/plugin-api/views/documents/address.ts';
 import type { PluginDocumentReservation, PluginRetentionChoice } from '#contracts/shared/channels/plugins.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import type { SidecarLaunchLease } from '../../language-services/plugins/contract.ts';
 import type { KnownDescriptorPorts } from '../packages/admission/verdicts/known-descriptors.ts';
 import type { PluginDrainRow } from '../packages/updates/drain-plan.ts';
 
@@ -36,14 +38,6 @@ export interface PluginSchemaHolds {
   hold(key: string): unknown;
   /** The listing, with the packages that are held marked so. */
   holdEntries(entries: readonly PluginPackageEntry[]): readonly PluginPackageEntry[];
-}
-
-export interface PluginSidecarLaunches {
-  prepare(pluginId: string, sidecarId: string, entry: string, bytes: Buffer): Promise<SidecarLaunchLease>;
-  recheck(lease: SidecarLaunchLease): void;
-  /** Answers whether this exit put the sidecar into quarantine. */
-  noteUnexpectedExit(pluginId: string, sidecarId: string): boolean;
-  forget(pluginId: string): void;
 }
 
 export interface PluginUninstallOptions {
@@ -107,7 +101,11 @@ export interface PluginConfigurationPorts {
 }
 
 export interface PluginAgentPorts {
-  gatewayEndpoint(manifest: PluginManifest, platform: NodeJS.Platform, setting: (key: string) => unknown): string | null;
+  gatewayEndpoint(
+    manifest: PluginManifest,
+    platform: NodeJS.Platform,
+    setting: (key: string) => unknown,
+  ): string | null;
   ledgerOwners(): unknown;
   attachContainedAgents(agents: never): void;
   containmentBackend(): unknown;
@@ -118,7 +116,6 @@ export interface PluginManagerPorts {
   /** Without one, drains are planned from the services that the manifests declare. */
   readonly updateGraph: PluginInstallationGraph | null;
   readonly schemas: PluginSchemaHolds;
-  readonly sidecarLaunches: PluginSidecarLaunches;
   /** Runs in the exclusive turn. */
   readonly uninstallPluginPackage: (options: PluginUninstallOptions) => Promise<boolean>;
   readonly uninstallEvidence: { inspect(pluginId: string, installationId: string): unknown };
@@ -127,7 +124,10 @@ export interface PluginManagerPorts {
   readonly developmentSession: (id: string) => (() => boolean) | null;
   readonly activationPreparation: (page: Page) => PluginActivationPreparation | null;
   readonly runtimePlan:
-    | ((page: Page, entries: readonly PluginPackageEntry[]) => ProjectedPluginActivationPlan | Promise<ProjectedPluginActivationPlan>)
+    | ((
+        page: Page,
+        entries: readonly PluginPackageEntry[],
+      ) => ProjectedPluginActivationPlan | Promise<ProjectedPluginActivationPlan>)
     | null;
   readonly documentSlots: PluginDocumentSlotStore;
   /** A key of the secrets store that lies in a plugin's namespace, and is the host's all the same. */
@@ -161,12 +161,6 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
     installs: turnsOnly(),
     updateGraph: null,
     schemas: { recover() {}, hold: () => null, holdEntries: (entries) => entries },
-    sidecarLaunches: {
-      prepare: refusing('sidecar_unavailable'),
-      recheck: refusing('sidecar_unavailable'),
-      noteUnexpectedExit: () => false,
-      forget() {},
-    },
     uninstallPluginPackage: refusing('plugin_uninstall_retention_backend_unavailable'),
     uninstallEvidence: { inspect: refusing('uninstall retention evidence unavailable') },
     privateListeners: { assertUnattendedMutationAllowed() {} },

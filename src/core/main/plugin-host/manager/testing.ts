@@ -7,7 +7,12 @@ import { apiOf, startTestHost } from '../../bootstrap/testing.ts';
 import { removePrivateTree } from '../packages/admission/cache/storage/private-tree.ts';
 
 /** Puts a package with one module where an installation would leave it. It is not switched on. */
-export function placePlugin(userData: string, id: string, manifest: object = {}, main = 'export function activate() {}'): void {
+export function placePlugin(
+  userData: string,
+  id: string,
+  manifest: object = {},
+  main = 'export function activate() {}',
+): void {
   const folder = path.join(userData, 'plugins', id);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const contributes = { commands: [{ id: 'run', title: 'Run' }] };

@@ -73,7 +73,11 @@ export async function reviewPluginCandidatePermissions(
 export function pluginInstallReview(
   manifest: PluginManifest,
   { digest, decisions }: PluginInstallAnswer,
-  ports: { readonly journal: PluginConsentJournal; readonly installedDigest: () => string; readonly onUnsaved: () => void },
+  ports: {
+    readonly journal: PluginConsentJournal;
+    readonly installedDigest: () => string;
+    readonly onUnsaved: () => void;
+  },
 ): PluginInstallReview {
   const { journal } = ports;
   return {

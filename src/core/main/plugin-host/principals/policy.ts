@@ -48,7 +48,8 @@ export function createPluginPrincipalPolicy(principals: PluginPrincipalRegistry,
     if (!revocation) throw ports.denied();
     revocation.refusals += 1;
     const { refusals, reason: revokedBy } = revocation;
-    if (refusals === 1) ports.refused?.(owner, { branch: 'revoked', pluginId: revocation.pluginId, revokedBy, refusals });
+    if (refusals === 1)
+      ports.refused?.(owner, { branch: 'revoked', pluginId: revocation.pluginId, revokedBy, refusals });
     throw revokedPrincipal();
   }
 
