@@ -11,6 +11,7 @@ import { fileURLToPath } from 'node:url';
 import { publishJsDebug } from '../src/core/main/developer/debug/shipped-adapters.ts';
 import { publishShellIntegration } from '../src/core/main/terminal/integration/manifest.ts';
 import { buildRuntimeScripts } from './runtime-scripts.mjs';
+import { keepStartTogether } from './start-chunk.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const target = join(root, 'dist');
@@ -73,20 +74,22 @@ const host = {
   },
   entryPoints: { main: 'src/core/main/bootstrap/main.ts', ...entries('src/core/main/**/*.worker.ts', 'workers/') },
 };
-const page = {
+const modules = {
   ...common,
   platform: 'browser',
   format: 'esm',
   splitting: true,
   minify: true,
   keepNames: true,
-  metafile: true,
   outdir: join(staging, 'page'),
-  entryPoints: {
-    workbench: 'src/product/renderer/main.ts',
-    ...entries('src/core/renderer/**/*.worker.ts', 'workers/'),
-  },
 };
+const page = {
+  ...modules,
+  metafile: true,
+  entryPoints: { workbench: 'src/product/renderer/main.ts' },
+  plugins: [keepStartTogether(join(root, 'src'), join(root, 'src/core/renderer/bootstrap/start.ts'))],
+};
+const pageWorkers = { ...modules, entryPoints: entries('src/core/renderer/**/*.worker.ts', 'workers/') };
 const scripts = { ...common, platform: 'browser', format: 'iife' };
 const bridge = { ...scripts, outdir: join(staging, 'bridge'), entryPoints: { bridge: 'src/core/bridge/bridge.ts' } };
 const shell = { ...scripts, outdir: join(staging, 'shell'), entryPoints: entries('src/shell/**/*.page.ts') };
@@ -118,7 +121,7 @@ try {
   );
   host.define = { ...host.define, SHELL_INTEGRATION_BUILD: JSON.stringify(identity) };
   host.define.PLUGIN_RUNTIME_BUILD = JSON.stringify(await buildRuntimeScripts(join(staging, 'runtime')));
-  const [{ metafile }] = await Promise.all([page, host, bridge, shell].map(build));
+  const [{ metafile }] = await Promise.all([page, pageWorkers, host, bridge, shell].map(build));
   cpSync(join(root, 'resources/page'), join(staging, 'page'), { recursive: true });
   publishJsDebug({ appPath: root, built: staging });
   preloadParts(join(staging, 'page/index.html'), 'workbench.js', metafile);

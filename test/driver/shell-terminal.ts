@@ -32,9 +32,12 @@ function countPrompts(): void {
 }
 
 /** The application with one terminal, in which a real shell stands at its first prompt. */
-export async function openShell(shell: (typeof SHELLS)[number], { folder = makeFolder(), home = shellHome() } = {}) {
+export async function openShell(
+  shell: (typeof SHELLS)[number],
+  { folder = makeFolder(), home = shellHome(), variables = {} } = {},
+) {
   const environment = { SHELL: program(shell), HISTFILE: undefined, ZDOTDIR: undefined, LC_ALL: 'C.UTF-8' };
-  const application = await startApplication({ folder, home, environment });
+  const application = await startApplication({ folder, home, environment: { ...environment, ...variables } });
   const { page } = application;
   const rowElements = page.locator('.xterm-rows > div');
   const markElements = page.locator('.terminal-block-mark:visible');

@@ -12,6 +12,13 @@ export type ActionSlotClass = (typeof ACTION_SLOT_CLASSES)[number];
 /** One click never pays for everything; the answer to a dialog carries three. */
 export const MAX_ACTION_CONTEXT_SLOTS = 4;
 
+/** A gesture pays for what follows from it directly: time for a request or a short tool run, not for a later whim. */
+export const ACTION_CONTEXT_TTL_MS = 30_000;
+
+export const ACTION_CONTEXT_CONSUMED_REFUSAL = 'action_context_consumed';
+/** No action of the person stands behind the call. */
+export const CONSENT_REQUIRED_REFUSAL = 'consent_required';
+
 /** How long a dialog may wait for the person before the plugin's call ends. */
 export const PLUGIN_DIALOG_WAIT_TIMEOUT_MS = 10 * 60_000;
 

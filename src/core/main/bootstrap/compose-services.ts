@@ -1,7 +1,6 @@
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { isAutomationRun, readOpenFolderArgument } from '#contracts/shared/channels/bridge-arguments.ts';
-import { isLanguageCode, type LanguageCode } from '#contracts/shared/i18n/languages.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
 import { FileAccess } from '../filesystem/access/file-access.ts';
@@ -23,6 +22,7 @@ import { HostFeatures } from './host-features.ts';
 import { PageRooms } from './page-rooms.ts';
 import { composePersonEnvironment } from './person-environment.ts';
 import { createPluginCollaborators } from './plugin-collaborators.ts';
+import { systemLanguage } from './prepare-start.ts';
 import { composeSettings } from './startup-settings/compose-settings.ts';
 import { createStartupSettingsStore } from './startup-settings/startup-settings.ts';
 
@@ -32,12 +32,6 @@ export interface HostCore {
   readonly host: HostServices;
   readonly features: HostFeatures;
   readonly channels: ChannelHandlers;
-}
-
-/** The interface speaks the system's language until the person chooses one. */
-export function systemLanguage(): LanguageCode {
-  const code = Intl.DateTimeFormat().resolvedOptions().locale.slice(0, 2);
-  return isLanguageCode(code) ? code : 'en';
 }
 
 /** Builds what all features share, and the list that they join. */

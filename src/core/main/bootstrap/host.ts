@@ -1,20 +1,14 @@
 import type { Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { ApplicationQuitCoordinator } from '../windows/quit-coordinator.ts';
-import { selectE2EHomeDirectory } from './automation-run.ts';
 import { type ApplicationFeature, composeApplication } from './compose-application.ts';
 import { composeReporting } from './compose-reporting.ts';
 import { composeServices, type HostCore } from './compose-services.ts';
 import { composeWindows } from './compose-windows.ts';
 import type { HostServices } from './feature.ts';
 import { joinFeatures } from './features.ts';
-import { prepareUserData } from './home-folder.ts';
 import type { HostFeatures } from './host-features.ts';
-import {
-  initializePluginStartup,
-  isolatedHomeEnvironment,
-  type PluginHostComposition,
-  registerSandboxSchemes,
-} from './plugin-startup.ts';
+import type { PluginHostComposition } from './plugin-startup.ts';
+import { prepareStart } from './prepare-start.ts';
 import type { MainStartupMetrics } from './startup-metrics.ts';
 import { WindowLifecycles } from './window-lifecycles.ts';
 
@@ -83,14 +77,8 @@ export function registerIpcHandlers({ host, features, channels }: HostCore, prod
 }
 
 /** Builds the host's object graph, registers every channel, then opens the first window. */
-export async function startHost(options: HostOptions): Promise<RunningHost> {
-  const { shell, commandLine, metrics, product = {} } = options;
-  registerSandboxSchemes(shell);
-  const home = selectE2EHomeDirectory(commandLine, options.environment);
-  if (home !== '') shell.setPath('home', home);
-  const pluginStartup = initializePluginStartup(isolatedHomeEnvironment, commandLine, product.pluginHost);
-  prepareUserData(shell.getPath('home'), shell.getPath('userData'));
-
+export async function startHost(options: HostOptions, pluginStartup = prepareStart(options)): Promise<RunningHost> {
+  const { shell, metrics, product = {} } = options;
   const core = composeServices({ ...options, pluginStartup });
   const { host, features } = core;
   const startupFolder = host.settings.activeWorkspace;

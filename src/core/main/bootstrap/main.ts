@@ -6,9 +6,9 @@ import { startShell } from '#shell/index.ts';
 import { BUILD_FACTS } from '../platform/build-facts.ts';
 import { automationPath } from './automation-run.ts';
 import { outliveOutputReaders } from './closed-output.ts';
-import { systemLanguage } from './compose-services.ts';
 import { fallBackToAccountHome, startRefusalOf } from './home-folder.ts';
-import { type RunningHost, startHost } from './host.ts';
+import type { RunningHost } from './host.ts';
+import { prepareStart, systemLanguage } from './prepare-start.ts';
 import { MainStartupMetrics } from './startup-metrics.ts';
 
 /** The built host lies in `dist/host`, beside the page, the bridge and the shell's own scripts. */
@@ -39,7 +39,11 @@ try {
   // For a refusal that comes before the settings are read.
   setLanguage(systemLanguage());
   fallBackToAccountHome(process.env);
-  host = await startHost({ shell, built, commandLine: process.argv, environment: process.env, metrics });
+  const options = { shell, built, commandLine: process.argv, environment: process.env, metrics };
+  const pluginStartup = prepareStart(options);
+  await shell.ready();
+  const { startHost } = await import('./host.ts');
+  host = await startHost(options, pluginStartup);
 } catch (error) {
   console.error(startRefusalOf(error) ?? error);
   process.exit(1);

@@ -18,4 +18,7 @@ async function start({ source }: ComputeStart, port: MessagePort | undefined): P
   }
 }
 
-self.addEventListener('message', (event) => void start(event.data as ComputeStart, event.ports[0]), { once: true });
+onmessage = ({ data, ports }: MessageEvent<ComputeStart>) => {
+  onmessage = null;
+  void start(data, ports[0]);
+};

@@ -1,6 +1,7 @@
 import type { Messages } from '../catalogue.ts';
 import { packageFiles } from './plugin-errors/package-files.ts';
 import { access } from './plugin-errors/access.ts';
+import { archives } from './plugin-errors/archives.ts';
 import { activation } from './plugin-errors/activation.ts';
 import { commands } from './plugin-errors/commands.ts';
 import { tiers } from './plugin-errors/tiers.ts';
@@ -23,6 +24,7 @@ export const pluginErrors = {
   // The manifest as a whole
   ...manifest,
   ...packageFiles,
+  ...archives,
   ...access,
   ...activation,
   ...commands,

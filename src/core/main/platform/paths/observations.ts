@@ -67,6 +67,44 @@ export function recordWatchedObservations<Value>(task: () => Value): { value: Va
   return { value, stands };
 }
 
+/**
+ * Calls `onChange(false)` for each reported change of the targets, and `onChange(true)` once, as its last call, when
+ * they can't be watched (any more). It never calls before it has answered the function that ends the subscription.
+ * What `onChange` throws goes to `onError`.
+ */
+export function subscribeWatchedObservations(
+  targets: readonly ObservationTarget[],
+  onChange: (unavailable: boolean) => void,
+  onError: (error: unknown) => void,
+): () => void {
+  const watches = targets.map(watchedDirectory);
+  let { token } = observe(targets, 'exact');
+  let subscribed = true;
+  const check = (): void => {
+    if (!subscribed) return;
+    const unavailable = watches.some((directory) => directory?.healthy !== true);
+    if (unavailable) {
+      unsubscribe();
+    } else {
+      const before = token;
+      ({ token } = observe(targets, 'exact'));
+      if (token === before) return;
+    }
+    try {
+      onChange(unavailable);
+    } catch (error) {
+      onError(error);
+    }
+  };
+  const stops = watches.map((directory) => directory?.listen(check));
+  const unsubscribe = (): void => {
+    subscribed = false;
+    for (const stop of stops) stop?.();
+  };
+  if (watches.includes(undefined)) queueMicrotask(check);
+  return unsubscribe;
+}
+
 /** The current turn. It ends with the event-loop task it began in, or earlier by {@link endObservationTurn}. */
 export function observationTurn(): number {
   if (!turnEndScheduled) {

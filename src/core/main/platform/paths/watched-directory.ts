@@ -12,6 +12,7 @@ export class WatchedDirectory {
   readonly #nameKey: (name: string) => string;
   readonly #close: () => void;
   readonly #named = new Map<string, number>();
+  readonly #listeners = new Set<() => void>();
   #any = nextEpoch();
   #general = nextEpoch();
   #healthy = true;
@@ -26,7 +27,22 @@ export class WatchedDirectory {
     return this.#healthy;
   }
 
+  /** Tells of every report and of the watch's end, until the answer is called. */
+  listen(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
   notify(filename: string | null): void {
+    this.#record(filename);
+    this.#announce();
+  }
+
+  #announce(): void {
+    for (const listener of Array.from(this.#listeners)) listener();
+  }
+
+  #record(filename: string | null): void {
     this.#any = nextEpoch();
     if (filename === null || filename === '') {
       this.#general = nextEpoch();
@@ -57,5 +73,6 @@ export class WatchedDirectory {
     if (!this.#healthy) return;
     this.#healthy = false;
     this.#close();
+    this.#announce();
   }
 }

@@ -1,4 +1,4 @@
-import { PLUGIN_ACTIVATION_DEADLINES } from '#contracts/plugin-api/activation/deadlines.ts';
+import { PLUGIN_ACTIVATION_DEADLINES } from '#contracts/plugin-api/activation/limits.ts';
 import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { PluginFailureReporter } from '../workers/runtime/contract.ts';
 import { pluginReadyTimeout } from '../workers/runtime/ready-request.ts';

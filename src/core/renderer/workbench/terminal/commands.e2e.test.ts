@@ -4,6 +4,7 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { makeFolder } from '#test/driver/fixture.ts';
+import { startLocalService } from '#test/driver/local-service.ts';
 import { openShell, patience, SHELLS, shellHome } from '#test/driver/shell-terminal.ts';
 import { program } from '#test/program.ts';
 
@@ -142,6 +143,23 @@ it.each(SHELLS)('opens paths printed in %s at their line, by the folder of their
   await page.getByRole('tab', { name: shell }).click();
   await terminal.followLink('py", line 2');
   await expect.poll(() => activeLine.textContent(), patience).toBe('raise SystemError');
+});
+
+it('counts a diagnosis and an opened link, and says neither command nor path', async () => {
+  const collector = await startLocalService();
+  await using terminal = await openShell('bash', {
+    folder: makeFolder({ 'private.c': 'int a = missing;\n' }),
+    home: shellHome({ '.config/Vorn/settings.json': '{ "telemetry": true }' }),
+    variables: { VORN_APTABASE_HOST: collector.origin, VORN_E2E_ANALYTICS_KEY: 'A-SH-0000000000' },
+  });
+  const sent = () => collector.requests.map(({ body }) => body).join();
+  await terminal.run('./private.c');
+  await expect.poll(sent, patience).toMatch(/"terminal_diagnosis".*"adapterId".*"hintKey".*"hasProposal":true/);
+  await terminal.page.keyboard.press('Escape');
+  await terminal.run(`${program('gcc')} private.c`);
+  await terminal.followLink('private.c:1:9');
+  await expect.poll(sent, patience).toMatch(/"terminal_link_opened".*"parserId".*"kind"/);
+  expect(sent()).not.toContain('private');
 });
 
 it('remembers commands across processes, never secrets, and forgets them for good', { timeout: 240_000 }, async () => {

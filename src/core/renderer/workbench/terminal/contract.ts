@@ -26,7 +26,7 @@ export type PtyHost = Pick<
 >;
 
 export type TerminalHost = PtyHost &
-  Pick<HostApi, 'platform' | 'automation' | 'clipboardReadText' | 'clipboardWriteText'>;
+  Pick<HostApi, 'platform' | 'automation' | 'clipboardReadText' | 'clipboardWriteText' | 'analyticsTrack'>;
 
 /** The settings that a terminal follows. */
 export type TerminalSettings = Pick<

@@ -22,6 +22,7 @@ export class FakePtyHost {
   readonly host: TerminalHost = {
     platform: 'linux',
     automation: false,
+    analyticsTrack: () => {},
     ptyCreate: async (options) => {
       const id = `pty-${this.created.push(options)}`;
       return {

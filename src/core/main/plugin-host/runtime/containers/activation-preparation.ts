@@ -9,8 +9,8 @@ import { digestOf } from './assets/pinned-reads.ts';
 export interface PluginPreparationWindow {
   readonly id: number;
   /** The id of the page's process, once it has been read. */
-  knownProcessId(): number | null;
-  isDestroyed(): boolean;
+  readonly knownProcessId: number | null;
+  readonly destroyed: boolean;
 }
 
 export interface PluginPrewarmPlacement {
@@ -91,7 +91,7 @@ export function capturePluginActivationPreparation<Window extends PluginPreparat
     return holds(() => {
       project.assertCurrent();
       return (
-        !window.isDestroyed() &&
+        !window.destroyed &&
         ports.projectBinding(window) === binding &&
         plugins.installGeneration() === installationGeneration
       );
@@ -118,8 +118,8 @@ export function capturePluginActivationPreparation<Window extends PluginPreparat
     if (!containers) return;
     const answer = await containers.prewarm(placement, {
       id: window.id,
-      pid: () => window.knownProcessId() ?? 0,
-      isDestroyed: () => window.isDestroyed(),
+      pid: () => window.knownProcessId ?? 0,
+      isDestroyed: () => window.destroyed,
       deliver: () => {},
     });
     assertCurrent();

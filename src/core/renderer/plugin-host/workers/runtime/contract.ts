@@ -81,8 +81,10 @@ export interface PluginWorkerRuntimeOptions extends PluginWorkerInitOptions, Par
   readonly views?: { receive(message: PluginWorkerClientMessage): void } | undefined;
   readonly closeGuard?: { settle(requestId: string, error: string | undefined): void } | undefined;
   onSubscriptionControl?(message: PluginMessage<'subscription-control'>): void;
-  /** The worker calls a function that a service has handed to it. Without this port each call is refused. */
-  onServiceCallback?(callbackId: string, args: readonly PluginWorkerValue[]): unknown;
+  /** The functions that services have handed to the worker. Without this port each call of one is refused. */
+  readonly serviceCallbacks?:
+    | { call(callbackId: string, args: readonly PluginWorkerValue[]): unknown; dispose(error: Error): void }
+    | undefined;
   /** Answers a declared agent contribution that needs no handler in the worker. */
   answerAgentAction?(contribution: string, operation: string, input: unknown): unknown;
   /** A service's result that nobody waits for any more: what it holds must be closed. */

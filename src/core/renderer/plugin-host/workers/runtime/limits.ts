@@ -1,4 +1,4 @@
-import { PLUGIN_ACTIVATION_DEADLINES } from '#contracts/plugin-api/activation/deadlines.ts';
+import { PLUGIN_ACTIVATION_DEADLINES } from '#contracts/plugin-api/activation/limits.ts';
 import { PLUGIN_LANE_LIMITS } from '#contracts/plugin-api/workers/lanes/limits.ts';
 
 export const DEFAULT_ACTIVATE_TIMEOUT_MS = PLUGIN_ACTIVATION_DEADLINES.activateMs;

@@ -9,3 +9,5 @@ export const MAX_LINE_CHARS = 100;
 
 /** The box of the visible part can still be seen in the longest text. */
 export const MIN_VIEWPORT_PX = 8;
+/** While somebody types within a line, the bars are drawn at most this often. */
+export const TYPING_REDRAW_MS = 500;

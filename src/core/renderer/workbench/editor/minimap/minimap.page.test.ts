@@ -29,6 +29,13 @@ test('the strip follows a moved line, the theme and the layers', async () => {
   expect(new Set(pictures).size).toBe(4);
 });
 
+test('what is typed within a line reaches the strip without a further key', async () => {
+  const { view } = openTestEditor({ doc: 'a' });
+  const before = await picture(view);
+  view.dispatch({ changes: { from: 1, insert: 'b'.repeat(30) }, userEvent: 'input.type' });
+  await expect.poll(() => picture(view), { timeout: 20_000 }).not.toBe(before);
+});
+
 test('a long text costs one bar for each row of pixels', () => {
   const context = document.createElement('canvas').getContext('2d')!;
   const bars = vi.spyOn(context, 'fillRect');

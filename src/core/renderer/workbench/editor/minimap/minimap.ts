@@ -3,7 +3,7 @@ import { EditorView, ViewPlugin, type PluginValue, type ViewUpdate } from '@code
 import { element } from '../../../ui/kit/element.ts';
 import type { EditorContext } from '../contract.ts';
 import { CODE_LAYER_COLORS, codeLayersIn, codeLayersOf } from '../layers/code-layers.ts';
-import { MIN_VIEWPORT_PX, WIDTH_PX } from './limits.ts';
+import { MIN_VIEWPORT_PX, TYPING_REDRAW_MS, WIDTH_PX } from './limits.ts';
 import { changesBars, paintContent, rowStep } from './line-bars.ts';
 
 interface MinimapColors {
@@ -21,6 +21,7 @@ class MinimapView implements PluginValue {
   readonly #content = element('canvas');
   readonly #listeners = new AbortController();
   #frame = 0;
+  #typingPause: ReturnType<typeof setTimeout> | undefined;
   #dragging = false;
   /** Read with the next drawing, when the page has its styles anyway. */
   #colors: MinimapColors | undefined;
@@ -49,9 +50,11 @@ class MinimapView implements PluginValue {
     const barsChanged =
       update.docChanged && (this.#height === 0 || changesBars(startState.doc, state.doc, changes, this.#height));
     const layersChanged = codeLayersOf(startState) !== codeLayersOf(state);
-    if (barsChanged) this.#docVersion++;
     if (layersChanged) this.#layerVersion++;
-    if (barsChanged || update.viewportChanged || update.geometryChanged || layersChanged) this.#schedule();
+    if (barsChanged && isTyping(update)) {
+      this.#typingPause ??= setTimeout(() => this.#redrawBars(), TYPING_REDRAW_MS);
+    } else if (barsChanged) this.#redrawBars();
+    if (update.viewportChanged || update.geometryChanged || layersChanged) this.#schedule();
   }
 
   refreshColors(): void {
@@ -62,6 +65,7 @@ class MinimapView implements PluginValue {
 
   destroy(): void {
     cancelAnimationFrame(this.#frame);
+    clearTimeout(this.#typingPause);
     this.#listeners.abort();
     this.#strip.remove();
   }
@@ -89,6 +93,13 @@ class MinimapView implements PluginValue {
     const line = Math.round((clientY - top) / rowStep(height, doc.lines)) + 1;
     const { from } = doc.line(Math.max(1, Math.min(doc.lines, line)));
     this.#view.dispatch({ effects: EditorView.scrollIntoView(from, { y: 'center' }) });
+  }
+
+  #redrawBars(): void {
+    clearTimeout(this.#typingPause);
+    this.#typingPause = undefined;
+    this.#docVersion++;
+    this.#schedule();
   }
 
   #schedule(): void {
@@ -145,6 +156,12 @@ class MinimapView implements PluginValue {
       }
     }
   }
+}
+
+/** A key within a line moves the end of one bar by less than a pixel, and drawing for it costs as much as the key. */
+function isTyping({ startState, state, transactions }: ViewUpdate): boolean {
+  const isKey = transactions.every((each) => each.isUserEvent('input.type') || each.isUserEvent('delete.backward'));
+  return isKey && startState.doc.lines === state.doc.lines;
 }
 
 /** An empty canvas of the strip's size that is drawn on in the page's pixels. */

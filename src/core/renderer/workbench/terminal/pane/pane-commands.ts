@@ -71,6 +71,7 @@ export class PaneCommands {
     this.#linkController = new TerminalLinkController(term, {
       openFile,
       openRemoteFile,
+      reportOpen: (parserId, kind) => host.analyticsTrack('terminal_link_opened', { parserId, kind }),
       gestures: (open) => terminalLinks(box, host.platform === 'darwin', open),
       resolveLink: (candidate, effect) => process().resolveLink(candidate, effect),
       contextForRange: (startLine, endLine) => {
@@ -92,6 +93,8 @@ export class PaneCommands {
       trusted: () => process().machine.snapshot().protocol.phase === 'active',
       outputText: (blockId) => this.outputJournal.outputOf(blockId).text,
       platform: () => host.platform,
+      reportDiagnosis: (adapterId, hintKey, hasProposal) =>
+        host.analyticsTrack('terminal_diagnosis', { adapterId, hintKey, hasProposal }),
       shell: () => this.#created?.shell ?? '',
       cwd: () => this.#cwd,
       knownCommands: (cwd) => history?.().known(cwd) ?? [],

@@ -62,6 +62,8 @@ class TypingEditsView implements PluginValue {
     this.#view = view;
     this.#ports = ports;
     this.#timer = new RestartableTimer(ports.clock, () => this.#refreshLinkedRanges());
+    // The language features load after the first editor: its cursor may have moved by now.
+    if (ports.linkedEditing()) this.#timer.start(LINKED_RANGES_DELAY_MS);
   }
 
   update({ transactions, docChanged, selectionSet, state }: ViewUpdate): void {
@@ -69,7 +71,7 @@ class TypingEditsView implements PluginValue {
     const character = last && this.#ports.formatOnType() ? typedCharacter(last) : null;
     if (character !== null) void this.#formatOnType(character);
     const isLinked = state.field(linkedRangesField) !== null;
-    const hasMoved = docChanged || selectionSet || (isLinked && last?.reconfigured);
+    const hasMoved = docChanged || selectionSet || last?.reconfigured;
     if (hasMoved && (isLinked || this.#ports.linkedEditing())) this.#timer.start(LINKED_RANGES_DELAY_MS);
   }
 
