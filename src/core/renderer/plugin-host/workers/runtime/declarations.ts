@@ -13,7 +13,9 @@ export interface PluginWorkerDeclarations {
   readonly requiredAgentContributions: readonly string[];
 }
 
-export function pluginWorkerDeclarations({ contributes }: Pick<PluginManifest, 'contributes'>): PluginWorkerDeclarations {
+export function pluginWorkerDeclarations({
+  contributes,
+}: Pick<PluginManifest, 'contributes'>): PluginWorkerDeclarations {
   const ids = (rows: readonly { readonly id: string }[] = []): string[] => rows.map(({ id }) => id);
   const contributions = contributes?.agentContributions;
   return {

@@ -59,7 +59,11 @@ export class PluginSecretDraftStore {
   }
 
   /** A draft outlives its field: a form that is painted again gets its text back. */
-  attach(handle: string, field: PluginSecretDraftField, normalize = DEFAULT_SECRET_DRAFT_NORMALIZATION): SecretDraftRef {
+  attach(
+    handle: string,
+    field: PluginSecretDraftField,
+    normalize = DEFAULT_SECRET_DRAFT_NORMALIZATION,
+  ): SecretDraftRef {
     const draft = this.#drafts.get(handle);
     if (!draft) return this.#add(handle, { ...blankDraft(field.value), generation: 0, field, normalize });
     takeFieldText(draft);
