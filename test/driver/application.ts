@@ -5,6 +5,8 @@ import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '#core/main/plugin-host/packages/admission/cache/storage/layout.ts';
+import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cache/storage/private-tree.ts';
 import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
 import { pressLast } from '#shell/testing/press-last.ts';
 import { makeFolder } from './fixture.ts';
@@ -197,8 +199,14 @@ export class Application implements AsyncDisposable {
       await this.kill();
     } finally {
       await this.#display.end();
-      if (this.#options.home === undefined) rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
+      if (this.#options.home === undefined) this.#removeHome();
     }
+  }
+
+  #removeHome(): void {
+    const cache = join(this.userData, PLUGIN_PACKAGE_CACHE_DIRECTORY);
+    if (existsSync(cache)) removePrivateTree(cache);
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
   }
 
   async #endpoint(): Promise<string> {

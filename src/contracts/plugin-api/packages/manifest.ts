@@ -5,6 +5,8 @@
 import type { LocalizedText } from '../../shared/i18n/localized-text.ts';
 import type { PluginAgentContribution, PluginAgentRequirement } from '../agents/declarations.ts';
 import type { PluginPermissionScopes } from '../http/scopes.ts';
+import type { PluginNativeProfile } from '../native/profile-vocabulary.ts';
+import type { PluginSidecar } from '../sidecars/declarations.ts';
 import type { PluginBackgroundTask } from '../schedules/tasks.ts';
 import type { PluginSecretSlot } from '../secrets/slots.ts';
 import type { PluginServiceEffectBinding } from '../services/delegation-declarations.ts';
@@ -102,8 +104,8 @@ export interface PluginManifest {
     readonly provides?: readonly PluginProvidedService[];
     readonly requires?: readonly PluginRequiredService[];
   };
-  readonly sidecars?: readonly PluginManifestRecord[];
-  readonly nativeProfiles?: readonly PluginManifestRecord[];
+  readonly sidecars?: readonly PluginSidecar[];
+  readonly nativeProfiles?: readonly PluginNativeProfile[];
   readonly nativeOperations?: readonly PluginManifestRecord[];
   readonly contributes?: PluginContributions;
 }

@@ -13,6 +13,7 @@ export function serviceSchemaRefUse(root: ServiceSchemaRefNode): Readonly<Record
   const counts: Record<string, number> = Object.create(null);
   const add = (kind: string, count: number): void => void (counts[kind] = (counts[kind] ?? 0) + count);
   function walk(node: ServiceSchemaRefNode, times: number): void {
+    if (times === 0) return;
     if (node.type === 'ref' && node.kind !== undefined) add(node.kind, times);
     if (node.type === 'array' && node.items) walk(node.items, times * (node.maxItems ?? 0));
     if (node.type === 'object') for (const member of Object.values(node.properties ?? {})) walk(member, times);

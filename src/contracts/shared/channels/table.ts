@@ -13,6 +13,7 @@ import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
+import { pluginListingChannels, pluginManagerChannels } from './plugins.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -41,6 +42,8 @@ export const channelFamilies = {
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,
+  pluginListing: pluginListingChannels,
+  pluginManager: pluginManagerChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,

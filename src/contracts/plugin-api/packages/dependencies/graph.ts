@@ -21,7 +21,8 @@ export const PLUGIN_MANIFEST_GRAPH_LIMITS: PluginManifestGraphLimits = Object.fr
 
 export interface PluginManifestGraphNode {
   readonly id: string;
-  readonly kind: string;
+  /** Null for a placeholder. */
+  readonly kind: string | null;
   /** What a person calls it. */
   readonly label: string;
   /** Declared elsewhere, so that its kind is only what the edges take it for. */

@@ -6,11 +6,6 @@ import { pluginBackgroundTaskContributionIssue } from '../../schedules/tasks.ts'
 import { pluginSecretSlotsIssue } from '../../secrets/slots.ts';
 import { pluginServicesIssue } from '../../services/declarations.ts';
 import { validateDependencies } from '../dependencies/block.ts';
-import {
-  pluginHostServiceGraphEdges,
-  pluginHostServiceGraphNodes,
-  pluginManifestGraphRuleIssue,
-} from '../dependencies/graph.ts';
 import { MAX_PLUGIN_PRIVATE_HTTP_TARGETS } from '../limits.ts';
 import { pluginManifestProcessBoundaryIssue } from '../process-boundary.ts';
 import { ruleOf, type PluginManifestRule } from './rule.ts';
@@ -35,12 +30,7 @@ export const servicesRule: PluginManifestRule = {
 
 export const dependenciesRule: PluginManifestRule = {
   fields: ['dependencies'],
-  issue: (manifest) =>
-    validateDependencies(manifest) ??
-    pluginManifestGraphRuleIssue({
-      nodes: pluginHostServiceGraphNodes(manifest),
-      edges: pluginHostServiceGraphEdges(manifest),
-    }),
+  issue: validateDependencies,
 };
 
 export const backgroundTasksRule = ruleOf('backgroundTasks', pluginBackgroundTaskContributionIssue);

@@ -1,6 +1,7 @@
 import * as commands from './commands.ts';
 import * as contributions from './contributions.ts';
 import { identityRule } from './identity.ts';
+import * as native from './native.ts';
 import * as packaged from './package.ts';
 import * as relationships from './relationships.ts';
 import type { PluginManifestRule } from './rule.ts';
@@ -22,6 +23,10 @@ export const PLUGIN_MANIFEST_RULES: readonly PluginManifestRule[] = [
   relationships.secretsAndOriginsRule,
   relationships.servicesRule,
   relationships.dependenciesRule,
+  native.nativeProfilesRule,
+  native.sidecarsRule,
+  native.nativeChildrenRule,
+  native.graphRule,
   relationships.backgroundTasksRule,
   relationships.agentContributionsRule,
   relationships.agentRequirementsRule,

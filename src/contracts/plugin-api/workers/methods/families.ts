@@ -11,3 +11,4 @@ export { services } from './services.ts';
 export { storage } from './storage.ts';
 export { streams } from './streams.ts';
 export { terminals } from './terminals.ts';
+export { windowBasics } from './window.ts';

@@ -28,6 +28,12 @@ function each(args: readonly unknown[], prefix: string, verbs: string) {
 }
 
 export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly unknown[]>>> = {
+  'ui.notify': ['Done', { error: false }],
+  'clipboard.writeText': ['text'],
+  'settings.get': ['greeting'],
+  'settings.set': ['greeting', 'hello'],
+  'resource.retain': ['ResourceRef', REF],
+  ...each(['sum'], 'compute.', 'start stop'),
   'ui.pick': ['Which?', [{ value: 'a', label: 'A' }]],
   ...each(['Sure?'], 'ui.', 'prompt confirm'),
   'ui.showMenu': [['sep', { id: 'a', label: { en: 'A', ru: 'А' }, disabled: true }], { x: 1, y: 2 }],

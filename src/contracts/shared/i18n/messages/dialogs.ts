@@ -1,6 +1,8 @@
 import type { Messages } from '../catalogue.ts';
+import { pluginQuestions } from './plugin-consent.ts';
 
 export const dialogs = {
+  ...pluginQuestions,
   appReleasePluginHealthTitle: { en: 'Update Vorn?', ru: 'Обновить Vorn?' },
   appReleasePluginHealthMessage: {
     en: 'In version {{version}} some plugins can’t be rolled back',

@@ -26,6 +26,10 @@ export const ipcErrors = {
     en: 'Secrets cannot be encrypted now, so nothing was saved',
     ru: 'Сейчас секреты нельзя зашифровать, поэтому ничего не сохранено',
   },
+  capabilityDenied: {
+    en: 'The plugin {{plugin}} does not have the permission “{{capability}}”',
+    ru: 'У плагина {{plugin}} нет разрешения «{{capability}}»',
+  },
   pluginPrincipalDenied: {
     en: 'This plugin may not do that',
     ru: 'Этому плагину это не разрешено',

@@ -1,6 +1,8 @@
 import type { Messages } from '../catalogue.ts';
+import { pluginPermissions } from './plugin-consent.ts';
 
 export const plugins = {
+  ...pluginPermissions,
   title: { en: 'Plugins', ru: 'Плагины' },
   settingFrom: {
     machine: { en: 'This value comes from your own settings', ru: 'Значение взято из ваших личных настроек' },

@@ -27,10 +27,13 @@ const MARGIN = 4;
 
 let openMenu: ContextMenu | undefined;
 
-/** Shows a menu at a point of the window, in place of any other. Its texts are those of this moment. */
-export function showContextMenu(x: number, y: number, entries: readonly MenuEntry[]): void {
+/**
+ * Shows a menu at a point of the window, in place of any other. Its texts are those of this moment. `onClose` runs
+ * before the action of a chosen entry.
+ */
+export function showContextMenu(x: number, y: number, entries: readonly MenuEntry[], onClose?: () => void): void {
   closeContextMenu();
-  openMenu = new ContextMenu(entries);
+  openMenu = new ContextMenu(entries, onClose);
   openMenu.open(x, y);
 }
 
@@ -51,7 +54,8 @@ class ContextMenu {
   #submenu: { readonly menu: HTMLElement; readonly anchor: HTMLElement } | undefined;
   #closeTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(entries: readonly MenuEntry[]) {
+  constructor(entries: readonly MenuEntry[], onClose: (() => void) | undefined) {
+    if (onClose) this.#listeners.signal.addEventListener('abort', onClose, { once: true });
     this.#menu = this.#buildMenu(entries);
   }
 

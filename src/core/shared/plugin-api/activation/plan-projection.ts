@@ -1,5 +1,6 @@
 /** The host plans the activation and sends the plan by ids. A window takes it only if it fits the catalogue it holds. */
 import { PLUGIN_ACTIVATION_GRAPH_LIMITS } from '#contracts/plugin-api/activation/limits.ts';
+import type { ProjectedPluginActivationPlan } from '#contracts/plugin-api/activation/runtime-plan.ts';
 import { isPluginCodePending, type PluginCodeState } from './code-preparation.ts';
 
 export interface PluginPlanEntry extends PluginCodeState {
@@ -8,15 +9,7 @@ export interface PluginPlanEntry extends PluginCodeState {
   readonly principal?: string | undefined;
 }
 
-export interface ProjectedPluginActivationPlan<Blocked = unknown, Awaited = unknown> {
-  /** Each after those that it depends on. */
-  readonly ordered: readonly string[];
-  readonly blocked: readonly (readonly [id: string, error: Blocked])[];
-  readonly awaiting: readonly (readonly [id: string, awaited: Awaited])[];
-  /** Those of `ordered` that wait for an event. */
-  readonly deferred: readonly string[];
-  readonly dependencies: readonly (readonly [id: string, dependencies: readonly string[]])[];
-}
+export type { ProjectedPluginActivationPlan };
 
 export interface AdoptedPluginActivationPlan<Entry, Blocked = unknown, Awaited = unknown> {
   readonly ordered: Entry[];

@@ -3,7 +3,6 @@ import { createHash } from 'node:crypto';
 import { lstat, mkdir, open, readdir, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 
-import { syncDirectory } from '../../../../../filesystem/durable/atomic-write.ts';
 import { PRIVATE_DIRECTORY_MODE } from '../../../../../filesystem/durable/limits.ts';
 import { SAFE_READ_FLAGS } from '../../../../../filesystem/reads/authorized-open.ts';
 import { readAuthorizedFileBounded } from '../../../../../filesystem/reads/authorized-read.ts';
@@ -11,6 +10,8 @@ import { isSameObject, statusOfOpen, type PublicReadStat } from '../../../../../
 import { isInsideFsPath } from '../../../../../platform/paths/comparable-path.ts';
 import { realPathOrParent, rootRealPathOrParent } from '../../../../../platform/paths/real-path.ts';
 import { PLUGIN_ARCHIVE_LIMITS } from '../limits.ts';
+import { flushDirectory } from '../reads/file-steps.ts';
+import { runCacheReadAsync } from '../reads/program.ts';
 import { PRIVATE_FILE_MODE } from '../storage/layout.ts';
 import { PLUGIN_ARCHIVE_TEXTS } from './archive-texts.ts';
 import type { PackageLimits } from './directory-inventory.ts';
@@ -102,7 +103,7 @@ export async function copyPluginFolderBounded(
       await copied.writeFile(bytes);
       await copied.sync();
     }
-    await syncDirectory(path.join(destination, prefix));
+    await runCacheReadAsync(flushDirectory(path.join(destination, prefix)));
   };
   await copy('');
 }

@@ -1,0 +1,49 @@
+import { readdirSync } from 'node:fs';
+import { isNotFound } from '../filesystem/file-errors.ts';
+import { registerPluginRuntimeCatalogueIpc } from '../ipc/plugins/listing-channels.ts';
+import { pluginDirectories } from '../plugin-host/manager/directories.ts';
+import type { HostServices, LazyFeature } from './feature.ts';
+import type { HostFeatures } from './host-features.ts';
+import type { PluginCore } from './plugins/compose-manager.ts';
+import type { PluginFeatures } from './plugins/feature.ts';
+import { joinPluginFeatures } from './plugins/features.ts';
+
+/** Also the working folders of an interrupted change count: they want their recovery. */
+function holdsPackage(directory: string): boolean {
+  try {
+    return readdirSync(directory, { withFileTypes: true }).some((entry) => !entry.isFile());
+  } catch (error) {
+    // The manager says what is wrong with a folder that can't be read.
+    return !isNotFound(error);
+  }
+}
+
+/**
+ * The plugin host. Its core, and the features that come with it, load when a window lists the plugins and there is a
+ * package, or with the first call on any other of its channels. The answer lets a product join features of its own.
+ */
+export function composePlugins(features: HostFeatures, host: HostServices): PluginFeatures {
+  const core = features.lazy([], async (host) => (await import('./plugins/compose-manager.ts')).composeManager(host));
+  const companions: LazyFeature<unknown>[] = [];
+  const whole = async (): Promise<PluginCore> => {
+    const { services } = await core.load();
+    for (const companion of companions) await companion.load();
+    return services;
+  };
+  const plugins: PluginFeatures = {
+    withManager(families, compose) {
+      const feature = features.lazy(families, async (host) => compose({ ...host, ...(await core.load()).services }));
+      companions.push(feature);
+      return feature;
+    },
+    lazy: (families, compose) => features.lazy(families, async (host) => compose({ ...host, ...(await whole()) })),
+  };
+  joinPluginFeatures(plugins);
+
+  const { builtin, installed } = pluginDirectories(host);
+  const hasPlugins = (): boolean =>
+    host.pluginStartup.pluginsAvailable &&
+    (core.loaded !== undefined || holdsPackage(builtin) || holdsPackage(installed));
+  registerPluginRuntimeCatalogueIpc(host.channels, async () => (hasPlugins() ? (await whole()).listings : null));
+  return plugins;
+}

@@ -1,0 +1,28 @@
+/**
+ * How a feature joins the plugin host: a function `composeThing(host: PluginHostServices): HostFeature` in a file
+ * `plugins/compose-thing.ts`, and one statement in `plugins/features.ts`. It is a feature of the host like any other,
+ * with channels, `release`, `revoke` and `provides`, but none of it loads while there is no plugin.
+ */
+import type { ChannelFamily } from '#contracts/shared/channels/channel.ts';
+import type { HostFeature, HostServices, LazyFeature } from '../feature.ts';
+import type { PluginCore } from './compose-manager.ts';
+
+/** The host's services, and beside them `manager`, `principals` and the rest of the plugin host's core. */
+export interface PluginHostServices extends HostServices, PluginCore {}
+
+export type JoinPluginFeature = <Feature extends HostFeature>(
+  families: readonly ChannelFamily[],
+  compose: (host: PluginHostServices) => Promise<Feature>,
+) => LazyFeature<Feature>;
+
+/** Both answer the feature, to be loaded by a later one. */
+export interface PluginFeatures {
+  /**
+   * Loads before any plugin is listed, in the order of the statements: for what sets a port or a hook of the manager,
+   * `provides` something or recovers. While it composes it may await only others of this kind, never a `lazy` one,
+   * which waits for it.
+   */
+  readonly withManager: JoinPluginFeature;
+  /** Loads with the first call on one of its channels, or with `load`. The rule for everything else. */
+  readonly lazy: JoinPluginFeature;
+}

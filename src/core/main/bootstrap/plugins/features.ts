@@ -1,0 +1,9 @@
+import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import type { PluginFeatures } from './feature.ts';
+
+/** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
+export function joinPluginFeatures(plugins: PluginFeatures): void {
+  plugins.lazy([pluginManagerChannels], async (host) =>
+    (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
+  );
+}

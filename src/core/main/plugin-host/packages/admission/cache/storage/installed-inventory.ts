@@ -1,0 +1,138 @@
+/**
+ * An installed package has no signed inventory. In its place, a generation may be served for a plugin only when it
+ * was admitted as that plugin's first one or as a candidate of an install.
+ */
+import { readdirSync } from 'node:fs';
+import path from 'node:path';
+
+import { projectPluginArtifactKinds } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
+import { isNotFound } from '../../../../../filesystem/file-errors.ts';
+import { validatePluginArtifactGraph } from '../content/artifact-graph.ts';
+import { provenPackageDigest, rowSizes } from '../content/digest.ts';
+import { pluginPackageDigestFromDirectory } from '../content/directory-inventory.ts';
+import { PluginPackageCacheError, type ArtifactHashes } from '../contract.ts';
+import { MAX_GENERATIONS, MAX_RECORD_BYTES } from '../limits.ts';
+import { withPluginPackageQuotaGate } from '../quota/transaction.ts';
+import { statusIfPresent } from '../reads/file-steps.ts';
+import { readTree } from '../reads/tree-walk.ts';
+import {
+  installedGeneration,
+  installedInventoryStore,
+  installedInventoryText,
+  readInstalledInventory,
+  type InstalledGeneration,
+  type InstalledInventory,
+} from './installed-inventory-document.ts';
+import { generationDirectory, installedInventoryPath, isRetiredPluginName } from './layout.ts';
+
+const NOT_ADMITTED = 'installed generation has no persisted inventory';
+
+/**
+ * Fails unless the plugin has no inventory yet, or one that lists the digest. The file is only ever replaced whole,
+ * so reading it needs no lock, and instances that start together don't stand in each other's way.
+ */
+export function requireInstalledPackageInventoryDigest(cacheRoot: string, id: string, digest: string): void {
+  const inventory = readInstalledInventory(installedInventoryPath(cacheRoot, id), id);
+  if (inventory?.generations.every((row) => row.packageDigest !== digest)) {
+    throw new PluginPackageCacheError(NOT_ADMITTED);
+  }
+}
+
+/**
+ * Records the published generation in `directory`, or checks it against its record. Only a candidate may add a row
+ * to an inventory that exists.
+ */
+export function admitInstalledPackageInventory(
+  cacheRoot: string,
+  id: string,
+  directory: string,
+  digest: string,
+  artifacts: ArtifactHashes,
+  candidate = false,
+  pluginsRoot = path.join(path.dirname(cacheRoot), 'plugins'),
+): void {
+  const expected = snapshotGeneration(id, directory, digest, artifacts);
+  const file = installedInventoryPath(cacheRoot, id);
+  if (isRecorded(readInstalledInventory(file, id), expected)) return;
+  withPluginPackageQuotaGate(cacheRoot, () => {
+    const inventory = readInstalledInventory(file, id);
+    if (isRecorded(inventory, expected)) return;
+    if (inventory !== null && !candidate) throw new PluginPackageCacheError(NOT_ADMITTED);
+    const kept = rowsStillNeeded(inventory?.generations ?? [], cacheRoot, pluginsRoot, id);
+    if (kept.length >= MAX_GENERATIONS) {
+      throw new PluginPackageCacheError('installed inventory generation budget exceeded');
+    }
+    const text = installedInventoryText(id, [...kept, expected]);
+    if (Buffer.byteLength(text) > MAX_RECORD_BYTES) {
+      throw new PluginPackageCacheError('installed inventory byte budget exceeded');
+    }
+    if (!installedInventoryStore(file, id).publishSync(text).ok) {
+      throw new PluginPackageCacheError('installed inventory publication refused');
+    }
+  });
+}
+
+function isRecorded(inventory: InstalledInventory | null, expected: InstalledGeneration): boolean {
+  const row = inventory?.generations.find(({ packageDigest }) => packageDigest === expected.packageDigest);
+  if (row === undefined) return false;
+  if (JSON.stringify(row) === JSON.stringify(expected)) return true;
+  throw new PluginPackageCacheError('installed inventory differs from published bytes');
+}
+
+function snapshotGeneration(
+  id: string,
+  directory: string,
+  digest: string,
+  artifacts: ArtifactHashes,
+): InstalledGeneration {
+  const rows = readTree(directory, artifacts, true);
+  const sizes = rowSizes(rows);
+  if (provenPackageDigest(sizes, artifacts) !== digest) {
+    throw new PluginPackageCacheError('installed snapshot digest changed');
+  }
+  const bytes = rows.find((row) => row.relative === 'plugin.json')?.bytes;
+  if (bytes === undefined) throw new PluginPackageCacheError('installed snapshot manifest is absent');
+  const manifest = parsePluginManifestJson(bytes);
+  if (manifest.id !== id) throw new PluginPackageCacheError('installed snapshot id changed');
+  validatePluginArtifactGraph(manifest, sizes);
+  const kinds = projectPluginArtifactKinds(manifest, sizes.keys());
+  return installedGeneration(
+    digest,
+    Array.from(kinds, ([name, kind]) => [name, { kind, size: sizes.get(name)!, sha256: artifacts.get(name)! }]),
+  );
+}
+
+/** A plugin that is switched off holds no generation, yet its version must be able to run after a declined update. */
+function rowsStillNeeded(
+  rows: readonly InstalledGeneration[],
+  cacheRoot: string,
+  pluginsRoot: string,
+  id: string,
+): readonly InstalledGeneration[] {
+  const isCached = (row: InstalledGeneration): boolean =>
+    statusIfPresent(generationDirectory(cacheRoot, row.packageDigest)) !== undefined;
+  if (rows.every(isCached)) return rows;
+  let installed: string[];
+  try {
+    installed = installedVersions(pluginsRoot, id).map((name) =>
+      pluginPackageDigestFromDirectory(path.join(pluginsRoot, name)),
+    );
+  } catch {
+    // Which row is the installed version's can't be told now.
+    return rows;
+  }
+  return rows.filter((row) => installed.includes(row.packageDigest) || isCached(row));
+}
+
+/** The plugin's own directory and those kept for a rollback. */
+function installedVersions(pluginsRoot: string, id: string): string[] {
+  try {
+    return readdirSync(pluginsRoot).filter(
+      (name) => name === id || (name.startsWith(`.${id}-`) && isRetiredPluginName(name)),
+    );
+  } catch (error) {
+    if (isNotFound(error)) return [];
+    throw error;
+  }
+}

@@ -1,0 +1,78 @@
+import { type FSWatcher, mkdirSync, watch } from 'node:fs';
+import path from 'node:path';
+import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
+import { holdCrossProcessFilesSync } from '../../../filesystem/durable/file-lease.ts';
+import { VersionedDocumentStore } from '../../../filesystem/durable/versioned-document-store.ts';
+import type { PluginConsentDocument, PluginConsentStore } from './contract.ts';
+import { MAX_JOURNAL_BYTES, PLUGIN_CONSENT_JOURNAL_FILENAME, PLUGIN_CONSENT_SCHEMA_VERSION } from './limits.ts';
+
+function parseDocument(text: string): PluginConsentDocument | null {
+  const document: unknown = JSON.parse(text);
+  if (!isRecord(document) || document['schemaVersion'] !== PLUGIN_CONSENT_SCHEMA_VERSION) return null;
+  const { installations, installationIds } = document;
+  const isWhole = isRecord(installations) && Object.values(installations).every(isRecord) && isRecord(installationIds);
+  return isWhole ? (document as unknown as PluginConsentDocument) : null;
+}
+
+/** The journal's file. One that is damaged, older or newer is never written over. */
+export function createPluginConsentJournalStore(directory: string): PluginConsentStore {
+  const file = path.join(directory, PLUGIN_CONSENT_JOURNAL_FILENAME);
+  const stored = new VersionedDocumentStore({
+    file,
+    maxBytes: MAX_JOURNAL_BYTES,
+    mode: 0o600,
+    schema: { version: PLUGIN_CONSENT_SCHEMA_VERSION, parse: parseDocument },
+  });
+  let writable = true;
+  let held = false;
+  return {
+    get writable() {
+      return writable;
+    },
+    read() {
+      const { status, value } = held ? stored.readUnderLease() : stored.read();
+      if (status !== 'absent' && status !== 'current') writable = false;
+      return value;
+    },
+    write(document) {
+      writable &&= stored.publishSync(`${JSON.stringify(document, null, 2)}\n`).ok;
+      return writable;
+    },
+    hold() {
+      const lease = holdCrossProcessFilesSync([file]);
+      held = true;
+      return {
+        release() {
+          held = false;
+          lease.release();
+        },
+      };
+    },
+    watch: (listener) => watchJournal(directory, listener),
+  };
+}
+
+/** The folder is watched: a replacement is a rename, which a watch on the old file would miss. */
+function watchJournal(directory: string, listener: () => void): { dispose(): void } {
+  let pending: NodeJS.Immediate | undefined;
+  let watcher: FSWatcher | undefined;
+  try {
+    mkdirSync(directory, { recursive: true });
+    watcher = watch(directory, { persistent: false }, (_kind, name) => {
+      if (name !== PLUGIN_CONSENT_JOURNAL_FILENAME) return;
+      pending ??= setImmediate(() => {
+        pending = undefined;
+        listener();
+      });
+    });
+    watcher.on('error', () => watcher?.close());
+  } catch {
+    // Every change reads the file anew, so without a watch nothing is lost, only noticed later.
+  }
+  return {
+    dispose() {
+      clearImmediate(pending);
+      watcher?.close();
+    },
+  };
+}

@@ -1,0 +1,37 @@
+import type { PluginDataScope } from '#contracts/plugin-api/packages/manifest.ts';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import type { ThemeType } from '#core/shared/themes/theme.ts';
+import type { CodeViewerOptions } from '../application/documents/code-viewer-tab.ts';
+import type { MenuEntry } from '../ui/menus/context-menu.ts';
+import type { EnvironmentJournal } from '../ui/views/environment/journal.ts';
+
+export type PluginConfig = Readonly<Record<string, unknown>>;
+
+/** The workbench as the plugin host sees it. `createHostInternals` makes it, once for a window. */
+export interface PluginHostInternals {
+  readonly api: HostApi;
+  /** The plugin host's own notices. */
+  notify(text: string, isError?: boolean): void;
+  /** What a plugin has to say, which the person may have silenced. */
+  notifyFromPlugin(text: string, isError: boolean): void;
+  readonly reportEnvironment: EnvironmentJournal['report'];
+  currentFolders(): readonly string[];
+  language(): string;
+  themeType(): ThemeType;
+
+  getPluginConfig(pluginId: string): PluginConfig;
+  /** With a principal, the write is the plugin's own and the host checks it as such. */
+  setPluginConfig(
+    pluginId: string,
+    key: string,
+    value: unknown,
+    scope: PluginDataScope,
+    principal?: PluginPrincipal,
+  ): Promise<void>;
+
+  /** Opens at the point, or where the pointer last was. Answers how to close it. */
+  showMenu(entries: readonly MenuEntry[], at: { x: number; y: number } | undefined, onClose: () => void): () => void;
+  /** Answers the tab's id. */
+  openCodeViewer(pluginId: string, viewer: CodeViewerOptions): string;
+}

@@ -1,0 +1,73 @@
+/** All that one plugin generation gets of the window. Its runtime and its broker are both made from this record. */
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import type { PluginActionContexts } from '../api/action-contexts.ts';
+import type { PluginInvocationScopes } from '../api/invocation-scopes.ts';
+import type { PluginRefRegistry } from '../api/ref-registry.ts';
+import type { PluginHostInternals } from '../internals.ts';
+
+/** A plugin whose code the host has admitted for this window. */
+export interface PluginWorkerEntry {
+  readonly id: string;
+  readonly builtin: boolean;
+  readonly manifest: PluginManifest;
+  readonly principal: PluginPrincipal;
+  readonly installationTag?: string;
+}
+
+/** What every bridge answers, so that a busy plugin's container is not released as idle. */
+export interface PluginBridgePort {
+  capacityHolds(): readonly string[];
+}
+
+export interface PluginCancellablePort extends PluginBridgePort {
+  cancel(requestId: string): unknown;
+}
+
+/**
+ * The bridges of a generation. Each comes from a feature of the plugin host, whose handlers refuse while it is absent.
+ * Only what the broker itself needs is typed here; a bridge's own type takes the place of its line.
+ */
+export interface PluginWorkerPorts {
+  readonly views?: PluginBridgePort;
+
+  readonly editor?: PluginBridgePort;
+  readonly titleBar?: PluginBridgePort;
+  readonly statusBar?: PluginBridgePort;
+  readonly terminalLaunches?: PluginBridgePort;
+  readonly terminalAssistant?: PluginBridgePort;
+
+  readonly services?: PluginCancellablePort;
+
+  readonly processes?: PluginCancellablePort;
+  readonly repository?: Pick<PluginCancellablePort, 'cancel'>;
+  readonly httpStreams?: PluginBridgePort;
+  readonly tunnels?: PluginBridgePort;
+  readonly delegatedTunnels?: object;
+  readonly pdf?: PluginBridgePort;
+
+  readonly agents?: PluginCancellablePort;
+  readonly agentTasks?: PluginBridgePort;
+
+  readonly onPackageProgress?: (requestId: string, progress: unknown) => void;
+  readonly onRuntimeProgress?: (requestId: string, progress: unknown) => void;
+  readonly setCloseGuard?: (reason: string | null) => void;
+}
+
+/** What a generation may do and holds. */
+export interface PluginWorkerAuthority {
+  readonly refs: PluginRefRegistry;
+  readonly actions: PluginActionContexts;
+  readonly scopes: PluginInvocationScopes;
+}
+
+export interface PluginWorkerRequest extends PluginWorkerPorts, PluginWorkerAuthority {
+  readonly entry: PluginWorkerEntry;
+  readonly host: PluginHostInternals;
+  /** The host process, not the window, runs the plugins' services. */
+  readonly nativeServices: boolean;
+  /** The plugin has changed one of its settings. */
+  readonly onSettingChanged: (key: string, value: unknown) => void;
+  /** The runtime has ended, for any cause. */
+  readonly onTerminated: (error: Error | undefined) => void;
+}
