@@ -26,6 +26,7 @@ const FORMS = {
 const SCRIPTS = [
   ['plugin-worker', 'module', 'plugin-worker/worker/main.ts'],
   ['plugin-compute', 'module', 'plugin-worker/worker/compute.ts'],
+  ['container-loader', 'script', 'container-loader/page/main.ts'],
 ];
 
 /** Builds every script into a directory. Answers the records by which containers know the runtimes of their workers. */

@@ -57,7 +57,9 @@ export async function readCatalogue(
   ports: PluginLocalePorts,
 ): Promise<PluginLocaleCatalogueRecord | undefined> {
   if (typeof relativePath !== 'string') return undefined;
-  const skip = (fault: string): undefined => void ports.report?.(`locale catalogue ${relativePath} ${fault}`);
+  const skip = (fault: string): undefined => {
+    ports.report?.(`locale catalogue ${relativePath} ${fault}`);
+  };
   let text: string | null;
   try {
     text = await ports.read(relativePath);
