@@ -36,7 +36,8 @@ export class LoaderSession {
   constructor(opening: SessionOpening, hostData: MessagePort, hostControl: MessagePort, ports: LoaderSessionPorts) {
     const { sessionId, pluginId, generation, grants, digest, builtinStd, features = [] } = opening;
     const { primitives } = ports;
-    const featureOf = (id: string) => [id, pluginFeatureAssetUrl(primitives.origin, sessionId, generation, id)] as const;
+    const featureOf = (id: string) =>
+      [id, pluginFeatureAssetUrl(primitives.origin, sessionId, generation, id)] as const;
     this.#opening = { sessionId, pluginId, generation, grants };
     this.#ports = ports;
     this.#addresses = {
@@ -68,7 +69,8 @@ export class LoaderSession {
     this.#worker.onerror = (event) => {
       event.preventDefault?.();
       // A runtime that didn't load is not the plugin's fault.
-      if (event.message === undefined) this.fault(PLUGIN_CONTAINER_CODES.unavailable, 'the worker runtime did not load');
+      if (event.message === undefined)
+        this.fault(PLUGIN_CONTAINER_CODES.unavailable, 'the worker runtime did not load');
       else this.toHost({ frame: 'worker-error', error: pluginErrorText(event.message) });
     };
   }

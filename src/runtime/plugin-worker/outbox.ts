@@ -104,7 +104,11 @@ export class WorkerOutbox {
   }
 
   #pump(): void {
-    for (let [call] = this.#awaitingSlot; call && this.#replies.fitsReserve(call.replyBytes); [call] = this.#awaitingSlot) {
+    for (
+      let [call] = this.#awaitingSlot;
+      call && this.#replies.fitsReserve(call.replyBytes);
+      [call] = this.#awaitingSlot
+    ) {
       // An id that is open already takes no second slot here. The loader ends a plugin that reuses one.
       this.#replies.reserve(call.request as string, call.replyBytes);
       this.#queue.push(...this.#awaitingSlot.splice(0, 1));

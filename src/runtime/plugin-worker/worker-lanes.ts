@@ -113,7 +113,8 @@ export class PluginWorkerLanes {
     // Chunks of a cancelled call may follow the acknowledgement, which takes the other lane.
     if (!this.#outbox.isOpen(requestId)) return;
     const progress = this.#results.accept(frame);
-    if (progress.status === 'refused') this.control({ type: 'lane-fault', code: PLUGIN_LANE_CODES.brokerResultRefused });
+    if (progress.status === 'refused')
+      this.control({ type: 'lane-fault', code: PLUGIN_LANE_CODES.brokerResultRefused });
     if (progress.status !== 'result') return;
     this.#outbox.endCall(requestId);
     this.#deliver(progress.result, []);

@@ -1,5 +1,10 @@
 /** What a worker's start needs beside its manifest. No read outlives the activation that asked for it. */
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import {
+  admitPluginServiceWireAssets,
+  type AdmittedServiceAsset,
+} from '#contracts/plugin-api/services/asset-admission.ts';
+import { SERVICE_WIRE_LIMITS } from '#contracts/plugin-api/services/wire/limits.ts';
 import type { PluginLocalePayload } from '#contracts/plugin-api/workers/initialization.ts';
 
 export interface PluginPrerequisiteEntry {
@@ -15,17 +20,7 @@ export interface PluginBootstrapPorts<Entry, Consent> {
   consent(principal: string): Promise<Consent | null>;
 }
 
-/** `admitPluginServiceWireAssets`, with the ceiling of one asset from `SERVICE_WIRE_LIMITS`. */
-export interface PluginServiceWireAdmission<Contract> {
-  readonly bytes: number;
-  admit(
-    manifest: PluginManifest,
-    read: (path: string) => Uint8Array,
-    options: { readonly legacyServiceAliases: boolean },
-  ): ReadonlyMap<string, Contract>;
-}
-
-export interface PluginPrerequisitePorts<Entry, Consent, Contract> extends PluginBootstrapPorts<Entry, Consent> {
+export interface PluginPrerequisitePorts<Entry, Consent> extends PluginBootstrapPorts<Entry, Consent> {
   /** Absent when the container loads the entry itself. Null: the package has no readable entry. */
   readonly source?: Promise<string | null> | undefined;
   missingSource(): Error;
@@ -33,8 +28,6 @@ export interface PluginPrerequisitePorts<Entry, Consent, Contract> extends Plugi
   readonly nativeServices: boolean;
   readFile(principal: string, relativePath: string): Promise<string | null>;
   readonly legacyServiceAliases?: boolean | undefined;
-  /** Without it the window can't serve a service that declares a contract. */
-  readonly serviceWires?: PluginServiceWireAdmission<Contract> | undefined;
 }
 
 export interface PluginRuntimeBootstrapData<Consent> {
@@ -44,15 +37,15 @@ export interface PluginRuntimeBootstrapData<Consent> {
   readonly agentTaskConsent: Consent | null;
 }
 
-export interface PluginRuntimePrerequisites<Consent, Contract> extends PluginRuntimeBootstrapData<Consent> {
+export interface PluginRuntimePrerequisites<Consent> extends PluginRuntimeBootstrapData<Consent> {
   readonly code: string;
-  readonly wireContracts: ReadonlyMap<string, Contract>;
+  readonly wireContracts: ReadonlyMap<string, AdmittedServiceAsset>;
 }
 
-export async function readPluginRuntimePrerequisites<Entry extends PluginPrerequisiteEntry, Consent, Contract>(
+export async function readPluginRuntimePrerequisites<Entry extends PluginPrerequisiteEntry, Consent>(
   given: Entry,
-  ports: PluginPrerequisitePorts<Entry, Consent, Contract>,
-): Promise<PluginRuntimePrerequisites<Consent, Contract>> {
+  ports: PluginPrerequisitePorts<Entry, Consent>,
+): Promise<PluginRuntimePrerequisites<Consent>> {
   const entry = { ...given };
   async function readPackage() {
     const code = ports.source === undefined ? '' : await ports.source;
@@ -64,7 +57,6 @@ export async function readPluginRuntimePrerequisites<Entry extends PluginPrerequ
       (path) => ports.readFile(entry.principal, path),
       () => ports.assertCurrent(),
       ports.legacyServiceAliases,
-      ports.serviceWires,
     );
     ports.assertCurrent();
     return { code, wireContracts };
@@ -98,14 +90,13 @@ export async function readPluginRuntimeBootstrapData<Entry extends PluginPrerequ
 }
 
 /** The contracts of the services that a plugin provides, for a window that serves them itself. */
-export async function readCompatibilityServiceAssets<Contract>(
+export async function readCompatibilityServiceAssets(
   native: boolean,
   manifest: PluginManifest,
   read: (path: string) => Promise<string | null>,
   assertCurrent: () => void,
   legacyServiceAliases = false,
-  wires?: PluginServiceWireAdmission<Contract>,
-): Promise<ReadonlyMap<string, Contract>> {
+): Promise<ReadonlyMap<string, AdmittedServiceAsset>> {
   assertCurrent();
   if (native) return new Map();
   const contracts = manifest.services?.provides?.flatMap((service) => service.contracts ?? []) ?? [];
@@ -113,7 +104,7 @@ export async function readCompatibilityServiceAssets<Contract>(
   for (const path of new Set(contracts.map(({ contract }) => contract))) {
     const text = await read(path);
     assertCurrent();
-    if (text === null || !wires || text.length > wires.bytes) {
+    if (text === null || text.length > SERVICE_WIRE_LIMITS.bytes) {
       throw new Error(`Service contract asset ${path} is unavailable`);
     }
     assets.set(path, new TextEncoder().encode(text));
@@ -123,7 +114,7 @@ export async function readCompatibilityServiceAssets<Contract>(
     if (!bytes) throw new Error('service_wire_asset_unreadable');
     return bytes;
   };
-  return wires?.admit(manifest, readAsset, { legacyServiceAliases }) ?? new Map();
+  return admitPluginServiceWireAssets(manifest, readAsset, { legacyServiceAliases });
 }
 
 function valueOf<Value>(outcome: PromiseSettledResult<Value>): Value {

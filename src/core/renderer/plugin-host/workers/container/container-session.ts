@@ -69,7 +69,7 @@ export class ContainerSession implements PluginWorkerTransport {
     this.#census = new PluginContainerCensusReporter(sessionHolds, async (holds) => {
       const session = this.identity();
       if (!session) return false;
-      return options.api().pluginContainerReportHolds(entry.principal, session.sessionId, session.generation, holds);
+      return options.api().pluginContainerHolds(entry.principal, session.sessionId, session.generation, holds);
     });
     this.secrets = new PluginContainerSecretIngress({
       pluginId: entry.id,

@@ -17,7 +17,7 @@ export interface PluginContainerApi extends PluginSecretIngressApi {
     | { readonly ok: true; readonly sessionId: string; readonly grants: unknown }
     | { readonly ok: false; readonly code: string; readonly error: string }
   >;
-  pluginContainerReportHolds(
+  pluginContainerHolds(
     principal: string,
     sessionId: string,
     generation: string,

@@ -24,7 +24,9 @@ export interface PluginContainerWorkerTransport {
 }
 
 /** One for a window: a second would close the ports that come for the first. */
-export function createContainerWorkerTransport(options: PluginContainerTransportOptions): PluginContainerWorkerTransport {
+export function createContainerWorkerTransport(
+  options: PluginContainerTransportOptions,
+): PluginContainerWorkerTransport {
   const claims = new ClaimRegistry(options.window);
   return {
     session(entry, holds) {

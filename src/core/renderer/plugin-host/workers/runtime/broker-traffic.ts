@@ -2,6 +2,7 @@ import { isBrokerCallCode } from '#contracts/plugin-api/workers/broker-results.t
 import { PLUGIN_LANE_LIMITS } from '#contracts/plugin-api/workers/lanes/limits.ts';
 import type { PluginMessage } from '#contracts/plugin-api/workers/messages/table.ts';
 import { pluginBrokerCallPolicy } from '#contracts/plugin-api/workers/methods/table.ts';
+import { PLUGIN_NOTIFICATION_METHODS } from '#contracts/plugin-api/workers/methods/window.ts';
 import { isPluginWorkerRpcValue } from '#contracts/plugin-api/workers/values.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { PLUGIN_BROKER_ADMISSION_LIMITS } from '#core/shared/plugin-api/failures/limits.ts';
@@ -27,8 +28,6 @@ export interface PluginBrokerTrafficPorts {
 }
 
 type BrokerCall = PluginMessage<'broker-call'>;
-
-const NOTIFY_METHOD = 'ui.notify';
 
 /** Admits a worker's broker calls by its windows, runs each under its deadline, and answers each once. */
 export class PluginBrokerTraffic {
@@ -75,7 +74,7 @@ export class PluginBrokerTraffic {
         name: 'Background call',
         limit: PLUGIN_BROKER_ADMISSION_LIMITS.backgroundCallsPerMinute,
       },
-      method === NOTIFY_METHOD && {
+      PLUGIN_NOTIFICATION_METHODS.includes(method) && {
         window: calls.notifications,
         name: 'Notification',
         limit: MAX_NOTIFICATIONS_PER_MINUTE,

@@ -1,4 +1,7 @@
-import { pluginDeclaredWorkerEntries, pluginWorkerEntryName } from '#contracts/plugin-api/packages/artifacts/entries.ts';
+import {
+  pluginDeclaredWorkerEntries,
+  pluginWorkerEntryName,
+} from '#contracts/plugin-api/packages/artifacts/entries.ts';
 import { MAX_PLUGIN_WORKER_ENTRIES } from '#contracts/plugin-api/packages/limits.ts';
 import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import { MinuteWindow } from '#core/shared/plugin-api/failures/minute-window.ts';

@@ -54,7 +54,13 @@ export function deactivationFailure(cause: Error): PluginWorkerFailure {
 export function circuitFailure(pluginId: string, { outstanding, ceiling }: PluginCircuitTrip): PluginWorkerFailure {
   const message = `Plugin ${pluginId} left ${outstanding} calls unanswered (limit ${ceiling}); the worker was closed`;
   const details = { outstanding, ceiling };
-  return { ...fatal('unavailable'), code: 'plugin_circuit_open', operation: 'circuit', details, cause: new Error(message) };
+  return {
+    ...fatal('unavailable'),
+    code: 'plugin_circuit_open',
+    operation: 'circuit',
+    details,
+    cause: new Error(message),
+  };
 }
 
 export function overrun(subject: string, ms: number): Error {

@@ -174,7 +174,8 @@ export class PluginPendingCalls {
       return ports.protocolFailure(new Error(`Plugin worker returned a mismatched onReady request id: ${requestId}`));
     }
     const row = this.take(requestId);
-    if (row) return ok ? row.resolve(value) : row.reject(new Error(typeof value === 'string' ? value : JSON.stringify(value)));
+    if (row)
+      return ok ? row.resolve(value) : row.reject(new Error(typeof value === 'string' ? value : JSON.stringify(value)));
     if (!ports.tokens.settleLate(requestId)) {
       return ports.protocolFailure(new Error(`Plugin worker returned an unknown request id: ${requestId}`));
     }

@@ -288,7 +288,8 @@ export class PluginWorkerRuntime {
 
   /** A violation is also struck, in a class of its own: a plugin that was only slow never adds up to one. */
   classified(failure: failures.PluginWorkerFailure): Error {
-    if (failure.failureClass === 'protocol_violation') this.tokens.strikeProtocol(`${this.#state}:${this.#calls.sequence}`);
+    if (failure.failureClass === 'protocol_violation')
+      this.tokens.strikeProtocol(`${this.#state}:${this.#calls.sequence}`);
     return failures.classifyPluginWorkerFailure(this.#options.plugin.id, failure);
   }
 

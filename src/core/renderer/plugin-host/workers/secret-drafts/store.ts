@@ -8,6 +8,7 @@ import {
   type SecretDraftRef,
 } from '#contracts/plugin-api/secrets/drafts.ts';
 import type { PluginSecretDraftProjection } from '#contracts/plugin-api/secrets/projections.ts';
+import type { PluginRefRegistry } from '../../api/ref-registry.ts';
 import { PluginHostDraftIngress, type PluginSecretDraftSender } from './host-ingress.ts';
 
 /** A text input of a plugin's view. */
@@ -34,15 +35,7 @@ export interface PluginSecretDraft {
 
 const KIND = 'SecretDraftRef';
 
-/** What the store needs of the plugin's ref registry. */
-export interface PluginSecretDraftRefs {
-  mint(
-    kind: typeof KIND,
-    build: () => { handle: string; dto: { handle: string }; payload: PluginSecretDraft; onClose(): void },
-  ): unknown;
-  resolve(kind: typeof KIND, handle: string, sentence: string): unknown;
-  close(kind: typeof KIND, handle: string): unknown;
-}
+type PluginSecretDraftRefs = Pick<PluginRefRegistry, 'mint' | 'resolve' | 'close'>;
 
 /**
  * The secrets that a person has typed for one plugin, or that the host has imported for it. A value leaves only through
