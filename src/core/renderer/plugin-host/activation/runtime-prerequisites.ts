@@ -27,7 +27,7 @@ export interface PluginPrerequisitePorts<Entry, Consent> extends PluginBootstrap
   /** The host serves this plugin's services. */
   readonly nativeServices: boolean;
   readFile(principal: string, relativePath: string): Promise<string | null>;
-  readonly legacyServiceAliases?: boolean | undefined;
+  readonly legacyServiceAliases?: readonly string[] | undefined;
 }
 
 export interface PluginRuntimeBootstrapData<Consent> {
@@ -95,7 +95,7 @@ export async function readCompatibilityServiceAssets(
   manifest: PluginManifest,
   read: (path: string) => Promise<string | null>,
   assertCurrent: () => void,
-  legacyServiceAliases = false,
+  legacyServiceAliases: readonly string[] = [],
 ): Promise<ReadonlyMap<string, AdmittedServiceAsset>> {
   assertCurrent();
   if (native) return new Map();
