@@ -115,13 +115,13 @@ function connect(link: PluginLink): Client {
     return computePorts.get(name) ?? computePorts.set(name, Promise.withResolvers()).get(name)!;
   }
 
-  async function handle(message: PluginLinkMessage): Promise<void> {
+  async function handle(message: PluginLinkMessage): Promise<unknown> {
     const { type, requestId } = message;
     const request = REQUESTS[type];
     const handler = handlers.get(type);
     const controller = new AbortController();
     const invocation = { call: callIn(request && type !== 'ready' && requestId), signal: controller.signal, message };
-    if (!request) return void (await handler?.(message, invocation));
+    if (!request) return handler?.(message, invocation);
     running.set(requestId, controller);
     try {
       if (!handler && !OPTIONAL.has(type)) throw new Error(`The sample handles no "${type}"`);

@@ -37,6 +37,7 @@ export class WorkerOutbox {
   /** All else passes these: the answers that free a slot may depend on it. */
   readonly #awaitingSlot: Outgoing[] = [];
   #waitingBytes = 0;
+  #onConsumed: (() => void) | null = null;
 
   constructor(start: PluginWorkerStart, port: PluginLanePort) {
     this.#start = start;
@@ -67,6 +68,14 @@ export class WorkerOutbox {
     this.#pump();
   }
 
+  /** Runs when the host has taken all that was ready to leave. For the worker's last word. */
+  afterConsumed(run: () => void): void {
+    this.afterQueued(() => {
+      if (this.window.inFlight === 0) run();
+      else this.#onConsumed = run;
+    });
+  }
+
   /** Whether this call of the worker's has left, or is about to, and has no answer yet. */
   isOpen(requestId: string): boolean {
     return this.#replies.hasReserve(requestId);
@@ -92,6 +101,10 @@ export class WorkerOutbox {
 
   credit(messages: unknown): void {
     this.window.settle(messages);
+    if (this.window.inFlight === 0) {
+      this.#onConsumed?.();
+      this.#onConsumed = null;
+    }
     this.#pump();
   }
 

@@ -121,7 +121,8 @@ export class PluginRealm {
     const outcome = await promise;
     clearTimeout(timer);
     this.#deactivation = null;
-    this.#lanes.afterQueued(() =>
+    // The host ends the session at this word, which takes the faster lane.
+    this.#lanes.afterConsumed(() =>
       this.#lanes.control({ type: 'lifecycle-ack', requestId, stage: 'deactivate', ...outcome }),
     );
   }

@@ -78,8 +78,8 @@ export class PluginWorkerLanes {
     this.#ports.control.postMessage(stampPluginLaneEnvelope({ protocol, ...message }, this.#start));
   }
 
-  afterQueued(run: () => void): void {
-    this.#outbox.afterQueued(run);
+  afterConsumed(run: () => void): void {
+    this.#outbox.afterConsumed(run);
   }
 
   #credit(): void {

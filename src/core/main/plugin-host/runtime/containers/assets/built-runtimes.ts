@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PluginRuntimeAssets } from './runtime-publication.ts';
 
@@ -14,16 +13,16 @@ export const PLUGIN_RUNTIME_ASSETS: PluginRuntimeAssets =
     ? { worker: UNBUILT, compute: UNBUILT, relay: UNBUILT }
     : PLUGIN_RUNTIME_BUILD;
 
-/** What `PluginContainerPages` needs of the build in the directory `built`. The loader is read when a page starts. */
+/** What `PluginContainerPages` needs of the build in the directory `built`. */
 export function builtContainerRuntime(built: string): {
   readonly runtimeDirectory: string;
   readonly runtimes: PluginRuntimeAssets;
-  readLoader(): string;
+  readonly loader: string;
 } {
   const runtimeDirectory = join(built, 'runtime');
   return {
     runtimeDirectory,
     runtimes: PLUGIN_RUNTIME_ASSETS,
-    readLoader: () => readFileSync(join(runtimeDirectory, 'container-loader.js'), 'utf8'),
+    loader: join(runtimeDirectory, 'container-loader.js'),
   };
 }
