@@ -200,7 +200,9 @@ test('services, callbacks and agent contributions are called; a result that nobo
       agentContribution('tool', ({ message }) => message.input);
       on('invoke-callback', ({ args }) => args[0] + 1);
       on('invoke-service', async ({ operation }, { signal }) => {
-        if (operation === 'slow') await Promise.all([once(signal, 'abort'), begun.resolve()]);
+        if (operation !== 'slow') return operation;
+        begun.resolve();
+        await once(signal, 'abort');
         return operation;
       });
     },
