@@ -61,7 +61,7 @@ test('bad catalogues are skipped with warnings in the order of the chain', async
 
 test('only intervals that are numbers and not negative seed a schedule', () => {
   const config = { a: '15', b: -1, c: 'soon', d: {} };
-  const backgroundTasks = [...'abcde'].map((id) => ({ id, productPregrant: { intervalSetting: id } }));
+  const backgroundTasks = ['a', 'b', 'c', 'd', 'e'].map((id) => ({ id, productPregrant: { intervalSetting: id } }));
   const adopt = vi.fn();
   adoptWorkerSchedulePregrants(manifestWith({ contributes: { backgroundTasks } }), () => config, adopt);
   expect(adopt.mock.calls).toEqual([['sample', { a: 15 }]]);
