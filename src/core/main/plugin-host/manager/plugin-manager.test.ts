@@ -1,7 +1,8 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { installedInventoryPath } from '../packages/admission/cache/storage/layout.ts';
 import { placePlugin, quiescingWindow, startPluginTestHost } from './testing.ts';
 
 const FILES = { capabilities: ['files-workspace'], optionalCapabilities: ['secrets'] };
@@ -175,7 +176,10 @@ describe('permissions', () => {
     const inWindow = <T>(work: () => T): T => host.contexts.run(page, work);
     const replace = (version: string): boolean => {
       placePlugin(host.userDataDirectory, 'notes', { ...FILES, version });
+      // An installer would have admitted the new bytes.
+      rmSync(installedInventoryPath(path.join(host.userDataDirectory, 'plugin-package-cache'), 'notes'));
       inWindow(() => manager.forgetCachedPackage('notes'));
+      expect(inWindow(() => manager.admittedManifest('notes')?.version)).toBe(version);
       return inWindow(() => manager.allows('notes', 'secrets'));
     };
     expect([replace('1.0.0'), replace('2.0.0'), replace('1.0.0')]).toEqual([true, false, false]);
