@@ -6,4 +6,5 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   plugins.lazy([pluginManagerChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
+  plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
 }

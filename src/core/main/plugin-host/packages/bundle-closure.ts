@@ -18,7 +18,10 @@ async function contentDigest(file: string): Promise<string> {
 }
 
 function namesOf(names: string[], prefix: string): string[] {
-  return names.filter((name) => prefix + name !== PLUGIN_BUNDLE_MARKER).sort().sort(collator.compare);
+  return names
+    .filter((name) => prefix + name !== PLUGIN_BUNDLE_MARKER)
+    .sort()
+    .sort(collator.compare);
 }
 
 /** `content` is a link's target, or a file's digest. */
@@ -86,7 +89,10 @@ export function recordedPluginPackageClosureDigestSync(root: string): string | n
   const fingerprint = (): string => packageArtifactFingerprint(lstatSync(path, { bigint: true }));
   try {
     const before = fingerprint();
-    const { closureDigest } = JSON.parse(readRegularFileBoundedSync(path, MAX_MARKER_BYTES).toString()) as Record<string, unknown>;
+    const { closureDigest } = JSON.parse(readRegularFileBoundedSync(path, MAX_MARKER_BYTES).toString()) as Record<
+      string,
+      unknown
+    >;
     return typeof closureDigest === 'string' && fingerprint() === before ? closureDigest : null;
   } catch {
     return null;

@@ -1,3 +1,7 @@
+import { expect, test } from 'vitest';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { admitInstalledPluginSet, cycles } from './installation-graph-admission.ts';
+
 function entry(id: string, members: object = {}) {
   return { id, enabled: true, manifest: { id, ...members } as PluginManifest };
 }
@@ -13,7 +17,12 @@ test('a cycle begins at its smallest node, wherever the walk began', () => {
 
 test('every forced cycle blocks its members and nobody else; one with an optional step is deferred', () => {
   const forced = [needing('p', 'q'), needing('q', 'P'), needing('x', 'y'), needing('y', 'x')];
-  const { entries, deferredCycles } = admitInstalledPluginSet([...forced, needing('a', 'b'), needing('b', 'a', true), needing('user', 'p')]);
+  const { entries, deferredCycles } = admitInstalledPluginSet([
+    ...forced,
+    needing('a', 'b'),
+    needing('b', 'a', true),
+    needing('user', 'p'),
+  ]);
   expect(blockedIn(entries)).toEqual(['p', 'q', 'x', 'y']);
   expect(entries[0]).toMatchObject({ runtime: 'blocked', error: expect.stringContaining('p, q') });
   expect(deferredCycles).toEqual([['package:a', 'package:b']]);
@@ -22,6 +31,10 @@ test('every forced cycle blocks its members and nobody else; one with an optiona
 test('only a required coordinate that the product lacks blocks', () => {
   const target = (id: string, catalog: string, required: boolean) =>
     entry(id, { dependencies: { configTargets: [{ id: 'target', catalog, required }] } });
-  const installed = [target('known', 'git@1', true), target('lacking', 'hg@1', true), target('optional', 'hg@1', false)];
+  const installed = [
+    target('known', 'git@1', true),
+    target('lacking', 'hg@1', true),
+    target('optional', 'hg@1', false),
+  ];
   expect(blockedIn(admitInstalledPluginSet(installed, ['git@1']).entries)).toEqual(['lacking']);
 });

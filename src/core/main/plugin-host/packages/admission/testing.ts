@@ -1,11 +1,51 @@
 /** The package layer on real folders, joined as the plugin manager joins it. */
+import { existsSync, mkdirSync, realpathSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import { PLUGIN_MANIFEST_MAX_BYTES } from '#contracts/plugin-api/contracts/identity.ts';
+import { PLUGIN_MANIFEST_FILE } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import { MAX_PLUGIN_FILE_READ } from '#contracts/plugin-api/packages/limits.ts';
+import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
+import { admitInstalledPluginSet } from '#core/shared/plugin-api/packages/installation-graph-admission.ts';
+import { writeBuiltinDeployment } from '#product/main/declarations/builtin-deployment.ts';
+import { placeInstalledPackages } from '#test/driver/plugin-packages.ts';
+import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
+import { createPluginPackageAttestation, disposePluginPackageAttestation } from './builtins/attestation-composition.ts';
+import { BUILTIN_PLUGINS_FOLDER, readBuiltinDeployment } from './builtins/deployment.ts';
+import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from './cache/storage/layout.ts';
+import { createCapturedPluginRuntimeCurrent } from './cache/storage/package-current.ts';
+import { removePrivateTree } from './cache/storage/private-tree.ts';
+import { createPluginManagerDeclarations } from './declarations/manager-declarations.ts';
+import { PluginPackageDiscovery } from './listing/discovery.ts';
+import { PluginPackageListing } from './listing/package-listing.ts';
+import { PluginManifestTextCache } from './manifests/manifest-text.ts';
+import { readOpenedPluginArtifactAsync } from './manifests/package-file-text.ts';
+import { validateManifest } from './manifests/package-manifest.ts';
+import { readCachedTrustedPluginManifest, type TrustedManifestCache } from './manifests/trusted-manifest.ts';
+import { type PackageAttestation, type PluginAdmissionVerdict, UNATTESTED_PACKAGE } from './records.ts';
+import { PluginPackageRuntimeCache, type PluginPackageRuntimeCachePorts } from './runtime/runtime-cache.ts';
+import { admitPluginListEntry } from './verdicts/list-entry.ts';
+import { type CapturedExecutableRuntime, createPluginManagerVerdict } from './verdicts/manager-verdict.ts';
+import { admitPluginPackage } from './verdicts/package-admission.ts';
+import { captureContainerRuntimeSubject } from './verdicts/runtime-verdict.ts';
+import { createWorkerPackageValidator } from './verdicts/worker-packages.ts';
 
 export type PackageFiles = Readonly<Record<string, string>>;
 
 /** A small valid package; `manifest` and `files` add to it. */
 export function writePackage(id: string, manifest: object = {}, files: PackageFiles = {}): string {
   const folder = temporaryFolder();
-  const whole = { id, name: { literal: id }, version: '1.0.0', api: 3, main: 'main.js', ...manifest };
+  const whole = {
+    id,
+    name: { literal: id },
+    version: '1.0.0',
+    api: 3,
+    main: 'main.js',
+    activationEvents: ['onStartup'],
+    ...manifest,
+  };
   const all = { 'plugin.json': JSON.stringify(whole), 'main.js': `export function activate() {} // ${id}\n`, ...files };
   for (const [name, text] of Object.entries(all)) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
@@ -62,7 +102,14 @@ export function startPackages(profile: PackageProfile, overrides: Partial<Plugin
     isBuiltin(id) ? attestation.assess(id, directory, main, cache.reader(id)) : UNATTESTED_PACKAGE;
   const admit = (directory: string, manifest: PluginManifest): PluginAdmissionVerdict => {
     const { id } = manifest;
-    return admitPluginPackage(validator, directory, manifest, isBuiltin(id), attest(manifest, directory), cache.reader(id));
+    return admitPluginPackage(
+      validator,
+      directory,
+      manifest,
+      isBuiltin(id),
+      attest(manifest, directory),
+      cache.reader(id),
+    );
   };
   const entry = (id: string, builtin: boolean): PluginPackageEntry =>
     cache.withArtifactObservation(id, () =>
@@ -145,7 +192,10 @@ export function startPackages(profile: PackageProfile, overrides: Partial<Plugin
         trusted: () => manifests.get(id),
         identity: () => cache.captureHeldIdentity(id),
         installation: () => 'installation',
-        current: createCapturedPluginRuntimeCurrent({ installation: () => 'installation', verdict }),
+        current: createCapturedPluginRuntimeCurrent<CapturedExecutableRuntime>({
+          installation: () => 'installation',
+          verdict,
+        }),
       }),
     readText: (id: string, path: string) =>
       readOpenedPluginArtifactAsync(id, path, {

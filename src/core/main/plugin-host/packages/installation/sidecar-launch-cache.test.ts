@@ -1,3 +1,11 @@
+import { chmodSync, linkSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { PLUGIN_SIDECAR_LIMITS } from '#contracts/plugin-api/sidecars/limits.ts';
+import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
+import type { SidecarLaunchLease } from '../../../language-services/plugins/contract.ts';
+import { PluginSidecarLaunchCache, publishWindowsSidecarCacheEntry } from './sidecar-launch-cache.ts';
+
 const SCRIPT = Buffer.from('serve();');
 
 function launchCache(now?: () => number): PluginSidecarLaunchCache {
@@ -31,7 +39,8 @@ test('a burst of exits quarantines; old exits and other plugins do not count', (
   const { restartBurst, restartWindowMs } = PLUGIN_SIDECAR_LIMITS;
   let now = 0;
   const cache = launchCache(() => now);
-  const exits = (count: number): boolean[] => Array.from({ length: count }, () => cache.noteUnexpectedExit('ab', 'server'));
+  const exits = (count: number): boolean[] =>
+    Array.from({ length: count }, () => cache.noteUnexpectedExit('ab', 'server'));
   exits(restartBurst - 1);
   now += restartWindowMs + 1;
   expect(exits(restartBurst).indexOf(true)).toBe(restartBurst - 1);
@@ -43,7 +52,11 @@ test("the native publisher's statuses 0 and 2 are success", async () => {
   const launcher = join(temporaryFolder(), 'launcher');
   writeFileSync(launcher, '');
   const publish = (code: number, program = launcher): Promise<string> =>
-    publishWindowsSidecarCacheEntry('from', 'to', 'digest', program, async () => ({ code, stdout: '', stderr: '' })).then(
+    publishWindowsSidecarCacheEntry('from', 'to', 'digest', program, async () => ({
+      code,
+      stdout: '',
+      stderr: '',
+    })).then(
       () => 'published',
       (error: Error) => error.message.split(' ').at(-1)!,
     );

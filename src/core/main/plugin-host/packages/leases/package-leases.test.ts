@@ -1,7 +1,25 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { pluginNativeAuthorityDigest } from '#contracts/plugin-api/native/authority-digest.ts';
+import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
+import { PLUGIN_BUNDLE_MARKER, pluginPackageClosureDigest } from '../bundle-closure.ts';
+import { packageAuthorityBindings } from './package-authority.ts';
+import { PluginPackageLeases } from './package-leases.ts';
+import { fillSidecarPackageRoots } from './sidecar-package-roots.ts';
+
 const profile = { id: 'service.start', platform: process.platform, surface: 'sidecar', profile: {} };
 const slot = { kind: 'package-root', id: 'library', package: 'tools', subpath: 'lib' };
-const sidecar = { id: 'server', entry: 'server.js', transport: 'framed-stdio', operations: [{ id: 'load', mode: 'call', bindingSlots: [slot] }] };
-const MANIFEST = { nativeProfiles: [{ ...profile, authorityDigest: pluginNativeAuthorityDigest(profile) }], sidecars: [sidecar] };
+const sidecar = {
+  id: 'server',
+  entry: 'server.js',
+  transport: 'framed-stdio',
+  operations: [{ id: 'load', mode: 'call', bindingSlots: [slot] }],
+};
+const MANIFEST = {
+  nativeProfiles: [{ ...profile, authorityDigest: pluginNativeAuthorityDigest(profile) }],
+  sidecars: [sidecar],
+};
 
 async function leased(leases = new PluginPackageLeases()) {
   const root = temporaryFolder();
@@ -10,7 +28,8 @@ async function leased(leases = new PluginPackageLeases()) {
   symlinkSync('lib/index.js', join(root, 'main'));
   const closureDigest = await pluginPackageClosureDigest(root);
   writeFileSync(join(root, PLUGIN_BUNDLE_MARKER), JSON.stringify({ closureDigest }));
-  const reserve = () => leases.reserve('window', 'own', 'tools', packageAuthorityBindings(MANIFEST, 'tools', process.platform));
+  const reserve = () =>
+    leases.reserve('window', 'own', 'tools', packageAuthorityBindings(MANIFEST, 'tools', process.platform));
   const lease = reserve().publish(root, '1', closureDigest, `sha256:${'0'.repeat(64)}`);
   const call = ({ payload = {}, manifest = MANIFEST as object, holder = 'own', field = 'library' } = {}): unknown => {
     const { body } = fillSidecarPackageRoots({
@@ -31,7 +50,9 @@ test('a root reaches a sidecar only at its slot, for its holder, under the autho
   expect(() => call({ payload: { library: '/etc' } })).toThrow('the payload already contains library');
   expect(() => call({ field: 'other' })).toThrow('a lease names an undeclared field');
   expect(() => call({ holder: 'another' })).toThrow('not held here');
-  expect(() => call({ manifest: { ...MANIFEST, sidecars: [{ ...sidecar, entry: 'other.js' }] } })).toThrow('authority changed');
+  expect(() => call({ manifest: { ...MANIFEST, sidecars: [{ ...sidecar, entry: 'other.js' }] } })).toThrow(
+    'authority changed',
+  );
   expect(() => call({ manifest: { ...MANIFEST, nativeProfiles: [] } })).toThrow('no exact sidecar native profile');
 });
 

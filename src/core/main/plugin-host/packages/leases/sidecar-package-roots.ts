@@ -34,7 +34,11 @@ export function envelopeOf({
   }
   if (!isRecord(envelope)) return null;
   const { operation, payload } = envelope;
-  return { envelope, operation: typeof operation === 'string' ? operation : null, payload: isRecord(payload) ? payload : {} };
+  return {
+    envelope,
+    operation: typeof operation === 'string' ? operation : null,
+    payload: isRecord(payload) ? payload : {},
+  };
 }
 
 export function fillSidecarPackageRoots<Request extends SidecarCall>(input: {
@@ -48,7 +52,8 @@ export function fillSidecarPackageRoots<Request extends SidecarCall>(input: {
   const { request, sidecarId, manifest } = input;
   const lane = new Map(Object.entries(input.bindings ?? {}));
   const parsed = envelopeOf(request);
-  const call = sidecarId && parsed?.operation ? admittedPluginSidecarCallById(manifest, sidecarId, parsed.operation) : undefined;
+  const call =
+    sidecarId && parsed?.operation ? admittedPluginSidecarCallById(manifest, sidecarId, parsed.operation) : undefined;
   const slots = (call?.bindingSlots ?? []).filter((slot) => slot.kind === 'package-root');
   if (!parsed || slots.length === 0) {
     if (lane.size === 0) return request;
@@ -59,7 +64,8 @@ export function fillSidecarPackageRoots<Request extends SidecarCall>(input: {
   }
   const roots = slots.map((slot) => {
     const { id } = slot;
-    if (Object.hasOwn(parsed.payload, id)) throw new SidecarPackageBindingError('invalid', `the payload already contains ${id}`);
+    if (Object.hasOwn(parsed.payload, id))
+      throw new SidecarPackageBindingError('invalid', `the payload already contains ${id}`);
     const given = lane.get(id);
     if (!given) throw new SidecarPackageBindingError('missing', `no lease for ${id}`);
     const packageId = pluginSidecarPackageRootPackage(slot);

@@ -1,7 +1,27 @@
-import { programPath } from '#test/program.ts';
+import { execFileSync } from 'node:child_process';
+import { generateKeyPairSync, hash } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { parsePackageInventory } from '#contracts/plugin-api/packages/artifacts/inventory.ts';
+import { program } from '#test/program.ts';
+import type { PackageAttestation } from '../records.ts';
+import { packageProfile, startPackages, writePackage } from '../testing.ts';
+import { PACKAGE_INVENTORY_FILE, PACKAGE_INVENTORY_SIGNATURE_FILE, readBuiltinDeployment } from './deployment.ts';
+import { isInventoryPolicyEnvelope, validateInventoryPolicyAnswer } from './inventory-policy-runner.ts';
+import {
+  inventorySignatureIssue,
+  isSigningPolicy,
+  PACKAGE_INVENTORY_SIGNATURE_DOMAIN,
+  type PackageInventorySignature,
+  type PackageSigningPolicy,
+  verifyBuiltinPackageInventory,
+} from './inventory-signature.ts';
 
 function deployment() {
-  const profile = packageProfile([writePackage('a', { build: { packageData: ['9', '10'] } }, { 9: 'nine', 10: 'ten' })]);
+  const profile = packageProfile([
+    writePackage('a', { build: { packageData: ['9', '10'] } }, { 9: 'nine', 10: 'ten' }),
+  ]);
   const read = (name: string): string => readFileSync(join(profile.builtin, name), 'utf8');
   const signature = JSON.parse(read(PACKAGE_INVENTORY_SIGNATURE_FILE)) as PackageInventorySignature;
   const policy = readBuiltinDeployment(profile.built).policy as PackageSigningPolicy;
@@ -31,8 +51,12 @@ test('only a signature of an accepted key over the very text counts', () => {
   }
   const forged = JSON.stringify({ ...signature, inventorySha256: hash('sha256', `${text} `) });
   expect(inventorySignatureIssue(`${text} `, forged, policy)).toBe('inventory_signature_invalid');
-  expect(isSigningPolicy({ ...policy, ...keyed(pair.privateKey.export({ type: 'pkcs8', format: 'pem' })) })).toBe(false);
-  expect(verifyBuiltinPackageInventory(text.replace('"size":4', '"size":5'), null, null)).toEqual({ code: 'package_unlisted' });
+  expect(isSigningPolicy({ ...policy, ...keyed(pair.privateKey.export({ type: 'pkcs8', format: 'pem' })) })).toBe(
+    false,
+  );
+  expect(verifyBuiltinPackageInventory(text.replace('"size":4', '"size":5'), null, null)).toEqual({
+    code: 'package_unlisted',
+  });
 });
 
 test('openssl verifies the signature with the key of the policy', () => {
@@ -41,7 +65,7 @@ test('openssl verifies the signature with the key of the policy', () => {
   writeFileSync(join(profile.built, 'message'), PACKAGE_INVENTORY_SIGNATURE_DOMAIN + text);
   writeFileSync(join(profile.built, 'signature'), Buffer.from(signature.signature, 'base64url'));
   const words = 'pkeyutl -verify -pubin -inkey key.pem -rawin -in message -sigfile signature'.split(' ');
-  expect(execFileSync(programPath('openssl'), words, { cwd: profile.built }).toString()).toContain('Verified');
+  expect(execFileSync(program('openssl'), words, { cwd: profile.built }).toString()).toContain('Verified');
 });
 
 test('a refused file keeps its package untrusted until it is opened with the right bytes', () => {
@@ -73,8 +97,15 @@ test("a thread's answer is believed only in its exact shape", async () => {
   const accepted = [refusal, { ...refusal, more: 1 }, { code: 'other' }].map((value) =>
     isInventoryPolicyEnvelope({ key: 'key', value }, 'key'),
   );
-  expect([...accepted, isInventoryPolicyEnvelope({ key: 'other', value: refusal }, 'key')]).toEqual([true, false, false, false]);
+  expect([...accepted, isInventoryPolicyEnvelope({ key: 'other', value: refusal }, 'key')]).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
   const { packages } = parsePackageInventory(deployment().text)!;
   const value = { schemaVersion: 2, packages: new Map([['b', packages.get('a')!]]) } as const;
-  await expect(validateInventoryPolicyAnswer({ key: '', value }, () => {})).rejects.toThrow('invalid inventory policy answer');
+  await expect(validateInventoryPolicyAnswer({ key: '', value }, () => {})).rejects.toThrow(
+    'invalid inventory policy answer',
+  );
 });

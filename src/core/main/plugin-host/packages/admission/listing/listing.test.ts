@@ -1,10 +1,41 @@
+import { hash } from 'node:crypto';
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  linkSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test, vi } from 'vitest';
+import { declaredPluginArtifactKinds } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { SAMPLE_PACKAGE_FOLDER } from '#test/plugins/sample-package.ts';
+import { endObservationTurn } from '../../../../platform/paths/observations.ts';
+import { PACKAGE_INVENTORY_FILE, PACKAGE_INVENTORY_SIGNATURE_FILE } from '../builtins/deployment.ts';
+import { builtinInventoryFileIdentity } from '../builtins/inventory-files.ts';
+import { PluginDeclarationDeploymentLifecycle } from '../declarations/deployment-lifecycle.ts';
+import { PluginPreparationPriority, prepare } from '../declarations/preparation.ts';
+import { readDeclaredPluginStylesheet, readOpenedPluginArtifact } from '../manifests/package-file-text.ts';
+import { ACTIVATION_FACTS_FENCED } from '../records.ts';
+import { type PackageProfile, packageProfile, startPackages, writePackage } from '../testing.ts';
+import {
+  capturePluginHostCodec,
+  capturePluginHostDescriptor,
+  type HeldProductArtifactPorts,
+} from '../verdicts/held-artifacts.ts';
 
 const outline = (entries: readonly PluginPackageEntry[]): string[] =>
   entries.map(({ id, runtime, attestation }) => [id, runtime, attestation].join(' ').trim());
 const generations = ({ cache }: PackageProfile): string[] =>
   existsSync(cache) ? readdirSync(cache).filter((name) => !name.startsWith('.')) : [];
 const twoBuiltins = (): PackageProfile => packageProfile([writePackage('b'), writePackage('a')]);
+
+setLanguage('en');
 
 describe('the admitted list', () => {
   test('signed packages get the product tier, installed ones never, and a second start publishes nothing', async () => {
@@ -98,7 +129,8 @@ describe('the admitted list', () => {
   test('hosts that start together all get their plugins', async () => {
     const profile = packageProfile([writePackage('a'), writePackage('b')], [writePackage('c')]);
     const lists = await Promise.all([1, 2, 3].map(() => startPackages(profile).listing.list()));
-    for (const list of lists) expect(list.map(({ runtime, error }) => error ?? runtime)).toEqual(Array(3).fill('worker'));
+    for (const list of lists)
+      expect(list.map(({ runtime, error }) => error ?? runtime)).toEqual(Array(3).fill('worker'));
   });
 
   test('a publisher that answers for other candidates fails the listing', async () => {
@@ -138,7 +170,12 @@ describe('the admitted list', () => {
 });
 
 describe('the catalogue', () => {
-  const styled = (): string => writePackage('a', { build: { packageData: ['styles.css', 'README.md'] } }, { 'styles.css': 'b{}', 'README.md': '' });
+  const styled = (): string =>
+    writePackage(
+      'a',
+      { build: { packageData: ['styles.css', 'README.md'] } },
+      { 'styles.css': 'b{}', 'README.md': '' },
+    );
 
   test('copies nothing; code is published for the plugin that is asked for', async () => {
     const profile = packageProfile([styled(), writePackage('b')], [SAMPLE_PACKAGE_FOLDER, writePackage('off')]);
@@ -169,7 +206,9 @@ describe('the catalogue', () => {
     writeFileSync(join(profile.builtin, 'a/styles.css'), 'i{}');
     const host = startPackages(profile);
     const [a] = await host.catalogue();
-    await expect(readDeclaredPluginStylesheet(host.declarations, 'a', a!.declarationTag!)).rejects.toThrow('digest_mismatch');
+    await expect(readDeclaredPluginStylesheet(host.declarations, 'a', a!.declarationTag!)).rejects.toThrow(
+      'digest_mismatch',
+    );
   });
 
   test.each([
@@ -197,10 +236,10 @@ describe('the catalogue', () => {
 
 test('a held descriptor and codec of a product package end with its generation', async () => {
   const declared = {
-    hostCodecs: [{ id: 'codec', entry: 'codec.js', operations: ['read'] }],
+    hostCodecs: [{ id: 'codec', entry: 'codec.mjs', operations: ['read'] }],
     hostDescriptors: [{ id: 'targets', entry: 'targets.json', schema: 'config-targets@1', codecId: 'codec' }],
   };
-  const host = startPackages(packageProfile([writePackage('a', declared, { 'codec.js': '1', 'targets.json': '{}' })]));
+  const host = startPackages(packageProfile([writePackage('a', declared, { 'codec.mjs': '1', 'targets.json': '{}' })]));
   const { cache, attestation } = host;
   const read = (id: string, path: string): Buffer | null => cache.reader(id)(path, 1024);
   const ports: HeldProductArtifactPorts = {

@@ -1,3 +1,12 @@
+import { readdirSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { PluginPreparationPriority } from '../declarations/preparation.ts';
+import type { PreparationPriority } from '../records.ts';
+import { packageProfile, startPackages, writePackage } from '../testing.ts';
+import { PluginArtifactReadScope } from './artifact-read-scope.ts';
+import { PhysicalTurns } from './physical-turns.ts';
+
 test('a foreground turn overtakes background ones, also when promoted late, but never a barrier', async () => {
   const turns = new PhysicalTurns();
   const late = new PluginPreparationPriority('background');
@@ -7,14 +16,21 @@ test('a foreground turn overtakes background ones, also when promoted late, but 
       order.push(name);
       if (name === 'urgent') late.promote();
     }, priority);
-  await Promise.all([turn('slow', 'background'), turn('late', late), turn('urgent', 'foreground'), turn('barrier'), turn('behind', 'foreground')]);
+  await Promise.all([
+    turn('slow', 'background'),
+    turn('late', late),
+    turn('urgent', 'foreground'),
+    turn('barrier'),
+    turn('behind', 'foreground'),
+  ]);
   expect(order).toEqual(['urgent', 'late', 'slow', 'barrier', 'behind']);
 });
 
 test('requests for one package share a reservation until the last has ended', async () => {
   const profile = packageProfile([writePackage('a')]);
   const { cache } = startPackages(profile);
-  const reservations = async (): Promise<number> => readdirSync(profile.cache).filter((name) => name.endsWith('.reserve')).length;
+  const reservations = async (): Promise<number> =>
+    readdirSync(profile.cache).filter((name) => name.endsWith('.reserve')).length;
   const counts = await cache.withStartupReservation(
     ['a'],
     async () => [await cache.withStartupReservation(['a'], reservations, 'foreground'), await reservations()],
