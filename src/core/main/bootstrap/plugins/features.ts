@@ -1,3 +1,4 @@
+import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
 
@@ -7,4 +8,7 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
   plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
+  plugins.withManager([pluginContainerChannels], async (host) =>
+    (await import('./compose-containers.ts')).composeContainers(host),
+  );
 }
