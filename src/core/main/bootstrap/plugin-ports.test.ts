@@ -109,7 +109,12 @@ test('only an end-to-end run picks a folder by itself', async () => {
 
 test('"--disable-plugins" leaves the product and a development session out', () => {
   const start = (...argv: string[]) =>
-    initializePluginStartup(isolatedHomeEnvironment, argv, { ideActionProvider: 'own' }, () => ({ session: 1 }) as never);
+    initializePluginStartup(
+      isolatedHomeEnvironment,
+      argv,
+      { ideActionProvider: 'own' },
+      () => ({ session: 1 }) as never,
+    );
   expect(start()).toEqual({
     pluginsAvailable: true,
     pluginHost: { ideActionProvider: 'own' },

@@ -1,5 +1,9 @@
 import path from 'node:path';
-import { PLUGIN_DECODER_SCHEME, PLUGIN_MIGRATION_SCHEME, PLUGIN_VISUAL_SCHEME } from '#contracts/plugin-api/contracts/schemes.ts';
+import {
+  PLUGIN_DECODER_SCHEME,
+  PLUGIN_MIGRATION_SCHEME,
+  PLUGIN_VISUAL_SCHEME,
+} from '#contracts/plugin-api/contracts/schemes.ts';
 import { PLUGIN_CONTAINER_SCHEME } from '#contracts/plugin-api/workers/runtime-graph.ts';
 import type { Shell } from '#contracts/shared/shell/index.ts';
 import type { PluginDevelopmentSession } from '../plugin-host/development/session-selection.ts';
@@ -25,7 +29,12 @@ export type PluginDevelopmentStartup = (
 
 /** The first thing the host does: the shell takes schemes only before it is ready. */
 export function registerSandboxSchemes(shell: Shell): void {
-  shell.registerSchemes([PLUGIN_VISUAL_SCHEME, PLUGIN_DECODER_SCHEME, PLUGIN_MIGRATION_SCHEME, PLUGIN_CONTAINER_SCHEME]);
+  shell.registerSchemes([
+    PLUGIN_VISUAL_SCHEME,
+    PLUGIN_DECODER_SCHEME,
+    PLUGIN_MIGRATION_SCHEME,
+    PLUGIN_CONTAINER_SCHEME,
+  ]);
 }
 
 /** Runs before anybody reads the user-data or home directory, since a development session moves both. */

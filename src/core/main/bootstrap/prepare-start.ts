@@ -23,8 +23,11 @@ export function prepareStart({ shell, commandLine, environment, product }: HostO
   registerSandboxSchemes(shell);
   const home = selectE2EHomeDirectory(commandLine, environment);
   if (home !== '') shell.setPath('home', home);
-  const pluginStartup = initializePluginStartup(isolatedHomeEnvironment, commandLine, product?.pluginHost, (isolate, argv) =>
-    initializePluginDevelopmentApplication({ shell, variables: environment }, isolate, argv),
+  const pluginStartup = initializePluginStartup(
+    isolatedHomeEnvironment,
+    commandLine,
+    product?.pluginHost,
+    (isolate, argv) => initializePluginDevelopmentApplication({ shell, variables: environment }, isolate, argv),
   );
   prepareUserData(shell.getPath('home'), shell.getPath('userData'));
   return pluginStartup;

@@ -16,11 +16,14 @@ interface Case {
 function start({ descriptor, mode = 0o600, packaged = false, prefix = 'vorn-plugin-dev-' }: Case = {}) {
   const directory = mkdtempSync(path.join(realpathSync(tmpdir()), prefix));
   onTestFinished(() => rmSync(directory, { recursive: true }));
-  const [file, userData, builtOutput] = ['session.json', 'profile', 'revision-1'].map((name) => path.join(directory, name));
+  const [file, userData, builtOutput] = ['session.json', 'profile', 'revision-1'].map((name) =>
+    path.join(directory, name),
+  );
   for (const folder of [userData!, builtOutput!]) mkdirSync(folder, 0o700);
   const identity = { sessionId: randomUUID(), ownerPid: process.ppid, pluginId: 'notes', root: directory, userData };
   const build = { revision: 1, builtOutput, digest: `sha256:${'0'.repeat(64)}`, inspect: false, status: 'ready' };
-  const write = (change?: object) => writeFileSync(file!, JSON.stringify({ schemaVersion: 1, ...identity, ...build, ...change }));
+  const write = (change?: object) =>
+    writeFileSync(file!, JSON.stringify({ schemaVersion: 1, ...identity, ...build, ...change }));
   write(descriptor);
   chmodSync(file!, mode);
   const setPath = vi.fn();
@@ -29,7 +32,7 @@ function start({ descriptor, mode = 0o600, packaged = false, prefix = 'vorn-plug
     throw new Error('refused');
   };
   const session = initializePluginDevelopmentApplication(
-    { shell: { packaged, setPath }, variables, refuse },
+    { shell: { info: { packaged }, setPath }, variables, refuse },
     isolatedHomeEnvironment,
     [`--vorn-plugin-dev-session=${file}`, `--vorn-plugin-dev-user-data=${userData}`],
   );

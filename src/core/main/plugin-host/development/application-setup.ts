@@ -3,7 +3,7 @@ import type { Shell } from '#contracts/shared/shell/index.ts';
 import { type PluginDevelopmentSession, selectPluginDevelopmentSession } from './session-selection.ts';
 
 export interface DevelopmentApplication {
-  readonly shell: Pick<Shell, 'packaged' | 'setPath'>;
+  readonly shell: Pick<Shell, 'setPath'> & { readonly info: { readonly packaged: boolean } };
   /** The host's own variables, which are changed. */
   readonly variables: NodeJS.ProcessEnv;
   readonly refuse?: () => never;
@@ -23,7 +23,7 @@ export function initializePluginDevelopmentApplication(
 ): PluginDevelopmentSession | null {
   let session: PluginDevelopmentSession | null;
   try {
-    session = selectPluginDevelopmentSession(argv, shell.packaged);
+    session = selectPluginDevelopmentSession(argv, shell.info.packaged);
   } catch {
     return refuse();
   }

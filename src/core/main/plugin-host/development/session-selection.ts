@@ -78,7 +78,8 @@ export function selectPluginDevelopmentSession(
   isPackaged: boolean,
   parentPid = process.ppid,
 ): PluginDevelopmentSession | null {
-  const valuesOf = (name: string): string[] => argv.flatMap((one) => (one.startsWith(name) ? one.slice(name.length) : []));
+  const valuesOf = (name: string): string[] =>
+    argv.flatMap((one) => (one.startsWith(name) ? one.slice(name.length) : []));
   const sessions = valuesOf(SESSION_SWITCH);
   const profiles = valuesOf(USER_DATA_SWITCH);
   if (sessions.length === 0 && profiles.length === 0) return null;

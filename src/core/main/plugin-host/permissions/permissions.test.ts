@@ -9,7 +9,14 @@ import { collectDeclaredPluginPaths } from './projections.ts';
 import { reviewAgentTaskShare, reviewAgentTaskSharedProfile } from './questions.ts';
 import { mutatePluginPermission } from './quiesced-change.ts';
 
-const manifestWith = (more: object): PluginManifest => ({ id: 'p', name: 'P', version: '1', api: 3, main: 'm', ...more });
+const manifestWith = (more: object): PluginManifest => ({
+  id: 'p',
+  name: 'P',
+  version: '1',
+  api: 3,
+  main: 'm',
+  ...more,
+});
 const SUBJECT = { installationId: 'i', pluginId: 'p', pluginVersion: '1', packageDigest: 'a', authorityDigests: [] };
 const PRIVATE = [{ protocol: 'http:', hostname: 'localhost', port: 1 }];
 
@@ -38,7 +45,14 @@ it.each([
 ])('builtin %s with %j, permitted %j, reaches the workspace: %s', (builtin, declared, permitted, reaches) => {
   const manifest = manifestWith({ ...declared, readPaths: ['.tool'] });
   const permits = (_id: string, capability: string) => (permitted as string[]).includes(capability);
-  const [paths] = collectDeclaredPluginPaths([{ id: 'p', builtin }], () => true, () => manifest, () => '/d', () => null, permits);
+  const [paths] = collectDeclaredPluginPaths(
+    [{ id: 'p', builtin }],
+    () => true,
+    () => manifest,
+    () => '/d',
+    () => null,
+    permits,
+  );
   expect(paths).toMatchObject({ workspaceAccess: reaches, readPaths: builtin ? ['.tool'] : [] });
 });
 

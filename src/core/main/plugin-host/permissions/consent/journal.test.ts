@@ -36,7 +36,10 @@ describe('one journal', () => {
     [{ scope: { paths: [] } as never }, 'unknown consent scope member: paths'],
     [{ scope: { operations: ['a/b'] } }, 'operations: a consent scope member is not a path'],
     [{ scope: { origins: ['https://a.example/x'] } }, 'origins: not a canonical origin'],
-    [{ scope: { effects: ['write'] }, requested: { effects: ['read'] } }, 'a consent scope is a subset of the manifest request'],
+    [
+      { scope: { effects: ['write'] }, requested: { effects: ['read'] } },
+      'a consent scope is a subset of the manifest request',
+    ],
     [{ userGesture: false }, 'a user grant needs the gesture that made it'],
   ])('refuses %j', (more, reason) => {
     const journal = open();
@@ -105,22 +108,25 @@ describe('the file', () => {
     expect(readFileSync(file, 'utf8')).toBe(text);
   });
 
-  it.each(['write', 'hold'] as const)('when %s throws a grant is undone, and a denial stands and is saved later', (step) => {
-    const folder = temporaryFolder();
-    const journal = open(folder);
-    const subject = subjectIn(journal);
-    journal.record(answer(subject));
-    const failing = vi.spyOn(journal.store, step).mockImplementation(() => {
-      throw new Error('ENOSPC');
-    });
-    expect(() => journal.record(answer(subject, { capability: 'http' }))).toThrow('ENOSPC');
-    expect(() => journal.revoke(subject.installationId, { capability: 'exec' })).toThrow('ENOSPC');
-    journal.load();
-    expect([journal.current(subject, 'http'), journal.permits(subject, 'exec')]).toEqual([null, false]);
-    failing.mockRestore();
-    subjectIn(journal, 'other');
-    expect(open(folder).permits(subject, 'exec')).toBe(false);
-  });
+  it.each(['write', 'hold'] as const)(
+    'when %s throws a grant is undone, and a denial stands and is saved later',
+    (step) => {
+      const folder = temporaryFolder();
+      const journal = open(folder);
+      const subject = subjectIn(journal);
+      journal.record(answer(subject));
+      const failing = vi.spyOn(journal.store, step).mockImplementation(() => {
+        throw new Error('ENOSPC');
+      });
+      expect(() => journal.record(answer(subject, { capability: 'http' }))).toThrow('ENOSPC');
+      expect(() => journal.revoke(subject.installationId, { capability: 'exec' })).toThrow('ENOSPC');
+      journal.load();
+      expect([journal.current(subject, 'http'), journal.permits(subject, 'exec')]).toEqual([null, false]);
+      failing.mockRestore();
+      subjectIn(journal, 'other');
+      expect(open(folder).permits(subject, 'exec')).toBe(false);
+    },
+  );
 });
 
 describe('two instances', () => {
@@ -152,7 +158,9 @@ describe('two instances', () => {
       }
       const restarted = open(folder);
       const rows = ['a', 'b'].flatMap((id) => restarted.snapshot(restarted.knownInstallation(id) ?? ''));
-      expect(new Map(rows.map((row) => [`${row.pluginId} ${row.capability}`, row.decision === 'grant']))).toEqual(model);
+      expect(new Map(rows.map((row) => [`${row.pluginId} ${row.capability}`, row.decision === 'grant']))).toEqual(
+        model,
+      );
     }
   });
 
