@@ -80,6 +80,16 @@ export const pluginQuestions = {
     ru: 'Содержимое ({{bytes}} Б) будет скопировано в ваши секреты. Плагин сможет им пользоваться, но не прочитать.',
   },
   secretImportConfirm: { en: 'Import', ru: 'Импортировать' },
+  foreignCredentialTitle: { en: 'Authorize external credential', ru: 'Доступ к учётным данным другого приложения' },
+  foreignCredentialChangedTitle: {
+    en: 'Review changed external credential access',
+    ru: 'Доступ к учётным данным другого приложения изменился',
+  },
+  foreignCredentialMessage: { en: 'Allow {{plugin}} to {{purpose}}?', ru: 'Разрешить плагину {{plugin}} {{purpose}}?' },
+  foreignCredentialDetail: {
+    en: 'Source: {{source}} and {{extraSource}}. Sink: {{sink}}; {{disclosure}}. Operations: {{operations}}. Package: {{digest}}. Credentials stay in Vorn MAIN and are never sent to the plugin.',
+    ru: 'Источник: {{source}} и {{extraSource}}. Получатель: {{sink}}; {{disclosure}}. Операции: {{operations}}. Пакет: {{digest}}. Учётные данные остаются в основном процессе Vorn и не передаются плагину.',
+  },
   originGrantTitle: { en: 'Network access', ru: 'Доступ к сети' },
   originGrantMessage: {
     en: 'Let {{plugin}} reach {{origin}}?',

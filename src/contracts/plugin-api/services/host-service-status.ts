@@ -1,0 +1,44 @@
+/** What a plugin learns of the host services that it has declared. */
+import type { PluginWorkerValue } from '../workers/values.ts';
+
+export type HostServiceState =
+  | 'ready'
+  | 'malformed'
+  | 'credential-expired'
+  | 'credential-missing'
+  | 'not-authorized'
+  | 'incompatible'
+  | 'unavailable'
+  | 'not-running';
+
+/** What a service says of itself. */
+export interface HostServiceReport {
+  readonly label: string;
+  readonly state: HostServiceState;
+  readonly sourceRevision?: string | undefined;
+}
+
+export interface HostServiceStatus extends HostServiceReport {
+  readonly localId: string;
+  readonly facts: readonly { readonly id: 'required'; readonly kind: 'boolean'; readonly value: boolean }[];
+}
+
+export interface HostServiceInspection {
+  /** Changes with the rows, the catalogue and the pinned contracts. */
+  readonly revision: string;
+  readonly services: readonly HostServiceStatus[];
+}
+
+export type CredentialAuthorization =
+  | { readonly outcome: 'authorized'; readonly sourceRevision: string }
+  | { readonly outcome: 'cancelled' | 'dismissed' };
+
+export type HostServiceCallOutcome =
+  | { readonly outcome: 'ok'; readonly sourceRevision: string; readonly value: PluginWorkerValue }
+  | {
+      readonly outcome: 'rejected';
+      readonly code: string;
+      readonly retriable: boolean;
+      readonly sourceRevision?: string;
+    }
+  | { readonly outcome: 'outcome-unknown'; readonly sourceRevision: string; readonly idempotencyKey: string };
