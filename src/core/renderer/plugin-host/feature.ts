@@ -5,6 +5,7 @@
  * what it adds to the workbench itself it joins with `services.join`.
  */
 import type { PluginCatalogueProgress } from '#contracts/plugin-api/activation/catalogue-progress.ts';
+import type { AgentTaskConsent } from '#contracts/plugin-api/agents/task-consent.ts';
 import type { PluginTrustTier } from '#contracts/plugin-api/contracts/identity.ts';
 import type { PluginMessage } from '#contracts/plugin-api/workers/messages/table.ts';
 import type { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
@@ -45,7 +46,7 @@ export interface PluginWorkerRecord extends PluginWorkerEntry, PluginWorkerAutho
 }
 
 export interface PluginWorkerStart {
-  readonly prerequisites: PluginRuntimePrerequisites<unknown, unknown>;
+  readonly prerequisites: PluginRuntimePrerequisites<AgentTaskConsent>;
   readonly reports: PluginWorkerReports;
 }
 
@@ -56,7 +57,7 @@ export interface PluginWorkerParts {
   readonly runtime?: Partial<
     Pick<
       PluginWorkerRuntimeOptions,
-      'views' | 'closeGuard' | 'onServiceCallback' | 'answerAgentAction' | 'onUndeliveredServiceResult' | 'hostFacets'
+      'views' | 'closeGuard' | 'serviceCallbacks' | 'answerAgentAction' | 'onUndeliveredServiceResult' | 'hostFacets'
     >
   >;
   /** Takes the worker's subscriptions of the kind "editorDoc". */

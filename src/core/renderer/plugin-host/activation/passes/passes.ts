@@ -187,7 +187,7 @@ export class PluginActivationPasses {
     const generation = lifecycle.currentGeneration;
     const current = (): boolean => lifecycle.isLive(generation) && !lifecycle.isDisposed;
     const barrier = lifecycle
-      .enqueue(async () => (current() ? body(current) : {}))
+      .enqueue<Dispatched>(async () => (current() ? body(current) : {}))
       .catch((error: unknown): Dispatched => {
         if (current()) throw error;
         return {};

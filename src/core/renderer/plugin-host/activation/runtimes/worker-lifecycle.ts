@@ -1,4 +1,4 @@
-import { PluginFailureError } from '#core/shared/plugin-api/failures/failure-error.ts';
+import { PluginFailureError } from '#core/shared/plugin-api/failures/policy.ts';
 import type { PluginContributionRegistry } from '../../contributions/registry.ts';
 import type { PluginWorkerParts, PluginWorkerRecord } from '../../feature.ts';
 import type { PluginFailureReporter } from '../../workers/runtime/contract.ts';

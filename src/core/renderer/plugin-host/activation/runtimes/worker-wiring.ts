@@ -1,6 +1,4 @@
 /** How one worker follows the window: its settings, its language and what it subscribes to. */
-import { SERVICE_WIRE_LIMITS } from '#contracts/plugin-api/services/wire/limits.ts';
-import { admitPluginServiceWireAssets } from '#contracts/plugin-api/services/asset-admission.ts';
 import type { PluginWorkerStart } from '../../feature.ts';
 import type { PluginHostInternals } from '../../internals.ts';
 import { readWorkerLocale } from '../locale-catalogues.ts';
@@ -27,7 +25,6 @@ export function readWorkerPrerequisites(
     missingSource: () => new Error(`Plugin ${worker.id} has no entry script`),
     nativeServices: features.ports.nativeServices,
     readFile: api.pluginsReadFile,
-    serviceWires: { bytes: SERVICE_WIRE_LIMITS.bytes, admit: admitPluginServiceWireAssets },
     locale: () => readLocale(worker, internals, internals.language()),
     installationIdentity: api.pluginInstallationIdentity,
     consent: api.pluginAgentTaskConsent,
