@@ -165,7 +165,13 @@ export class PluginHost {
 
   demandFileOpen(path: string): void {
     const languageIds = [standardLanguageId(path), this.features.ports.declaredLanguageId(path)];
-    inBackground(moments.demandFileOpen(this.deferred, path, languageIds.flatMap((id) => id ?? [])));
+    inBackground(
+      moments.demandFileOpen(
+        this.deferred,
+        path,
+        languageIds.flatMap((id) => id ?? []),
+      ),
+    );
   }
 
   activateForMarkdownFence(language: string): void {
@@ -189,7 +195,13 @@ export class PluginHost {
     return ownRow(this.internals.getPluginConfig(pluginId), key) ?? fallback;
   }
 
-  setSetting(pluginId: string, key: string, value: unknown, scope: PluginDataScope = 'project', fallback?: unknown): void {
+  setSetting(
+    pluginId: string,
+    key: string,
+    value: unknown,
+    scope: PluginDataScope = 'project',
+    fallback?: unknown,
+  ): void {
     if (this.lifecycle.isDisposed) return;
     writePluginSetting(value, {
       persist: () => this.internals.setPluginConfig(pluginId, key, value, scope),

@@ -3,7 +3,10 @@ import type { PluginHost } from '../../plugin-host/host.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 
 /** Tells the plugin host what happens in the workbench, and gives the settings screen the plugins' settings. */
-export function composeWorkbenchEvents({ join, tabs, hostApi }: WorkbenchServices, host: PluginHost): PluginHostFeature {
+export function composeWorkbenchEvents(
+  { join, tabs, hostApi }: WorkbenchServices,
+  host: PluginHost,
+): PluginHostFeature {
   /** The payload is the tab's id; the partition is the file's path, or that id for a text without a file. */
   const publishDocument = (kind: 'fileOpen' | 'fileSave' | 'doc') => (tabId: string) => {
     if (!host.contributions.hasSubscribers(kind)) return;

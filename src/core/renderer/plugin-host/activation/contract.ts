@@ -4,7 +4,9 @@ import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 
 /** A row of the catalogue. The admission of its code writes three members into it, and takes them out at the end. */
 export type PluginEntry = Omit<PluginRuntimeEntry, 'runtime' | 'principal' | 'attestation'> & {
-  -readonly [Member in keyof Pick<PluginRuntimeEntry, 'runtime' | 'principal' | 'attestation'>]: PluginRuntimeEntry[Member];
+  -readonly [
+    Member in keyof Pick<PluginRuntimeEntry, 'runtime' | 'principal' | 'attestation'>
+  ]: PluginRuntimeEntry[Member];
 };
 
 export type PluginActivationPriority = 'foreground' | 'background';

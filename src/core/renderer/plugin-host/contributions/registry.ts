@@ -69,7 +69,12 @@ export class PluginContributionRegistry {
       const detail = t('plugins.commandFailed', { id, error: pluginErrorText(error) });
       internals.notify(detail, true);
       const title = t('journal.pluginCommandFailed');
-      internals.reportEnvironment({ id: `plugin:command-failed:${command.pluginId}:${id}`, severity: 'failed', title, detail });
+      internals.reportEnvironment({
+        id: `plugin:command-failed:${command.pluginId}:${id}`,
+        severity: 'failed',
+        title,
+        detail,
+      });
     }
   }
 

@@ -67,7 +67,7 @@ export function planPluginActivation<Entry extends PluginPlannerEntry>(
   }
 
   // A blocked plugin offers nothing, so its consumers are resolved again.
-  for (let before = -1; before !== blocked.size; ) {
+  for (let before = -1; before !== blocked.size;) {
     before = blocked.size;
     awaiting.clear();
     dependencies.clear();

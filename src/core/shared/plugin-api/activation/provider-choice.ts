@@ -89,7 +89,8 @@ export function pluginServiceOffers(
   const offers = new Map<string, PluginServiceOffer[]>();
   const add = (name: string, offer: PluginServiceOffer) => offers.set(name, [...(offers.get(name) ?? []), offer]);
   for (const { id: pluginId, manifest } of entries) {
-    for (const { name, version, compatibleFrom, contractDigest, contracts = [] } of manifest?.services?.provides ?? []) {
+    for (const { name, version, compatibleFrom, contractDigest, contracts = [] } of manifest?.services?.provides ??
+      []) {
       const coordinate = pluginServiceProviderCoordinate(pluginId, name, version);
       const ranges: PluginServiceRange[] = [
         ...contracts.map(({ consumerVersion, digest }) => ({ from: consumerVersion, to: consumerVersion, digest })),
@@ -115,7 +116,14 @@ export function resolveProvider(
     readonly observer?: PluginSelectionObserver | undefined;
   },
 ): PluginProviderChoice {
-  const { name, version, minVersion = version ?? 1, contractDigest, selection: mode = 'single', providerId } = requirement;
+  const {
+    name,
+    version,
+    minVersion = version ?? 1,
+    contractDigest,
+    selection: mode = 'single',
+    providerId,
+  } = requirement;
   const newest = new Map<string, PluginServiceOffer>();
   for (const offer of planning.offers.get(canonicalPluginServiceName(name)) ?? []) {
     if (!serves(offer.range, minVersion) || planning.blocked.has(offer.pluginId)) continue;

@@ -164,12 +164,17 @@ export async function activateChain(
     if (!runtimes.hasActive(entry.id) && !ports.hasFailed(entry.id)) {
       if (turn) await lifecycle.resumeActivation(turn).catch(() => undefined);
       if (!isCurrent()) return;
-      await runtimes.activate(entry, generation, { budgetMs: deadline.forInstance(), deadlineAt: deadline.expiresAt, turn });
+      await runtimes.activate(entry, generation, {
+        budgetMs: deadline.forInstance(),
+        deadlineAt: deadline.expiresAt,
+        turn,
+      });
     }
     lifecycle.releaseActivation(turn);
     if (await runtimes.readyNow(entry.id, generation, deadline.expiresAt, turn)) continue;
     const isBroken = ports.hasFailed(entry.id) || runtimes.hasActive(entry.id);
-    if (wanted && wanted !== entry && isBroken && isCurrent()) ports.dependencyFailed(wanted.id, providerFailure(entry.id));
+    if (wanted && wanted !== entry && isBroken && isCurrent())
+      ports.dependencyFailed(wanted.id, providerFailure(entry.id));
     return;
   }
 }

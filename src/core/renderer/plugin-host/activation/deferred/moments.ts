@@ -85,7 +85,11 @@ export function openFileWhenHandlerArrives(
 }
 
 /** Starts whoever waits for the file's languages or its type. */
-export function demandFileOpen(deferred: DeferredActivation, path: string, languageIds: readonly string[]): Promise<void> {
+export function demandFileOpen(
+  deferred: DeferredActivation,
+  path: string,
+  languageIds: readonly string[],
+): Promise<void> {
   const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
   const suffixes = Array.from(name.matchAll(/\./g), ({ index }) => name.slice(index + 1)).filter(Boolean);
   return deferred.activateForEvent([

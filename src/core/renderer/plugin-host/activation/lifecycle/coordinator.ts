@@ -180,7 +180,9 @@ export class PluginLifecycleCoordinator extends PluginLifecycleTurns {
     const backgroundFree = lanes.filter(({ priority }) => priority === 'background').length < MAX_ACTIVATION_LANES - 1;
     const next = <Item>(items: readonly Item[], urgencyOf: (item: Item) => Urgency): Item | undefined => {
       const foreground = items.filter((item) => urgencyOf(item).priority === 'foreground');
-      return foreground.find((item) => urgencyOf(item).attended) ?? foreground[0] ?? (backgroundFree ? items[0] : undefined);
+      return (
+        foreground.find((item) => urgencyOf(item).attended) ?? foreground[0] ?? (backgroundFree ? items[0] : undefined)
+      );
     };
 
     const continuation = next(this.#continuations, ({ owner }) => owner);

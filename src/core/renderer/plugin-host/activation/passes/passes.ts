@@ -55,7 +55,8 @@ export class PluginActivationPasses {
       idle,
       now: () => clock.now(),
       live: (generation) => lifecycle.isLive(generation),
-      prepare: (entry, generation, deadlineAt) => runtimes.prepareForProbe(entry, generation, deadlineAt, 'speculative'),
+      prepare: (entry, generation, deadlineAt) =>
+        runtimes.prepareForProbe(entry, generation, deadlineAt, 'speculative'),
     });
   }
 

@@ -37,7 +37,9 @@ export async function listRuntime(
 ): Promise<PlannedCatalogue> {
   const generation = lifecycle.currentGeneration;
   const current = (): boolean => lifecycle.isLive(generation);
-  const request = async (...id: [requestId?: string]): Promise<Pick<PluginRuntimePlan, 'entries'> & Partial<PluginRuntimePlan>> =>
+  const request = async (
+    ...id: [requestId?: string]
+  ): Promise<Pick<PluginRuntimePlan, 'entries'> & Partial<PluginRuntimePlan>> =>
     features.ports.nativeServices ? api.pluginsRuntimePlan(...id) : { entries: await api.pluginsRuntimeList(...id) };
   const { entries, plan, facts } = await observePluginCatalogue(api, request, current, progress, signal);
   try {

@@ -69,7 +69,9 @@ export class PluginCodePrewarming {
   }
 
   #hasWork(): boolean {
-    return this.#running < PREPARATION_LANES && this.#cursor < this.#pending.length && this.#ports.live(this.#generation);
+    return (
+      this.#running < PREPARATION_LANES && this.#cursor < this.#pending.length && this.#ports.live(this.#generation)
+    );
   }
 
   #pump(): void {
@@ -96,7 +98,9 @@ export class PluginCodePrewarming {
         this.#pump();
       };
       Promise.resolve()
-        .then(() => isWanted() && ports.prepare(entry, generation, ports.now() + PLUGIN_ACTIVATION_DEADLINES.activateMs))
+        .then(
+          () => isWanted() && ports.prepare(entry, generation, ports.now() + PLUGIN_ACTIVATION_DEADLINES.activateMs),
+        )
         .then(next, next);
     }
   }

@@ -83,13 +83,19 @@ export class PluginCodeAdmissions {
   }
 
   /** Starts the declaration's preparation, or joins it. Whoever doesn't ask for the background raises it. */
-  admission(entry: PluginEntry, generation: number, deadlineAt: number, priority?: PluginActivationPriority): Admission {
+  admission(
+    entry: PluginEntry,
+    generation: number,
+    deadlineAt: number,
+    priority?: PluginActivationPriority,
+  ): Admission {
     const known = this.find(entry, generation);
     if (known) {
       if (priority !== 'background') this.promoteAdmission(known);
       return known;
     }
-    if (this.#rows.size >= PLUGIN_ACTIVATION_GRAPH_LIMITS.manifests) throw new Error('plugin_code_preparation_capacity');
+    if (this.#rows.size >= PLUGIN_ACTIVATION_GRAPH_LIMITS.manifests)
+      throw new Error('plugin_code_preparation_capacity');
     const { promise, resolve } = Promise.withResolvers<PluginEntry>();
     const row: Admission = {
       key: declarationKey(entry, generation),

@@ -33,7 +33,12 @@ export interface PluginRuntimeActivationPorts extends PluginCodeAdmissionPorts {
   readonly failures: PluginFailures;
   hasActive(id: string): boolean;
   /** Starts the worker, which takes over `release`, and settles when its activation has ended. */
-  activate(entry: PluginEntry, generation: number, release: PrincipalRelease, terms: PluginActivationTerms): Promise<void>;
+  activate(
+    entry: PluginEntry,
+    generation: number,
+    release: PrincipalRelease,
+    terms: PluginActivationTerms,
+  ): Promise<void>;
   report(id: string, error: unknown): void;
   notify(id: string, message: string): void;
 }
@@ -144,7 +149,8 @@ export class PluginRuntimeActivations {
     const kept = retained ? this.retaining(retained) : new Set<string>();
     const declared = entries && new Set(entries.map(declarationCapture));
     const unowned = this.#admissions.rows.filter((row) => {
-      const isWanted = kept.has(row.entry.id) && this.#ports.isLive(row.generation) && declared?.has(row.capture) !== false;
+      const isWanted =
+        kept.has(row.entry.id) && this.#ports.isLive(row.generation) && declared?.has(row.capture) !== false;
       return !row.adopted && (row.retired ||= !isWanted);
     });
     const releases = unowned.map((row) => async () => {
@@ -158,7 +164,12 @@ export class PluginRuntimeActivations {
     });
   }
 
-  async #run(entry: PluginEntry, generation: number, given: PluginActivationTerms, flight: Promise<void>): Promise<void> {
+  async #run(
+    entry: PluginEntry,
+    generation: number,
+    given: PluginActivationTerms,
+    flight: Promise<void>,
+  ): Promise<void> {
     const ports = this.#ports;
     const admissions = this.#admissions;
     let terms = given;

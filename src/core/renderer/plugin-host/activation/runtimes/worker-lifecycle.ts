@@ -58,7 +58,13 @@ export class PluginWorkerLifecycle {
   terminated(worker: PluginWorker, error: Error | undefined): void {
     if (worker.ending || !worker.activated) return;
     if (error) {
-      this.#ports.reportFailure(worker.id, 'plugin.lifecycle.worker', 'plugin_worker_ended', 'Plugin worker ended', error);
+      this.#ports.reportFailure(
+        worker.id,
+        'plugin.lifecycle.worker',
+        'plugin_worker_ended',
+        'Plugin worker ended',
+        error,
+      );
       if (error instanceof PluginFailureError && error.quarantine) this.#ports.failed(worker.id, error);
     }
     void this.end(worker, true);

@@ -69,7 +69,8 @@ export function followWorkbench(
       if (!manifest.contributes?.locales) return worker.runtime?.setLanguage(language, sequence);
       readLocale(worker, internals, language).then(
         (locale) => latest === event && worker.runtime?.setLanguage(language, sequence, locale),
-        (error: unknown) => reportFailure(id, 'plugin.locale.read', 'plugin_locale_failed', 'Plugin locale was not read', error),
+        (error: unknown) =>
+          reportFailure(id, 'plugin.locale.read', 'plugin_locale_failed', 'Plugin locale was not read', error),
       );
     }),
   );
