@@ -53,7 +53,11 @@ export class PluginContributionRegistry {
     if (holder) throw new Error(`Command ${id} is already registered by plugin ${holder.pluginId}`);
     const contribution = { pluginId, handler };
     this.#commands.set(id, contribution);
-    return { dispose: () => void (this.#commands.get(id) === contribution && this.#commands.delete(id)) };
+    return {
+      dispose: () => {
+        if (this.#commands.get(id) === contribution) this.#commands.delete(id);
+      },
+    };
   }
 
   /** Runs it as an action of the person. Only for a registered command: the plugin host's also starts its owner. */

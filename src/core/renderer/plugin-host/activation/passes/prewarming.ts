@@ -93,7 +93,7 @@ export class PluginCodePrewarming {
       if (!isPluginCodePending(entry)) continue;
       this.#running += 1;
       const isWanted = (): boolean => ports.live(generation) && this.#pending.includes(entry);
-      const next = (): void => {
+      const goOn = (): void => {
         this.#running -= 1;
         this.#pump();
       };
@@ -101,7 +101,7 @@ export class PluginCodePrewarming {
         .then(
           () => isWanted() && ports.prepare(entry, generation, ports.now() + PLUGIN_ACTIVATION_DEADLINES.activateMs),
         )
-        .then(next, next);
+        .then(goOn, goOn);
     }
   }
 }
