@@ -12,7 +12,13 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   plugins.lazy([pluginWorkerChannels], async (host) =>
     (await import('./compose-worker-channels.ts')).composeWorkerChannels(host),
   );
-  plugins.withManager([pluginContainerChannels], async (host) =>
+  const containers = plugins.withManager([pluginContainerChannels], async (host) =>
     (await import('./compose-containers.ts')).composeContainers(host),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-activation-preparation.ts')).composeActivationPreparation(
+      host,
+      (await containers.load()).supervisor,
+    ),
   );
 }
