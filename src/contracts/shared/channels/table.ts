@@ -13,6 +13,7 @@ import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
+import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginListingChannels, pluginManagerChannels } from './plugins.ts';
 import { sessionChannels } from './session.ts';
@@ -46,6 +47,7 @@ export const channelFamilies = {
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,
   pluginManager: pluginManagerChannels,
+  pluginWorkers: pluginWorkerChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,

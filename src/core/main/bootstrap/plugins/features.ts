@@ -1,4 +1,5 @@
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
+import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
 
@@ -6,6 +7,10 @@ import type { PluginFeatures } from './feature.ts';
 export function joinPluginFeatures(plugins: PluginFeatures): void {
   plugins.lazy([pluginManagerChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
+  );
+  plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
+  plugins.lazy([pluginWorkerChannels], async (host) =>
+    (await import('./compose-worker-channels.ts')).composeWorkerChannels(host),
   );
   plugins.withManager([pluginContainerChannels], async (host) =>
     (await import('./compose-containers.ts')).composeContainers(host),
