@@ -9,6 +9,7 @@ import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { publishJsDebug } from '../src/core/main/developer/debug/shipped-adapters.ts';
 import { publishShellIntegration } from '../src/core/main/terminal/integration/manifest.ts';
+import { writeBuiltinDeployment } from '../src/product/main/declarations/builtin-deployment.ts';
 import { keepStartTogether } from './start-chunk.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
@@ -121,6 +122,7 @@ try {
   const [{ metafile }] = await Promise.all([page, pageWorkers, host, bridge, shell].map(build));
   cpSync(join(root, 'resources/page'), join(staging, 'page'), { recursive: true });
   publishJsDebug({ appPath: root, built: staging });
+  writeBuiltinDeployment(staging, []);
   preloadParts(join(staging, 'page/index.html'), 'workbench.js', metafile);
   rmSync(target, { recursive: true, force: true });
   mkdirSync(dirname(target), { recursive: true });

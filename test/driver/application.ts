@@ -1,6 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, globSync, mkdirSync, readFileSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -11,6 +11,7 @@ import { startDisplay, type TestDisplay } from '#shell/testing/display.ts';
 import { pressLast } from '#shell/testing/press-last.ts';
 import { makeFolder } from './fixture.ts';
 import { Person } from './person.ts';
+import { buildWithPackages, placeInstalledPackages } from './plugin-packages.ts';
 import { endProcesses, processesWith } from './processes.ts';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
@@ -29,6 +30,10 @@ export interface ApplicationOptions {
   readonly home?: string;
   readonly parameters?: readonly string[];
   readonly environment?: Readonly<Record<string, string | undefined>>;
+  /** Folders of packages that the application ships, signed: they are on, and of the "product" tier. */
+  readonly builtinPackages?: readonly string[];
+  /** Folders of packages that lie in the profile at the first start. They are off until somebody switches them on. */
+  readonly installedPackages?: readonly string[];
 }
 
 /**
@@ -42,6 +47,8 @@ export interface ApplicationOptions {
 export class Application implements AsyncDisposable {
   readonly home: string;
   readonly person: Person;
+  /** The build that runs: a copy of its own when it ships packages. */
+  readonly dist: string;
   readonly #options: ApplicationOptions;
   readonly #display: TestDisplay;
   #host: ChildProcess | null = null;
@@ -55,6 +62,9 @@ export class Application implements AsyncDisposable {
     this.#display = display;
     this.home = options.home ?? makeFolder();
     this.person = new Person(display.name);
+    const { builtinPackages, installedPackages } = options;
+    this.dist = builtinPackages ? buildWithPackages(root, makeFolder(), builtinPackages) : join(root, 'dist');
+    if (installedPackages) placeInstalledPackages(this.userData, installedPackages);
   }
 
   /** The workbench page of the first window. */
@@ -87,7 +97,7 @@ export class Application implements AsyncDisposable {
     this.output = '';
     const host = spawn(
       process.execPath,
-      [join(root, 'dist/host/main.js'), '--vorn-automation', ...open, ...parameters],
+      [join(this.dist, 'host/main.js'), '--vorn-automation', ...open, ...parameters],
       {
         cwd: root,
         env: {
@@ -200,6 +210,7 @@ export class Application implements AsyncDisposable {
     } finally {
       await this.#display.end();
       if (this.#options.home === undefined) this.#removeHome();
+      if (this.#options.builtinPackages) rmSync(join(this.dist, '..'), { recursive: true, force: true });
     }
   }
 

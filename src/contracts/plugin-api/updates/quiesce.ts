@@ -3,6 +3,7 @@ import { PLUGIN_ACTIVATION_GRAPH_LIMITS } from '../activation/limits.ts';
 import { isPluginId } from '../contracts/identity.ts';
 import { isRecord } from '../workers/argument-primitives/primitives.ts';
 import { oneOf, shape, text, type Tested, wholeNumber } from '../workers/argument-primitives/shapes.ts';
+import type { PluginDocumentReplacement } from './document-replacement.ts';
 
 /** A window reports each plugin once. */
 export const RELEASE_REPORT_ENTRIES = PLUGIN_ACTIVATION_GRAPH_LIMITS.manifests;
@@ -18,6 +19,8 @@ export interface PluginQuiesceNotice {
   readonly order: readonly string[];
   /** Of a release: the change was made. Windows acknowledge no other release. */
   readonly committed?: boolean;
+  /** Of an update's drain: the packages to come. A window settles the unsaved texts that they can't open first. */
+  readonly replacements?: readonly PluginDocumentReplacement[];
 }
 
 const isPresence = shape({ dialogs: wholeNumber(0, 1), drafts: wholeNumber(0, 64) });

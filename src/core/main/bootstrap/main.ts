@@ -1,15 +1,16 @@
-import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isAutomationRun } from '#contracts/shared/channels/bridge-arguments.ts';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { startShell } from '#shell/index.ts';
-import { BUILD_FACTS } from '../platform/build-facts.ts';
+import { BUILD_FACTS, PRODUCT_VERSION } from '../platform/build-facts.ts';
 import { automationPath } from './automation-run.ts';
 import { outliveOutputReaders } from './closed-output.ts';
 import { fallBackToAccountHome, startRefusalOf } from './home-folder.ts';
 import type { RunningHost } from './host.ts';
 import { prepareStart, systemLanguage } from './prepare-start.ts';
 import { MainStartupMetrics } from './startup-metrics.ts';
+
+import path from 'node:path';
 
 /** The built host lies in `dist/host`, beside the page, the bridge and the shell's own scripts. */
 const built = fileURLToPath(new URL('..', import.meta.url));
@@ -22,7 +23,7 @@ outliveOutputReaders();
 const metrics = new MainStartupMetrics();
 const shell = startShell({
   name: 'Vorn',
-  version: '0.1.0',
+  version: PRODUCT_VERSION,
   packaged: BUILD_FACTS.packaged || packagedResources !== undefined,
   app: application,
   resources: packagedResources ?? path.join(application, 'resources'),

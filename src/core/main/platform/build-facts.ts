@@ -13,3 +13,6 @@ declare const VORN_BUILD: BuildFacts | undefined;
 
 export const BUILD_FACTS: BuildFacts =
   typeof VORN_BUILD === 'undefined' ? { commit: 'dev', packaged: false, analyticsKey: '' } : VORN_BUILD;
+
+/** What a plugin's "engines" is held against. */
+export const PRODUCT_VERSION = '0.1.0';

@@ -25,7 +25,7 @@ export class WorkspaceBoundStore {
   }
 
   /** The project to hand to work that ends later, so that its late result can be recognised. */
-  protected captureWorkspaceFrame(): WorkspaceFrame | null {
+  captureWorkspaceFrame(): WorkspaceFrame | null {
     this.assertWorkspaceCurrent();
     const frame = this.#context?.current();
     return frame ? Object.freeze({ ...frame }) : null;

@@ -65,7 +65,7 @@ const record = { kind: 'data', sha256: 'a'.repeat(64), size: 0 } as const;
 
 test('one bad row makes an inventory unreadable', () => {
   const inventory = {
-    schemaVersion: 1,
+    schemaVersion: 2,
     packages: { a: { inventoryDigest: record.sha256, artifacts: { '.b': record, f: record } } },
   };
   expect(parsePackageInventory(JSON.stringify(inventory))?.packages.get('a')).toMatchObject({ id: 'a', version: '' });

@@ -4,7 +4,7 @@ import { isRecord, isString } from '../../workers/argument-primitives/primitives
 import { oneOf, shape, textLike, wholeNumber, type Tested } from '../../workers/argument-primitives/shapes.ts';
 import { MAX_ARTIFACT_PATH } from '../limits.ts';
 
-export const PACKAGE_INVENTORY_SCHEMA_VERSION = 1;
+export const PACKAGE_INVENTORY_SCHEMA_VERSION = 2;
 
 /** Who may load a file. "data" is only ever read. */
 export const ARTIFACT_KINDS = Object.freeze([

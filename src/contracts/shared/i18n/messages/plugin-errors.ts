@@ -5,6 +5,7 @@ import { archives } from './plugin-errors/archives.ts';
 import { activation } from './plugin-errors/activation.ts';
 import { commands } from './plugin-errors/commands.ts';
 import { tiers } from './plugin-errors/tiers.ts';
+import { admission } from './plugin-errors/admission.ts';
 import { native } from './plugin-errors/native.ts';
 import { rows } from './plugin-errors/rows.ts';
 import { manifest } from './plugin-errors/manifest.ts';
@@ -30,6 +31,7 @@ export const pluginErrors = {
   ...activation,
   ...commands,
   ...tiers,
+  ...admission,
   ...rows,
   ...native,
   // What a plugin puts into the workbench

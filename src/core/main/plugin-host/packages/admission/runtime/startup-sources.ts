@@ -1,0 +1,86 @@
+import { existsSync } from 'node:fs';
+import { pluginPackageInventoryFromArtifactHashes } from '../cache/content/digest.ts';
+import { type ArtifactHashes, type GenerationLease, PluginPackageCacheError } from '../cache/contract.ts';
+import { generationDirectory } from '../cache/storage/layout.ts';
+import type { CapturedPackage } from '../records.ts';
+
+/** Captures of builtin packages that go stale when their plugin is forgotten. */
+export class StartupPackageSources {
+  readonly #read: (id: string) => CapturedPackage | null;
+  readonly #incarnations = new Map<string, object>();
+
+  constructor(read: (id: string) => CapturedPackage | null) {
+    this.#read = read;
+  }
+
+  capture(id: string): CapturedPackage | null {
+    const source = this.#read(id);
+    if (!source) return null;
+    const incarnation = this.#incarnations.get(id) ?? {};
+    this.#incarnations.set(id, incarnation);
+    return Object.freeze({
+      ...source,
+      assertCurrent: () => {
+        if (this.#incarnations.get(id) !== incarnation)
+          throw new PluginPackageCacheError('startup package incarnation changed');
+        source.assertCurrent();
+      },
+    });
+  }
+
+  forget(id: string): void {
+    this.#incarnations.delete(id);
+  }
+}
+
+export interface StartupAdoptionPorts {
+  builtin(id: string): boolean;
+  heldDigest(id: string): string | null;
+  capture(id: string): CapturedPackage | null;
+  allow(digest: string): void;
+  cacheRoot(): string;
+  lease(digest: string, artifacts: ArtifactHashes): Promise<GenerationLease | null>;
+  adopt(id: string, lease: GenerationLease): void;
+}
+
+/** Gives a fresh lease to its plugin, unless `check` refuses or the plugin holds one by now. Then it is released. */
+export function adoptStartupLease(
+  id: string,
+  lease: GenerationLease,
+  check: () => void,
+  ports: Pick<StartupAdoptionPorts, 'heldDigest' | 'adopt'>,
+): boolean {
+  let isAdopted = false;
+  try {
+    check();
+    const held = ports.heldDigest(id);
+    if (held === lease.digest) return false;
+    if (held !== null) throw new PluginPackageCacheError('startup generation was concurrently admitted');
+    ports.adopt(id, lease);
+    return (isAdopted = true);
+  } finally {
+    if (!isAdopted) lease.release();
+  }
+}
+
+/** Leases what an earlier run has published. Never fails: whatever it leaves is published. */
+export async function adoptCachedStartupGenerations(
+  ids: readonly string[],
+  ports: StartupAdoptionPorts,
+  admitted?: (id: string) => void,
+): Promise<void> {
+  const adopt = async (id: string): Promise<void> => {
+    const captured = ports.builtin(id) && ports.heldDigest(id) === null ? ports.capture(id) : null;
+    if (!captured) return;
+    const { digest, artifacts } = pluginPackageInventoryFromArtifactHashes(captured.artifacts);
+    const check = (): void => {
+      captured.assertCurrent();
+      ports.allow(digest);
+    };
+    check();
+    if (!existsSync(generationDirectory(ports.cacheRoot(), digest))) return;
+    const lease = await ports.lease(digest, artifacts);
+    if (lease && adoptStartupLease(id, lease, check, ports)) admitted?.(id);
+  };
+  for (const id of ids) await adopt(id).catch(() => {});
+}

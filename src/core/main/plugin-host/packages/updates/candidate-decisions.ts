@@ -1,0 +1,54 @@
+/** What became of each update, for those who import a plugin's data while the update can still be undone. */
+import type { CandidateDecision } from './contract.ts';
+import { isImportDigest, type UpdateJournalState } from './journal-state.ts';
+import { MAX_CANDIDATE_DECISIONS } from './limits.ts';
+import type { HealthWindow } from './rules/health.ts';
+
+type Rows = Pick<UpdateJournalState, 'windows' | 'candidateDecisions'>;
+
+export function pluginIdsOf({ members }: HealthWindow): string[] {
+  return members.map(({ pluginId }) => pluginId);
+}
+
+function decisionOf(rows: Rows, window: HealthWindow, state: CandidateDecision['state']): CandidateDecision {
+  const { opId, revision } = window;
+  const imports = rows.candidateDecisions.get(opId)?.imports;
+  return { opId, revision, pluginIds: pluginIdsOf(window), state, ...(imports && { imports }) };
+}
+
+function store({ candidateDecisions }: Rows, decision: CandidateDecision): void {
+  candidateDecisions.set(decision.opId, decision);
+  if (candidateDecisions.size <= MAX_CANDIDATE_DECISIONS) return;
+  const oldest = candidateDecisions.values().reduce((one, other) => (other.revision < one.revision ? other : one));
+  candidateDecisions.delete(oldest.opId);
+}
+
+export function recordDecision(rows: Rows, window: HealthWindow, state: CandidateDecision['state']): void {
+  store(rows, decisionOf(rows, window, state));
+}
+
+export function newestCandidate(rows: Rows, pluginId: string, opId?: string): CandidateDecision | null {
+  const open = [...rows.windows.values()].map((window) => decisionOf(rows, window, 'pending'));
+  const closed = [...rows.candidateDecisions.values()].filter((decision) => !rows.windows.has(decision.opId));
+  const own = [...open, ...closed].filter(
+    (each) => each.pluginIds.includes(pluginId) && each.opId === (opId ?? each.opId),
+  );
+  return own.toSorted((one, other) => other.revision - one.revision)[0] ?? null;
+}
+
+export function recordImport(
+  rows: Rows,
+  { opId, revision }: Pick<CandidateDecision, 'opId' | 'revision'>,
+  entry: NonNullable<CandidateDecision['imports']>[number],
+): boolean {
+  const { pluginId, sourceDigest, targetDigest } = entry;
+  const window = rows.windows.get(opId);
+  if (window?.revision !== revision || !pluginIdsOf(window).includes(pluginId)) return false;
+  if (!isImportDigest(sourceDigest) || !isImportDigest(targetDigest)) return false;
+  const decision = decisionOf(rows, window, 'pending');
+  const { imports = [] } = decision;
+  const earlier = imports.find((each) => each.pluginId === pluginId);
+  if (earlier) return earlier.sourceDigest === sourceDigest && earlier.targetDigest === targetDigest;
+  store(rows, { ...decision, imports: [...imports, entry] });
+  return true;
+}
