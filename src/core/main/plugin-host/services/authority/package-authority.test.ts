@@ -1,10 +1,10 @@
 import { describe, expect, it, vi } from 'vitest';
 import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
+import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import type { ConfigApplyManyCoordinator } from './config-ports.ts';
 import { PluginHostServiceBroker } from './host-service-broker.ts';
 import { PluginNativeRegistry } from './native-registry.ts';
 import { PluginPackageAuthority } from './package-authority.ts';
-NATIVEIMPORT
 
 const contractDigest = `sha256:${'a'.repeat(64)}`;
 const entry = { coordinate: 'usage', contractVersion: 2, contractDigest, operations: ['read'], address: 'own-deployment', credential: 'none' };
@@ -43,7 +43,24 @@ describe('the host-service broker', () => {
   });
 });
 
-NATIVETEST
+describe('the native registry', () => {
+  const profile = sampleNativeProfile({ id: 'run', platform: 'linux' });
+  const other = sampleNativeProfile({ id: 'run', platform: 'linux' }, { output: { stdout: 'discard', stderr: 'discard' } });
+
+  it.each([
+    ['a repeated row', [profile, profile], undefined],
+    ['two different rows', [profile, other, profile], 'native_profile_ambiguous'],
+    ['a false digest', [{ ...profile, authorityDigest: contractDigest }], 'native_profile_digest_mismatch'],
+    ['a faulty row', [{ ...profile, surface: 'other' }], 'native_profile_malformed'],
+    ['another platform', [sampleNativeProfile({ id: 'run', platform: 'darwin' })], 'native_profile_platform_absent'],
+    ['no row', [], 'native_profile_undeclared'],
+  ])('answers for %s', (_name, nativeProfiles, code) => {
+    const registry = new PluginNativeRegistry();
+    const { admitted, duplicates, rejected } = registry.load('p', -1, { capabilities: ['exec', 'service'], nativeProfiles });
+    expect(registry.resolve('p', 'run', 'linux')).toMatchObject(code ? { code } : { generation: 0, authority: profile.profile });
+    expect(registry.counts()).toMatchObject({ packages: 1, admitted, duplicates, rejected: rejected.length });
+  });
+});
 
 describe('the package authority', () => {
   it('refuses before the broker is asked', () => {
