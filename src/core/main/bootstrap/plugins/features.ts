@@ -1,3 +1,4 @@
+import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
 
@@ -5,5 +6,8 @@ import type { PluginFeatures } from './feature.ts';
 export function joinPluginFeatures(plugins: PluginFeatures): void {
   plugins.lazy([pluginManagerChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
+  );
+  plugins.withManager([pluginContainerChannels], async (host) =>
+    (await import('./compose-containers.ts')).composeContainers(host),
   );
 }
