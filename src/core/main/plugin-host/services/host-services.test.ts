@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { isAgentUsageSnapshot } from '#contracts/plugin-api/services/usage-snapshot.ts';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { MessageBoxOptions } from '#contracts/shared/shell/index.ts';
 import { PluginConsentJournal } from '../permissions/consent/journal.ts';
 import type { HostServiceGrant } from './authority/host-service-broker.ts';
@@ -31,6 +32,7 @@ import { captureNativeUsage } from './usage/recipe.ts';
 import { createNativeUsageToolBindings } from './usage/tools.ts';
 
 async function createHost() {
+  setLanguage('en');
   const homeDir = await mkdtemp(join(tmpdir(), 'host-services-'));
   const file = join(homeDir, 'token.json');
   const store = (facts = {}) => writeFile(file, JSON.stringify({ token: 'secret', ...facts }), { mode: 0o600 });
