@@ -1,35 +1,38 @@
-/** The built loader and runtimes in a real container, with a bundled sample. */
-import { createHash, randomUUID } from 'node:crypto';
+/** The built loader and runtimes in a real container, with a bundled sample, behind the host's supervisor and broker. */
+import { randomUUID } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { isPluginContainerLoaderToMain } from '#contracts/plugin-api/workers/container-messages.ts';
 import { PLUGIN_CONTAINER_SCHEME } from '#contracts/plugin-api/workers/runtime-graph.ts';
-import type { Port } from '#contracts/shared/shell/index.ts';
+import type { Page, Port } from '#contracts/shared/shell/index.ts';
+import { capturePluginContainerAuthority } from '#core/main/plugin-host/runtime/broker/container-authority.ts';
+import { PluginDataPlane } from '#core/main/plugin-host/runtime/broker/data-plane.ts';
+import { pluginContainerBudgetProfile } from '#core/main/plugin-host/runtime/containers/pages/budget-profile.ts';
 import { PluginContainerPages } from '#core/main/plugin-host/runtime/containers/pages/container-pages.ts';
-import { spawnSpec } from '#core/main/plugin-host/runtime/containers/pages/testing.ts';
+import { PluginContainerSupervisor } from '#core/main/plugin-host/runtime/containers/supervisor/supervisor.ts';
 import { readPluginLocale } from '#core/renderer/plugin-host/activation/locale-catalogues.ts';
 import { pluginWorkerDeclarations } from '#core/renderer/plugin-host/workers/runtime/declarations.ts';
+import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
 import { createChannel } from '#shell/ports/host-port.ts';
 import { startTestDesktop, type TestDesktop } from '#shell/testing/test-desktop.ts';
 import { buildRuntimeScripts } from '../../bin/runtime-scripts.mjs';
 import { type BundledSample, bundleSamplePlugin } from './bundle.ts';
 import { windowSide } from './window-side.ts';
 
-const grants = { toHost: 2 ** 20, toWorker: 2 ** 20 };
 const folder = mkdtempSync(join(tmpdir(), 'vorn-container-'));
 let application: TestDesktop;
-let pages: PluginContainerPages;
+let page: Page;
+let supervisor: PluginContainerSupervisor;
 let sample: BundledSample;
 
 beforeAll(async () => {
   sample = await bundleSamplePlugin('commands', folder);
   const runtimes = await buildRuntimeScripts(folder);
   application = await startTestDesktop({ schemes: [PLUGIN_CONTAINER_SCHEME] });
-  await application.open();
+  ({ page } = (await application.open()).window);
   const { desktop } = application;
-  pages = new PluginContainerPages({
+  const pages = new PluginContainerPages({
     shell: {
       info: { name: 'Test', version: '1', packaged: false, engine: '', runtime: '' },
       session: (partition) => desktop.sessions.get(partition),
@@ -41,8 +44,19 @@ beforeAll(async () => {
     runtimes,
     linkageViolation: () => null,
   });
+  supervisor = new PluginContainerSupervisor({
+    clock,
+    profile: pluginContainerBudgetProfile(process.platform),
+    spawn: (spec) => pages.spawn(spec),
+    channel: createChannel,
+    metrics: () => desktop.metrics(),
+    partitionToken: () => randomUUID().replaceAll('-', ''),
+    randomId: randomUUID,
+    identifyWindow: () => page.processId(),
+  });
 });
 afterAll(async () => {
+  await supervisor.dispose();
   await application.end();
   rmSync(folder, { recursive: true });
 });
@@ -51,39 +65,53 @@ const read = (path: string): string => readFileSync(join(sample.folder, path), '
 const localeFor = (language: string) =>
   readPluginLocale(sample.manifest, language, { read: async (path) => read(path) });
 
-function sourceOf(path: string) {
-  const bytes = new TextEncoder().encode(read(path));
-  return { bytes, length: bytes.length, digest: createHash('sha256').update(bytes).digest('hex') };
-}
-
+/** Like a page's port, it starts when it gets a handler. */
 function asPagePort(port: Port) {
-  const adapter = {
-    onmessage: null as ((event: { data: unknown }) => void) | null,
+  let handler: ((event: { data: unknown }) => void) | null = null;
+  port.onMessage((data) => handler?.({ data }));
+  return {
+    set onmessage(given: typeof handler) {
+      handler = given;
+      if (given) port.start();
+    },
     postMessage: (message: unknown) => port.post(message),
-    start: () => port.start(),
     close: () => port.close(),
   };
-  port.onMessage((data) => adapter.onmessage?.({ data }));
-  return adapter;
 }
 
-async function startSample() {
+async function startSample(changes: { commandTimeoutMs?: number } = {}) {
   const { manifest } = sample;
-  const container = pages.spawn(spawnSpec());
-  onTestFinished(() => container.kill());
-  container.onMessage((message) => {
-    if (!isPluginContainerLoaderToMain(message) || message.type !== 'compute-request') return;
-    container.post({ ...message, type: 'compute-source', ok: true, ...sourceOf('workers/sum.js') });
+  const placement = { product: false, packageKey: randomUUID(), isCurrent: () => true };
+  const subject = { ...placement, manifest, installationId: 'installation' };
+  const { createBroker } = capturePluginContainerAuthority(page, 'principal', manifest.id, subject as never, {
+    clock,
+    dataPlane: new PluginDataPlane(),
+    captureProject: () => ({ run: (effect: () => unknown) => effect(), assertCurrent() {} }) as never,
+    resolveIssuedPrincipal: () => manifest.id,
+    windowOwnerId: () => 'window',
+    readPackageBytes: async () => null,
+    onFenced() {},
+    reportFailure() {},
   });
-  async function open(generation: string) {
-    await container.ready;
-    const session = { sessionId: randomUUID(), generation };
-    const features = { ids: ['shout'], readSource: () => read('features/shout.js') };
-    container.publishSession({ ...session, source: read('main.js'), features });
-    const [data, control] = [createChannel(), createChannel()];
-    const opening = { type: 'session-open', ...session, pluginId: manifest.id, grants, features: features.ids };
-    container.post({ ...opening, ...sourceOf('main.js') }, [data[1], control[1]]);
-    return { ...session, grants, lanes: [asPagePort(data[0]), asPagePort(control[0])] };
+  async function open(claim: string) {
+    let delivered: readonly Port[] = [];
+    const answer = await supervisor.open({
+      claim,
+      placement,
+      createBroker,
+      pluginId: manifest.id,
+      workbench: {
+        id: page.id,
+        pid: () => page.knownProcessId,
+        isDestroyed: () => false,
+        deliver: (_delivery, ports) => (delivered = ports),
+      },
+      features: { ids: ['shout'], readSource: () => read('features/shout.js') },
+      readSource: async () => read('main.js'),
+      readComputeSource: async (name) => read(`workers/${name}.js`),
+    });
+    if (!answer.ok) throw new Error(answer.error);
+    return { ...answer, ports: delivered.map(asPagePort) };
   }
   const options = {
     plugin: manifest,
@@ -91,7 +119,8 @@ async function startSample() {
     language: 'ru',
     locale: await localeFor('ru'),
   };
-  const side = windowSide(open, options, manifest);
+  const side = windowSide(open, { ...options, ...changes }, manifest);
+  onTestFinished(() => side.runtime.finish());
   await side.runtime.activate();
   return side;
 }
@@ -114,4 +143,11 @@ test('an uncaught error puts the plugin in quarantine', async () => {
   const { runtime, ended } = await startSample();
   await runtime.invoke('commands.crash').catch(() => null);
   expect(await ended).toMatchObject({ quarantine: true, message: expect.stringContaining('crashes on purpose') });
+});
+
+test('three commands that never answer close the plugin, and leave no container', async () => {
+  const { runtime, ended } = await startSample({ commandTimeoutMs: 200 });
+  for (let count = 0; count < 3; count++) await expect(runtime.invoke('commands.hang')).rejects.toThrow('within 0.2s');
+  expect(await ended).toMatchObject({ quarantine: false, envelope: { code: 'plugin_circuit_open' } });
+  await expect.poll(() => supervisor.snapshot()).toEqual([]);
 });

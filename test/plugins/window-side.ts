@@ -8,26 +8,25 @@ import { PluginWorkerRuntime } from '#core/renderer/plugin-host/workers/runtime/
 export interface OpenedSession {
   readonly sessionId: string;
   readonly grants: PluginLaneGrants;
-  /** The window's ends of the data lane and the control lane. */
-  readonly lanes: readonly unknown[];
+  /** The window's ends of the data lane, the control lane and the session's control port. */
+  readonly ports: readonly unknown[];
 }
 
-/** A window's runtime and session for one plugin, bound straight to a loader: no supervisor stands between them. */
+/** A window's runtime and session for one plugin, without a page around them. */
 export function windowSide(
   open: (generation: string) => Promise<OpenedSession>,
   options: Partial<PluginWorkerRuntimeOptions> & Pick<PluginWorkerRuntimeOptions, 'plugin' | 'declaredCommands'>,
   manifest: unknown = {},
 ) {
-  const { port1: hostControl, port2: windowControl } = new MessageChannel();
   const seen = { logs: [] as string[], notices: [] as unknown[], refusals: [] as string[], holds: [] as string[] };
   const ended = Promise.withResolvers<Error | undefined>();
   let receive: (event: never) => void;
   const window = { addEventListener: (_type: string, listener: (event: never) => void) => void (receive = listener) };
   const api = {
     async pluginContainerOpen(_principal: string, claim: string) {
-      const { sessionId, grants, lanes } = await open(claim);
+      const { sessionId, grants, ports } = await open(claim);
       const data = { type: PLUGIN_CONTAINER_WINDOW_MESSAGE, claim, sessionId };
-      setImmediate(() => receive({ data, source: window, ports: [...lanes, windowControl] } as never));
+      setImmediate(() => receive({ data, source: window, ports } as never));
       return { ok: true, sessionId, grants } as const;
     },
     pluginContainerHolds: async (...all: [string, string, string, readonly string[]]) =>
@@ -56,5 +55,5 @@ export function windowSide(
     onTerminated: ended.resolve,
     ...options,
   });
-  return { runtime, session, compute, seen, hostControl, ended: ended.promise };
+  return { runtime, session, compute, seen, ended: ended.promise };
 }

@@ -48,14 +48,15 @@ function container(entry: object = {}) {
     },
     (message) => told.push(message),
   );
+  const { port1: hostControl, port2: windowControl } = new MessageChannel();
   function open(generation: string, changes: object = {}) {
     const [data, control] = [new MessageChannel(), new MessageChannel()];
     const sessionId = randomUUID();
     const opening = { type: 'session-open', sessionId, pluginId: 'sample', generation, grants, ...sourceOf() };
     const opened = loader.receive({ ...opening, ...changes }, [data.port2, control.port2]);
-    return { sessionId, grants, lanes: [data.port1, control.port1], opened };
+    return { sessionId, grants, ports: [data.port1, control.port1, windowControl], opened };
   }
-  return { loader, told, workers, open };
+  return { loader, told, workers, open, hostControl };
 }
 
 function start(entry: object, options: Partial<PluginWorkerRuntimeOptions> = {}) {

@@ -8,6 +8,7 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   plugins.lazy([pluginManagerChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
+  plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
   plugins.withManager([pluginContainerChannels], async (host) =>
     (await import('./compose-containers.ts')).composeContainers(host),
   );
