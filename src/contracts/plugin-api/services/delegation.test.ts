@@ -10,7 +10,13 @@ import { rootRelativeSegments } from './root-relative.ts';
 
 const digest = `sha256:${'a'.repeat(64)}`;
 const effect = 'network-tunnel';
-const binding = { contractDigest: digest, effect, operationId: 'open', localToolId: 'ssh', catalogOperationId: 'forward' };
+const binding = {
+  contractDigest: digest,
+  effect,
+  operationId: 'open',
+  localToolId: 'ssh',
+  catalogOperationId: 'forward',
+};
 const operation = { id: 'open', delegatedEffect: effect };
 
 describe('a delegated effect', () => {
@@ -43,12 +49,19 @@ describe('a delegated effect', () => {
     [{ consumer: { delegatedEffects: [effect] } }, REFUSALS.effectNotPermitted],
     [{ actionSlots: ['dialog'] }, REFUSALS.gestureRequired],
   ])('is not granted with %j', (change, refusal) => {
-    expect(resolvePluginServiceDelegatedEffect({ ...request, ...change })).toEqual({ effect: null, binding: null, refusal });
+    expect(resolvePluginServiceDelegatedEffect({ ...request, ...change })).toEqual({
+      effect: null,
+      binding: null,
+      refusal,
+    });
   });
 });
 
 describe('room for an answer', () => {
-  const room = { available: { refs: { RootRef: 2 }, bytes: 10 }, handles: { declared: { maxPerConsumer: 3 }, held: { pair: 1 } } };
+  const room = {
+    available: { refs: { RootRef: 2 }, bytes: 10 },
+    handles: { declared: { maxPerConsumer: 3 }, held: { pair: 1 } },
+  };
 
   it.each([
     [{ RootRef: 2, ServiceHandleRef: 2 }, 10, { granted: true, refs: { RootRef: 2 }, handles: 2, bytes: 10 }],
@@ -66,7 +79,10 @@ describe('room for an answer', () => {
 });
 
 it('splits a path below a root, and no other', () => {
-  expect(['a//b/./c', 'a\\b'].map(rootRelativeSegments)).toEqual([['a', 'b', 'c'], ['a', 'b']]);
+  expect(['a//b/./c', 'a\\b'].map(rootRelativeSegments)).toEqual([
+    ['a', 'b', 'c'],
+    ['a', 'b'],
+  ]);
   for (const path of ['', './', 'a/../b', 'C:x', '/a', '\\a', 'a\0', 'a'.repeat(4097), 1]) {
     expect(rootRelativeSegments(path)).toBeNull();
   }
@@ -74,10 +90,25 @@ it('splits a path below a root, and no other', () => {
 
 it('takes a bare HTTPS origin as the remote endpoint', () => {
   expect(productHostRemoteOrigin('https://Example.test:8443/')).toBe('https://example.test:8443');
-  for (const value of ['http://a.test', 'https://a.test/b', 'https://me@a.test', 'https://a.test/?q', 'https://a.test/#f', 'a', null]) {
+  for (const value of [
+    'http://a.test',
+    'https://a.test/b',
+    'https://me@a.test',
+    'https://a.test/?q',
+    'https://a.test/#f',
+    'a',
+    null,
+  ]) {
     expect(() => productHostRemoteOrigin(value)).toThrow('remote_endpoint_invalid');
   }
-  const policy = { modeSetting: 'a', endpointSetting: 'b', credentialKey: 'c', originScopeId: 'd', protocol: 'https', auth: 'principal-bearer' };
+  const policy = {
+    modeSetting: 'a',
+    endpointSetting: 'b',
+    credentialKey: 'c',
+    originScopeId: 'd',
+    protocol: 'https',
+    auth: 'principal-bearer',
+  };
   assertProductHostRemotePolicy(policy);
   expect(() => assertProductHostRemotePolicy({ ...policy, auth: 'basic' })).toThrow('product_host_contract_invalid');
 });

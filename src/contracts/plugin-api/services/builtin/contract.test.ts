@@ -6,7 +6,13 @@ const named = (name: string) => ({ type: 'definition', name });
 const anyList = { type: 'array', items: { type: 'any' } };
 const DEFINITIONS = {
   base: { type: 'object', properties: { id: { type: 'string', nonBlank: true, maxUtf8Bytes: 4 } }, required: ['id'] },
-  tree: { type: 'union', variants: [{ type: 'api', methods: ['watch'] }, { type: 'array', items: named('tree') }] },
+  tree: {
+    type: 'union',
+    variants: [
+      { type: 'api', methods: ['watch'] },
+      { type: 'array', items: named('tree') },
+    ],
+  },
 };
 
 function compile(response: object, more: object = {}) {
@@ -28,7 +34,11 @@ function compile(response: object, more: object = {}) {
 const cyclic: unknown[] = [];
 cyclic.push(cyclic);
 const failure = { code: 'busy', message_en: 'Busy', message_ru: 'Занято', retriable: true };
-const modeIs = (mode: string) => ({ type: 'object', properties: { mode: { type: 'string', enum: [mode] } }, required: ['mode'] });
+const modeIs = (mode: string) => ({
+  type: 'object',
+  properties: { mode: { type: 'string', enum: [mode] } },
+  required: ['mode'],
+});
 
 describe('a builtin contract', () => {
   it('takes the defaults that an operation does not set', () => {
@@ -42,12 +52,44 @@ describe('a builtin contract', () => {
 
   it.each<[string, object, unknown[], unknown[]]>([
     ['a pattern', { type: 'string', pattern: '^a$', patternFlags: 'i' }, ['A', 'A'], ['b']],
-    ['a date', { type: 'string', canonicalDate: true }, ['2024-02-29'], ['2023-02-29', '2024-2-29', '2024-02-29T00:00:00.000Z']],
-    ['a moment', { type: 'string', canonicalTimestamp: true }, ['2024-02-29T00:00:00.000Z'], ['2024-02-30T00:00:00.000Z', '2024-13-01T00:00:00.000Z']],
+    [
+      'a date',
+      { type: 'string', canonicalDate: true },
+      ['2024-02-29'],
+      ['2023-02-29', '2024-2-29', '2024-02-29T00:00:00.000Z'],
+    ],
+    [
+      'a moment',
+      { type: 'string', canonicalTimestamp: true },
+      ['2024-02-29T00:00:00.000Z'],
+      ['2024-02-30T00:00:00.000Z', '2024-13-01T00:00:00.000Z'],
+    ],
     ['a path', { type: 'string', workspacePath: true }, ['a/b'], ['../a', '/a', 'a//b', 'a\\b']],
-    ['inheritance', { type: 'object', extends: ['base'], properties: { n: { type: 'integer' } } }, [{ id: 'a', n: 1 }], [{ n: 1 }]],
-    ['defaults over presets', { type: 'transform', presets: { mode: 'a' }, defaults: { mode: 'b' }, schema: modeIs('b') }, [{}], [{ mode: 'c' }, { get mode() { return 'b'; } }]],
-    ['a forbidden member', { type: 'transform', presets: { mode: 'a' }, forbidOwn: ['mode'], schema: modeIs('a') }, [{}], [{ mode: 'a' }]],
+    [
+      'inheritance',
+      { type: 'object', extends: ['base'], properties: { n: { type: 'integer' } } },
+      [{ id: 'a', n: 1 }],
+      [{ n: 1 }],
+    ],
+    [
+      'defaults over presets',
+      { type: 'transform', presets: { mode: 'a' }, defaults: { mode: 'b' }, schema: modeIs('b') },
+      [{}],
+      [
+        { mode: 'c' },
+        {
+          get mode() {
+            return 'b';
+          },
+        },
+      ],
+    ],
+    [
+      'a forbidden member',
+      { type: 'transform', presets: { mode: 'a' }, forbidOwn: ['mode'], schema: modeIs('a') },
+      [{}],
+      [{ mode: 'a' }],
+    ],
     [
       'summed lengths',
       { type: 'object', entries: anyList, constraints: [{ kind: 'sumLengths', paths: [['a'], ['b']], maximum: 3 }] },
@@ -58,7 +100,10 @@ describe('a builtin contract', () => {
     [
       'a result',
       { type: 'operation-result', value: { type: 'integer' } },
-      [{ ok: true, value: 1 }, { ok: false, error: failure }],
+      [
+        { ok: true, value: 1 },
+        { ok: false, error: failure },
+      ],
       [{ ok: true }, { ok: true, value: '' }, { ok: false, error: { ...failure, message_ru: '' } }],
     ],
     ['a definition that names itself', named('tree'), [[[{ watch() {} }]]], [[[{}]], cyclic]],

@@ -27,13 +27,25 @@ const TUNNEL = {
       ...bounds,
       effect: 'external',
       delegatedEffect: 'network-tunnel',
-      request: record({ connectionId: { type: 'string' }, remoteHost: { type: 'string' }, remotePort: { type: 'number' } }),
+      request: record({
+        connectionId: { type: 'string' },
+        remoteHost: { type: 'string' },
+        remotePort: { type: 'number' },
+      }),
       response: handle,
       limits: { ...bounds.limits, responseRefs: { ServiceHandleRef: 1 } },
     },
   },
   handles: [
-    { kind: 'tunnel', factoryOperation: 'open', operations: [], maxPerConsumer: 2, maxPerProvider: 4, idleMs: 9, absoluteMs: 9 },
+    {
+      kind: 'tunnel',
+      factoryOperation: 'open',
+      operations: [],
+      maxPerConsumer: 2,
+      maxPerProvider: 4,
+      idleMs: 9,
+      absoluteMs: 9,
+    },
   ],
 };
 
@@ -49,9 +61,18 @@ describe('a wire contract', () => {
     const { operations, allEligible, normalized } = parseServiceWireContractAsset(JSON.stringify(SPELL));
     const { validateRequest, validateResponse, validateEvent } = operations['check']!;
     const file = { handle: 'a'.repeat(43), revision: 'b'.repeat(43) };
-    expect([{ file }, { file, more: 1 }, { file: '/etc' }, {}].map(validateRequest)).toEqual([true, false, false, false]);
+    expect([{ file }, { file, more: 1 }, { file: '/etc' }, {}].map(validateRequest)).toEqual([
+      true,
+      false,
+      false,
+      false,
+    ]);
     expect([0, -1, 0.5].map(validateResponse)).toEqual([true, false, false]);
-    expect([validateEvent('progress', 1), validateEvent('progress', 2), validateEvent('other', 1)]).toEqual([true, false, false]);
+    expect([validateEvent('progress', 1), validateEvent('progress', 2), validateEvent('other', 1)]).toEqual([
+      true,
+      false,
+      false,
+    ]);
     expect([normalized.name, allEligible]).toEqual(['acme.spell', true]);
     expect(compileServiceWireContract(changed(SPELL, 'operations.check.effect', 'mutating')).allEligible).toBe(false);
     const generated = changed(SPELL, 'operations.check.request.properties.file.resourceKinds', ['generated']);
@@ -83,7 +104,9 @@ describe('a wire contract', () => {
     [TUNNEL, 'handles', [], 'handle_policy'],
     [TUNNEL, 'handles.0.operations', ['open'], 'handle_policy'],
   ])('refuses fault %#', (asset, path, value, code) => {
-    expect(() => compileServiceWireContract(changed(asset, path, value))).toThrow(new TypeError(`service_wire_${code}`));
+    expect(() => compileServiceWireContract(changed(asset, path, value))).toThrow(
+      new TypeError(`service_wire_${code}`),
+    );
   });
 
   it.each([
@@ -100,22 +123,39 @@ describe('a wire contract', () => {
     const variants = { two: record({ a: root, b: root }), one: record({ a: root, s: stream }) };
     const union = { type: 'taggedUnion', tag: 'kind', variants };
     const { schema } = compileServiceValueSchema(
-      record({ list: { type: 'array', maxItems: 8, items: union }, none: { type: 'array', maxItems: 0, items: snapshot } }),
+      record({
+        list: { type: 'array', maxItems: 8, items: union },
+        none: { type: 'array', maxItems: 0, items: snapshot },
+      }),
     );
     expect(serviceSchemaRefUse(schema)).toEqual({ RootRef: 16, TextStreamRef: 8 });
     expect(serviceSchemaValueHeight(schema)).toBe(4);
   });
 
   it('selects the arm of a union by its own tag', () => {
-    const { validate } = compileServiceValueSchema({ type: 'taggedUnion', tag: 'kind', variants: { a: record({ n: { type: 'null' } }) } });
-    expect([{ kind: 'a', n: null }, { kind: 'a' }, { kind: 'toString' }, null].map(validate)).toEqual([true, false, false, false]);
+    const { validate } = compileServiceValueSchema({
+      type: 'taggedUnion',
+      tag: 'kind',
+      variants: { a: record({ n: { type: 'null' } }) },
+    });
+    expect([{ kind: 'a', n: null }, { kind: 'a' }, { kind: 'toString' }, null].map(validate)).toEqual([
+      true,
+      false,
+      false,
+      false,
+    ]);
   });
 });
 
 describe("admitting a package's contract files", () => {
   function admit(asset: object, row: object = {}, options = {}) {
     const { digest } = compileServiceWireContract(asset);
-    const service = { name: 'ACME.spell', version: 3, contracts: [{ consumerVersion: 1, contract: 'a.json', digest }], ...row };
+    const service = {
+      name: 'ACME.spell',
+      version: 3,
+      contracts: [{ consumerVersion: 1, contract: 'a.json', digest }],
+      ...row,
+    };
     const bytes = new TextEncoder().encode(JSON.stringify(asset));
     return admitPluginServiceWireAssets({ services: { provides: [service] } }, () => bytes, options);
   }
@@ -131,7 +171,13 @@ describe("admitting a package's contract files", () => {
     expect(() => admit(SPELL, {}, { legacyServiceAliases: ['acme.spell'] })).toThrow('service_wire_name_reserved');
     expect(() => admit(TUNNEL)).toThrow('service_wire_effect_policy');
     const contractDigest = compileServiceWireContract(TUNNEL).digest;
-    const binding = { contractDigest, effect: 'network-tunnel', operationId: 'open', localToolId: 'ssh', catalogOperationId: 'forward' };
+    const binding = {
+      contractDigest,
+      effect: 'network-tunnel',
+      operationId: 'open',
+      localToolId: 'ssh',
+      catalogOperationId: 'forward',
+    };
     expect(admit(TUNNEL, { effectBindings: [binding] }).size).toBe(1);
   });
 });

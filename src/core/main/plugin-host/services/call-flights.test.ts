@@ -68,7 +68,10 @@ it('bounds the queue, and revokes a scope or a whole installation', async () => 
   for (let index = 1; index <= LIMITS.queuedInstallation; index += 1) owner.ask(`waiting ${index}`);
   expect(await owner.answers()).toEqual([`waiting ${LIMITS.queuedInstallation} host_service_queue_capacity`]);
   expect(revokeHostServiceCallFlights(owner, 'one', 'scope')).toBe(1);
-  expect(['scoped', 'held 0'].map((name) => owner.flights.get(name)!.signal.reason)).toEqual(['host-service-revoked', undefined]);
+  expect(['scoped', 'held 0'].map((name) => owner.flights.get(name)!.signal.reason)).toEqual([
+    'host-service-revoked',
+    undefined,
+  ]);
   expect(revokeHostServiceCallFlights(owner, 'one')).toBe(LIMITS.installation - 1 + LIMITS.queuedInstallation);
   expect(await owner.answers()).toHaveLength(LIMITS.queuedInstallation);
   expect(owner.clock.pendingTimers).toBe(0);
@@ -76,7 +79,10 @@ it('bounds the queue, and revokes a scope or a whole installation', async () => 
 
 it('holds background calls to the budget, and starts none without one that was bound', async () => {
   const owner = createOwner();
-  const budget = (serviceBackground: number) => ({ subscribe: () => () => {}, snapshot: () => ({ serviceBackground }) });
+  const budget = (serviceBackground: number) => ({
+    subscribe: () => () => {},
+    snapshot: () => ({ serviceBackground }),
+  });
   const unbind = bindHostServiceRuntimeBudget(budget(1));
   owner.ask('first', { background: true });
   owner.ask('second', { background: true });

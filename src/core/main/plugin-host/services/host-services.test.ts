@@ -37,7 +37,10 @@ async function createHost() {
   const file = join(homeDir, 'token.json');
   const store = (facts = {}) => writeFile(file, JSON.stringify({ token: 'secret', ...facts }), { mode: 0o600 });
   await store();
-  const sink = { got: [] as unknown[], answer: (response: ServerResponse): unknown => response.end(JSON.stringify(USAGE_SNAPSHOT)) };
+  const sink = {
+    got: [] as unknown[],
+    answer: (response: ServerResponse): unknown => response.end(JSON.stringify(USAGE_SNAPSHOT)),
+  };
   const server = createServer((request, response) => {
     sink.got.push([request.url, request.headers.authorization]);
     sink.answer(response);
@@ -57,8 +60,15 @@ async function createHost() {
   const authority = new PluginPackageAuthority({ hostCatalogue: product.catalogue });
   authority.ensureLoaded('quota', 1, manifest);
   const installationId = journal.installationFor('quota');
-  const subject = { installationId, pluginId: 'quota', pluginVersion: '1', packageDigest: 'first', authorityDigests: [] };
-  const review = (grant: HostServiceGrant) => currentForeignCredentialReviewForManifest(manifest, subject, grant, packages);
+  const subject = {
+    installationId,
+    pluginId: 'quota',
+    pluginVersion: '1',
+    packageDigest: 'first',
+    authorityDigests: [],
+  };
+  const review = (grant: HostServiceGrant) =>
+    currentForeignCredentialReviewForManifest(manifest, subject, grant, packages);
   const resolve = (localId: string) =>
     enforceForeignCredentialConsent(
       authority.resolveHostService('quota', localId, 'read', { granted: manifest.capabilities }),
@@ -76,21 +86,43 @@ async function createHost() {
       product: () => null,
     });
   const show = vi.fn(async (_box: MessageBoxOptions) => 0);
-  const manager = { consent: journal, resolveHostService: (_id: string, localId: string) => resolve(localId), foreignCredentialReview: (_id: string, grant: HostServiceGrant) => review(grant) };
+  const manager = {
+    consent: journal,
+    resolveHostService: (_id: string, localId: string) => resolve(localId),
+    foreignCredentialReview: (_id: string, grant: HostServiceGrant) => review(grant),
+  };
   return {
     ...product,
     ...{ homeDir, file, store, sink, origin, journal, subject, show, inspect },
     stateOf: async (localId = 'account') => (await inspect(localId)).services[0]?.state,
     authorize: (localId = 'account') =>
-      authorizeForeignHostServiceCredential({ id: 'quota', localId, manifest, journal, authority, generation: 1, review, show }),
+      authorizeForeignHostServiceCredential({
+        id: 'quota',
+        localId,
+        manifest,
+        journal,
+        authority,
+        generation: 1,
+        review,
+        show,
+      }),
     revoke: () => foreignCredentialGrant(journal, resolve('account'), review, true),
     async call() {
       const grant = resolve('account') as HostServiceGrant;
       const scopeKey = admittedForeignCredentialFlightScope(manager, 'quota', grant)!;
       const close = () => revokeHostServiceCallFlights(journal, installationId, scopeKey);
-      journal.registerDerived({ installationId, capability: 'external-credential', scopeKey, resourceClass: 'resource-handle', close });
+      journal.registerDerived({
+        installationId,
+        capability: 'external-credential',
+        scopeKey,
+        resourceClass: 'resource-handle',
+        close,
+      });
       const asked = { installationId, scopeKey, effect: false, timeoutMs: 15_000 };
-      const { signal, remainingMs, release } = (await acquireHostServiceCallFlight(journal, asked)) as HostServiceFlight;
+      const { signal, remainingMs, release } = (await acquireHostServiceCallFlight(
+        journal,
+        asked,
+      )) as HostServiceFlight;
       return callCredentialHttpUsage(null, portsOf(grant)!, { signal, timeoutMs: remainingMs() }).finally(release);
     },
   };
@@ -105,7 +137,10 @@ describe("another application's credential", () => {
   it('is not read until the person allows it, and then goes to its sink alone', async () => {
     const host = await createHost();
     expect([await host.stateOf(), host.buffers]).toEqual(['not-authorized', []]);
-    expect(await Promise.all([host.authorize(), host.authorize()])).toMatchObject([{ outcome: 'authorized' }, { outcome: 'authorized' }]);
+    expect(await Promise.all([host.authorize(), host.authorize()])).toMatchObject([
+      { outcome: 'authorized' },
+      { outcome: 'authorized' },
+    ]);
     await host.authorize();
     expect(host.show.mock.calls.map(([box]) => box)).toEqual([
       {
@@ -119,8 +154,14 @@ describe("another application's credential", () => {
       },
     ]);
     const { services, revision } = await host.inspect('account');
-    expect(services).toMatchObject([{ label: 'Sample account', state: 'ready', facts: [{ id: 'required', value: true }] }]);
-    expect(await host.call()).toEqual({ outcome: 'ok', sourceRevision: services[0]?.sourceRevision, value: USAGE_SNAPSHOT });
+    expect(services).toMatchObject([
+      { label: 'Sample account', state: 'ready', facts: [{ id: 'required', value: true }] },
+    ]);
+    expect(await host.call()).toEqual({
+      outcome: 'ok',
+      sourceRevision: services[0]?.sourceRevision,
+      value: USAGE_SNAPSHOT,
+    });
     expect(host.sink.got).toEqual([['/usage', 'Bearer secret']]);
     expect((await host.inspect('account')).revision).toBe(revision);
     await host.store({ token: 'other' });
@@ -178,7 +219,10 @@ describe("another application's credential", () => {
 
   it.each<[string, (host: Host) => unknown]>([
     ['package', ({ subject }) => (subject.packageDigest = 'second')],
-    ['file', ({ state }) => (state.http = { ...state.http, source: { ...state.http.source, relativePath: '.ssh/id' } })],
+    [
+      'file',
+      ({ state }) => (state.http = { ...state.http, source: { ...state.http.source, relativePath: '.ssh/id' } }),
+    ],
   ])('is asked for again when the %s changes', async (_name, change) => {
     const host = await createHost();
     await host.authorize();
@@ -187,7 +231,10 @@ describe("another application's credential", () => {
     host.show.mockResolvedValueOnce(1);
     expect(await host.authorize()).toEqual({ outcome: 'cancelled' });
     expect(host.show.mock.lastCall?.[0].title).toBe('Review changed external credential access');
-    expect(host.journal.snapshot(host.subject.installationId).map(({ decision }) => decision)).toEqual(['deny', 'deny']);
+    expect(host.journal.snapshot(host.subject.installationId).map(({ decision }) => decision)).toEqual([
+      'deny',
+      'deny',
+    ]);
   });
 
   it('is not allowed by going back to a displaced package, or by an answer that came too late', async () => {
@@ -198,13 +245,19 @@ describe("another application's credential", () => {
     await expect(host.authorize()).rejects.toThrow('retired');
     host.state.retired = false;
     expect(await host.stateOf()).toBe('not-authorized');
-    expect([await host.authorize('tool'), await host.authorize('other')]).toEqual([{ outcome: 'dismissed' }, { outcome: 'dismissed' }]);
+    expect([await host.authorize('tool'), await host.authorize('other')]).toEqual([
+      { outcome: 'dismissed' },
+      { outcome: 'dismissed' },
+    ]);
   });
 
   it('crosses no network in the clear, and minds owner and mode except on Windows', () => {
     expect(() => credentialDescriptor('http://example.test')).toThrow('credential_http_descriptor_invalid');
     const status = { nlink: 1, uid: 2, mode: 0o666 };
-    expect([credentialHttpFileIssue(status, 'linux', 1), credentialHttpFileIssue(status, 'win32')]).toEqual(['credential_wrong_owner', null]);
+    expect([credentialHttpFileIssue(status, 'linux', 1), credentialHttpFileIssue(status, 'win32')]).toEqual([
+      'credential_wrong_owner',
+      null,
+    ]);
   });
 
   it("reads its sink's answer up to the limit", async () => {
@@ -214,7 +267,10 @@ describe("another application's credential", () => {
     await expect(read('1'.padEnd(21))).rejects.toThrow('Response exceeded its byte limit');
     await expect(read('{"__proto__":1}')).rejects.toThrow('Unsafe response value');
     await expect(read(new ReadableStream({ pull: (stream) => stream.error(new Error('cut')) }))).rejects.toThrow('cut');
-    const stuck = new ReadableStream({ pull: (stream) => stream.enqueue(new Uint8Array(30)), cancel: () => expect.fail() });
+    const stuck = new ReadableStream({
+      pull: (stream) => stream.enqueue(new Uint8Array(30)),
+      cancel: () => expect.fail(),
+    });
     await expect(read(stuck)).rejects.toMatchObject({ name: 'CredentialHttpCleanupError', errors: { length: 2 } });
   });
 });
@@ -224,16 +280,24 @@ describe("an agent tool's usage", () => {
     const host = await createHost();
     expect(await host.stateOf('tool')).toBe('unavailable');
     await writeFile(join(host.homeDir, 'sample-tool'), '#!/bin/sh\n', { mode: 0o700 });
-    expect((await host.inspect('tool', 'account')).services).toMatchObject([{ label: 'Sample tool', state: 'ready' }, { state: 'not-authorized' }]);
+    expect((await host.inspect('tool', 'account')).services).toMatchObject([
+      { label: 'Sample tool', state: 'ready' },
+      { state: 'not-authorized' },
+    ]);
     await expect(host.inspect('tool', 'other')).rejects.toMatchObject({ code: 'host_service_undeclared' });
     host.state.retired = true;
     expect(await host.stateOf('tool')).toBe('unavailable');
   });
 
-  it.each([{ timeoutMs: 15_001 }, { captureBytes: 4_194_305 }, { input: '\0' }])('is not read under a contract with %j', (change) => {
-    const contract = USAGE_DESCRIPTOR.probes[0]!.contracts[0]!;
-    expect(() => assertContract({ ...contract, operations: [{ ...contract.operations[0], ...change }] })).toThrow(TypeError);
-  });
+  it.each([{ timeoutMs: 15_001 }, { captureBytes: 4_194_305 }, { input: '\0' }])(
+    'is not read under a contract with %j',
+    (change) => {
+      const contract = USAGE_DESCRIPTOR.probes[0]!.contracts[0]!;
+      expect(() => assertContract({ ...contract, operations: [{ ...contract.operations[0], ...change }] })).toThrow(
+        TypeError,
+      );
+    },
+  );
 
   it.each([
     [{ unlimited: true, remainingPercent: null, usedRequests: 1e12 }, true],
@@ -243,7 +307,9 @@ describe("an agent tool's usage", () => {
     [{ usedRequests: 1e12 + 1 }, false],
     [{ account: 'me' }, false],
   ])('may have a window with %j: %s', (change, valid) => {
-    expect(isAgentUsageSnapshot({ ...USAGE_SNAPSHOT, windows: [{ ...USAGE_SNAPSHOT.windows[0], ...change }] })).toBe(valid);
+    expect(isAgentUsageSnapshot({ ...USAGE_SNAPSHOT, windows: [{ ...USAGE_SNAPSHOT.windows[0], ...change }] })).toBe(
+      valid,
+    );
   });
 
   it('is taken only from a clean projection that came in time', async () => {
@@ -253,9 +319,23 @@ describe("an agent tool's usage", () => {
       const run = async () => ((left -= lasts), { ok: true as const, facts, bytes: new TextEncoder().encode(text) });
       return { signal: new AbortController().signal, remainingMs: () => left, codec: { run } };
     }
-    const projections = [portsOf({}, snapshot), portsOf({ a: 1 }, snapshot), portsOf({}, '{'), portsOf({}, snapshot, 100)];
-    expect(await Promise.all(projections.map((ports) => utilityUsageSnapshot('usage', '', ports)))).toEqual([USAGE_SNAPSHOT, null, null, null]);
+    const projections = [
+      portsOf({}, snapshot),
+      portsOf({ a: 1 }, snapshot),
+      portsOf({}, '{'),
+      portsOf({}, snapshot, 100),
+    ];
+    expect(await Promise.all(projections.map((ports) => utilityUsageSnapshot('usage', '', ports)))).toEqual([
+      USAGE_SNAPSHOT,
+      null,
+      null,
+      null,
+    ]);
     const readiness = [portsOf({ ready: true }, ''), portsOf({ ready: true }, 'x'), portsOf({ ready: true, a: 1 }, '')];
-    expect(await Promise.all(readiness.map((ports) => utilityUsageInputReady('ready', '', ports)))).toEqual([true, false, false]);
+    expect(await Promise.all(readiness.map((ports) => utilityUsageInputReady('ready', '', ports)))).toEqual([
+      true,
+      false,
+      false,
+    ]);
   });
 });

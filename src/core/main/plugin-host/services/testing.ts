@@ -97,7 +97,12 @@ export function createSampleProduct(origin: string) {
     },
   });
   const stocked = [
-    { coordinate: 'sample.http', contractDigest: credentialHttpContractDigest(http.contract), address: 'foreign-source', credential: 'foreign-app' },
+    {
+      coordinate: 'sample.http',
+      contractDigest: credentialHttpContractDigest(http.contract),
+      address: 'foreign-source',
+      credential: 'foreign-app',
+    },
     {
       coordinate: 'sample.tool',
       contractDigest: nativeUsageContractDigest(USAGE_DESCRIPTOR.probes[0]!.contracts[0]!),
@@ -108,7 +113,9 @@ export function createSampleProduct(origin: string) {
   const hostServices = stocked.map(({ coordinate, ...row }) => ({
     ...row,
     catalog: coordinate,
-    ...(row.credential === 'none' ? { id: 'tool' } : { id: 'account', required: true, foreignSource: 'product-credential-document' }),
+    ...(row.credential === 'none'
+      ? { id: 'tool' }
+      : { id: 'account', required: true, foreignSource: 'product-credential-document' }),
   }));
   return {
     state,

@@ -3,7 +3,14 @@ import { admitPluginServiceCataloguePlan, resolvePluginServiceCatalogue } from '
 import { pluginServiceCatalogueDigest, pluginServiceCatalogueIssue } from './catalogue.ts';
 
 const contractDigest = `sha256:${'a'.repeat(64)}`;
-const entry = { coordinate: 'usage', contractVersion: 1, contractDigest, operations: ['read', 'list'], address: 'own-deployment', credential: 'none' };
+const entry = {
+  coordinate: 'usage',
+  contractVersion: 1,
+  contractDigest,
+  operations: ['read', 'list'],
+  address: 'own-deployment',
+  credential: 'none',
+};
 const plan = { generation: 3, signed: true, entries: [entry] };
 
 it.each([

@@ -45,9 +45,15 @@ describe('selecting a provider', () => {
     await settled(first);
     const next = store.open();
     expect(next.resolve(USER, [A, B])).toMatchObject({ providers: ['b@1'], selectionRevision: 1 });
-    expect(next.resolve(USER, [A, offer('b', 2), offer('b', 3)])).toMatchObject({ providers: ['b@3'], selectionRevision: 2 });
+    expect(next.resolve(USER, [A, offer('b', 2), offer('b', 3)])).toMatchObject({
+      providers: ['b@3'],
+      selectionRevision: 2,
+    });
     const changed = { ...USER, digest: 'two' };
-    expect(next.resolve(changed, [A, B])).toMatchObject({ reason: 'provider_selection_required', selectionRevision: 3 });
+    expect(next.resolve(changed, [A, B])).toMatchObject({
+      reason: 'provider_selection_required',
+      selectionRevision: 3,
+    });
     await settled(next);
     expect([...store.records.values()]).toMatchObject([{ digest: 'two', providers: [], selectionRevision: 3 }]);
   });
@@ -56,9 +62,16 @@ describe('selecting a provider', () => {
     const store = createStore();
     const journal = store.open();
     journal.resolve(SINGLE, [A], { catalogue: true });
-    expect(journal.resolve(SINGLE, [B], { live: true })).toMatchObject({ reason: 'provider_unavailable', availabilityRevision: 1 });
+    expect(journal.resolve(SINGLE, [B], { live: true })).toMatchObject({
+      reason: 'provider_unavailable',
+      availabilityRevision: 1,
+    });
     journal.resolve({ ...SINGLE, digest: 'of an older session' }, [B], { live: true });
-    expect(journal.resolve(SINGLE, [A, B], { catalogue: true })).toMatchObject({ providers: ['a@1'], selectionRevision: 1, availabilityRevision: 1 });
+    expect(journal.resolve(SINGLE, [A, B], { catalogue: true })).toMatchObject({
+      providers: ['a@1'],
+      selectionRevision: 1,
+      availabilityRevision: 1,
+    });
     await settled(journal);
     expect(store.commit).toHaveBeenCalledTimes(1);
   });

@@ -7,10 +7,20 @@ import { PluginNativeRegistry } from './native-registry.ts';
 import { PluginPackageAuthority } from './package-authority.ts';
 
 const contractDigest = `sha256:${'a'.repeat(64)}`;
-const entry = { coordinate: 'usage', contractVersion: 2, contractDigest, operations: ['read'], address: 'own-deployment', credential: 'none' };
+const entry = {
+  coordinate: 'usage',
+  contractVersion: 2,
+  contractDigest,
+  operations: ['read'],
+  address: 'own-deployment',
+  credential: 'none',
+};
 const hostCatalogue = { generation: 1, signed: true, entries: [entry] };
 const row = { id: 'quota', catalog: 'usage', contractDigest, operations: ['read'] };
-const declaring = (...hostServices: unknown[]) => ({ capabilities: ['host-service', 'external-credential'], dependencies: { hostServices } });
+const declaring = (...hostServices: unknown[]) => ({
+  capabilities: ['host-service', 'external-credential'],
+  dependencies: { hostServices },
+});
 const granted = { granted: ['host-service'] };
 
 describe('the host-service broker', () => {
@@ -19,25 +29,42 @@ describe('the host-service broker', () => {
     ['a repeated row', [row, row], undefined],
     ['a row before a faulty one of its name', [row, { ...row, operations: [] }, null], undefined],
     ['a faulty row', [{ ...row, url: '' }], 'host_service_malformed'],
-    ['two different rows, whatever follows', [row, { ...row, catalog: 'other' }, row, { id: 'quota' }], 'host_service_ambiguous'],
+    [
+      'two different rows, whatever follows',
+      [row, { ...row, catalog: 'other' }, row, { id: 'quota' }],
+      'host_service_ambiguous',
+    ],
     ['too many rows', Array.from({ length: 33 }, () => row), 'host_service_undeclared'],
     ['another operation', [{ ...row, operations: ['list'] }], 'host_service_operation_undeclared'],
-    ['a foreign credential', [{ ...row, credential: 'foreign-app', foreignSource: 'file' }], 'host_service_credential_ungranted'],
+    [
+      'a foreign credential',
+      [{ ...row, credential: 'foreign-app', foreignSource: 'file' }],
+      'host_service_credential_ungranted',
+    ],
     ['another address class', [{ ...row, address: 'user-setting' }], 'host_service_catalogue_class_mismatch'],
   ])('answers for %s', (_name, rows, code) => {
     const broker = new PluginHostServiceBroker(hostCatalogue);
     broker.load('p', 1, declaring(...rows));
-    expect(broker.resolve('p', 'quota', 'read', granted)).toMatchObject(code ? { code } : { ok: true, contractVersion: 2, binding: null });
+    expect(broker.resolve('p', 'quota', 'read', granted)).toMatchObject(
+      code ? { code } : { ok: true, contractVersion: 2, binding: null },
+    );
   });
 
   it('holds the highest generations, each under the catalogue that it was loaded with', () => {
     const broker = new PluginHostServiceBroker(hostCatalogue);
     const at = (generation?: number) => broker.resolve('p', 'quota', 'read', { generation });
     for (const generation of [8, 9, 10, 7]) broker.load('p', generation, declaring(row));
-    expect([at(7), at(8), at()]).toMatchObject([{ code: 'host_service_generation_revoked' }, { ok: true }, { generation: 10 }]);
+    expect([at(7), at(8), at()]).toMatchObject([
+      { code: 'host_service_generation_revoked' },
+      { ok: true },
+      { generation: 10 },
+    ]);
     broker.replaceCatalogue({ ...hostCatalogue, generation: 2 });
     broker.load('p', 11, declaring(row));
-    expect([at(10), at()]).toMatchObject([{ code: 'host_service_catalogue_generation_changed' }, { catalogueGeneration: 2 }]);
+    expect([at(10), at()]).toMatchObject([
+      { code: 'host_service_catalogue_generation_changed' },
+      { catalogueGeneration: 2 },
+    ]);
     expect([broker.revoke('p', 10), broker.revoke('p'), broker.revoke('p')]).toEqual([1, 2, 0]);
     expect(at()).toMatchObject({ code: 'host_service_package_unknown' });
   });
@@ -45,7 +72,10 @@ describe('the host-service broker', () => {
 
 describe('the native registry', () => {
   const profile = sampleNativeProfile({ id: 'run', platform: 'linux' });
-  const other = sampleNativeProfile({ id: 'run', platform: 'linux' }, { output: { stdout: 'discard', stderr: 'discard' } });
+  const other = sampleNativeProfile(
+    { id: 'run', platform: 'linux' },
+    { output: { stdout: 'discard', stderr: 'discard' } },
+  );
 
   it.each([
     ['a repeated row', [profile, profile], undefined],
@@ -56,8 +86,13 @@ describe('the native registry', () => {
     ['no row', [], 'native_profile_undeclared'],
   ])('answers for %s', (_name, nativeProfiles, code) => {
     const registry = new PluginNativeRegistry();
-    const { admitted, duplicates, rejected } = registry.load('p', -1, { capabilities: ['exec', 'service'], nativeProfiles });
-    expect(registry.resolve('p', 'run', 'linux')).toMatchObject(code ? { code } : { generation: 0, authority: profile.profile });
+    const { admitted, duplicates, rejected } = registry.load('p', -1, {
+      capabilities: ['exec', 'service'],
+      nativeProfiles,
+    });
+    expect(registry.resolve('p', 'run', 'linux')).toMatchObject(
+      code ? { code } : { generation: 0, authority: profile.profile },
+    );
     expect(registry.counts()).toMatchObject({ packages: 1, admitted, duplicates, rejected: rejected.length });
   });
 });
@@ -66,7 +101,9 @@ describe('the package authority', () => {
   it('refuses before the broker is asked', () => {
     const authority = new PluginPackageAuthority({ hostCatalogue });
     authority.ensureLoaded('p', 1, declaring(row));
-    expect(authority.resolveHostService('p', 'quota', 'read', {})).toMatchObject({ code: 'host_service_capability_ungranted' });
+    expect(authority.resolveHostService('p', 'quota', 'read', {})).toMatchObject({
+      code: 'host_service_capability_ungranted',
+    });
     authority.bindHostCatalogueBarrier(() => false);
     const refusal = { code: 'host_service_catalogue_unavailable' };
     expect(authority.inspectHostServices('p', ['quota', 'other'], granted)).toMatchObject([refusal, refusal]);
@@ -95,7 +132,12 @@ describe('the package authority', () => {
     targets: ids.map((localId) => ({ localId, state: 'applied' })),
   });
   const planned = { ok: true, outcome: 'planned', planId: 'plan' };
-  const catalogue = { digest: () => 'c', generation: () => 1, descriptorForCoordinate: () => null, hasSourceConsumer: () => false };
+  const catalogue = {
+    digest: () => 'c',
+    generation: () => 1,
+    descriptorForCoordinate: () => null,
+    hasSourceConsumer: () => false,
+  };
 
   it.each([
     [planned, resultFor('a', 'b'), false, undefined],
@@ -107,10 +149,13 @@ describe('the package authority', () => {
   ])("answers an automation's apply %#", async (plan, applied, blocked, code) => {
     const authority = new PluginPackageAuthority({
       createConfigTargetCatalogue: () => catalogue,
-      createConfigApplyMany: () => ({ plan: async () => plan, apply: async () => applied }) as ConfigApplyManyCoordinator,
+      createConfigApplyMany: () =>
+        ({ plan: async () => plan, apply: async () => applied }) as ConfigApplyManyCoordinator,
       configRecoveryBlocker: { isBlocked: (_installation, localId) => blocked && localId === 'b' },
     });
-    expect(await authority.applyConfigTargetsInternal('p', {}, subject, requests, 'key')).toMatchObject(code ? { code } : { ok: true });
+    expect(await authority.applyConfigTargetsInternal('p', {}, subject, requests, 'key')).toMatchObject(
+      code ? { code } : { ok: true },
+    );
   });
 
   it('applies for a person only with a catalogue, and only while the plugin is loaded', async () => {
@@ -118,7 +163,10 @@ describe('the package authority', () => {
     await expect(apply(new PluginPackageAuthority())).rejects.toMatchObject({ code: 'config_target_unavailable' });
     const authority = new PluginPackageAuthority({
       createConfigTargetCatalogue: () => catalogue,
-      createConfigApplySurface: (_coordinator, _presenter, isCurrent) => ({ applyMany: async (context) => isCurrent(context), revoke() {} }),
+      createConfigApplySurface: (_coordinator, _presenter, isCurrent) => ({
+        applyMany: async (context) => isCurrent(context),
+        revoke() {},
+      }),
     });
     authority.ensureLoaded('p', 1, {}, 'i');
     expect(await apply(authority)).toBe(true);
