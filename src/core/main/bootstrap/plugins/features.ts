@@ -1,3 +1,4 @@
+import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -10,5 +11,8 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
   plugins.withManager([pluginContainerChannels], async (host) =>
     (await import('./compose-containers.ts')).composeContainers(host),
+  );
+  plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
+    (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),
   );
 }
