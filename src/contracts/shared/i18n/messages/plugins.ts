@@ -11,6 +11,33 @@ export const plugins = {
   },
   commandFailed: { en: 'The command {{id}} failed: {{error}}', ru: 'Сбой команды {{id}}: {{error}}' },
   activationFailed: { en: 'The plugin {{id}} did not start: {{error}}', ru: 'Плагин {{id}} не запустился: {{error}}' },
+  commandMissing: { en: 'No plugin offers the command {{id}}', ru: 'Ни один плагин не предоставляет команду {{id}}' },
+  policyDenied: { en: 'The plugin may not run in this window', ru: 'Плагину не разрешено работать в этом окне' },
+  executionBlocked: { en: 'The plugin’s code is blocked', ru: 'Код плагина заблокирован' },
+  serviceMissing: {
+    en: 'No plugin provides the service {{service}}, which this one needs',
+    ru: 'Ни один плагин не предоставляет нужный сервис {{service}}',
+  },
+  dependencyCycle: { en: 'These plugins wait for each other: {{ids}}', ru: 'Эти плагины ждут друг друга: {{ids}}' },
+  heldForService: {
+    en: 'Waits for a provider of the service {{service}} to be chosen',
+    ru: 'Ожидает выбора поставщика сервиса {{service}}',
+  },
+  chooseServiceProvider: {
+    en: 'Which plugin should provide {{service}}?',
+    ru: 'Какой плагин должен предоставлять {{service}}?',
+  },
+  serviceSelectionStale: {
+    en: 'The choice was not kept, because the plugins changed meanwhile. Try again.',
+    ru: 'Выбор не сохранён: плагины тем временем изменились. Попробуйте ещё раз.',
+  },
+  recovered: {
+    title: { en: 'Recovered plugin text', ru: 'Восстановленный текст плагина' },
+    hint: { en: 'The replacement cannot open this buffer.', ru: 'Новый пакет не может открыть этот буфер.' },
+    retain: { en: 'Retain for recovery', ru: 'Сохранить для восстановления' },
+    export: { en: 'Export…', ru: 'Экспортировать…' },
+    discard: { en: 'Discard text', ru: 'Удалить текст' },
+  },
   dockDisposed: { en: 'The window is closing', ru: 'Окно закрывается' },
   panelDuplicate: { en: 'The panel {{id}} is registered already', ru: 'Панель {{id}} уже зарегистрирована' },
   panelChromeMissing: { en: 'The panel {{id}} has no title or no icon', ru: 'У панели {{id}} нет названия или значка' },

@@ -1,5 +1,6 @@
 import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
+import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
 
@@ -9,6 +10,9 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
   plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
+  plugins.lazy([pluginWorkerChannels], async (host) =>
+    (await import('./compose-worker-channels.ts')).composeWorkerChannels(host),
+  );
   plugins.withManager([pluginContainerChannels], async (host) =>
     (await import('./compose-containers.ts')).composeContainers(host),
   );

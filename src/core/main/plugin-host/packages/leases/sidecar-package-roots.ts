@@ -9,9 +9,9 @@ export class SidecarPackageBindingError extends Error {
   override readonly name = 'SidecarPackageBindingError';
   readonly code: string;
 
-  constructor(fault: 'undeclared' | 'invalid' | 'missing' | 'mismatch', message: string) {
+  constructor(code: `sidecar_package_binding_${'undeclared' | 'invalid' | 'missing' | 'mismatch'}`, message: string) {
     super(message);
-    this.code = `sidecar_package_binding_${fault}`;
+    this.code = code;
   }
 }
 
@@ -57,26 +57,37 @@ export function fillSidecarPackageRoots<Request extends SidecarCall>(input: {
   const slots = (call?.bindingSlots ?? []).filter((slot) => slot.kind === 'package-root');
   if (!parsed || slots.length === 0) {
     if (lane.size === 0) return request;
-    throw new SidecarPackageBindingError('undeclared', 'this operation declares no package-root slot');
+    throw new SidecarPackageBindingError(
+      'sidecar_package_binding_undeclared',
+      'this operation declares no package-root slot',
+    );
   }
   if (lane.keys().some((field) => !slots.some(({ id }) => id === field))) {
-    throw new SidecarPackageBindingError('undeclared', 'a lease names an undeclared field');
+    throw new SidecarPackageBindingError('sidecar_package_binding_undeclared', 'a lease names an undeclared field');
   }
   const roots = slots.map((slot) => {
     const { id } = slot;
     if (Object.hasOwn(parsed.payload, id))
-      throw new SidecarPackageBindingError('invalid', `the payload already contains ${id}`);
+      throw new SidecarPackageBindingError('sidecar_package_binding_invalid', `the payload already contains ${id}`);
     const given = lane.get(id);
-    if (!given) throw new SidecarPackageBindingError('missing', `no lease for ${id}`);
+    if (!given) throw new SidecarPackageBindingError('sidecar_package_binding_missing', `no lease for ${id}`);
     const packageId = pluginSidecarPackageRootPackage(slot);
-    if (!packageId) throw new SidecarPackageBindingError('mismatch', `no package is declared for ${id}`);
+    if (!packageId)
+      throw new SidecarPackageBindingError('sidecar_package_binding_mismatch', `no package is declared for ${id}`);
     const binding = packageAuthorityBindings(manifest, packageId, process.platform).find(
       (one) => one.sidecarId === sidecarId && one.operationId === parsed.operation && one.slotId === id,
     );
-    if (!binding) throw new SidecarPackageBindingError('mismatch', 'the effective authority was not reviewed');
+    if (!binding)
+      throw new SidecarPackageBindingError(
+        'sidecar_package_binding_mismatch',
+        'the effective authority was not reviewed',
+      );
     const leased = input.resolve(given.lease, binding);
     if (leased.packageId !== packageId) {
-      throw new SidecarPackageBindingError('mismatch', `that lease is not for the package ${id} accepts`);
+      throw new SidecarPackageBindingError(
+        'sidecar_package_binding_mismatch',
+        `that lease is not for the package ${id} accepts`,
+      );
     }
     return [id, PluginPackageLeases.rootWith(leased.root, slot.subpath)];
   });

@@ -1,6 +1,9 @@
 import { readdirSync } from 'node:fs';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
+import { BUSY_WAIT_SYNC_MS } from '../cache/limits.ts';
+import { quotaTransaction } from '../cache/quota/transaction.ts';
+import { runCacheReadAsync, step } from '../cache/reads/program.ts';
 import { PluginPreparationPriority } from '../declarations/preparation.ts';
 import type { PreparationPriority } from '../records.ts';
 import { packageProfile, startPackages, writePackage } from '../testing.ts';
@@ -62,4 +65,24 @@ test('two reads run at once, and those that wait end with the quit', async () =>
   await quit;
   expect(await outcomes).toEqual(Array(4).fill({ status: 'rejected', reason: 'application-quit' }));
   expect(work).toHaveBeenCalledTimes(2);
+});
+
+test('a preparation waits while another instance holds the quota', async () => {
+  const profile = packageProfile([writePackage('a')], [writePackage('b')]);
+  const { cache, failures } = startPackages(profile);
+  const root = cache.generations.inspectCacheRoot();
+  const holdQuota = async (): Promise<{ ended: Promise<void> }> => {
+    const held = Promise.withResolvers<void>();
+    const wait = step({ async: () => (held.resolve(), pause(4 * BUSY_WAIT_SYNC_MS)) });
+    const ended = runCacheReadAsync(quotaTransaction(root, wait));
+    await held.promise;
+    return { ended };
+  };
+  const { ended } = await cache.withStartupReservation(['a', 'b'], async () => {
+    const first = await holdQuota();
+    await Promise.all([cache.prepublishStartup(['a']), cache.prepublishStartup(['b']), first.ended]);
+    return await holdQuota();
+  });
+  await ended;
+  expect([cache.digest('a'), cache.digest('b'), failures]).toEqual([expect.any(String), expect.any(String), []]);
 });
