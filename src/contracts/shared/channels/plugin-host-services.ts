@@ -16,8 +16,7 @@ export const pluginHostServiceStatusChannels = {
     [pluginPrincipal, list(localId, MAX_INSPECTED)],
   ),
   /** Asks the person, unless the flow is allowed already. */
-  pluginHostServiceAuthorizeCredential: request<(principal: PluginPrincipal, localId: string) => CredentialAuthorization>(
-    'plugins:host-service-authorize-credential',
-    [pluginPrincipal, localId],
-  ),
+  pluginHostServiceAuthorizeCredential: request<
+    (principal: PluginPrincipal, localId: string) => CredentialAuthorization
+  >('plugins:host-service-authorize-credential', [pluginPrincipal, localId]),
 };

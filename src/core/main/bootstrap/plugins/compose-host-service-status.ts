@@ -1,9 +1,6 @@
 import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { captureCredentialHttp } from '../../plugin-host/services/credentials/recipe.ts';
-import {
-  inspectProductHostServices,
-  type HostServiceInspectionPorts,
-} from '../../plugin-host/services/inspection.ts';
+import { inspectProductHostServices, type HostServiceInspectionPorts } from '../../plugin-host/services/inspection.ts';
 import { captureNativeUsage } from '../../plugin-host/services/usage/recipe.ts';
 import { createNativeUsageToolBindings } from '../../plugin-host/services/usage/tools.ts';
 import type { HostFeature } from '../feature.ts';
@@ -12,7 +9,10 @@ import type { PluginHostServices } from './feature.ts';
 export function composeHostServiceStatus(host: PluginHostServices): HostFeature {
   const { channels, manager, plugins } = host;
   const { pathWithUserToolDirectories } = host.person.user;
-  const bindings = createNativeUsageToolBindings({ execute: host.processes.executeProcess, pathWithUserToolDirectories });
+  const bindings = createNativeUsageToolBindings({
+    execute: host.processes.executeProcess,
+    pathWithUserToolDirectories,
+  });
   const portsFor = (pluginId: string): HostServiceInspectionPorts => ({
     credential(grant) {
       const recipe = captureCredentialHttp(grant, manager, plugins.hostSourceCodec);
@@ -38,9 +38,12 @@ export function composeHostServiceStatus(host: PluginHostServices): HostFeature 
     const pluginId = plugins.resolvePluginPrincipal(page, principal);
     return inspectProductHostServices(localIds, manager.inspectHostServices(pluginId, localIds), portsFor(pluginId));
   });
-  channels.handle(pluginHostServiceStatusChannels.pluginHostServiceAuthorizeCredential, ({ page }, principal, localId) => {
-    const pluginId = plugins.resolvePluginPrincipal(page, principal);
-    return manager.authorizeHostServiceCredential(pluginId, localId, host.registry.windowFor(page));
-  });
+  channels.handle(
+    pluginHostServiceStatusChannels.pluginHostServiceAuthorizeCredential,
+    ({ page }, principal, localId) => {
+      const pluginId = plugins.resolvePluginPrincipal(page, principal);
+      return manager.authorizeHostServiceCredential(pluginId, localId, host.registry.windowFor(page));
+    },
+  );
   return {};
 }

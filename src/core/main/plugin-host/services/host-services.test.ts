@@ -93,7 +93,15 @@ async function createHost() {
   };
   return {
     ...product,
-    homeDir, file, store, sink, origin, journal, subject, show, inspect,
+    homeDir,
+    file,
+    store,
+    sink,
+    origin,
+    journal,
+    subject,
+    show,
+    inspect,
     stateOf: async (localId = 'account') => (await inspect(localId)).services[0]?.state,
     authorize: (localId = 'account') =>
       authorizeForeignHostServiceCredential({
