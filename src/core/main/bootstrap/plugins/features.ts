@@ -1,3 +1,4 @@
+import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
@@ -20,5 +21,7 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       host,
       (await containers.load()).supervisor,
     ),
+  plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
+    (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),
   );
 }
