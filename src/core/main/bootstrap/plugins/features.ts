@@ -21,6 +21,7 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       host,
       (await containers.load()).supervisor,
     ),
+  );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
     (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),
   );
