@@ -1,3 +1,4 @@
+import type { WebPreviewContext } from '#contracts/shared/web-preview.ts';
 import type { PluginStartup } from '../application/lifecycle/cold-start.ts';
 import type { PluginPorts } from '../application/tabs/compose-tabs.ts';
 import type { PluginSettingsHost } from '../settings/plugin-settings-follower.ts';
@@ -6,6 +7,8 @@ import type { MarkdownPluginHost } from '../workbench/editor/preview/preview-por
 /** What runs a window's plugins, as the workbench sees it. A window may have none, and has none once it closes. */
 export interface WindowPluginHost extends PluginSettingsHost, MarkdownPluginHost, PluginPorts {
   readonly startup: PluginStartup;
+  /** Hands a reviewed capture of a web preview to the plugin that takes context for an agent. */
+  stageWebPreview?(context: WebPreviewContext): Promise<{ readonly ok: boolean; readonly code?: string }>;
   /** Ends all plugins, at the window's close. */
   stop(): Promise<void>;
   /** The active editor, or something that the status bar says of it, changed. At most once a frame. */
