@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -8,6 +8,7 @@ import { findBrowser } from '#shell/browser/find-browser.ts';
 import { Protocol } from '#shell/browser/protocol.ts';
 import { startDisplay } from '#shell/testing/display.ts';
 import { endProcesses, processesWith } from '../test/driver/processes.ts';
+import { readSamplePackage, SAMPLE_PACKAGE_FOLDER } from '../test/plugins/sample-package.ts';
 import type { Bench } from './harness.ts';
 
 const host = fileURLToPath(new URL('../dist/host/main.js', import.meta.url));
@@ -22,6 +23,15 @@ const bench: Bench = async (compare) => {
       run: () => inFolder(startVorn),
       peer: { name: 'a bare Chromium application window', run: () => inFolder(startBareBrowser) },
       atMost: { ratio: 2.5 },
+    });
+    await compare({
+      name: 'that start with 20 small plugins installed',
+      run: () => inFolder((home) => startVorn(withPlugins(home))),
+      peer: {
+        name: 'with --disable-plugins',
+        run: () => inFolder((home) => startVorn(withPlugins(home), '--disable-plugins')),
+      },
+      atMost: { ratio: 1.1 },
     });
   } finally {
     await display.end();
@@ -39,11 +49,22 @@ async function inFolder(start: (folder: string) => Promise<number>): Promise<num
   }
 }
 
+function withPlugins(home: string): string {
+  const { manifest } = readSamplePackage();
+  for (let number = 0; number < 20; number += 1) {
+    const id = `sample.${number}`;
+    const folder = join(home, 'Vorn/plugins', id);
+    cpSync(SAMPLE_PACKAGE_FOLDER, folder, { recursive: true });
+    writeFileSync(join(folder, 'plugin.json'), JSON.stringify({ ...manifest, id }));
+  }
+  return home;
+}
+
 /** The host itself reports when its page has painted. */
-async function startVorn(home: string): Promise<number> {
+async function startVorn(home: string, ...parameters: string[]): Promise<number> {
   const start = performance.now();
   // The folder on the command line is what the host is found by afterwards.
-  const child = spawn(process.execPath, [host, `--vorn-home=${home}`], {
+  const child = spawn(process.execPath, [host, `--vorn-home=${home}`, ...parameters], {
     env: { ...process.env, HOME: home, XDG_CONFIG_HOME: home },
     stdio: ['ignore', 'pipe', 'inherit'],
   });

@@ -2,6 +2,7 @@
 //   *.worker.ts below src/core/main       dist/host/workers/NAME.js
 //   *.worker.ts below src/core/renderer   dist/page/workers/NAME.js
 //   *.page.ts below src/shell             dist/shell/NAME.js
+//   the rows of runtime-scripts.mjs       dist/runtime/NAME.js or .mjs
 import { build } from 'esbuild';
 import { execFileSync } from 'node:child_process';
 import { cpSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
@@ -9,6 +10,7 @@ import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { publishJsDebug } from '../src/core/main/developer/debug/shipped-adapters.ts';
 import { publishShellIntegration } from '../src/core/main/terminal/integration/manifest.ts';
+import { buildRuntimeScripts } from './runtime-scripts.mjs';
 import { writeBuiltinDeployment } from '../src/product/main/declarations/builtin-deployment.ts';
 import { keepStartTogether } from './start-chunk.mjs';
 
@@ -119,6 +121,7 @@ try {
     version,
   );
   host.define = { ...host.define, SHELL_INTEGRATION_BUILD: JSON.stringify(identity) };
+  host.define.PLUGIN_RUNTIME_BUILD = JSON.stringify(await buildRuntimeScripts(join(staging, 'runtime')));
   const [{ metafile }] = await Promise.all([page, pageWorkers, host, bridge, shell].map(build));
   cpSync(join(root, 'resources/page'), join(staging, 'page'), { recursive: true });
   publishJsDebug({ appPath: root, built: staging });

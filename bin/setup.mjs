@@ -123,7 +123,7 @@ function sourceDigest() {
     }
   };
   ['src', 'resources'].forEach((folder) => walk(join(root, folder)));
-  ['package-lock.json', 'bin/build.mjs'].forEach((file) => visit(join(root, file)));
+  ['package-lock.json', 'bin/build.mjs', 'bin/runtime-scripts.mjs'].forEach((file) => visit(join(root, file)));
   return digest.digest('hex');
 }
 const bundlesAreCurrent = () => existsSync(bundleStamp) && textOf(bundleStamp) === sourceDigest();

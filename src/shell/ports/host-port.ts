@@ -59,7 +59,7 @@ export class HostPort implements Port {
     const along = ports as readonly HostPort[];
     if (along.some((port) => port === this || port === this.#other || port.#isStarted))
       throw new TypeError("A port that is in use can't be handed over");
-    this.#send({ bytes: encodePortValue(value), ports: along });
+    this.#send({ bytes: encodePortValue(value), ports: [...along] });
   }
 
   start(): void {

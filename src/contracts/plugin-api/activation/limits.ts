@@ -11,4 +11,6 @@ export const PLUGIN_ACTIVATION_DEADLINES = Object.freeze({
   readyMs: 20_000,
   /** For one whole activation, the first publication of a large package included. */
   activateMs: 60_000,
+  /** For one demand, with the providers that must start first. */
+  planMs: 120_000,
 });

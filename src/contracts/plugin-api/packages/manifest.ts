@@ -5,6 +5,7 @@
 import type { LocalizedText } from '../../shared/i18n/localized-text.ts';
 import type { PluginAgentContribution, PluginAgentRequirement } from '../agents/declarations.ts';
 import type { PluginPermissionScopes } from '../http/scopes.ts';
+import type { PluginNativeOperations } from '../native/operations/vocabulary.ts';
 import type { PluginNativeProfile } from '../native/profile-vocabulary.ts';
 import type { PluginSidecar } from '../sidecars/declarations.ts';
 import type { PluginBackgroundTask } from '../schedules/tasks.ts';
@@ -106,7 +107,7 @@ export interface PluginManifest {
   };
   readonly sidecars?: readonly PluginSidecar[];
   readonly nativeProfiles?: readonly PluginNativeProfile[];
-  readonly nativeOperations?: readonly PluginManifestRecord[];
+  readonly nativeOperations?: PluginNativeOperations;
   readonly contributes?: PluginContributions;
 }
 

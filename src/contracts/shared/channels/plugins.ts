@@ -67,6 +67,8 @@ const asGiven = { sends: 'as-given' } as const;
 
 /** What every window asks at its start. Without a package the host answers these without its plugin manager. */
 export const pluginListingChannels = {
+  /** Whether there is any package. It reads none, so a window can load its plugin host while they are listed. */
+  pluginsPresent: request<() => boolean>('plugins:present', [], { binding: 'window' }),
   pluginsList: request<() => readonly PluginPackageEntry[]>('plugins:list', []),
   /** The text of the catalogue, or null when there is none for this window. */
   pluginsHostActions: request<() => string | null>('plugins:host-actions', [], {

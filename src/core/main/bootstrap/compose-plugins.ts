@@ -1,4 +1,5 @@
 import { readdirSync } from 'node:fs';
+import { pluginListingChannels } from '#contracts/shared/channels/plugins.ts';
 import { isNotFound } from '../filesystem/file-errors.ts';
 import { registerPluginRuntimeCatalogueIpc } from '../ipc/plugins/listing-channels.ts';
 import { pluginDirectories } from '../plugin-host/manager/directories.ts';
@@ -44,6 +45,7 @@ export function composePlugins(features: HostFeatures, host: HostServices): Plug
   const hasPlugins = (): boolean =>
     host.pluginStartup.pluginsAvailable &&
     (core.loaded !== undefined || holdsPackage(builtin) || holdsPackage(installed));
+  host.channels.handle(pluginListingChannels.pluginsPresent, hasPlugins);
   registerPluginRuntimeCatalogueIpc(host.channels, async () => (hasPlugins() ? (await whole()).listings : null));
   return plugins;
 }

@@ -12,7 +12,6 @@ import { terminalHistoryChannels } from '#contracts/shared/channels/terminal-his
 import { webPreviewChannels } from '#contracts/shared/channels/web-preview.ts';
 import { registerPluginConfigChannels } from '../ipc/plugins/config-channels.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
-import { composePlugins } from './compose-plugins.ts';
 import { composeUpdates } from './compose-updates.ts';
 import { composeWorkspace } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
@@ -28,7 +27,6 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.join(composeUpdates(host));
   features.lazy([webPreviewChannels], async (host) => (await import('./compose-web-preview.ts')).composeWebPreview(host));
   features.lazy([toolChannels], async (host) => (await import('./compose-tools.ts')).composeTools(host));
-  composePlugins(features, host);
   registerPluginConfigChannels(host.channels, host.plugins);
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
     (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),

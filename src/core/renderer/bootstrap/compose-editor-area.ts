@@ -116,7 +116,10 @@ export function composeEditorArea(ports: EditorAreaPorts): EditorArea {
       prepareClose: async (tabId, capture) => pluginHost()?.prepareClose?.(tabId, capture) ?? true,
     },
     protectedClosed: (tabId) => features.ports.protectedClosed(tabId),
-    reloadConfiguration: () => settings.reload(),
+    async reloadConfiguration() {
+      await settings.reload();
+      pluginHost()?.resume();
+    },
     tabsChanged: ports.tabsChanged,
     documentSaved: () => features.tell((each) => each.documentSaved?.()),
     projectChanged: (roots, primaryChanged) => features.tell((each) => each.projectChanged?.(roots, primaryChanged)),

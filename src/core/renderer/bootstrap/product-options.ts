@@ -1,3 +1,4 @@
+import type { PluginNativeOutputRow } from '#core/shared/plugin-api/native/output-catalogue.ts';
 import type { MarkdownBinding } from '../workbench/editor/preview/contract.ts';
 import type { WindowFeature, WorkbenchServices } from './features/contract.ts';
 
@@ -11,6 +12,8 @@ export interface RendererProductOptions {
   readonly markdownPregrants?: readonly MarkdownBinding[];
   /** Draws the product's own section of the settings screen. */
   readonly renderSettings?: (parent: HTMLElement, notify: (message: string, isError?: boolean) => void) => void;
+  /** The operations of the product's plugins whose output comes projected. Admitted already. */
+  readonly nativeOutputCatalogue?: readonly PluginNativeOutputRow[];
   /** They join after those of the core. */
   readonly features?: readonly ((services: WorkbenchServices) => WindowFeature)[];
 }

@@ -21,7 +21,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'lspIdleShutdownMinutes',
   'developerProfilers',
   'developerMode',
-  'pluginNotifications',
   'ai.runtimeContext',
   'ai.codeLens.facts',
   'ai.debug.anomalies',

@@ -1,5 +1,6 @@
 /** The rules of the programs that a plugin runs outside its worker. */
 import { pluginNativeChildrenCatalogueIssue } from '../../native/children.ts';
+import { pluginNativeOperationsIssue } from '../../native/operations/catalogue-rule.ts';
 import { extractNativeProfileGraph } from '../../native/profile-graph.ts';
 import { pluginNativeProfiles, pluginNativeProfilesIssue } from '../../native/profiles.ts';
 import { pluginSidecarsIssue } from '../../sidecars/rule.ts';
@@ -12,6 +13,14 @@ import { manifestIssue } from '../manifest-issue.ts';
 import type { PluginManifestRule } from './rule.ts';
 
 export const nativeProfilesRule: PluginManifestRule = { fields: ['nativeProfiles'], issue: pluginNativeProfilesIssue };
+
+export const nativeOperationsRule: PluginManifestRule = {
+  fields: ['nativeOperations'],
+  issue({ nativeOperations }) {
+    const field = pluginNativeOperationsIssue(nativeOperations);
+    return field === null ? null : manifestIssue('nativeOperations', { field });
+  },
+};
 
 export const sidecarsRule: PluginManifestRule = {
   fields: ['sidecars'],

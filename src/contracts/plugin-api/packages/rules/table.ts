@@ -24,6 +24,7 @@ export const PLUGIN_MANIFEST_RULES: readonly PluginManifestRule[] = [
   relationships.servicesRule,
   relationships.dependenciesRule,
   native.nativeProfilesRule,
+  native.nativeOperationsRule,
   native.sidecarsRule,
   native.nativeChildrenRule,
   native.graphRule,

@@ -15,4 +15,6 @@ export const viewContent = {
   isViewNodeId: wholeNumber(),
   isPluginViewOpBatch: refused,
   isPluginViewEventData: refused,
+  /** Names the first operation of a batch that is refused, for the plugin's author. */
+  firstRefusedPluginViewOp: (ops: unknown): string | null => (Array.isArray(ops) ? null : 'not a list of operations'),
 };

@@ -29,6 +29,7 @@ export { lspErrors } from './lsp-errors.ts';
 export { markdownLanguage } from './markdown-language.ts';
 export { lspPresentation } from './lsp-presentation.ts';
 export { menu } from './menu.ts';
+export { nativeAuthority } from './native-authority.ts';
 export { navigation } from './navigation.ts';
 export { outline } from './outline.ts';
 export { palette } from './palette.ts';

@@ -11,4 +11,5 @@ export const pluginLog = {
   allPlugins: { en: 'All plugins', ru: 'Все плагины' },
   empty: { en: 'No plugin has written anything', ru: 'Плагины ничего не писали' },
   noMatch: { en: 'Nothing passes the filters', ru: 'Фильтрам ничего не соответствует' },
+  budgetRefused: { en: 'Refused: {{reason}}', ru: 'Отклонено: {{reason}}' },
 } satisfies Messages;

@@ -1,3 +1,6 @@
+import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
+import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
+import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
 
@@ -5,5 +8,21 @@ import type { PluginFeatures } from './feature.ts';
 export function joinPluginFeatures(plugins: PluginFeatures): void {
   plugins.lazy([pluginManagerChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
+  );
+  plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
+  plugins.lazy([pluginWorkerChannels], async (host) =>
+    (await import('./compose-worker-channels.ts')).composeWorkerChannels(host),
+  );
+  const containers = plugins.withManager([pluginContainerChannels], async (host) =>
+    (await import('./compose-containers.ts')).composeContainers(host),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-activation-preparation.ts')).composeActivationPreparation(
+      host,
+      (await containers.load()).supervisor,
+    ),
+  );
+  plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
+    (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),
   );
 }

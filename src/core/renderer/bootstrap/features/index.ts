@@ -3,6 +3,7 @@ import { composeDebug } from './compose-debug.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
 import { composeNavigation } from './compose-navigation.ts';
+import { composePlugins } from './compose-plugins.ts';
 import { composePreview } from './compose-preview.ts';
 import { composeRecentProjects } from './compose-recent-projects.ts';
 import { composeProtectedConfig } from './compose-protected-config.ts';
@@ -30,6 +31,7 @@ export function joinFeatures(services: WorkbenchServices): void {
   join(composeSymbols(services, code));
   join(composeNavigation(services, code));
   join(composePreview(services));
+  join(composePlugins(services));
   join(composeProtectedConfig(services));
   join(composeRunning(services));
   join(composeRecentProjects(services));

@@ -52,7 +52,7 @@ export class WorkbenchPanelRegistry {
   readonly outputView: OutputView;
   readonly timeline: TimelineView;
   readonly environment: EnvironmentView;
-  readonly pluginLogPanel: PluginLogPanel | undefined;
+  pluginLogPanel: PluginLogPanel | undefined;
   readonly #ports: PanelRegistryPorts;
   readonly #badges: (() => void)[] = [];
   /** In the order in which they came. */
@@ -69,18 +69,21 @@ export class WorkbenchPanelRegistry {
     this.outputView = new OutputView(output);
     this.timeline = new TimelineView(ports.timeline);
     this.environment = new EnvironmentView(journal);
-    this.pluginLogPanel = pluginLog && new PluginLogPanel(pluginLog);
 
     const problemsTab = bottom.add({ id: 'problems', titleKey: 'problems.title', view: this.problems });
     this.#badge(problemsTab, problemStore, () => problemStore.counts().errors + problemStore.counts().warnings);
     bottom.add({ id: 'output', titleKey: 'output.title', view: this.outputView });
     bottom.add({ id: 'timeline', titleKey: 'timeline.title', view: this.timeline });
-    if (pluginLog && this.pluginLogPanel) {
-      const tab = bottom.add({ id: 'plugin-log', titleKey: 'pluginLog.title', view: this.pluginLogPanel });
-      this.#badge(tab, pluginLog, () => pluginLog.unseenErrorCount);
-    }
+    if (pluginLog) this.addPluginLog(pluginLog);
     const environmentTab = bottom.add({ id: 'environment', titleKey: 'journal.title', view: this.environment });
     this.#badge(environmentTab, journal, () => journal.unseenCount);
+  }
+
+  /** A window gets this view when it has plugins. */
+  addPluginLog(log: PluginLogStore): void {
+    this.pluginLogPanel = new PluginLogPanel(log);
+    const tab = this.bottom.add({ id: 'plugin-log', titleKey: 'pluginLog.title', view: this.pluginLogPanel });
+    this.#badge(tab, log, () => log.unseenErrorCount);
   }
 
   /** Puts a view of another part into the bottom panel, and owns it from then on. */

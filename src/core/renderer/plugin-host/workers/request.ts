@@ -4,7 +4,8 @@ import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { PluginActionContexts } from '../api/action-contexts.ts';
 import type { PluginInvocationScopes } from '../api/invocation-scopes.ts';
 import type { PluginRefRegistry } from '../api/ref-registry.ts';
-import type { PluginHostInternals } from '../internals.ts';
+import type { PluginConfig, PluginHostInternals } from '../internals.ts';
+import type { PluginSecretDraftStore } from './secret-drafts/store.ts';
 
 /** A plugin whose code the host has admitted for this window. */
 export interface PluginWorkerEntry {
@@ -29,7 +30,7 @@ export interface PluginCancellablePort extends PluginBridgePort {
  * Only what the broker itself needs is typed here; a bridge's own type takes the place of its line.
  */
 export interface PluginWorkerPorts {
-  readonly views?: PluginBridgePort;
+  readonly views?: PluginBridgePort & { adoptPluginConfig?(settings: PluginConfig): void };
 
   readonly editor?: PluginBridgePort;
   readonly titleBar?: PluginBridgePort;
@@ -59,6 +60,7 @@ export interface PluginWorkerAuthority {
   readonly refs: PluginRefRegistry;
   readonly actions: PluginActionContexts;
   readonly scopes: PluginInvocationScopes;
+  readonly secretDrafts: PluginSecretDraftStore;
 }
 
 export interface PluginWorkerRequest extends PluginWorkerPorts, PluginWorkerAuthority {

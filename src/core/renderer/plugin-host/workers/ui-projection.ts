@@ -1,6 +1,6 @@
 import type { PluginWorkerAuthority, PluginWorkerPorts } from './request.ts';
 
-export interface PluginWorkerUiProjection<Runtime, Control, Turn> extends PluginWorkerAuthority {
+export interface PluginWorkerUiProjection<Runtime, Control, Turn> extends Omit<PluginWorkerAuthority, 'secretDrafts'> {
   readonly runtime: Runtime;
   readonly control: Control;
   readonly delegatedTunnels: PluginWorkerPorts['delegatedTunnels'];

@@ -9,7 +9,8 @@ export interface PluginLanePortEvent {
 export interface PluginLanePort {
   onmessage: ((event: never) => void) | null;
   onmessageerror?: ((event: never) => void) | null;
-  postMessage(message: unknown, transfer?: ArrayBuffer[]): void;
+  postMessage(message: unknown): void;
+  postMessage(message: unknown, transfer: ArrayBuffer[]): void;
   start?(): void;
   close?(): void;
 }

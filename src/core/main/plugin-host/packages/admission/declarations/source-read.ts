@@ -207,36 +207,37 @@ export class DeclarationSourceRead {
   }
 
   async #read(relative: string, maxBytes: number, transient: Directories | undefined): Promise<Buffer | null> {
-    const refusal = (what: string): Error => new PluginDeclarationError(`plugin_declaration_${what}`, relative);
+    const refusal = (code: string): Error => new PluginDeclarationError(code, relative);
     if (safeRelPath(relative) !== relative) throw unsafe();
     const fence = (): void => this.#proveNamespace(transient);
     fence();
     const { inventory } = this.#source;
     const listed = inventory?.artifacts.find(({ path }) => path === relative);
-    if (inventory && !listed && !transient) throw refusal('artifact_unlisted');
+    if (inventory && !listed && !transient) throw refusal('plugin_declaration_artifact_unlisted');
     await this.#captureParents(relative, transient ?? this.#directories);
 
     const path = join(this.#directory, relative);
     const before = await statusIfPresentAsync(path);
     fence();
     if (!before) {
-      if (listed) throw refusal('artifact_missing');
+      if (listed) throw refusal('plugin_declaration_artifact_missing');
       if (!transient) this.#files.set(relative, { fingerprint: null, digest: null, maxBytes });
       return null;
     }
-    if (inventory && !listed) throw refusal('artifact_unlisted');
+    if (inventory && !listed) throw refusal('plugin_declaration_artifact_unlisted');
     if (!isPlainFile(before)) throw unsafe();
     const { bytes, digest, status } = await this.#readBytes(path, maxBytes, fence);
     const fingerprint = packageArtifactFingerprint(status);
     if (fingerprint !== packageArtifactFingerprint(before)) throw stale();
     if (listed && (listed.byteLength !== bytes.length || listed.fileSha256 !== digest)) {
-      throw refusal('artifact_digest_mismatch');
+      throw refusal('plugin_declaration_artifact_digest_mismatch');
     }
     if (transient) return bytes;
     this.#files.set(relative, { fingerprint, digest, maxBytes });
     this.#totalBytes += bytes.length;
     const { maxEntries, maxUncompressedBytes } = PLUGIN_ARCHIVE_LIMITS;
-    if (this.#files.size > maxEntries || this.#totalBytes > maxUncompressedBytes) throw refusal('budget_exceeded');
+    if (this.#files.size > maxEntries || this.#totalBytes > maxUncompressedBytes)
+      throw refusal('plugin_declaration_budget_exceeded');
     return bytes;
   }
 }

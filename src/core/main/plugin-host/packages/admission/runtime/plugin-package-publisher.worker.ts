@@ -3,7 +3,14 @@ import { parentPort } from 'node:worker_threads';
 import { errorCode } from '../../../../filesystem/file-errors.ts';
 import { pluginPackageInventoryFromArtifactHashes } from '../cache/content/digest.ts';
 import { PluginPackageCacheError } from '../cache/contract.ts';
-import { capturedLimits, PERMIT_CLOSED, type PublisherMessage, type PublisherRequest } from './publisher-messages.ts';
+import { retryWhilePackageCacheBusy } from '../cache/quota/transaction.ts';
+import {
+  capturedLimits,
+  PERMIT_CLOSED,
+  type PublicationRow,
+  type PublisherMessage,
+  type PublisherRequest,
+} from './publisher-messages.ts';
 import { createRuntimeGenerationCache } from './runtime-cache-composition.ts';
 
 function post(message: PublisherMessage): void {
@@ -18,26 +25,34 @@ function awaitPermit(permit: Int32Array, index: number): void {
   }
 }
 
-parentPort?.on('message', ({ task, permit }: PublisherRequest) => {
+async function publish({ task, permit }: PublisherRequest): Promise<void> {
   const generations = createRuntimeGenerationCache(
     () => task.cacheRoot,
     () => task.pluginsRoot,
     () => task.launcher,
   );
-  const rows = task.candidates.map(({ id, digest, source, artifacts, reservation }, index) => {
+  const rows: PublicationRow[] = [];
+  for (const [index, { id, digest, source, artifacts, reservation }] of task.candidates.entries()) {
+    // A commit that is tried again has its permit already.
+    const beforeCommit = (): void => {
+      if (Atomics.load(permit, 0) !== index + 1) awaitPermit(permit, index);
+    };
     let error: string | null = null;
     try {
       const hashes = pluginPackageInventoryFromArtifactHashes(artifacts).artifacts;
-      generations.prepare(source, digest, hashes, capturedLimits(artifacts), reservation, true, () =>
-        awaitPermit(permit, index),
+      await retryWhilePackageCacheBusy(() =>
+        generations.prepare(source, digest, hashes, capturedLimits(artifacts), reservation, true, beforeCommit),
       );
     } catch (failure) {
       error = failure instanceof Error && !('syscall' in failure) ? failure.message : (errorCode(failure) ?? 'unknown');
     }
     const row = { id, digest, error };
+    rows.push(row);
     post({ type: 'completed', index, row });
-    return row;
-  });
-  const finish = (): void => post({ type: 'done', rows });
-  generations.disposeProtection().then(finish, finish);
-});
+  }
+  await generations.disposeProtection();
+  post({ type: 'done', rows });
+}
+
+// A failure here ends the thread, and the host hears of that.
+parentPort?.on('message', (request: PublisherRequest) => void publish(request));

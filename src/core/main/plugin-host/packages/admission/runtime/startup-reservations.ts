@@ -19,8 +19,6 @@ export interface StartupReservationPorts {
 type Retained = ReadonlyMap<string, CapturedPackage>;
 type Release = () => unknown;
 
-const RETIREMENT_FAILED = 'startup reservation retirement failed';
-
 /** A reservation that is refused never fails its request: publication then checks the capacity itself. */
 export class StartupCacheReservations extends PhysicalTurns {
   readonly #ports: StartupReservationPorts;
@@ -108,8 +106,8 @@ export class StartupCacheReservations extends PhysicalTurns {
     };
   }
 
-  /** Blocks. */
-  reserve(ids: readonly string[]): () => void {
+  /** Blocks. Its release does not: that must be able to wait for another instance. */
+  reserve(ids: readonly string[]): () => Promise<void> {
     const { candidates, retained } = this.capture(ids);
     try {
       const roots = {
@@ -124,18 +122,7 @@ export class StartupCacheReservations extends PhysicalTurns {
     } catch {
       // The request goes on without.
     }
-    const end = this.retain(retained);
-    return () => {
-      const failures: unknown[] = [];
-      for (const record of end()) {
-        try {
-          record.release();
-        } catch (error) {
-          failures.push(error);
-        }
-      }
-      throwFailures(failures, RETIREMENT_FAILED);
-    };
+    return this.#retainUntilReleased(retained);
   }
 
   async reserveInitial(
@@ -145,11 +132,7 @@ export class StartupCacheReservations extends PhysicalTurns {
   ): Promise<() => Promise<void>> {
     signal.throwIfAborted();
     const { candidates, retained } = this.capture(ids);
-    const end = this.retain(retained);
-    const release = async (): Promise<void> => {
-      const releases = end().map((record) => () => record.releaseAsync());
-      if (releases.length > 0) throwFailures(await this.physicalTurn(() => failuresOf(releases)), RETIREMENT_FAILED);
-    };
+    const release = this.#retainUntilReleased(retained);
     const check = (): void => {
       signal.throwIfAborted();
       for (const captured of retained.values()) captured.assertCurrent();
@@ -191,6 +174,15 @@ export class StartupCacheReservations extends PhysicalTurns {
 
   get #owner(): DefaultResourceScope {
     return (this.#scope ??= createResourceScope('main:plugin-package-startup-reservations'));
+  }
+
+  #retainUntilReleased(retained: Retained): () => Promise<void> {
+    const end = this.retain(retained);
+    return async () => {
+      const releases = end().map((record) => () => record.releaseAsync());
+      if (releases.length === 0) return;
+      throwFailures(await this.physicalTurn(() => failuresOf(releases)), 'startup reservation retirement failed');
+    };
   }
 
   async #reserveMissing(

@@ -23,15 +23,17 @@ export interface PluginContainerInspection {
   dispose(): void;
 }
 
+export interface PluginContainerDevelopment {
+  inspectionAllowed(pluginId: string, packaged: boolean): boolean;
+  createInspection(page: HiddenPage, session: Session, current: () => boolean): PluginContainerInspection | null;
+}
+
 export interface PluginContainerPagePorts extends PluginContainerAssetSources {
   readonly shell: Pick<Shell, 'info' | 'session' | 'createPage' | 'channel'>;
   /** The built loader: one plain script, which gets a `PluginContainerBootstrap`. */
   readonly loader: string;
   /** Absent outside a development session. */
-  readonly development?: {
-    inspectionAllowed(pluginId: string, packaged: boolean): boolean;
-    createInspection(page: HiddenPage, session: Session, current: () => boolean): PluginContainerInspection | null;
-  };
+  readonly development?: PluginContainerDevelopment | undefined;
 }
 
 /** One container: a hidden page with its origin and the port to its loader. It starts when it is made. */

@@ -106,7 +106,9 @@ test('a batch reserves what is missing, and nothing when it is refused or aborte
     signal.throwIfAborted = () => {
       if ((left -= 1) < 0) throw new Error('gave up');
     };
-    const made = await batch('abc', signal).catch((error: Error) => expect(error.message).toBe('gave up'));
+    const made = await batch('abc', signal).catch((error: Error) => {
+      expect(error.message).toBe('gave up');
+    });
     if (made !== undefined) return expect(made.map((one) => one.digest)).toEqual([digest('b'), digest('c')]);
     expect(cacheEntries(cacheRoot)).toEqual([name('a')]);
   }

@@ -1,0 +1,61 @@
+// The scripts of src/runtime. Each becomes one file in dist/runtime that shares no chunk with another: a container
+// serves only what is pinned, and a restricted process may read nothing but its entry.
+import { build } from 'esbuild';
+import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const FORMS = {
+  /** An ES module for a web worker. */
+  module: { extension: '.mjs', platform: 'browser', format: 'esm', minify: true, keepNames: true },
+  /** A plain script that the shell runs in a page. It may use the constant PLUGIN_RUNTIME_BUILD. */
+  script: { extension: '.js', platform: 'browser', format: 'iife', minify: true, keepNames: true },
+  /** A program for Node. */
+  process: {
+    extension: '.mjs',
+    platform: 'node',
+    format: 'esm',
+    banner: {
+      js: "import { createRequire as ownRequire } from 'node:module'; const require = ownRequire(import.meta.url);",
+    },
+  },
+};
+
+/** One row for each script: its name in dist/runtime, its form, its entry below src/runtime, further esbuild options. */
+const SCRIPTS = [
+  ['plugin-worker', 'module', 'plugin-worker/worker/main.ts'],
+  ['plugin-compute', 'module', 'plugin-worker/worker/compute.ts'],
+  ['container-loader', 'script', 'container-loader/page/main.ts'],
+];
+
+/** Builds every script into a directory. Answers the records by which containers know the runtimes of their workers. */
+export async function buildRuntimeScripts(directory) {
+  const bundle = (isMeant, define = {}) =>
+    Promise.all(
+      SCRIPTS.filter(([, form]) => isMeant(form)).map(([name, form, entry, own]) => {
+        const { extension, ...options } = FORMS[form];
+        return build({
+          absWorkingDir: fileURLToPath(new URL('..', import.meta.url)),
+          entryPoints: [join('src/runtime', entry)],
+          outfile: join(directory, name + extension),
+          bundle: true,
+          target: 'esnext',
+          logLevel: 'warning',
+          legalComments: 'none',
+          ...options,
+          ...own,
+          define: { ...define, ...own?.define },
+        });
+      }),
+    );
+  const pin = (file) => {
+    const bytes = readFileSync(join(directory, file));
+    return { file, digest: createHash('sha256').update(bytes).digest('hex'), length: bytes.length };
+  };
+  await bundle((form) => form === 'module');
+  const worker = pin('plugin-worker.mjs');
+  const runtimes = { worker, compute: pin('plugin-compute.mjs'), relay: worker };
+  await bundle((form) => form !== 'module', { PLUGIN_RUNTIME_BUILD: JSON.stringify(runtimes) });
+  return runtimes;
+}

@@ -1,0 +1,131 @@
+import { randomUUID } from 'node:crypto';
+import { availableParallelism, totalmem } from 'node:os';
+import { pluginContainerSourceViolation } from '#contracts/plugin-api/workers/linkage/sources.ts';
+import { selectPluginRuntimeProfile } from '#contracts/plugin-api/workers/runtime-profiles.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
+import { registerPluginContainerIpc, type PluginContainerIpcPorts } from '../../ipc/plugins/container-channels.ts';
+import { PluginContainerEvents } from '../../ipc/plugins/container-events.ts';
+import { PluginDataPlane } from '../../plugin-host/runtime/broker/data-plane.ts';
+import { builtContainerRuntime } from '../../plugin-host/runtime/containers/assets/built-runtimes.ts';
+import { pluginContainerBudgetProfile } from '../../plugin-host/runtime/containers/pages/budget-profile.ts';
+import type { PluginContainerPagePorts } from '../../plugin-host/runtime/containers/pages/container-page.ts';
+import { PluginContainerPages } from '../../plugin-host/runtime/containers/pages/container-pages.ts';
+import { createPluginRuntimeBudget } from '../../plugin-host/runtime/containers/supervisor/runtime-budget.ts';
+import { PluginContainerSupervisor } from '../../plugin-host/runtime/containers/supervisor/supervisor.ts';
+import { describePluginContainerCapacity } from '../../plugin-host/runtime/containers/watchdog/capacity-report.ts';
+import { PluginContainerWatchdog } from '../../plugin-host/runtime/containers/watchdog/watchdog.ts';
+import type { HostFeature, HostServices } from '../feature.ts';
+
+/** What later features set, each once. */
+export interface PluginContainerHooks {
+  development: PluginContainerPagePorts['development'];
+  hasLiveRun: PluginContainerIpcPorts['hasLiveRun'];
+}
+
+export interface PluginContainers extends HostFeature {
+  readonly supervisor: PluginContainerSupervisor;
+  readonly watchdog: PluginContainerWatchdog;
+  /** A family of host-bound methods joins it from a `withManager` feature, so that no session opens without it. */
+  readonly dataPlane: PluginDataPlane;
+  readonly pages: PluginContainerPages;
+  readonly hooks: PluginContainerHooks;
+}
+
+export interface PluginContainerHost extends HostServices {
+  readonly manager?: Pick<PluginContainerIpcPorts, 'captureContainerRuntime' | 'readPackageBytes'>;
+}
+
+/** Starts no page and no timer until a window opens a session. */
+export function composeContainers(host: PluginContainerHost): PluginContainers {
+  const { shell, plugins, manager } = host;
+  const profile = pluginContainerBudgetProfile(process.platform);
+  const machine = { memoryBytes: totalmem(), parallelism: availableParallelism() };
+  const runtimeBudget = createPluginRuntimeBudget(selectPluginRuntimeProfile(machine));
+  const events = new PluginContainerEvents((event) => host.diagnostics.record(event), clock);
+  const hooks: PluginContainerHooks = { development: undefined, hasLiveRun: () => false };
+  const dataPlane = new PluginDataPlane();
+  const windowPages = (): Page[] => host.registry.list().map(({ page }) => page);
+
+  const pages = new PluginContainerPages({
+    shell,
+    ...builtContainerRuntime(host.built),
+    linkageViolation: pluginContainerSourceViolation,
+    get development() {
+      return hooks.development;
+    },
+  });
+  const supervisor: PluginContainerSupervisor = new PluginContainerSupervisor({
+    clock,
+    profile,
+    runtimeBudget,
+    spawn(spec) {
+      watchdog.start();
+      // A container outlives the request that starts it, and its events belong to no window's project.
+      return host.contexts.outside(() => pages.spawn(spec));
+    },
+    channel: () => shell.channel(),
+    metrics: () => shell.metrics(),
+    partitionToken: () => randomUUID().replaceAll('-', ''),
+    randomId: randomUUID,
+    hostPids: () => [process.pid, ...windowPages().flatMap(({ knownProcessId }) => knownProcessId ?? [])],
+    identifyWindow: (windowId) =>
+      windowPages()
+        .find(({ id }) => id === windowId)
+        ?.processId(),
+    sessionLiveness: (sessionId, code, deadlineAt) => watchdog.sessionLiveness(sessionId, code, deadlineAt),
+  });
+  const watchdog = new PluginContainerWatchdog({
+    clock,
+    profile,
+    containers: () => supervisor.snapshot(),
+    metrics: () => shell.metrics(),
+    ping: (containerId) => supervisor.ping(containerId),
+    deadlineAt: (containerId) => supervisor.deadlineAt(containerId),
+    kill: (containerId, reason) => supervisor.kill(containerId, reason),
+    publish: (diagnostic) => events.watchdog(diagnostic),
+  });
+  supervisor.onEnded((ended) => watchdog.containerEnded(ended));
+  runtimeBudget.subscribe(() => events.budgetChanged(runtimeBudget));
+
+  registerPluginContainerIpc(host.channels, {
+    clock,
+    supervisor,
+    events,
+    dataPlane,
+    windowOwnerId: host.windowOwnerId,
+    captureProject: (page) => host.contexts.capture(page),
+    resolvePluginPrincipal: (page, principal) => plugins.resolvePluginPrincipal(page, principal),
+    resolveIssuedPrincipal: (page, principal) => plugins.resolveIssuedPrincipal(page, principal),
+    captureContainerRuntime: (pluginId) => manager?.captureContainerRuntime(pluginId) ?? null,
+    readPackageBytes: async (pluginId, path) => manager?.readPackageBytes(pluginId, path) ?? null,
+    hasLiveRun: (pluginId, ownerId) => hooks.hasLiveRun(pluginId, ownerId),
+    startWatchdog: () => watchdog.start(),
+    capacity: (windowId) =>
+      describePluginContainerCapacity({
+        windowId,
+        runtimeBudget,
+        profile,
+        containers: supervisor.snapshot(),
+        usage: supervisor.usage(),
+        recent: watchdog.recent(),
+        reading: (containerId) => watchdog.reading(containerId),
+      }),
+  });
+
+  return {
+    supervisor,
+    watchdog,
+    dataPlane,
+    pages,
+    hooks,
+    release: { containerSessions: ({ page }) => supervisor.closeWorkbench(page.id) },
+    revoke: { containerSessions: ({ page, pluginId }) => supervisor.closePlugin(page.id, pluginId) },
+    shutdown: {
+      lifecycle() {
+        watchdog.stop();
+        return supervisor.dispose();
+      },
+    },
+  };
+}

@@ -1,0 +1,101 @@
+import { PluginFailureError } from '#core/shared/plugin-api/failures/policy.ts';
+import type { PluginContributionRegistry } from '../../contributions/registry.ts';
+import type { PluginWorkerParts, PluginWorkerRecord } from '../../feature.ts';
+import type { PluginFailureReporter } from '../../workers/runtime/contract.ts';
+import type { PluginEntry } from '../contract.ts';
+import type { PluginLifecycleCoordinator } from '../lifecycle/coordinator.ts';
+import type { PrincipalRelease } from './code-admissions.ts';
+
+/** A worker's record, with what only its lifecycle may touch. */
+export interface PluginWorker extends PluginWorkerRecord {
+  runtime: PluginWorkerRecord['runtime'];
+  activated: boolean;
+  /** Its ready hook has ended, either way. */
+  readied: boolean;
+  readonly entry: PluginEntry;
+  readonly release: PrincipalRelease;
+  readonly parts: PluginWorkerParts[];
+  /** Its one end, from the moment that begins. */
+  ending?: Promise<void>;
+}
+
+export interface PluginWorkerLifecyclePorts {
+  readonly workers: Map<string, PluginWorker>;
+  readonly lifecycle: Pick<PluginLifecycleCoordinator, 'isLive'>;
+  readonly contributions: Pick<PluginContributionRegistry, 'cleanupOwner'>;
+  readonly reportFailure: PluginFailureReporter;
+  /** An active worker has broken the protocol: it stays down until a reload. */
+  failed(id: string, error: unknown): void;
+  /** A generation is gone. `byItself`: it was active, and nobody asked it to stop. */
+  ended(worker: PluginWorker, byItself: boolean): void;
+}
+
+/** The one way in which a plugin generation ends. No step that fails keeps a later one from running. */
+export class PluginWorkerLifecycle {
+  readonly #ports: PluginWorkerLifecyclePorts;
+
+  constructor(ports: PluginWorkerLifecyclePorts) {
+    this.#ports = ports;
+  }
+
+  current(worker: PluginWorker, generation: number): boolean {
+    const { workers, lifecycle } = this.#ports;
+    const isOwn = workers.get(worker.id) === worker && worker.lifecycleGeneration === generation;
+    return isOwn && !worker.ending && lifecycle.isLive(generation);
+  }
+
+  /** Never fails. */
+  async deactivate(pluginId: string): Promise<void> {
+    const worker = this.#ports.workers.get(pluginId);
+    if (worker) await this.end(worker, false);
+  }
+
+  async deactivateAll(order: readonly string[]): Promise<void> {
+    for (const id of new Set([...order, ...this.#ports.workers.keys()])) await this.deactivate(id);
+  }
+
+  /** The runtime has ended. While it starts, its activation hears of that and answers for it. */
+  terminated(worker: PluginWorker, error: Error | undefined): void {
+    if (worker.ending || !worker.activated) return;
+    if (error) {
+      this.#ports.reportFailure(
+        worker.id,
+        'plugin.lifecycle.worker',
+        'plugin_worker_ended',
+        'Plugin worker ended',
+        error,
+      );
+      if (error instanceof PluginFailureError && error.quarantine) this.#ports.failed(worker.id, error);
+    }
+    void this.end(worker, true);
+  }
+
+  end(worker: PluginWorker, byItself: boolean): Promise<void> {
+    // In a later turn, so that whatever the steps set off finds the worker ending.
+    worker.ending ??= Promise.resolve().then(() => this.#end(worker, byItself));
+    return worker.ending;
+  }
+
+  async #end(worker: PluginWorker, byItself: boolean): Promise<void> {
+    const ports = this.#ports;
+    const steps = [
+      ...worker.parts.map((parts) => () => parts.stopping?.()),
+      () => worker.runtime?.deactivateOnce(),
+      () => worker.scopes.dispose(),
+      () => worker.scope.dispose(),
+      () => ports.contributions.cleanupOwner(worker),
+      // Last: the clean-ups above still speak to the host in the plugin's name.
+      worker.release,
+    ];
+    for (const step of steps) {
+      try {
+        await step();
+      } catch (error) {
+        const message = 'Plugin deactivation failed';
+        ports.reportFailure(worker.id, 'plugin.lifecycle.deactivate', 'plugin_deactivation_failed', message, error);
+      }
+    }
+    if (ports.workers.get(worker.id) === worker) ports.workers.delete(worker.id);
+    ports.ended(worker, byItself);
+  }
+}

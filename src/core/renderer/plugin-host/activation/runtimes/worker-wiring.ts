@@ -1,0 +1,77 @@
+/** How one worker follows the window: its settings, its language and what it subscribes to. */
+import type { PluginWorkerStart } from '../../feature.ts';
+import type { PluginHostInternals } from '../../internals.ts';
+import { readWorkerLocale } from '../locale-catalogues.ts';
+import { readPluginRuntimePrerequisites } from '../runtime-prerequisites.ts';
+import type { PluginRuntimeSettings } from './runtime-settings.ts';
+import { createWorkerSubscriptionBridge } from './subscription-bridge.ts';
+import type { PluginWorkerFactoryPorts, PluginWorkerWiring } from './worker-generation.ts';
+import type { PluginWorker } from './worker-lifecycle.ts';
+
+function readLocale(worker: PluginWorker, internals: PluginHostInternals, language: string) {
+  return readWorkerLocale(worker, language, internals.api.pluginsReadFile, (line) => internals.reportPluginLog(line));
+}
+
+export function readWorkerPrerequisites(
+  worker: PluginWorker,
+  { internals, features }: PluginWorkerFactoryPorts,
+  source: Promise<string | null> | undefined,
+  assertCurrent: () => void,
+): Promise<PluginWorkerStart['prerequisites']> {
+  const { api } = internals;
+  return readPluginRuntimePrerequisites(worker, {
+    source,
+    assertCurrent,
+    missingSource: () => new Error(`Plugin ${worker.id} has no entry script`),
+    nativeServices: features.ports.nativeServices,
+    readFile: api.pluginsReadFile,
+    locale: () => readLocale(worker, internals, internals.language()),
+    installationIdentity: api.pluginInstallationIdentity,
+    consent: api.pluginAgentTaskConsent,
+  });
+}
+
+export function workerWiring(
+  worker: PluginWorker,
+  { internals, features, contributions }: PluginWorkerFactoryPorts,
+): Omit<PluginWorkerWiring, 'onTerminated'> {
+  let bridge: ReturnType<typeof createWorkerSubscriptionBridge> | undefined;
+  return {
+    onSettingChanged: (key, value) => contributions.notifyConfigChanged(worker.id, key, value),
+    onSubscriptionControl(control) {
+      if (control.kind === 'editorDoc') {
+        const sync = worker.parts.find((parts) => parts.editorDocumentSync)?.editorDocumentSync;
+        if (!sync) throw new Error('plugin_editor_subscription_refused');
+        sync(control);
+        return;
+      }
+      if (features.ports.nativeServices) throw new Error('plugin_subscription_main_required');
+      bridge ??= createWorkerSubscriptionBridge(worker, internals, contributions);
+      bridge(control);
+    },
+  };
+}
+
+/** From the moment its initialization is fixed, so that no change falls between the two. */
+export function followWorkbench(
+  worker: PluginWorker,
+  { internals, contributions, reportFailure }: PluginWorkerFactoryPorts,
+  settings: PluginRuntimeSettings,
+): void {
+  const { id, manifest, scope } = worker;
+  scope.own(settings.subscribe(worker, internals.getPluginConfig(id), contributions));
+  let latest: unknown;
+  scope.own(
+    contributions.subscribeTo(id, 'language', (event) => {
+      latest = event;
+      const language = String(event.payload);
+      const sequence = { epoch: event.partitionEpoch, seq: event.seq };
+      if (!manifest.contributes?.locales) return worker.runtime?.setLanguage(language, sequence);
+      readLocale(worker, internals, language).then(
+        (locale) => latest === event && worker.runtime?.setLanguage(language, sequence, locale),
+        (error: unknown) =>
+          reportFailure(id, 'plugin.locale.read', 'plugin_locale_failed', 'Plugin locale was not read', error),
+      );
+    }),
+  );
+}
