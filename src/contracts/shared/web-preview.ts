@@ -1,5 +1,15 @@
 /** What host and window agree on about the tabs that show a local server's pages. */
-import { type Check, either, finiteNumber, flag, guardOf, oneOf, record, text, wholeNumber } from './channels/checks.ts';
+import {
+  type Check,
+  either,
+  finiteNumber,
+  flag,
+  guardOf,
+  oneOf,
+  record,
+  text,
+  wholeNumber,
+} from './channels/checks.ts';
 import { utf8Length } from './json/utf8.ts';
 
 export const WEB_PREVIEW_LIMITS = Object.freeze({

@@ -27,7 +27,11 @@ export const webPreviewChannels = {
       [id, webPreviewCommand],
       ofWindow,
     ),
-    layout: request<(id: string, layout: WebPreviewLayout) => void>('web-preview:layout', [id, webPreviewLayout], ofWindow),
+    layout: request<(id: string, layout: WebPreviewLayout) => void>(
+      'web-preview:layout',
+      [id, webPreviewLayout],
+      ofWindow,
+    ),
     capture: request<(id: string, capture: WebPreviewCapture) => WebPreviewContext>(
       'web-preview:capture',
       [id, webPreviewCapture],

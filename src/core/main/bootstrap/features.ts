@@ -25,7 +25,9 @@ import type { HostFeatures } from './host-features.ts';
 export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.join(composeWorkspace(host, features.project));
   features.join(composeUpdates(host));
-  features.lazy([webPreviewChannels], async (host) => (await import('./compose-web-preview.ts')).composeWebPreview(host));
+  features.lazy([webPreviewChannels], async (host) =>
+    (await import('./compose-web-preview.ts')).composeWebPreview(host),
+  );
   features.lazy([toolChannels], async (host) => (await import('./compose-tools.ts')).composeTools(host));
   registerPluginConfigChannels(host.channels, host.plugins);
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>

@@ -53,7 +53,15 @@ export function textContext(
   if (!fitsWebPreviewBytes(input, LIMITS.contextTextBytes)) throw webPreviewFailure('web_preview_context_budget');
   const { text, count } = redactions === undefined ? redact(input) : { text: input, count: redactions };
   const title = kind === 'element' ? 'Element' : 'Console';
-  return Object.freeze({ id: randomUUID(), previewId, kind, title, bytes: webPreviewBytes(text), redactions: count, text });
+  return Object.freeze({
+    id: randomUUID(),
+    previewId,
+    kind,
+    title,
+    bytes: webPreviewBytes(text),
+    redactions: count,
+    text,
+  });
 }
 
 export function assertScreenshotSize({ width, height }: Size, maxPixels: number = LIMITS.screenshotPixels): void {

@@ -14,7 +14,10 @@ export async function validatePreviewPng(png: Uint8Array): Promise<void> {
   const isPng = bytes.length >= HEADER_BYTES && SIGNATURE.equals(bytes.subarray(0, 8));
   if (!isPng || bytes.toString('latin1', 12, 16) !== 'IHDR') throw webPreviewFailure('web_preview_screenshot_invalid');
   const [width, height] = [bytes.readUInt32BE(16), bytes.readUInt32BE(20)];
-  assertScreenshotSize({ width, height }, Math.min(WEB_PREVIEW_LIMITS.screenshotPixels, AGENT_IMAGE_CONTENT_LIMITS.pixels));
+  assertScreenshotSize(
+    { width, height },
+    Math.min(WEB_PREVIEW_LIMITS.screenshotPixels, AGENT_IMAGE_CONTENT_LIMITS.pixels),
+  );
   const decoder = new PNG();
   // A broken image can fail more than once.
   decoder.on('error', () => {});

@@ -62,7 +62,7 @@ export function createWebPreviewSurface(
   /** A view that has only just come into sight has no picture yet. */
   async function captureFirstFrame(): Promise<ViewPicture> {
     const deadline = clock.monotonic() + WEB_PREVIEW_LIMITS.operationMs;
-    for (let left: number; (left = deadline - clock.monotonic()) > 0; ) {
+    for (let left: number; (left = deadline - clock.monotonic()) > 0;) {
       assertCaptureCurrent();
       if (bounds.width * bounds.height > 0) assertScreenshotSize(bounds);
       const picture = await view.capture().finally(assertCaptureCurrent);
@@ -83,10 +83,17 @@ export function createWebPreviewSurface(
       return typeof description === 'string' ? description : '';
     },
     layout(rect) {
+      // The page of a tab that is out of sight keeps its size, and with it its place of reading.
+      if (rect.width === 0 || rect.height === 0) return view.setBounds(bounds, false);
       const content = window.contentSize();
       const [x, y] = [Math.min(rect.x, content.width), Math.min(rect.y, content.height)];
-      bounds = { x, y, width: Math.min(rect.width, content.width - x), height: Math.min(rect.height, content.height - y) };
-      view.setBounds(bounds, rect.visible && rect.width > 0 && rect.height > 0);
+      bounds = {
+        x,
+        y,
+        width: Math.min(rect.width, content.width - x),
+        height: Math.min(rect.height, content.height - y),
+      };
+      view.setBounds(bounds, rect.visible);
     },
   };
 }

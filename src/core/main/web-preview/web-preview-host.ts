@@ -24,7 +24,12 @@ const MAX_TITLE_UNITS = 256;
 export interface WebPreviewPorts {
   readonly clock: Clock;
   createSurface(owner: Page, scope: DefaultResourceScope, events: SurfaceEvents): WebPreviewSurface;
-  confirmOrigin(owner: Page, origin: string, href: string, signal: AbortSignal): Promise<'allow' | 'external' | 'cancel'>;
+  confirmOrigin(
+    owner: Page,
+    origin: string,
+    href: string,
+    signal: AbortSignal,
+  ): Promise<'allow' | 'external' | 'cancel'>;
   openExternal(href: string): Promise<void>;
   changed(owner: Page, snapshot: WebPreviewSnapshot): void;
 }
@@ -68,7 +73,11 @@ export class WebPreviewHost {
     const scope = new DefaultResourceScope(`main:web-preview:${id}`);
     let surface: WebPreviewSurface;
     try {
-      surface = this.#ports.createSurface(owner, scope, this.#eventsOf(() => preview));
+      surface = this.#ports.createSurface(
+        owner,
+        scope,
+        this.#eventsOf(() => preview),
+      );
     } catch (error) {
       void scope.dispose();
       throw error;
@@ -160,13 +169,15 @@ export class WebPreviewHost {
 
   #current(owner: Page, id: string): Preview {
     const preview = this.#previews.get(id);
-    if (!preview || preview.status === 'closed' || preview.owner.destroyed) throw webPreviewFailure('web_preview_closed');
+    if (!preview || preview.status === 'closed' || preview.owner.destroyed)
+      throw webPreviewFailure('web_preview_closed');
     if (preview.owner !== owner) throw webPreviewFailure('web_preview_owner_mismatch');
     return preview;
   }
 
   #publish(preview: Preview): void {
-    if (!preview.owner.destroyed && !preview.scope.signal.aborted) this.#ports.changed(preview.owner, snapshotOf(preview));
+    if (!preview.owner.destroyed && !preview.scope.signal.aborted)
+      this.#ports.changed(preview.owner, snapshotOf(preview));
   }
 
   #eventsOf(previewNow: () => Preview): SurfaceEvents {
@@ -262,7 +273,9 @@ export class WebPreviewHost {
   async #bounded<Outcome>({ scope: { signal } }: Preview, operation: Promise<Outcome>): Promise<Outcome> {
     const { promise: ended, reject } = Promise.withResolvers<never>();
     const closed = (): void => reject(webPreviewFailure('web_preview_closed'));
-    const cancel = this.#ports.clock.after(LIMITS.operationMs, () => reject(webPreviewFailure('web_preview_operation_timeout')));
+    const cancel = this.#ports.clock.after(LIMITS.operationMs, () =>
+      reject(webPreviewFailure('web_preview_operation_timeout')),
+    );
     signal.addEventListener('abort', closed);
     if (signal.aborted) closed();
     try {

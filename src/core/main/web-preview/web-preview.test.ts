@@ -35,7 +35,9 @@ test.each(['file:///etc/passwd', 'http://me:secret@localhost/', 'javascript:1', 
   async (url) => {
     const { previews, id } = await openPreview();
     await expect(previews.open(url)).rejects.toMatchObject({ message: 'web_preview_url_invalid' });
-    await expect(previews.command(id, { type: 'navigate', url })).rejects.toMatchObject({ message: 'web_preview_url_invalid' });
+    await expect(previews.command(id, { type: 'navigate', url })).rejects.toMatchObject({
+      message: 'web_preview_url_invalid',
+    });
   },
 );
 
@@ -65,7 +67,8 @@ test('only a consenting plugin gets a capture, and only one of the page that is 
     resolvePluginPrincipal: () => 'agent',
     installationIdOf: () => 'installation',
     agentTaskOperations: () => operations,
-    sealWebPreviewImage: async (_page: unknown, _principal: string, png: Uint8Array) => picture.png.equals(png) && resource,
+    sealWebPreviewImage: async (_page: unknown, _principal: string, png: Uint8Array) =>
+      picture.png.equals(png) && resource,
   });
   await expect(seal()).rejects.toThrow('web_preview_consumer_denied');
   operations.push('attach-context');

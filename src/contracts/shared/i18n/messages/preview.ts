@@ -10,7 +10,10 @@ export const preview = {
   apiRequired: { en: 'required', ru: 'обязательно' },
   apiParameters: { en: 'Parameters', ru: 'Параметры' },
   apiResponses: { en: 'Responses', ru: 'Ответы' },
-  apiUnreadable: { en: 'The text can’t be read as an API description now. Check its syntax and its “openapi” or “swagger” version.', ru: 'Сейчас текст не читается как описание API. Проверьте синтаксис и версию в «openapi» или «swagger».' },
+  apiUnreadable: {
+    en: 'The text can’t be read as an API description now. Check its syntax and its “openapi” or “swagger” version.',
+    ru: 'Сейчас текст не читается как описание API. Проверьте синтаксис и версию в «openapi» или «swagger».',
+  },
   tookTooLong: {
     en: 'This document took too long to draw. The preview shows how it was before.',
     ru: 'Отображение документа заняло слишком много времени. Показан прежний вид.',

@@ -64,7 +64,11 @@ export interface WebPreviewResourcePorts {
   /** Throws unless the principal is a plugin of this window that may take context for an agent. */
   authorize(page: Page, principal: PluginPrincipal): unknown;
   /** Keeps the image as a resource of that plugin. */
-  sealImage(page: Page, principal: PluginPrincipal, png: Uint8Array): Promise<NonNullable<SealedWebPreviewContent['resource']>>;
+  sealImage(
+    page: Page,
+    principal: PluginPrincipal,
+    png: Uint8Array,
+  ): Promise<NonNullable<SealedWebPreviewContent['resource']>>;
 }
 
 export function registerWebPreviewResourcesIpc(

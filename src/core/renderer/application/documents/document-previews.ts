@@ -7,7 +7,10 @@ import type { DocumentPorts } from './contract.ts';
 /** How long a preview waits after a change for more of them. */
 const PREVIEW_DELAY_MS = 250;
 
-type PreviewPorts = Pick<DocumentPorts, 'groups' | 'sessions' | 'createPreview' | 'closeTab' | 'updateStatus' | 'tabChanged'>;
+type PreviewPorts = Pick<
+  DocumentPorts,
+  'groups' | 'sessions' | 'createPreview' | 'closeTab' | 'updateStatus' | 'tabChanged'
+>;
 
 /** The previews beside the documents whose text they show. */
 export class DocumentPreviews {

@@ -20,7 +20,10 @@ export interface Terminals extends WindowFeature {
 const SCRIPTED_ASSISTANTS_EVENT = 'vorn:terminal-assistants';
 
 /** Makes terminals a kind of tabs, and gives them what they need of the window. */
-export function composeTerminals({ hostApi, settings, tabs, status, runBackground }: WorkbenchServices, { offers }: WebPreviews): Terminals {
+export function composeTerminals(
+  { hostApi, settings, tabs, status, runBackground }: WorkbenchServices,
+  { offers }: WebPreviews,
+): Terminals {
   const life = new AbortController();
   const { signal } = life;
   const history = new DeferredTerminalHistory(async () =>

@@ -18,7 +18,9 @@ interface Prepared {
 }
 
 export interface WebPreviewStaging<Result> {
-  readonly ingress: { filePrepared(rowId: 'web-preview', prepare: (consumer: Consumer) => Promise<Prepared>): Promise<Result> };
+  readonly ingress: {
+    filePrepared(rowId: 'web-preview', prepare: (consumer: Consumer) => Promise<Prepared>): Promise<Result>;
+  };
   readonly context: Pick<WebPreviewContext, 'id' | 'previewId' | 'kind'>;
   readonly api: Pick<HostApi['webPreview'], 'sealCapture'>;
   principal(pluginId: string): PluginPrincipal | null | undefined;

@@ -14,7 +14,11 @@ function overlay(className: string, label: string, dismiss: () => void, ...child
 }
 
 /** `stage` never rejects; its button waits for it. */
-export function contextReview(context: WebPreviewContext, stage: () => Promise<void>, dismiss: () => void): HTMLElement {
+export function contextReview(
+  context: WebPreviewContext,
+  stage: () => Promise<void>,
+  dismiss: () => void,
+): HTMLElement {
   const { kind, bytes, redactions, imageDataUrl, text = '' } = context;
   const stageButton = kitButton({
     label: t('webPreview.stage'),
@@ -31,13 +35,19 @@ export function contextReview(context: WebPreviewContext, stage: () => Promise<v
     dismiss,
     element('h2', {}, t('webPreview.contextTitle', { title: t(`webPreview.${kind}`), bytes, redactions })),
     element('p', {}, t('webPreview.contextHint')),
-    imageDataUrl ? element('img', { src: imageDataUrl, alt: t('webPreview.screenshotAlt') }) : element('pre', { tabindex: 0 }, text),
+    imageDataUrl
+      ? element('img', { src: imageDataUrl, alt: t('webPreview.screenshotAlt') })
+      : element('pre', { tabindex: 0 }, text),
     element('footer', {}, stageButton, kitButton({ label: t('webPreview.cancel'), onClick: dismiss })),
   );
 }
 
 /** `pick` gets the place in the picture, each way from 0 to 1. */
-export function elementPicker(imageDataUrl: string, pick: (across: number, down: number) => void, dismiss: () => void): HTMLElement {
+export function elementPicker(
+  imageDataUrl: string,
+  pick: (across: number, down: number) => void,
+  dismiss: () => void,
+): HTMLElement {
   const hint = t('webPreview.pickHint');
   const image = element('img', {
     src: imageDataUrl,

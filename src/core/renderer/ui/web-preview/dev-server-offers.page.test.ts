@@ -10,7 +10,11 @@ test.each<[string, string[], string[]]>([
   ['an unfinished line', [URL], []],
   ['a line that is written anew', [`http://localhost:1/\r${URL}\r\n`], [URL]],
   ['other hosts and logins', ['http://localhost.example.org http://127.example.org http://me@localhost\n'], []],
-  ['every loopback name', ['http://a.localhost http://127.1.2.3 https://[::1]\n'], ['http://a.localhost/', 'http://127.1.2.3/', 'https://[::1]/']],
+  [
+    'every loopback name',
+    ['http://a.localhost http://127.1.2.3 https://[::1]\n'],
+    ['http://a.localhost/', 'http://127.1.2.3/', 'https://[::1]/'],
+  ],
   ['a line that is too long, then a good one', ['x'.repeat(5000), ' http://localhost:1\n', `${URL}\n`], [URL]],
   ['a flood, whose cut line is not read', [`http://localhost:1\n${'\n'.repeat(70_000)}${URL}\n`], [URL]],
 ])('%s', (_name, chunks, expected) => {

@@ -27,7 +27,8 @@ export class DevServerPreviewOffers {
 
   start(processId: string): void {
     if (processId === '' || processId.length > MAX_PROCESS_ID_UNITS || this.#sources.has(processId)) return;
-    if (this.#sources.size < MAX_PROCESSES) this.#sources.set(processId, { tail: '', overflowing: false, urls: new Set() });
+    if (this.#sources.size < MAX_PROCESSES)
+      this.#sources.set(processId, { tail: '', overflowing: false, urls: new Set() });
   }
 
   output(processId: string, chunk: string): void {
@@ -38,7 +39,11 @@ export class DevServerPreviewOffers {
     const isFirstLost = source.overflowing || chunk.length > MAX_SCANNED_UNITS;
     const end = text.lastIndexOf('\n');
     if (end >= 0 && text.includes('http')) {
-      for (const line of text.slice(0, end).split('\n').slice(isFirstLost ? 1 : 0)) scan(line, source.urls);
+      for (const line of text
+        .slice(0, end)
+        .split('\n')
+        .slice(isFirstLost ? 1 : 0))
+        scan(line, source.urls);
     }
     const rest = text.slice(end + 1);
     source.overflowing = (end < 0 && isFirstLost) || rest.length > WEB_PREVIEW_LIMITS.urlBytes;

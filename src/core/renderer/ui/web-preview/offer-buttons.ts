@@ -22,7 +22,8 @@ export function mountWebPreviewOffers(
   const isOn = (): boolean => feature?.enabled() ?? true;
 
   function buttonFor({ processId, url }: DevServerOffer): HTMLElement {
-    const fail = (error: unknown): void => group.replaceChildren(webPreviewFailureText(error, 'webPreview.offerFailed'));
+    const fail = (error: unknown): void =>
+      group.replaceChildren(webPreviewFailureText(error, 'webPreview.offerFailed'));
     const button = kitButton({
       label: t('webPreview.offerOpen', { url }),
       icon: 'go',

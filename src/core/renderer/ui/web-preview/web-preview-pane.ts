@@ -166,7 +166,8 @@ export class WebPreviewPane {
   async #sendLayout(): Promise<void> {
     if (this.#state.status === 'closed') return;
     const { left, top, width, height } = this.#viewport.getBoundingClientRect();
-    const whole = (value: number): number => Math.min(Math.max(0, Math.round(value)), WEB_PREVIEW_LIMITS.viewportDimension);
+    const whole = (value: number): number =>
+      Math.min(Math.max(0, Math.round(value)), WEB_PREVIEW_LIMITS.viewportDimension);
     const visible = this.#enabled && this.#visible && !this.#obscured;
     const layout = { x: whole(left), y: whole(top), width: whole(width), height: whole(height), visible };
     if (this.#sentLayout === JSON.stringify(layout)) return;
@@ -231,7 +232,8 @@ export class WebPreviewPane {
       const { width, height } = this.#viewport.getBoundingClientRect();
       this.#act(() => this.#capture({ kind: 'element', x: Math.round(across * width), y: Math.round(down * height) }));
     };
-    const draw = ({ imageDataUrl = '' }: WebPreviewContext) => elementPicker(imageDataUrl, pick, () => this.#dismissReview());
+    const draw = ({ imageDataUrl = '' }: WebPreviewContext) =>
+      elementPicker(imageDataUrl, pick, () => this.#dismissReview());
     return this.#overlay({ kind: 'screenshot' }, draw);
   }
 

@@ -128,6 +128,10 @@ function schemasOf({ definitions, components }: Bag): ApiSchema[] {
   const older = Object.entries(bag(definitions));
   return (older.length > 0 ? older : Object.entries(bag(bag(components)['schemas']))).map(([name, value]) => {
     const { type, properties } = bag(value);
-    return { name, type: text(type) || (properties === undefined ? '' : 'object'), properties: Object.keys(bag(properties)) };
+    return {
+      name,
+      type: text(type) || (properties === undefined ? '' : 'object'),
+      properties: Object.keys(bag(properties)),
+    };
   });
 }

@@ -26,12 +26,19 @@ export class ApiSpecPresentation {
     const host = this.#host;
     const wereOpen = new Set(Array.from(host.querySelectorAll<HTMLElement>('[open]'), ({ dataset }) => dataset['key']));
     const lazy = (block: HTMLDetailsElement, body: BodySteps): void => {
-      const fill = (): Promise<void> => runWhile(body((made) => block.append(made)), () => host.contains(block));
+      const fill = (): Promise<void> =>
+        runWhile(
+          body((made) => block.append(made)),
+          () => host.contains(block),
+        );
       block.addEventListener('toggle', () => void fill().catch(this.#failure), { once: true });
       block.open = wereOpen.has(block.dataset['key']);
     };
     host.style.minHeight = `${host.offsetHeight}px`;
-    await runWhile(renderApiSpecSteps(this.#model, lazy, (root) => host.replaceChildren(root)), this.#isLive);
+    await runWhile(
+      renderApiSpecSteps(this.#model, lazy, (root) => host.replaceChildren(root)),
+      this.#isLive,
+    );
     // The open blocks get their bodies in the tasks that come next.
     await new Promise((resolve) => setTimeout(resolve));
     if (this.#isLive()) host.style.minHeight = '';
