@@ -206,7 +206,7 @@ describe('permissions', () => {
 
 describe('removal', () => {
   it('stops at a cancelled export, and otherwise ends the installation, its settings and its bearer', async () => {
-    const { api, shell, host, page, manager, bearer } = await running();
+    const { api, shell, host, page, manager, bearer, features } = await running();
     const uninstallPluginPackage = vi.fn(
       async (options: Parameters<typeof manager.ports.uninstallPluginPackage>[0]) => {
         options.removeState();
@@ -220,7 +220,11 @@ describe('removal', () => {
     expect(await api.pluginsUninstall('notes', 'export', 'export')).toBe(false);
     expect(uninstallPluginPackage).not.toHaveBeenCalled();
 
+    const installationId = manager.knownInstallationIdentity('notes');
+    const resources = vi.fn();
+    features.join({ revoke: { resources } });
     expect(await api.pluginsUninstall('notes')).toBe(true);
+    expect(resources).toHaveBeenCalledWith(expect.objectContaining({ installationId }));
     expect(manager.knownInstallationIdentity('notes')).toBeNull();
     expect(host.contexts.run(page, () => host.settings.get().plugins)).toEqual({});
     expect(() => host.plugins.resolveIssuedPrincipal(page, bearer)).toThrow('Plugin is no longer active');
