@@ -6,7 +6,10 @@ import { makeFolder } from '#test/driver/fixture.ts';
 function packageFolder(id: string, more: object): string {
   const contributes = { commands: [{ id: 'run', title: 'Run' }] };
   const manifest = { id, name: id, version: '1.0.0', api: 3, main: 'main.js', activationEvents: ['onCommand:run'] };
-  const files = { 'plugin.json': JSON.stringify({ ...manifest, contributes, ...more }), 'main.js': 'export function activate() {}' };
+  const files = {
+    'plugin.json': JSON.stringify({ ...manifest, contributes, ...more }),
+    'main.js': 'export function activate() {}',
+  };
   return makeFolder(files);
 }
 

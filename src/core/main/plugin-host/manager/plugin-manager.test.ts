@@ -230,3 +230,18 @@ describe('removal', () => {
     expect(() => host.plugins.resolveIssuedPrincipal(page, bearer)).toThrow('Plugin is no longer active');
   });
 });
+
+it('holds an installed plugin to less than the product’s own', async () => {
+  const { host, page, manager } = await running({ capabilities: ['external-config'] });
+  host.contexts.run(page, () => {
+    expect(manager.resolveNativeProfile('notes', 'run')).toMatchObject({ ok: false, requiresSignature: true });
+    expect(manager.resolveHostService('notes', 'usage', 'read')).toMatchObject({
+      code: 'host_service_capability_ungranted',
+    });
+    expect(() => manager.getConfigTargetMutation('notes', 'key')).toThrow(
+      'does not hold config-target lookup authority',
+    );
+    expect(manager.homeLocation('notes', '.ssh')).toBeNull();
+    expect(manager.agentLedgerOwnerAdmitted('notes')).toBe(false);
+  });
+});
