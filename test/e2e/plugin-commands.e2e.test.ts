@@ -18,7 +18,7 @@ test("a plugin's commands run from the palette: a notice, a compute worker, a lo
   await failure.filter({ visible: true }).first().waitFor();
   await failure.and(page.locator('.environment-detail')).waitFor({ state: 'attached' });
 
-  await editing.run('New terminal');
+  await editing.run('Toggle problems');
   await page.getByRole('tab', { name: 'Plugin log' }).click();
   const log = page.locator('.plugin-log-body');
   await expect.poll(() => log.textContent()).toContain('The sum is 42');
