@@ -7,7 +7,7 @@ import { FakeShell } from '#shell/fake/fake-shell.ts';
 import { temporaryFolder } from '../filesystem/testing/temporary-folder.ts';
 import type { HostServices } from './feature.ts';
 import type { HostFeatures } from './host-features.ts';
-import { startHost } from './host.ts';
+import { startHost, type HostProduct } from './host.ts';
 import type { PluginFeatures } from './plugins/feature.ts';
 import { MainStartupMetrics } from './startup-metrics.ts';
 
@@ -18,7 +18,10 @@ export function apiOf(page: FakePage): HostApi {
 }
 
 /** The whole host on the in-memory shell, with one window on a fresh folder. It quits with the test. */
-export async function startTestHost(commandLine: readonly string[] = []) {
+export async function startTestHost(
+  commandLine: readonly string[] = [],
+  product: Pick<HostProduct, 'pluginHost'> = {},
+) {
   const home = temporaryFolder();
   const folder = temporaryFolder();
   const shell = new FakeShell({ home });
@@ -35,7 +38,10 @@ export async function startTestHost(commandLine: readonly string[] = []) {
     commandLine: [`--vorn-open-folder=${folder}`, ...commandLine],
     environment: { ...process.env, HOME: home, VORN_E2E: '1' },
     metrics: new MainStartupMetrics(undefined, () => {}),
-    product: { joinFeatures: (features, host, pluginFeatures) => joined.resolve({ features, host, pluginFeatures }) },
+    product: {
+      ...product,
+      joinFeatures: (features, host, pluginFeatures) => joined.resolve({ features, host, pluginFeatures }),
+    },
   });
   const { features, host, pluginFeatures } = await joined.promise;
   const quit = async (): Promise<void> => {

@@ -69,7 +69,9 @@ describe('listing', () => {
     manager.usePorts({
       runtimePlan: () => ({ ordered: [], blocked: [], awaiting: [], deferred: [], dependencies: [] }),
     });
-    const tag = (await api.pluginsRuntimePlan()).entries[0]!.declarationTag!;
+    const { entries, facts } = await api.pluginsRuntimePlan();
+    expect(facts).toMatchObject({ version: 1, installationGeneration: manager.installGeneration() });
+    const tag = entries[0]!.declarationTag!;
     await expect(api.pluginsPrepareRuntime('notes', '0'.repeat(64))).rejects.toThrow('plugin_activation_facts_fenced');
     await expect(api.pluginsPrepareRuntime('notes', tag, 1)).rejects.toThrow('plugin_activation_expired');
     const { principal } = await api.pluginsPrepareRuntime('notes', tag, undefined, 'foreground', 'one');

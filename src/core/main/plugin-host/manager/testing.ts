@@ -34,8 +34,12 @@ export function quiescingWindow(page: FakePage, answers = true): { api: HostApi;
 }
 
 /** The whole host on the in-memory shell, with these packages installed: their manifests' further members by id. */
-export async function startPluginTestHost(packages: Readonly<Record<string, object>>, commandLine?: readonly string[]) {
-  const started = await startTestHost(commandLine);
+export async function startPluginTestHost(
+  packages: Readonly<Record<string, object>>,
+  commandLine?: readonly string[],
+  product?: Parameters<typeof startTestHost>[1],
+) {
+  const started = await startTestHost(commandLine, product);
   const { userDataDirectory } = started.host;
   for (const [id, manifest] of Object.entries(packages)) placePlugin(userDataDirectory, id, manifest);
   onTestFinished(async () => {
