@@ -56,12 +56,13 @@ test('each plugin has a process of its own, which ends alone when it is stopped,
   await expect.poll(other.isAlive, SLOWLY).toBe(false);
   expect(unruly.isAlive()).toBe(true);
 
-  await application.page.reload();
+  await application.page.evaluate('void setTimeout(() => location.reload())');
   await expect.poll(unruly.isAlive, SLOWLY).toBe(false);
+  await application.join();
   expect((await greet(application)).pid).not.toBe(unruly.pid);
 }, 180_000);
 
-test.each<[string, string | NodeJS.Signals, RegExp | null]>([
+test.each<[string, string, RegExp | null]>([
   ['eats memory', 'Unruly: Eat', /memory_exceeded/],
   ['spins', 'Unruly: Spin', /cpu_exceeded|unresponsive/],
   ['sends a broken message', 'Unruly: Garble', null],
@@ -73,7 +74,6 @@ test.each<[string, string | NodeJS.Signals, RegExp | null]>([
   if (cause.startsWith('SIG')) process.kill(pid, cause);
   else await run(application, cause);
   await expect.poll(isAlive, { timeout: 90_000 }).toBe(false);
-  const { containers, diagnostics } = await capacity(application);
-  expect(containers.map((container) => container.pid)).not.toContain(pid);
-  if (code) expect(diagnostics.at(-1)?.code).toMatch(code);
+  await expect.poll(async () => (await capacity(application)).containers.map((row) => row.pid), SLOWLY).not.toContain(pid);
+  if (code) expect((await capacity(application)).diagnostics.at(-1)?.code).toMatch(code);
 });
