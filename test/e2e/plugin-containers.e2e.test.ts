@@ -10,7 +10,10 @@ const SLOWLY = { timeout: 60_000 };
 async function startWithSamples(): Promise<Application> {
   const parent = makeFolder({});
   const samples = await Promise.all(['unruly', 'commands'].map((name) => bundleSamplePlugin(name, parent)));
-  return startApplication({ folder: makeFolder({ 'a.txt': '' }), builtinPackages: samples.map(({ folder }) => folder) });
+  return startApplication({
+    folder: makeFolder({ 'a.txt': '' }),
+    builtinPackages: samples.map(({ folder }) => folder),
+  });
 }
 
 function capacity({ page }: Application): Promise<PluginContainerCapacityReport> {
@@ -24,7 +27,10 @@ async function run({ page }: Application, title: string): Promise<void> {
       await page.keyboard.press('Control+Shift+P');
       await page.keyboard.type(title);
       const option = page.getByRole('option', { name: title }).first();
-      return option.waitFor({ timeout: 2000 }).then(() => true, () => false);
+      return option.waitFor({ timeout: 2000 }).then(
+        () => true,
+        () => false,
+      );
     }, SLOWLY)
     .toBe(true);
   await page.keyboard.press('Enter');
@@ -74,6 +80,8 @@ test.each<[string, string, RegExp | null]>([
   if (cause.startsWith('SIG')) process.kill(pid, cause);
   else await run(application, cause);
   await expect.poll(isAlive, { timeout: 90_000 }).toBe(false);
-  await expect.poll(async () => (await capacity(application)).containers.map((row) => row.pid), SLOWLY).not.toContain(pid);
+  await expect
+    .poll(async () => (await capacity(application)).containers.map((row) => row.pid), SLOWLY)
+    .not.toContain(pid);
   if (code) expect((await capacity(application)).diagnostics.at(-1)?.code).toMatch(code);
 });
