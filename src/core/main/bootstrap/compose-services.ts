@@ -5,6 +5,7 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
 import { FileAccess } from '../filesystem/access/file-access.ts';
 import { useFileLeaseDirectory } from '../filesystem/durable/lease-file.ts';
+import { selectMachineSecretsFile } from '../ipc/plugins/automation-selections.ts';
 import { TerminalLaunchStores } from '../ipc/terminal/launch-stores.ts';
 import { ChannelHandlers } from '../ipc/typed/channel-handlers.ts';
 import { createWindowWorkspaceIpc } from '../ipc/typed/window-port.ts';
@@ -15,7 +16,6 @@ import { ApplicationInstances } from '../workspace/instances.ts';
 import { repositoryLookup } from '../workspace/store/repository-lookup.ts';
 import { stateKey } from '../workspace/store/state-directory.ts';
 import { WorkspaceStore } from '../workspace/store/workspace-store.ts';
-import { automationPath } from './automation-run.ts';
 import { applyPluginReadPaths, confirmAdoption, createWindowQuestions } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
 import { HostFeatures } from './host-features.ts';
@@ -96,9 +96,7 @@ export function composeServices(options: ServiceOptions): HostCore {
     registry,
     channels,
     plugins,
-    machineSecretsFile:
-      automationPath(automation, environment['VORN_E2E_MACHINE_SECRETS_FILE']) ??
-      path.join(userDataDirectory, 'secrets.json'),
+    machineSecretsFile: selectMachineSecretsFile(userDataDirectory, commandLine, environment),
     packageFolds: [],
     onChanged: () => features.onSettingsChanged(),
   });

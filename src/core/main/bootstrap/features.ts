@@ -11,7 +11,6 @@ import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import { terminalHistoryChannels } from '#contracts/shared/channels/terminal-history.ts';
 import { registerPluginConfigChannels } from '../ipc/plugins/config-channels.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
-import { composePlugins } from './compose-plugins.ts';
 import { composeUpdates } from './compose-updates.ts';
 import { composeWorkspace } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
@@ -26,7 +25,6 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.join(composeWorkspace(host, features.project));
   features.join(composeUpdates(host));
   features.lazy([toolChannels], async (host) => (await import('./compose-tools.ts')).composeTools(host));
-  composePlugins(features, host);
   registerPluginConfigChannels(host.channels, host.plugins);
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
     (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),

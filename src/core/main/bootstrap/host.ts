@@ -1,6 +1,7 @@
 import type { Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { ApplicationQuitCoordinator } from '../windows/quit-coordinator.ts';
 import { type ApplicationFeature, composeApplication } from './compose-application.ts';
+import { composePlugins } from './compose-plugins.ts';
 import { composeReporting } from './compose-reporting.ts';
 import { composeServices, type HostCore } from './compose-services.ts';
 import { composeWindows } from './compose-windows.ts';
@@ -9,6 +10,7 @@ import { joinFeatures } from './features.ts';
 import type { HostFeatures } from './host-features.ts';
 import type { PluginHostComposition } from './plugin-startup.ts';
 import { prepareStart } from './prepare-start.ts';
+import type { PluginFeatures } from './plugins/feature.ts';
 import type { MainStartupMetrics } from './startup-metrics.ts';
 import { WindowLifecycles } from './window-lifecycles.ts';
 
@@ -16,7 +18,7 @@ import { WindowLifecycles } from './window-lifecycles.ts';
 export interface HostProduct {
   readonly pluginHost?: PluginHostComposition;
   /** Runs after the core's features have joined. */
-  readonly joinFeatures?: (features: HostFeatures, host: HostServices) => void;
+  readonly joinFeatures?: (features: HostFeatures, host: HostServices, plugins: PluginFeatures) => void;
 }
 
 export interface HostOptions {
@@ -69,7 +71,8 @@ function coordinateEnds({ host, features, channels }: HostCore): WindowLifecycle
 export function registerIpcHandlers({ host, features, channels }: HostCore, product: HostProduct): ApplicationFeature {
   const application = features.join(composeApplication(host));
   joinFeatures(features, host);
-  product.joinFeatures?.(features, host);
+  const plugins = composePlugins(features, host);
+  product.joinFeatures?.(features, host, plugins);
   const unserved = channels.missing(host.automation);
   // Their calls are refused; everything else can still be used.
   if (unserved.length > 0) console.error(`[ipc] no handler serves ${unserved.join(', ')}`);

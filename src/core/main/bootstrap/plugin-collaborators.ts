@@ -4,6 +4,7 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import type { PluginPathDeclaration } from '../filesystem/access/access-contract.ts';
 import type { RetainFilePermission } from '../ipc/filesystem/file-rooms.ts';
 import { NO_PLUGIN_CONFIG, type PluginConfigCollaborators } from '../ipc/plugins/config-channels.ts';
+import { NO_HOST_SERVICE_PROBES, type HostServiceProbeCollaborators } from '../ipc/plugins/host-service-probes.ts';
 import { NO_PACKAGE_PLUGINS, type PackagePluginCollaborators } from '../ipc/plugins/package-contract.ts';
 import { NO_TERMINAL_PLUGINS, type TerminalPluginCollaborators } from '../ipc/terminal/contract.ts';
 import { NO_PLUGIN_PROCESSES, type PluginProcessPorts } from '../language-services/plugins/contract.ts';
@@ -26,6 +27,7 @@ export interface PluginCollaborators
     TerminalPluginCollaborators,
     PluginStorageRights,
     PluginConfigCollaborators,
+    HostServiceProbeCollaborators,
     PackagePluginCollaborators,
     PluginProcessPorts {
   /** The id of the running plugin that a principal stands for in a window; throws for any other. */
@@ -82,6 +84,7 @@ export function leaseNotHeld(): Error {
 export const NO_PLUGINS: PluginCollaborators = {
   ...NO_TERMINAL_PLUGINS,
   ...NO_PLUGIN_CONFIG,
+  ...NO_HOST_SERVICE_PROBES,
   ...NO_PACKAGE_PLUGINS,
   ...NO_PLUGIN_PROCESSES,
   assertSetting: refusing(() => secretRefusal('ipcErrors.pluginPrincipalDenied')),

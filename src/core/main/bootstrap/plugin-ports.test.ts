@@ -109,8 +109,17 @@ test('only an end-to-end run picks a folder by itself', async () => {
 
 test('"--disable-plugins" leaves the product and a development session out', () => {
   const start = (...argv: string[]) =>
-    initializePluginStartup(isolatedHomeEnvironment, argv, { own: 1 }, () => ({ session: 1 }));
-  expect(start()).toEqual({ pluginsAvailable: true, pluginHost: { own: 1 }, pluginDevelopment: { session: 1 } });
+    initializePluginStartup(
+      isolatedHomeEnvironment,
+      argv,
+      { ideActionProvider: 'own' },
+      () => ({ session: 1 }) as never,
+    );
+  expect(start()).toEqual({
+    pluginsAvailable: true,
+    pluginHost: { ideActionProvider: 'own' },
+    pluginDevelopment: { session: 1 },
+  });
   expect(start('--disable-plugins')).toEqual({
     pluginsAvailable: false,
     pluginHost: EMPTY_PLUGIN_HOST_COMPOSITION,

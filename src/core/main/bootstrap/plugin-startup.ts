@@ -1,14 +1,17 @@
 import path from 'node:path';
+import {
+  PLUGIN_DECODER_SCHEME,
+  PLUGIN_MIGRATION_SCHEME,
+  PLUGIN_VISUAL_SCHEME,
+} from '#contracts/plugin-api/contracts/schemes.ts';
 import { PLUGIN_CONTAINER_SCHEME } from '#contracts/plugin-api/workers/runtime-graph.ts';
 import type { Shell } from '#contracts/shared/shell/index.ts';
+import type { PluginDevelopmentSession } from '../plugin-host/development/session-selection.ts';
+import type { PluginHostComposition } from '../plugin-host/manager/composition.ts';
 
-/** What a product adds to the plugin host: its own plugins and what they may do. */
-export type PluginHostComposition = object;
+export type { PluginDevelopmentSession, PluginHostComposition };
 
 export const EMPTY_PLUGIN_HOST_COMPOSITION: PluginHostComposition = Object.freeze({});
-
-/** A run for a plugin's author, with a profile and a home of its own. */
-export type PluginDevelopmentSession = object;
 
 export interface PluginStartup {
   readonly pluginsAvailable: boolean;
@@ -26,7 +29,12 @@ export type PluginDevelopmentStartup = (
 
 /** The first thing the host does: the shell takes schemes only before it is ready. */
 export function registerSandboxSchemes(shell: Shell): void {
-  shell.registerSchemes([PLUGIN_CONTAINER_SCHEME]);
+  shell.registerSchemes([
+    PLUGIN_VISUAL_SCHEME,
+    PLUGIN_DECODER_SCHEME,
+    PLUGIN_MIGRATION_SCHEME,
+    PLUGIN_CONTAINER_SCHEME,
+  ]);
 }
 
 /** Runs before anybody reads the user-data or home directory, since a development session moves both. */

@@ -1,4 +1,5 @@
 import { isLanguageCode, type LanguageCode } from '#contracts/shared/i18n/languages.ts';
+import { initializePluginDevelopmentApplication } from '../plugin-host/development/application-setup.ts';
 import { selectE2EHomeDirectory } from './automation-run.ts';
 import { prepareUserData } from './home-folder.ts';
 import type { HostOptions } from './host.ts';
@@ -22,7 +23,12 @@ export function prepareStart({ shell, commandLine, environment, product }: HostO
   registerSandboxSchemes(shell);
   const home = selectE2EHomeDirectory(commandLine, environment);
   if (home !== '') shell.setPath('home', home);
-  const pluginStartup = initializePluginStartup(isolatedHomeEnvironment, commandLine, product?.pluginHost);
+  const pluginStartup = initializePluginStartup(
+    isolatedHomeEnvironment,
+    commandLine,
+    product?.pluginHost,
+    (isolate, argv) => initializePluginDevelopmentApplication({ shell, variables: environment }, isolate, argv),
+  );
   prepareUserData(shell.getPath('home'), shell.getPath('userData'));
   return pluginStartup;
 }

@@ -7,7 +7,8 @@ import { FakeShell } from '#shell/fake/fake-shell.ts';
 import { temporaryFolder } from '../filesystem/testing/temporary-folder.ts';
 import type { HostServices } from './feature.ts';
 import type { HostFeatures } from './host-features.ts';
-import { startHost } from './host.ts';
+import { startHost, type HostProduct } from './host.ts';
+import type { PluginFeatures } from './plugins/feature.ts';
 import { MainStartupMetrics } from './startup-metrics.ts';
 
 /** The host API object of the page's present document. Expected failures reject as plain records. */
@@ -17,22 +18,32 @@ export function apiOf(page: FakePage): HostApi {
 }
 
 /** The whole host on the in-memory shell, with one window on a fresh folder. It quits with the test. */
-export async function startTestHost(commandLine: readonly string[] = []) {
+export async function startTestHost(
+  commandLine: readonly string[] = [],
+  product: Pick<HostProduct, 'pluginHost'> = {},
+) {
   const home = temporaryFolder();
   const folder = temporaryFolder();
   const shell = new FakeShell({ home });
   shell.setPath('userData', path.join(home, 'data'));
   shell.setPath('home', home);
-  const joined = Promise.withResolvers<{ features: HostFeatures; host: HostServices }>();
+  const joined = Promise.withResolvers<{
+    features: HostFeatures;
+    host: HostServices;
+    pluginFeatures: PluginFeatures;
+  }>();
   const { createWindow } = await startHost({
     shell,
     built: path.join(home, 'built'),
     commandLine: [`--vorn-open-folder=${folder}`, ...commandLine],
     environment: { ...process.env, HOME: home, VORN_E2E: '1' },
     metrics: new MainStartupMetrics(undefined, () => {}),
-    product: { joinFeatures: (features, host) => joined.resolve({ features, host }) },
+    product: {
+      ...product,
+      joinFeatures: (features, host, pluginFeatures) => joined.resolve({ features, host, pluginFeatures }),
+    },
   });
-  const { features, host } = await joined.promise;
+  const { features, host, pluginFeatures } = await joined.promise;
   const quit = async (): Promise<void> => {
     if (!shell.ended) shell.quit();
     await vi.waitFor(() => expect(shell.ended).toBe(true), 30_000);
@@ -41,6 +52,7 @@ export async function startTestHost(commandLine: readonly string[] = []) {
   return {
     shell,
     features,
+    pluginFeatures,
     host,
     home,
     folder,

@@ -28,6 +28,7 @@ import { errorCode, fileError } from '../filesystem/file-errors.ts';
 import { WorkspaceBoundStore } from '../workspace/bound-store.ts';
 import type { SettingsLayer } from './layer-filter.ts';
 import type { PluginPackageFold } from './plugin-folds.ts';
+import { pluginStateFilesForUninstall } from './plugin-state-files.ts';
 import { allowedRepositoryLayer, repositorySettingsPath } from './repository-settings.ts';
 import type { SettingsRecord } from './settings-document.ts';
 import { type SettingsChange, SettingsFileLayers } from './settings-file-layers.ts';
@@ -212,6 +213,16 @@ export class SettingsStore extends WorkspaceBoundStore {
   setPluginEnabled(id: string, enabled: boolean): SettingsSnapshot {
     this.#changePlugin(this.projectPath, 'project', id, ({ config }) => ({ enabled, config }));
     return this.get();
+  }
+
+  /** Takes a removed plugin's switch and options out of the person's file and of every project's. */
+  removePluginState(id: string): void {
+    for (const { path: file, scope } of pluginStateFilesForUninstall(this.userFile, this.projectFileFor(null))) {
+      if (!pluginStateOf(this.#layers.read(file, scope).plugins ?? {}, id)) continue;
+      this.#write(file, scope, ({ plugins = {} }) => ({
+        plugins: Object.fromEntries(Object.entries(plugins).filter(([other]) => other !== id)),
+      }));
+    }
   }
 
   /** The switches that somebody set, by plugin id. */

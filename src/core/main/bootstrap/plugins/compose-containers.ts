@@ -16,6 +16,7 @@ import { PluginContainerSupervisor } from '../../plugin-host/runtime/containers/
 import { describePluginContainerCapacity } from '../../plugin-host/runtime/containers/watchdog/capacity-report.ts';
 import { PluginContainerWatchdog } from '../../plugin-host/runtime/containers/watchdog/watchdog.ts';
 import type { HostFeature, HostServices } from '../feature.ts';
+import type { PluginCore } from './compose-manager.ts';
 
 /** What later features set, each once. */
 export interface PluginContainerHooks {
@@ -34,6 +35,7 @@ export interface PluginContainers extends HostFeature {
 
 export interface PluginContainerHost extends HostServices {
   readonly manager?: Pick<PluginContainerIpcPorts, 'captureContainerRuntime' | 'readPackageBytes'>;
+  readonly retirement?: PluginCore['retirement'];
 }
 
 /** Starts no page and no timer until a window opens a session. */
@@ -86,6 +88,10 @@ export function composeContainers(host: PluginContainerHost): PluginContainers {
     publish: (diagnostic) => events.watchdog(diagnostic),
   });
   supervisor.onEnded((ended) => watchdog.containerEnded(ended));
+  host.retirement?.stopContainers.add(() => {
+    for (const { containerId } of supervisor.snapshot())
+      supervisor.kill(containerId, 'the shipped plugins have changed');
+  });
   runtimeBudget.subscribe(() => events.budgetChanged(runtimeBudget));
 
   registerPluginContainerIpc(host.channels, {

@@ -1,14 +1,26 @@
-import type { RequestChannel } from '#contracts/shared/channels/channel.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import {
+  type AdministrationPorts,
+  registerAgentTaskConsentIpc,
+  registerPluginPermissionIpc,
+  registerPluginUninstallIpc,
+} from '../../ipc/plugins/administration-channels.ts';
+import { registerPluginDocumentSlotIpc } from '../../ipc/plugins/document-slot-channels.ts';
+import { registerPluginRuntimePreparationIpc } from '../../ipc/plugins/preparation-channels.ts';
 import type { HostFeature } from '../feature.ts';
 import type { PluginHostServices } from './feature.ts';
 
 export function composeManagerChannels(host: PluginHostServices): HostFeature {
-  for (const channel of Object.values(pluginManagerChannels)) {
-    if (channel.sort !== 'request') continue;
-    host.channels.handle(channel as RequestChannel, () => {
-      throw new Error('plugin_packages_unavailable');
-    });
-  }
-  return {};
+  const { channels, registry, shell, manager: plugins, runtimePorts, quiesce, windowOwnerId } = host;
+  const { resolvePluginPrincipal } = host.principals;
+  const administration: AdministrationPorts = {
+    plugins,
+    windowOf: (page) => registry.windowFor(page) ?? registry.list()[0] ?? null,
+  };
+  registerPluginRuntimePreparationIpc(channels, runtimePorts);
+  registerPluginPermissionIpc(channels, administration);
+  registerAgentTaskConsentIpc(channels, administration, resolvePluginPrincipal);
+  registerPluginUninstallIpc(channels, { ...runtimePorts, ...administration, shell });
+  channels.handle(pluginManagerChannels.pluginsQuiesceAck, ({ page }, ...ack) => quiesce.acknowledge(page, ...ack));
+  return { releaseWindow: registerPluginDocumentSlotIpc(channels, { plugins, resolvePluginPrincipal, windowOwnerId }) };
 }

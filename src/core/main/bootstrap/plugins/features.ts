@@ -1,3 +1,4 @@
+import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
@@ -12,7 +13,16 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   plugins.lazy([pluginWorkerChannels], async (host) =>
     (await import('./compose-worker-channels.ts')).composeWorkerChannels(host),
   );
-  plugins.withManager([pluginContainerChannels], async (host) =>
+  const containers = plugins.withManager([pluginContainerChannels], async (host) =>
     (await import('./compose-containers.ts')).composeContainers(host),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-activation-preparation.ts')).composeActivationPreparation(
+      host,
+      (await containers.load()).supervisor,
+    ),
+  );
+  plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
+    (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),
   );
 }

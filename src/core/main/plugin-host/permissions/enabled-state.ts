@@ -68,7 +68,7 @@ export function setPluginEnabledState(
 
 export interface PluginEnabledSwitchPorts extends Omit<PluginEnabledStatePorts, 'assertWorkspaceCurrent'> {
   /** Runs the task once the listing in flight has settled. */
-  readonly afterAdmission: <Answer>(task: () => Answer) => Answer | Promise<Awaited<Answer>>;
+  readonly afterAdmission: (task: () => Promise<void> | undefined) => Promise<void> | undefined;
   readonly forgetSidecar: () => void;
   /** Null when the package is admitted; else why it is not. */
   readonly refusal: () => string | null;

@@ -25,8 +25,8 @@ export interface PluginInstallReviewPorts {
 export interface PluginInstallReview {
   /** Once the package is in place: throws unless it is the one that the person was asked about. */
   validate(): void;
-  /** After the displaced package's consent was revoked. Answers false when the rows hold only for this run. */
-  commit(): boolean;
+  /** After the displaced package's consent was revoked. */
+  commit(): void;
 }
 
 const CANDIDATE_CHANGED = 'plugin_permission_candidate_changed';
@@ -73,7 +73,11 @@ export async function reviewPluginCandidatePermissions(
 export function pluginInstallReview(
   manifest: PluginManifest,
   { digest, decisions }: PluginInstallAnswer,
-  ports: { readonly journal: PluginConsentJournal; readonly installedDigest: () => string },
+  ports: {
+    readonly journal: PluginConsentJournal;
+    readonly installedDigest: () => string;
+    readonly onUnsaved: () => void;
+  },
 ): PluginInstallReview {
   const { journal } = ports;
   return {
@@ -95,7 +99,7 @@ export function pluginInstallReview(
         });
         if (result.outcome !== 'written') throw new Error(UNAVAILABLE);
       }
-      return decisions.length === 0 || journal.durable;
+      if (decisions.length > 0 && !journal.durable) ports.onUnsaved();
     },
   };
 }

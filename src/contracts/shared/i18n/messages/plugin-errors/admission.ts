@@ -45,6 +45,11 @@ export const admission = {
     en: 'This builtin plugin does not use the current plugin API',
     ru: 'Этот встроенный плагин не использует текущий API плагинов',
   },
+  notInstalled: { en: 'The plugin {{id}} is not installed', ru: 'Плагин {{id}} не установлен' },
+  builtinRemove: {
+    en: 'The plugin {{id}} comes with Vorn. It can be switched off, but not removed.',
+    ru: 'Плагин {{id}} входит в Vorn. Его можно выключить, но не удалить.',
+  },
   invalidPluginId: { en: '"{{id}}" is not a plugin id', ru: '«{{id}}» не является идентификатором плагина' },
   unsafePath: { en: 'The path "{{path}}" leads out of the plugin', ru: 'Путь «{{path}}» ведёт за пределы плагина' },
   fileTooLarge: { en: 'The file is too large', ru: 'Файл слишком велик' },

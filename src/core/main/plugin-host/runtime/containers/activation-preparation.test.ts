@@ -17,7 +17,7 @@ function capture(windowId = 1) {
         },
       },
       projectBinding: () => 'project',
-      captureProject: () => ({ assertCurrent() {} }),
+      captureProject: () => ({ assertCurrent() {}, run: (effect) => effect() }),
       resolvePrincipal: (_window, principal) => principal,
       containers: () => ({ prewarm }),
       reportFailure,

@@ -27,6 +27,11 @@ export interface PluginPrewarmContainers {
   ): Promise<{ readonly ok: true } | { readonly ok: false; readonly error: string }>;
 }
 
+interface CapturedProject {
+  assertCurrent(): void;
+  run<Value>(effect: () => Value): Value;
+}
+
 export interface PluginPreparationPorts<Window> {
   readonly plugins: {
     installGeneration(): number;
@@ -34,7 +39,7 @@ export interface PluginPreparationPorts<Window> {
   };
   /** Compared by identity. */
   projectBinding(window: Window): unknown;
-  captureProject(window: Window): { assertCurrent(): void };
+  captureProject(window: Window): CapturedProject;
   /** Throws for a principal that the window doesn't hold. */
   resolvePrincipal(window: Window, principal: string): string;
   containers(): PluginPrewarmContainers | undefined | Promise<PluginPrewarmContainers | undefined>;
@@ -63,7 +68,7 @@ export function reportPluginPrewarmFailure(error: unknown): void {
 
 export function bindPluginActivationPreparation<Window extends PluginPreparationWindow>(
   plugins: PluginPreparationPorts<Window>['plugins'],
-  contexts: { binding(window: Window): unknown; capture(window: Window): { assertCurrent(): void } },
+  contexts: { binding(window: Window): unknown; capture(window: Window): CapturedProject },
   resolvePrincipal: PluginPreparationPorts<Window>['resolvePrincipal'],
   containers: PluginPreparationPorts<Window>['containers'],
 ): (window: Window) => PluginActivationPreparation {
@@ -108,7 +113,8 @@ export function capturePluginActivationPreparation<Window extends PluginPreparat
     if (captured?.containment !== 'product') return null;
     const { product, containment, packageKey } = captured;
     const stands = (): boolean => isCurrent() && captured.isCurrent() && resolves();
-    return { product, containment, packageKey, isCurrent: () => holds(stands) };
+    // The supervisor also asks from timers, and whether a plugin is enabled depends on the project.
+    return { product, containment, packageKey, isCurrent: () => holds(() => project.run(stands)) };
   }
 
   async function prewarm(entries: readonly PluginPrewarmEntry[]): Promise<void> {

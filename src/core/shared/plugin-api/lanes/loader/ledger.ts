@@ -93,6 +93,18 @@ export class PluginLoaderLedger {
     }
   }
 
+  /**
+   * Whether the answer to a call that the worker says it cancelled has passed here first. Its slot is then taken until
+   * its credit, so the host must not be told that it is free.
+   */
+  isOvertakenByAnswer(message: PluginWorkerControl): boolean {
+    return (
+      message.type === 'cancel-ack' &&
+      this.toHost.hasReserve(message.requestId) &&
+      !this.toHost.holds(message.requestId)
+    );
+  }
+
   clear(): void {
     for (const books of [this.toHost, this.toWorker, this.brokerCancellation, this.viewEvents]) books.clear();
   }

@@ -247,7 +247,11 @@ export class PluginContainerLoaderLanes {
     const verdict = sort === 'answered' ? 'ok' : this.#workerMeter.admit(bytes);
     if (verdict !== 'ok') return this.#blameWorker(`flooded the control lane (${verdict})`);
     if (sort === 'dropped') return;
-    this.#batches.control(envelope as object, message.type === 'broker-cancel' || message.type === 'lane-fault');
+    const settled = this.#ledger.isOvertakenByAnswer(message) && { ...(envelope as object), outcome: 'settled' };
+    this.#batches.control(
+      settled || (envelope as object),
+      message.type === 'broker-cancel' || message.type === 'lane-fault',
+    );
   }
 
   #blameHost(breach: string): void {

@@ -63,10 +63,9 @@ export async function openPluginContainerSession(
   const opened = new Promise<boolean>((resolve) => (session.opened = resolve));
   const extras = { ...(builtinStd && { builtinStd }), ...(features.ids.length > 0 && { features: [...features.ids] }) };
   const { grants } = reservation;
-  domain.process.post(
-    { type: 'session-open', sessionId, pluginId, generation, grants, ...sealed, ...extras },
-    forLoader,
-  );
+  domain.process.post({ type: 'session-open', sessionId, pluginId, generation, grants, ...sealed, ...extras }, [
+    ...forLoader,
+  ]);
   forLoader.length = 0;
   const late = (): OpenRefusal =>
     new OpenRefusal('unavailable', 'the plugin container did not open the session in time');

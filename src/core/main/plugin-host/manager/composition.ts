@@ -1,0 +1,35 @@
+import type { PluginProductPolicy } from '#contracts/plugin-api/packages/worker-policy.ts';
+import type { PluginCatalogueComposition } from '#core/shared/plugin-api/packages/release-compatibility.ts';
+import type { PluginDeclarationDeployment } from '../packages/admission/declarations/deployment-lifecycle.ts';
+import type { HostServiceComposition } from '../services/contract.ts';
+
+interface Coordinated {
+  readonly coordinate: string;
+}
+
+export interface ServiceCataloguePlan {
+  readonly generation: number;
+  readonly entries: readonly Coordinated[];
+}
+
+/** What a product adds to the plugin host: its own plugins and what they may do. The empty one has none of it. */
+export interface PluginHostComposition
+  extends PluginCatalogueComposition<ServiceCataloguePlan>, HostServiceComposition {
+  readonly declarationDeployment?: PluginDeclarationDeployment;
+  readonly policy?: PluginProductPolicy;
+  /** Folders among the builtin packages that hold data, and are never plugins. */
+  readonly dataPackageIds?: readonly string[];
+  readonly configTargetIdentities?: readonly Coordinated[];
+  readonly gateway?: { readonly source: { readonly consumerPluginId: string } };
+  /** The plugin under which the product's own actions are offered to agents. */
+  readonly ideActionProvider?: string;
+  readonly ideActions?: readonly object[];
+  readonly registries?: object;
+}
+
+/** What a manifest may refer to of the product's own. */
+export function catalogueCoordinates(composition: PluginHostComposition): string[] {
+  const { serviceCataloguePlans = {}, configTargetIdentities = [] } = composition;
+  const services = Object.values(serviceCataloguePlans).flatMap(({ entries }) => entries);
+  return [...services, ...configTargetIdentities].map(({ coordinate }) => coordinate);
+}
