@@ -115,7 +115,9 @@ test.each<[string, (window: Awaited<ReturnType<typeof started>>, plugin: TestPlu
 });
 
 test('a lost worker waits for its next command; one that broke the protocol stays failed', async () => {
-  const { host, history, worker, settle } = await started([{ id: 'eager', manifest: EAGER, commands: { go: nothing } }]);
+  const { host, history, worker, settle } = await started([
+    { id: 'eager', manifest: EAGER, commands: { go: nothing } },
+  ]);
   await host.syncEnabled();
   worker('eager').transport.onfault?.('plugin_container_gone', 'gone');
   await settle();
@@ -218,12 +220,16 @@ test('a worker hears of each change of its settings once, also of a removal', as
   host.runtimes.syncSettings();
   await settle();
   const changes = worker('notes').received.filter(({ type }) => type === 'setting-changed');
-  expect(changes).toMatchObject([{ key: 'size', value: 3 }, { key: 'size', removed: true }]);
+  expect(changes).toMatchObject([
+    { key: 'size', value: 3 },
+    { key: 'size', removed: true },
+  ]);
 });
 
 test('the time in a menu is not the command’s, and the choice pays for the clipboard', async () => {
   let choose = nothing;
-  const ask = async (call: TestCall) => call('clipboard.writeText', await call('ui.showMenu', [{ id: 'a', label: 'A' }]));
+  const ask = async (call: TestCall) =>
+    call('clipboard.writeText', await call('ui.showMenu', [{ id: 'a', label: 'A' }]));
   const { host, clipboard, notices, settle } = await started([{ id: 'notes', commands: { ask } }], {
     showMenu([entry]) {
       choose = (entry as { action: () => void }).action;

@@ -38,7 +38,8 @@ export function testManifest({ id, manifest, commands = {} }: TestPlugin): Plugi
 function scriptedWorker(plugin: TestPlugin, history: string[]) {
   const calls = new Map<unknown, PromiseWithResolvers<unknown>>();
   const received: Message[] = [];
-  const send = (message: Message): void => queueMicrotask(() => transport.onmessage?.({ data: { protocol: 3, ...message } }));
+  const send = (message: Message): void =>
+    queueMicrotask(() => transport.onmessage?.({ data: { protocol: 3, ...message } }));
   const callIn =
     (invocationId?: unknown): TestCall =>
     (method, ...args) => {
@@ -69,7 +70,11 @@ function scriptedWorker(plugin: TestPlugin, history: string[]) {
       answer(run, { ...result, ok: true, value: null }, { ...result, ok: false });
     } else if (type === 'deactivate') {
       history.push(`stop ${plugin.id}`);
-      answer(() => plugin.deactivate?.(), { type: 'deactivated', requestId }, { type: 'deactivation-failed', requestId });
+      answer(
+        () => plugin.deactivate?.(),
+        { type: 'deactivated', requestId },
+        { type: 'deactivation-failed', requestId },
+      );
     } else if (type === 'broker-result') {
       if (message['ok']) calls.get(requestId)?.resolve(message['value']);
       else calls.get(requestId)?.reject(new Error(String(message['error'])));
@@ -123,6 +128,8 @@ export function createTestPluginHost(plugins: readonly TestPlugin[], internals: 
   const host = new PluginHost({
     clock,
     afterFrame: queueMicrotask,
+    // The window is never idle, so no code is admitted ahead of its demand.
+    idle: () => () => undefined,
     reportFailure: (id, _operation, code) => void seen.reports.push(`${id}: ${code}`),
     internals: {
       api: api as unknown as HostApi,

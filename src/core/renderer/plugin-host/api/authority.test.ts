@@ -57,7 +57,8 @@ describe('refs', () => {
   test('a scope closes its own refs whatever their closers throw; a retained or released one is spared', () => {
     const { refs, mint, leaks, budget } = generation();
     const closed: string[] = [];
-    const inView = (name: string) => mint('ResourceRef', { scope: 'v', retention: 'view', onClose: () => closed.push(name) });
+    const inView = (name: string) =>
+      mint('ResourceRef', { scope: 'v', retention: 'view', onClose: () => closed.push(name) });
     const first = mint('ResourceRef', { scope: 'v', retention: 'view', onClose: fail });
     refs.attachDependent('ResourceRef', first.handle, () => closed.push('dependent'));
     inView('second');
@@ -134,7 +135,13 @@ describe('gestures', () => {
     const launch = (target: string) => () => actions.authorizeTerminalLaunchLease(task, target);
     expect(launch('tool')()).toBe(false);
     const pinned = { catalogGeneration: '1', profileId: 'p', consentGeneration: 0, expiresAt: clock.now() + 1 };
-    actions.attachAutomationLease({ ...pinned, taskHandle: task.handle, target: 'tool', effect: 'terminal-launch', maxCalls: 1 });
+    actions.attachAutomationLease({
+      ...pinned,
+      taskHandle: task.handle,
+      target: 'tool',
+      effect: 'terminal-launch',
+      maxCalls: 1,
+    });
     actions.attachStartLaunch(task.handle, 'start', clock.now() + 1);
     expect(launch('tool')).toThrow('agent_start_target_mismatch');
     expect(launch('start')()).toBe(true);
@@ -192,13 +199,16 @@ describe('invocation scopes', () => {
 
   test('a detached child outlives its call, within its limits', async () => {
     const { scopes, clock } = generation();
-    const detach = (parent: string | undefined, child: string) => () => scopes.detach(parent, child, { detachable: true });
+    const detach = (parent: string | undefined, child: string) => () =>
+      scopes.detach(parent, child, { detachable: true });
     scopes.open('call');
     scopes.open('ready', { entrypoint: 'lifecycle' });
     expect(detach(undefined, 'a')).toThrow('invocation_detach_not_available');
     expect(detach('ready', 'a')).toThrow('invocation_detach_not_available');
     expect(detach('call', 'ready')).toThrow('invocation_effect_already_owned');
-    const [{ deadlineAt }] = ['a', ...'bcdefgh'.split('')].map((child) => detach('call', child)()) as [{ deadlineAt: number; id: string }];
+    const [{ deadlineAt }] = ['a', ...'bcdefgh'.split('')].map((child) => detach('call', child)()) as [
+      { deadlineAt: number; id: string },
+    ];
     expect(detach('call', 'i')).toThrow('invocation_detach_capacity_exceeded');
     await scopes.closeDetached('call');
     await scopes.closeDetached('h');
@@ -206,7 +216,8 @@ describe('invocation scopes', () => {
     await scopes.close('call');
     scopes.assertCallable('a', { detachable: true });
     expect(() => scopes.assertCallable('a', {})).toThrow('invocation_detach_not_declared');
-    for (const id of ['a', 'ready']) expect(() => scopes.assertInteractionWait(id)).toThrow('interaction_wait_not_available');
+    for (const id of ['a', 'ready'])
+      expect(() => scopes.assertInteractionWait(id)).toThrow('interaction_wait_not_available');
     await clock.advance(deadlineAt - clock.now());
     expect(() => scopes.assertCallable('a', { detachable: true })).toThrow('invocation_proxy_foreign');
   });

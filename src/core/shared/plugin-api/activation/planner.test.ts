@@ -43,7 +43,10 @@ test('a builtin plugin keeps its command; the loser blocks its consumers and cla
     c: { commands: ['other'] },
     z: { commands: ['go'], builtin: true },
   });
-  expect([ordered, [...blocked.keys()]]).toEqual([['z', 'c'], ['a', 'b']]);
+  expect([ordered, [...blocked.keys()]]).toEqual([
+    ['z', 'c'],
+    ['a', 'b'],
+  ]);
   expect(blocked.get('a')).toBe('Command go is already declared by plugin z');
 });
 
@@ -65,5 +68,8 @@ test('a choice holds its consumer, and that one’s consumers', () => {
     d: { provides: ['notes'] },
   });
   expect(ordered).toEqual(['c', 'd']);
-  expect(awaiting.get('a')?.selection).toMatchObject({ consumerId: 'b', candidates: [{ pluginId: 'c' }, { pluginId: 'd' }] });
+  expect(awaiting.get('a')?.selection).toMatchObject({
+    consumerId: 'b',
+    candidates: [{ pluginId: 'c' }, { pluginId: 'd' }],
+  });
 });

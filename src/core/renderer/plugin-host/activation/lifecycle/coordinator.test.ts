@@ -8,14 +8,23 @@ function setUp() {
   const clock = createTestClock();
   const lifecycle = new PluginLifecycleCoordinator(clock);
   const began: string[] = [];
-  function queue(name: string, priority?: PluginActivationPriority, preparation?: Promise<unknown>, accepted?: 'current') {
+  function queue(
+    name: string,
+    priority?: PluginActivationPriority,
+    preparation?: Promise<unknown>,
+    accepted?: 'current',
+  ) {
     const { promise, resolve: end } = Promise.withResolvers<void>();
     const task = (): Promise<void> => {
       began.push(name);
       work.turn = lifecycle.captureTurn()!;
       return promise;
     };
-    const work = { end, turn: {} as PluginLifecycleTurn, result: lifecycle.enqueue(task, priority, preparation, accepted) };
+    const work = {
+      end,
+      turn: {} as PluginLifecycleTurn,
+      result: lifecycle.enqueue(task, priority, preparation, accepted),
+    };
     return work;
   }
   return { lifecycle, began, queue, settle: () => clock.advance(0), later: clock.now() + 1000 };

@@ -45,9 +45,9 @@ export class PluginRuntimeManager {
     this.#options = options;
     this.factory = new PluginWorkerFactory(options);
     this.#principalReleases = new PluginPrincipalReleases((bearer) => {
- this.#released.add(bearer);
- return internals.api.pluginsReleasePrincipal(bearer);
- });
+      this.#released.add(bearer);
+      return internals.api.pluginsReleasePrincipal(bearer);
+    });
     this.#readiness = new PluginRuntimeReadiness({
       clock,
       lifecycle,

@@ -27,10 +27,17 @@ test.each(Object.keys(HANDWRITTEN_DISPATCH) as PluginBrokerMethod[])('a refused 
   const args = SAMPLE_CALLS[method] ?? [];
   const { capability, also = [] } = PLUGIN_WORKER_METHOD_POLICY[method]!;
   const refusals: [Promise<unknown>, RegExp][] = [
-    [broker.call(method, Array.from({ length: 20 }, () => true)), /sent an invalid/],
+    [
+      broker.call(
+        method,
+        Array.from({ length: 20 }, () => true),
+      ),
+      /sent an invalid/,
+    ],
     [broker.call(method, args, undefined, { requestId: '1', signal: AbortSignal.abort(new Error('late')) }), /late/],
   ];
-  if (method !== 'scope.detach.close') refusals.push([broker.call(method, args, 'settled'), /invocation_proxy_foreign/]);
+  if (method !== 'scope.detach.close')
+    refusals.push([broker.call(method, args, 'settled'), /invocation_proxy_foreign/]);
   if (capability !== null || also.length > 0) {
     refusals.push([brokerWith('standard', []).call(method, args), /did not declare|is not served to/]);
   }
