@@ -48,9 +48,9 @@ function scriptedWorker(plugin: TestPlugin, history: string[]) {
       send({ type: 'broker-call', requestId, method, args, ...(invocationId !== undefined && { invocationId }) });
       return answer.promise;
     };
-  const answer = (work: () => unknown, done: Message, failed: Message): void =>
+  const answer = (work: () => unknown, succeeded: Message, failed: Message): void =>
     void Promise.try(work).then(
-      () => send(done),
+      () => send(succeeded),
       (error: Error) => send({ ...failed, error: error.message }),
     );
   function receive(message: Message): void {

@@ -18,7 +18,11 @@ function plan(plugins: Record<string, Declares>) {
     builtin: rest.builtin ?? false,
     runtime: 'worker',
     manifest: {
-      ...{ id, name: id, version: '1.0.0', api: 3, main: 'main.js' },
+      id,
+      name: id,
+      version: '1.0.0',
+      api: 3,
+      main: 'main.js',
       activationEvents: rest.eager ? ['onStartup'] : [],
       services: { provides: provides.map((name) => ({ name, version: 1 })), requires },
       contributes: { commands: commands.map((command) => ({ id: command, title: command })) },
