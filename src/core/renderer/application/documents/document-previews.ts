@@ -70,7 +70,7 @@ export class DocumentPreviews {
     const doc = sessions.getEditor(tabId)?.view.state.doc;
     if (tab?.kind !== 'file' || tab.previewable || !tab.filePath || !doc || !mayBeApiFile(tab.filePath)) return;
     tab.previewable = looksLikeApiSpec(tab.filePath, doc.sliceString(0, units));
-    if (tab.previewable) tabChanged();
+    if (tab.previewable) tabChanged?.();
   }
 
   #open(source: Tab, group: EditorGroup): void {
