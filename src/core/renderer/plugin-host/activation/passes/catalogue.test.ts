@@ -32,7 +32,12 @@ test('progress that is late or belongs to another request is dropped', async () 
     send(crypto.randomUUID(), 4);
   }
   const seen: string[] = [];
-  await observePluginCatalogue({ onPluginCatalogueProgress }, request, () => true, ({ id }) => seen.push(id));
+  await observePluginCatalogue(
+    { onPluginCatalogueProgress },
+    request,
+    () => true,
+    ({ id }) => seen.push(id),
+  );
   expect([seen, listeners.size]).toEqual([['plugin1', 'plugin3'], 0]);
 });
 

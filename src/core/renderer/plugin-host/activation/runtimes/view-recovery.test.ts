@@ -3,11 +3,20 @@ import { PluginViewRecovery, type PluginViewRecoveryPorts } from './view-recover
 
 function setUp(answer: string, savePath: string | null) {
   const effects: string[] = [];
-  const buffer = { installationId: 'i', projectSessionId: 'other', viewRecordId: 'tab', slotId: 'note', text: 'unsaved' };
+  const buffer = {
+    installationId: 'i',
+    projectSessionId: 'other',
+    viewRecordId: 'tab',
+    slotId: 'note',
+    text: 'unsaved',
+  };
   const ports = {
     internals: {
       choose: async () => answer,
-      api: { chooseSavePath: async () => savePath, writeFile: async (path: string, text: string) => effects.push(`${path}: ${text}`) },
+      api: {
+        chooseSavePath: async () => savePath,
+        writeFile: async (path: string, text: string) => effects.push(`${path}: ${text}`),
+      },
     },
     viewRestores: {
       all: () => [{ pluginId: 'notes', installation: 'i', record: { recordId: 'tab', templateId: 'editor' } }],
