@@ -25,7 +25,9 @@ async function activate(grants: PluginLaneGrants): Promise<void> {
     data: ports[0]!,
     control: ports[1]!,
     fail: (_code, message) => answered.reject(new Error(message)),
-    deliver: ({ type }) => void (/^(?:activated|command-result)$/.test(type) && answered.resolve()),
+    deliver({ type }) {
+      if (type === 'activated' || type === 'command-result') answered.resolve();
+    },
     loaderFrame() {},
   });
   lanes.start();
