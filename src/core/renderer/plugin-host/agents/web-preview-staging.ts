@@ -49,7 +49,12 @@ async function prepare(options: WebPreviewStaging<unknown>, { pluginId, refs }: 
     const payload = { source: 'web-preview' };
     reservation.publish(() => ({ adopted: resource, dto: { ...resource }, payload, onClose: () => close(resource) }));
     unpublished = undefined;
-    return { content, dispose: () => void (refs.disposed || refs.close('ResourceRef', resource)) };
+    return {
+      content,
+      dispose() {
+        if (!refs.disposed) refs.close('ResourceRef', resource);
+      },
+    };
   } finally {
     reservation?.cancel();
     if (unpublished) await close(unpublished);

@@ -221,7 +221,9 @@ export class WebPreviewPane {
     return this.#overlay(request, (context) => {
       const generation = this.#generation;
       const dismiss = (): void => this.#dismissReview();
-      const staged = (): void => void (generation === this.#generation && dismiss());
+      const staged = (): void => {
+        if (generation === this.#generation) dismiss();
+      };
       const stage = () => this.#ports.stage(context).then(staged, (error: unknown) => this.#fail(error));
       return contextReview(context, stage, dismiss);
     });
