@@ -1,26 +1,20 @@
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
-import type { HostFeature, HostServices } from '../feature.ts';
+import type { HostFeature } from '../feature.ts';
+import type { PluginHostServices } from './feature.ts';
 
-export interface PluginWorkerChannelHost extends HostServices {
-  readonly manager?: {
-    readPackageBytes(id: string, relativePath: string): Promise<Buffer | null>;
-    installationIdentity(id: string): string;
-  };
-}
-
-export function composeWorkerChannels(host: PluginWorkerChannelHost): HostFeature {
-  const { channels, manager, plugins } = host;
+export function composeWorkerChannels(host: PluginHostServices): HostFeature {
+  const { channels, manager } = host;
+  const { resolvePluginPrincipal, principals } = host.principals;
   const { pluginsReadFile, pluginInstallationIdentity, pluginsReleasePrincipal } = pluginWorkerChannels;
   channels.handle(pluginsReadFile, async ({ page }, principal, relativePath) => {
-    const pluginId = plugins.resolvePluginPrincipal(page, principal);
-    return (await manager?.readPackageBytes(pluginId, relativePath))?.toString('utf8') ?? null;
+    const bytes = await manager.readPackageBytes(resolvePluginPrincipal(page, principal), relativePath);
+    return bytes?.toString('utf8') ?? null;
   });
-  channels.handle(pluginInstallationIdentity, ({ page }, principal) => {
-    if (!manager) throw new Error('plugin_packages_unavailable');
-    return manager.installationIdentity(plugins.resolvePluginPrincipal(page, principal));
-  });
+  channels.handle(pluginInstallationIdentity, ({ page }, principal) =>
+    manager.installationIdentity(resolvePluginPrincipal(page, principal)),
+  );
   channels.handle(pluginsReleasePrincipal, async ({ page }, principal) => {
-    const pluginId = await Promise.try(() => plugins.resolveIssuedPrincipal(page, principal)).catch(() => null);
+    const pluginId = principals.resolve(page, principal);
     if (pluginId !== null) await host.revokePluginResources(page, pluginId, 'released');
   });
   return {};

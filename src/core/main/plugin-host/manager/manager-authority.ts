@@ -99,12 +99,14 @@ export class PluginManagerAuthority extends PluginManagerConsent {
     id: string,
     operationId: string,
     platform: NodeJS.Platform = process.platform,
-  ): NativeProfileResolution & { readonly requiresSignature?: true } {
+  ): NativeProfileResolution & { readonly builtIn?: boolean; readonly requiresSignature?: true } {
     const runtime = this.loadAuthority(id);
     const resolution = this.authority.resolveNativeProfile(id, operationId, platform);
-    return runtime?.admission.tier === 'product'
-      ? resolution
-      : Object.freeze({ ...resolution, requiresSignature: true });
+    return Object.freeze({
+      ...resolution,
+      ...(resolution.ok && { builtIn: this.isBuiltin(id) }),
+      ...(runtime?.admission.tier !== 'product' && { requiresSignature: true as const }),
+    });
   }
 
   resolveHostService(

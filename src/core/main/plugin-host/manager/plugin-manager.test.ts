@@ -208,7 +208,7 @@ describe('permissions', () => {
 
 describe('removal', () => {
   it('stops at a cancelled export, and otherwise ends the installation, its settings and its bearer', async () => {
-    const { api, shell, host, page, manager, bearer } = await running();
+    const { api, shell, host, page, manager, bearer, features } = await running();
     const uninstallPluginPackage = vi.fn(
       async (options: Parameters<typeof manager.ports.uninstallPluginPackage>[0]) => {
         options.removeState();
@@ -222,9 +222,28 @@ describe('removal', () => {
     expect(await api.pluginsUninstall('notes', 'export', 'export')).toBe(false);
     expect(uninstallPluginPackage).not.toHaveBeenCalled();
 
+    const installationId = manager.knownInstallationIdentity('notes');
+    const resources = vi.fn();
+    features.join({ revoke: { resources } });
     expect(await api.pluginsUninstall('notes')).toBe(true);
+    expect(resources).toHaveBeenCalledWith(expect.objectContaining({ installationId }));
     expect(manager.knownInstallationIdentity('notes')).toBeNull();
     expect(host.contexts.run(page, () => host.settings.get().plugins)).toEqual({});
     expect(() => host.plugins.resolveIssuedPrincipal(page, bearer)).toThrow('Plugin is no longer active');
+  });
+});
+
+it('holds an installed plugin to less than the product’s own', async () => {
+  const { host, page, manager } = await running({ capabilities: ['external-config'] });
+  host.contexts.run(page, () => {
+    expect(manager.resolveNativeProfile('notes', 'run')).toMatchObject({ ok: false, requiresSignature: true });
+    expect(manager.resolveHostService('notes', 'usage', 'read')).toMatchObject({
+      code: 'host_service_capability_ungranted',
+    });
+    expect(() => manager.getConfigTargetMutation('notes', 'key')).toThrow(
+      'does not hold config-target lookup authority',
+    );
+    expect(manager.homeLocation('notes', '.ssh')).toBeNull();
+    expect(manager.agentLedgerOwnerAdmitted('notes')).toBe(false);
   });
 });

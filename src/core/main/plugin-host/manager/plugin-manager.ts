@@ -154,7 +154,11 @@ export class PluginManager extends PluginManagerConfiguration {
           this.store.removePluginState(id);
           this.onUninstallStateCleanup?.(id);
         },
-        forgetConsent: () => this.consent.forget(id),
+        forgetConsent: () => {
+          // First, since what the windows hold for the plugin is found by its installation.
+          this.authority.revoke(id);
+          this.consent.forget(id);
+        },
         forgetRuntime: () => {
           this.#forgetPackage(id);
           this.authority.revoke(id);

@@ -17,7 +17,8 @@ export function composePlugins(services: WorkbenchServices): WindowFeature {
   );
   /** The project's configuration is adopted, and the window has begun to start its plugins. */
   let mayRun = false;
-  let hasStarted = false;
+  /** The first is that of the window's start, which goes on to start the plugins itself. */
+  let suspensions = 0;
   const whenPresent = async () => host.current ?? ((await hostApi.pluginsPresent()) ? await host.load() : undefined);
 
   /** Also for the first package of a window that had none. */
@@ -28,7 +29,7 @@ export function composePlugins(services: WorkbenchServices): WindowFeature {
 
   let first: ReturnType<typeof whenPresent> | undefined;
   const begin = (): ReturnType<typeof whenPresent> => {
-    mayRun = hasStarted = true;
+    mayRun = true;
     return (first ??= whenPresent());
   };
 
@@ -41,10 +42,11 @@ export function composePlugins(services: WorkbenchServices): WindowFeature {
     syncEnabled,
     async suspend() {
       mayRun = false;
+      suspensions += 1;
       await host.current?.passes.suspend();
     },
     resume() {
-      if (!hasStarted) return;
+      if (suspensions < 2) return;
       mayRun = true;
       const plugins = host.current;
       runBackground('start plugins', plugins?.lifecycle.hasStarted ? () => plugins.passes.reloadAll() : syncEnabled);

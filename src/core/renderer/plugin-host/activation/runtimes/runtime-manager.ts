@@ -36,13 +36,18 @@ export class PluginRuntimeManager {
   readonly #workerLifecycle: PluginWorkerLifecycle;
   readonly #principalReleases: PluginPrincipalReleases;
   readonly #readiness: PluginRuntimeReadiness<PluginWorkerRuntime, PluginLifecycleTurn>;
+  /** A listing that was made while a worker ran names that worker's bearer, also after it has been released. */
+  readonly #released = new Set<string>();
   readonly #settings = new PluginRuntimeSettings();
 
   constructor(options: PluginRuntimeManagerOptions) {
     const { internals, lifecycle, failures, clock } = options;
     this.#options = options;
     this.factory = new PluginWorkerFactory(options);
-    this.#principalReleases = new PluginPrincipalReleases((bearer) => internals.api.pluginsReleasePrincipal(bearer));
+    this.#principalReleases = new PluginPrincipalReleases((bearer) => {
+      this.#released.add(bearer);
+      return internals.api.pluginsReleasePrincipal(bearer);
+    });
     this.#readiness = new PluginRuntimeReadiness({
       clock,
       lifecycle,
@@ -87,13 +92,12 @@ export class PluginRuntimeManager {
   }
 
   async activate(entry: PluginEntry, generation: number, terms?: PluginActivationTerms): Promise<void> {
-    // The generation before holds the principal until it has ended.
-    await this.#workers.get(entry.id)?.ending;
+    await this.#afterLastGeneration(entry);
     if (!this.quiesced.has(entry.id)) await this.activations.activate(entry, generation, terms);
   }
 
   readonly prepareForProbe: PluginRuntimeActivations['prepareForProbe'] = async (entry, ...terms) => {
-    await this.#workers.get(entry.id)?.ending;
+    await this.#afterLastGeneration(entry);
     if (this.quiesced.has(entry.id)) return null;
     // A second admission would hand out the bearer that the starting worker has.
     return this.#workers.has(entry.id) ? entry : this.activations.prepareForProbe(entry, ...terms);
@@ -173,6 +177,12 @@ export class PluginRuntimeManager {
     ]);
   }
 
+  /** The generation before holds the principal until it has ended; the next one needs its own. */
+  async #afterLastGeneration(entry: PluginEntry): Promise<void> {
+    await this.#workers.get(entry.id)?.ending;
+    if (this.#released.has(entry.principal ?? '')) withdrawAdmission(entry);
+  }
+
   /** A plugin has one bearer in a window, whoever asked for it: its worker alone releases it while there is one. */
   async #releaseUnheld(principal: string): Promise<void> {
     if (this.#workers.values().some((worker) => worker.principal === principal)) return;
@@ -192,6 +202,7 @@ export class PluginRuntimeManager {
     };
     try {
       const prerequisites = await readWorkerPrerequisites(worker, options, terms.source, assertCurrent);
+      assertCurrent();
       const runtime = this.factory.createRuntime(worker, prerequisites, {
         ...workerWiring(worker, options),
         onTerminated: (error) => lifecycle.terminated(worker, error),

@@ -3,10 +3,17 @@ import type { PluginWorkerStart } from '../../feature.ts';
 import type { PluginHostInternals } from '../../internals.ts';
 import { readWorkerLocale } from '../locale-catalogues.ts';
 import { readPluginRuntimePrerequisites } from '../runtime-prerequisites.ts';
+import { adoptWorkerSchedulePregrants } from '../schedule-pregrants.ts';
 import type { PluginRuntimeSettings } from './runtime-settings.ts';
 import { createWorkerSubscriptionBridge } from './subscription-bridge.ts';
 import type { PluginWorkerFactoryPorts, PluginWorkerWiring } from './worker-generation.ts';
 import type { PluginWorker } from './worker-lifecycle.ts';
+
+/** A host without schedules lacks the member. */
+interface PluginScheduleApi {
+  readonly platform: string;
+  readonly scheduleAdoptPregrants?: (pluginId: string, seeds: Record<string, number>) => unknown;
+}
 
 function readLocale(worker: PluginWorker, internals: PluginHostInternals, language: string) {
   return readWorkerLocale(worker, language, internals.api.pluginsReadFile, (line) => internals.reportPluginLog(line));
@@ -37,7 +44,15 @@ export function workerWiring(
 ): Omit<PluginWorkerWiring, 'onTerminated'> {
   let bridge: ReturnType<typeof createWorkerSubscriptionBridge> | undefined;
   return {
-    onSettingChanged: (key, value) => contributions.notifyConfigChanged(worker.id, key, value),
+    onSettingChanged(key, value) {
+      const { id, builtin, manifest } = worker;
+      contributions.notifyConfigChanged(id, key, value);
+      const { scheduleAdoptPregrants }: PluginScheduleApi = internals.api;
+      const tasks = builtin ? (manifest.contributes?.backgroundTasks ?? []) : [];
+      if (scheduleAdoptPregrants && tasks.some(({ productPregrant }) => productPregrant?.intervalSetting === key)) {
+        adoptWorkerSchedulePregrants(manifest, () => internals.getPluginConfig(id), scheduleAdoptPregrants);
+      }
+    },
     onSubscriptionControl(control) {
       if (control.kind === 'editorDoc') {
         const sync = worker.parts.find((parts) => parts.editorDocumentSync)?.editorDocumentSync;
