@@ -26,7 +26,9 @@ export const pluginSelectionChannels = {
     windowBound,
   ),
   /** Also for a window's own commit, and perhaps for a record that it knows. */
-  onPluginsSelectionChanged: event<[key: string, record: PluginSelectionRecord]>('plugins:selection-changed'),
+  onPluginsSelectionChanged: event<{ readonly key: string; readonly record: PluginSelectionRecord }>(
+    'plugins:selection-changed',
+  ),
 };
 
 /** What tells that an update was a good one. */

@@ -14,6 +14,7 @@ import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
 import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
+import { pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginListingChannels, pluginManagerChannels } from './plugins.ts';
@@ -51,6 +52,7 @@ export const channelFamilies = {
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,
   pluginManager: pluginManagerChannels,
+  pluginSelections: pluginSelectionChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
   pluginNative: pluginNativeChannels,

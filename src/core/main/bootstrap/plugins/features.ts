@@ -5,6 +5,7 @@ import {
   pluginServiceProcessChannels,
   textStreamProducerChannels,
 } from '#contracts/shared/channels/plugin-processes.ts';
+import { pluginSelectionChannels } from '#contracts/shared/channels/plugin-updates.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -15,6 +16,9 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
   plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
+  plugins.lazy([pluginSelectionChannels], async (host) =>
+    (await import('./compose-selections.ts')).composeSelections(host),
+  );
   plugins.lazy([pluginWorkerChannels], async (host) =>
     (await import('./compose-worker-channels.ts')).composeWorkerChannels(host),
   );

@@ -21,7 +21,9 @@ function isRecoveryRecord(entry: unknown): boolean {
 export function sanitizeOwnedLists(session: Readonly<Record<string, unknown>>): OwnedSessionLists {
   const { pluginViews } = session;
   const breakpoints = parsePersistedBreakpoints(session['breakpoints']);
-  const lists = Object.entries(PLUGIN_LISTS).flatMap(([name, isSound]) => Array.isArray(session[name]) ? [[name, session[name].filter(isSound)]] : []);
+  const lists = Object.entries(PLUGIN_LISTS).flatMap(([name, isSound]) =>
+    Array.isArray(session[name]) ? [[name, session[name].filter(isSound)]] : [],
+  );
   return {
     ...(breakpoints ? { breakpoints } : {}),
     ...(Array.isArray(pluginViews) ? { pluginViews: readPluginViewLayout(pluginViews).entries } : {}),

@@ -15,7 +15,13 @@ import { jsonVersion, WorkspaceLastFolder } from './last-folder.ts';
 import { MAX_SESSION_BYTES } from './limits.ts';
 import { describeFolder, workspaceMetaDocument } from './meta.ts';
 import { sessionAt } from './moved-session.ts';
-import { assertSentPluginRecovery, mergePluginRecovery, recoveryRecordsOf, withoutRemovedPluginViews, withStoredPluginLists } from './plugin-recovery.ts';
+import {
+  assertSentPluginRecovery,
+  mergePluginRecovery,
+  recoveryRecordsOf,
+  withoutRemovedPluginViews,
+  withStoredPluginLists,
+} from './plugin-recovery.ts';
 import { PluginRecoveryBudget } from './recovery-budget.ts';
 import { sanitizeSession, type StoredSession, type StoredTab } from './sanitize-session.ts';
 import { stateKey } from './state-directory.ts';
@@ -162,10 +168,16 @@ export class WorkspaceStore {
 
   /** Holds room for a plugin's documents before their tab opens. It sees every save that was accepted before it. */
   reservePluginDocuments(windowId: string, requests: readonly PluginDocumentReservation[]): Promise<void> {
-    return this.#inTurn(() => this.documentReservations.reserve(windowId, requests, this.#recoveryBudget.storedPluginRecovery()));
+    return this.#inTurn(() =>
+      this.documentReservations.reserve(windowId, requests, this.#recoveryBudget.storedPluginRecovery()),
+    );
   }
 
-  releasePluginDocuments(windowId: string, addresses: readonly PluginDocumentAddress[], disposition?: 'keep-in-session'): Promise<void> {
+  releasePluginDocuments(
+    windowId: string,
+    addresses: readonly PluginDocumentAddress[],
+    disposition?: 'keep-in-session',
+  ): Promise<void> {
     return this.#inTurn(() => this.documentReservations.release(windowId, addresses, disposition));
   }
 
@@ -174,7 +186,11 @@ export class WorkspaceStore {
     void this.#inTurn(() => this.documentReservations.releaseWindow(windowId));
   }
 
-  #withPluginRecovery(sent: SessionSnapshot, own: StoredSession, stored: StoredSession | null): { merged: StoredSession; pluginRefusal?: string } {
+  #withPluginRecovery(
+    sent: SessionSnapshot,
+    own: StoredSession,
+    stored: StoredSession | null,
+  ): { merged: StoredSession; pluginRefusal?: string } {
     const folder = own.folders[0] ?? null;
     try {
       assertSentPluginRecovery(sent, folder);
@@ -280,15 +296,15 @@ export class WorkspaceStore {
   }
 }
 
-  function sessionDocument(file: string): VersionedDocumentStore<StoredSession> {
-    return new VersionedDocumentStore({
-      file,
-      maxBytes: MAX_SESSION_BYTES,
-      schema: { version: 1, storedVersion: jsonVersion, parse: (text) => sanitizeSession(JSON.parse(text)) },
-      mode: 0o600,
-      directoryMode: 0o700,
-    });
-  }
+function sessionDocument(file: string): VersionedDocumentStore<StoredSession> {
+  return new VersionedDocumentStore({
+    file,
+    maxBytes: MAX_SESSION_BYTES,
+    schema: { version: 1, storedVersion: jsonVersion, parse: (text) => sanitizeSession(JSON.parse(text)) },
+    mode: 0o600,
+    directoryMode: 0o700,
+  });
+}
 
 /** What remains of a session without its list: texts whose names nobody knows any more. */
 function rescuedSession(folder: string | null, draftIds: readonly string[]): StoredSession | null {

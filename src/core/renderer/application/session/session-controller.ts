@@ -6,7 +6,8 @@ import {
   type SessionDraft,
   type SessionLayout,
   type SessionPanels,
-  type SessionSaveResult, type SessionSnapshot,
+  type SessionSaveResult,
+  type SessionSnapshot,
   type SessionTab,
 } from '#contracts/shared/workspace/session.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
@@ -334,9 +335,11 @@ export class SessionController {
       this.#isListFailing = false;
       if (droppedTabs > 0 && !this.#isDroppingTold) notify(t('session.tabsDropped', { limit: MAX_TABS }));
       this.#isDroppingTold = droppedTabs > 0;
-      if (pluginRefusal !== undefined && pluginRefusal !== this.#pluginRefusal) notify(t('session.pluginTextsNotSaved', { error: pluginRefusal }), true);
+      if (pluginRefusal !== undefined && pluginRefusal !== this.#pluginRefusal)
+        notify(t('session.pluginTextsNotSaved', { error: pluginRefusal }), true);
       this.#pluginRefusal = pluginRefusal;
-      return lostDrafts;
+      const hasPluginTexts = !!snapshot.pluginDocuments?.length || !!snapshot.pluginDocumentRetained?.length;
+      return pluginRefusal !== undefined && hasPluginTexts ? [...lostDrafts, t('session.pluginTexts')] : lostDrafts;
     } catch (error) {
       // A text that is not stored either was told of already.
       if (!this.#isListFailing && this.#failing.size === 0)

@@ -7,8 +7,22 @@ import path from 'node:path';
 import { pluginDocumentBufferKey } from '#contracts/plugin-api/views/documents/address.ts';
 import type { PluginDocumentRecoveryRecord } from '#contracts/plugin-api/views/documents/recovery.ts';
 import { underJournalLease } from '../../../filesystem/durable/shared-journal.ts';
-import { isImageDigest, readUninstallMarker, uninstallMarkerPath } from '../../../workspace/store/uninstall-decisions.ts';
-import { bufferImagePath, documentIds, inspectPluginUninstallBuffers, matchingImage, normalizeRetainedBufferSource, readSessionRecords, sessionFiles, type SessionRecords, sourceSubset } from './buffer-snapshot.ts';
+import {
+  isImageDigest,
+  readUninstallMarker,
+  uninstallMarkerPath,
+} from '../../../workspace/store/uninstall-decisions.ts';
+import {
+  bufferImagePath,
+  documentIds,
+  inspectPluginUninstallBuffers,
+  matchingImage,
+  normalizeRetainedBufferSource,
+  readSessionRecords,
+  sessionFiles,
+  type SessionRecords,
+  sourceSubset,
+} from './buffer-snapshot.ts';
 import { BUFFER_COLLECTIONS, type BufferEntry, type BufferRetentionRecord } from './contract.ts';
 import { exactBufferExport, publishBufferExport, validSecretExportTarget } from './exports.ts';
 import { digestOf, hasSafeParents, readIfPresent, succeeds, writeExactly, writeTombstoneFile } from './images.ts';
@@ -42,7 +56,11 @@ export function finishPluginUninstallBuffers(record: BufferRetentionRecord, user
 }
 
 /** The texts of open tabs join the retained ones, which are what a person is shown of a plugin that is gone. */
-function finishRetainedBufferSessions(record: BufferRetentionRecord, userDataDir: string, settle: () => boolean): boolean {
+function finishRetainedBufferSessions(
+  record: BufferRetentionRecord,
+  userDataDir: string,
+  settle: () => boolean,
+): boolean {
   return holdingSessions(userDataDir, (assertUnchanged) => {
     if (!settle()) return false;
     writeFinishedMarkers(record, userDataDir);

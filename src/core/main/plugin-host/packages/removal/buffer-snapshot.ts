@@ -11,7 +11,13 @@ import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/pri
 import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins.ts';
 import { MAX_SESSION_BYTES } from '../../../workspace/store/limits.ts';
 import { readUninstallMarker, uninstallTombstoneDirectory } from '../../../workspace/store/uninstall-decisions.ts';
-import { BUFFER_COLLECTIONS, type BufferCollection, type BufferEntry, type BufferRetentionRecord, type BufferSnapshot } from './contract.ts';
+import {
+  BUFFER_COLLECTIONS,
+  type BufferCollection,
+  type BufferEntry,
+  type BufferRetentionRecord,
+  type BufferSnapshot,
+} from './contract.ts';
 import { digestOf, readIfPresent, succeeds, unknownEvidence, workspaceFiles } from './images.ts';
 import { MAX_BUFFER_IMAGE_BYTES, MAX_BUFFER_IMAGE_ENTRIES } from './limits.ts';
 
@@ -69,7 +75,12 @@ export function bufferImagePath(userDataDir: string, installationId: string): st
   return path.resolve(uninstallTombstoneDirectory(userDataDir, installationId), '.buffer-recovery-staging.json');
 }
 
-export function bufferRetentionRecord(snapshot: BufferSnapshot, imagePath: string, choice: PluginRetentionChoice = 'retain', exportPath?: string): BufferRetentionRecord {
+export function bufferRetentionRecord(
+  snapshot: BufferSnapshot,
+  imagePath: string,
+  choice: PluginRetentionChoice = 'retain',
+  exportPath?: string,
+): BufferRetentionRecord {
   const { installationId, digest: imageDigest, entries } = snapshot;
   const exported = exportPath === undefined ? {} : { exportPath };
   return { installationId, imagePath, imageDigest, choice, ...exported, entries: entries.map(rowOf) };
@@ -97,7 +108,10 @@ export function sourceSubset(entries: readonly BufferEntry[], record: BufferRete
 }
 
 /** The snapshot as it was planned, or null. Once keeping is decided, a text may have moved to the retained list. */
-export function normalizeRetainedBufferSource(record: BufferRetentionRecord, snapshot: BufferSnapshot): BufferSnapshot | null {
+export function normalizeRetainedBufferSource(
+  record: BufferRetentionRecord,
+  snapshot: BufferSnapshot,
+): BufferSnapshot | null {
   if (snapshot.digest === record.imageDigest) return snapshot;
   if (!hasRetainDecision(record, snapshot.userDataDir)) return null;
   const found = Map.groupBy(snapshot.entries, (entry) => `${entry.file}\0${pluginDocumentBufferKey(entry.record)}`);

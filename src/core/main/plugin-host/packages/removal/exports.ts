@@ -61,7 +61,12 @@ export function exactSecretExport(target: string, imageDigest: string, userDataD
 }
 
 /** A failure leaves the staging directory, whose name follows from the arguments, for the next attempt. */
-export function publishSecretExport(imagePath: string, target: string, imageDigest: string, userDataDir: string): boolean {
+export function publishSecretExport(
+  imagePath: string,
+  target: string,
+  imageDigest: string,
+  userDataDir: string,
+): boolean {
   return succeeds(() => {
     if (!validSecretExportTarget(target, userDataDir)) return false;
     const image = readRegularFileBoundedSync(imagePath, MAX_SECRET_IMAGE_BYTES);

@@ -7,7 +7,11 @@ import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins.t
 import { look } from './images.ts';
 import { MEASURE_ENTRIES, PLUGIN_UNINSTALL_RETENTION_LIMITS } from './limits.ts';
 
-export const PLUGIN_UNINSTALL_RETENTION_CLASSES = Object.freeze(['private-data', 'secrets', 'buffer-recovery'] as const);
+export const PLUGIN_UNINSTALL_RETENTION_CLASSES = Object.freeze([
+  'private-data',
+  'secrets',
+  'buffer-recovery',
+] as const);
 export const PLUGIN_UNINSTALL_RETENTION_CHOICES = Object.freeze(['retain', 'export', 'discard'] as const);
 export type RetentionClass = (typeof PLUGIN_UNINSTALL_RETENTION_CLASSES)[number];
 
@@ -52,9 +56,11 @@ export function planPluginUninstallRetention(input: RetentionPlanInput = {}): Re
   const lists: Record<PluginRetentionChoice, RetentionClass[]> = { retain: [], export: [], discard: [] };
   let retainedBytes = 0;
   for (const name of classes) {
-    const answer = attended === true ? PLUGIN_UNINSTALL_RETENTION_CHOICES.find((one) => one === choice?.[name]) : 'retain';
+    const answer =
+      attended === true ? PLUGIN_UNINSTALL_RETENTION_CHOICES.find((one) => one === choice?.[name]) : 'retain';
     if (!answer) return refuse('uninstall_choice_incomplete', { missing: name });
-    if (answer === 'export' && !exportable.includes(name)) return refuse('uninstall_export_unavailable', { class: name });
+    if (answer === 'export' && !exportable.includes(name))
+      return refuse('uninstall_export_unavailable', { class: name });
     if (answer === 'retain' && name === 'private-data') {
       const { bytes: measured = 0 } = persisted[name] ?? {};
       const [bytes, availableBytes] = [determined(measured), determined(quota?.availableBytes)];

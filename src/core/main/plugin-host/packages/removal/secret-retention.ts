@@ -11,14 +11,28 @@ import { MAX_SECRETS_FILE_BYTES } from '../../../settings/secrets/limits.ts';
 import { uninstallTombstoneDirectory } from '../../../workspace/store/uninstall-decisions.ts';
 import type { SecretEntry, SecretRetentionRecord, SecretSnapshot } from './contract.ts';
 import { exactSecretExport, publishSecretExport } from './exports.ts';
-import { createTombstoneDirectory, digestOf, hasSafeParents, readIfPresent, succeeds, unknownEvidence, workspaceFiles, writeTombstoneFile } from './images.ts';
+import {
+  createTombstoneDirectory,
+  digestOf,
+  hasSafeParents,
+  readIfPresent,
+  succeeds,
+  unknownEvidence,
+  workspaceFiles,
+  writeTombstoneFile,
+} from './images.ts';
 import { MAX_SECRET_IMAGE_BYTES, MAX_SECRET_IMAGE_ENTRIES } from './limits.ts';
 import { restrictPrivatePathAcl } from './private-path-acl.ts';
 
 type Folds = readonly PluginPackageFold[];
 
 /** Throws when a file can't be read whole: it might hold one of the plugin's secrets. */
-export function inspectPluginUninstallSecrets(userDataDir: string, machineFile: string, pluginId: string, folds: Folds = []): SecretSnapshot {
+export function inspectPluginUninstallSecrets(
+  userDataDir: string,
+  machineFile: string,
+  pluginId: string,
+  folds: Folds = [],
+): SecretSnapshot {
   const entries = secretsFiles(userDataDir, machineFile)
     .flatMap((file) => {
       const prefixes = keyPrefixes(pluginId, file === path.resolve(machineFile) ? 'machine' : 'project', folds);
@@ -38,7 +52,13 @@ export function secretImagePath(userDataDir: string, installationId: string, cho
   return path.resolve(uninstallTombstoneDirectory(userDataDir, installationId), name);
 }
 
-export function secretRetentionRecord(snapshot: SecretSnapshot, installationId: string, imagePath: string, choice: PluginRetentionChoice, exportPath?: string): SecretRetentionRecord {
+export function secretRetentionRecord(
+  snapshot: SecretSnapshot,
+  installationId: string,
+  imagePath: string,
+  choice: PluginRetentionChoice,
+  exportPath?: string,
+): SecretRetentionRecord {
   const { pluginId, machineFile, digest: imageDigest } = snapshot;
   const entries = snapshot.entries.map(({ file, key, blob }) => ({ file, key, digest: digestOf(blob) }));
   const exported = exportPath === undefined ? {} : { exportPath };
@@ -50,7 +70,11 @@ export function validImagePath(record: SecretRetentionRecord, userDataDir: strin
 }
 
 /** Only ever the image that was planned. */
-export function writeImage(record: SecretRetentionRecord, userDataDir: string, entries: readonly SecretEntry[]): boolean {
+export function writeImage(
+  record: SecretRetentionRecord,
+  userDataDir: string,
+  entries: readonly SecretEntry[],
+): boolean {
   return succeeds(() => {
     const { imagePath, imageDigest, choice } = record;
     const image = JSON.stringify(entries);
@@ -67,7 +91,11 @@ export function writeImage(record: SecretRetentionRecord, userDataDir: string, e
  * Reaches the same end however often it was interrupted. No secret leaves its file before the image or the export
  * holds it. Call it through `settlePluginUninstallSecretEvidence`.
  */
-export function settlePluginUninstallSecrets(record: SecretRetentionRecord, userDataDir: string, packageFolds: Folds = []): boolean {
+export function settlePluginUninstallSecrets(
+  record: SecretRetentionRecord,
+  userDataDir: string,
+  packageFolds: Folds = [],
+): boolean {
   const { machineFile, pluginId, imagePath, choice } = record;
   const remaining = () => inspectPluginUninstallSecrets(userDataDir, machineFile, pluginId, packageFolds).entries;
   return succeeds(() => {

@@ -48,7 +48,10 @@ export interface ProductCatalogueTransition {
   installations(): readonly InstallationRow[];
   /** Makes the product's row show that plan; null ends it. */
   usePrevious(plan: Plan | null): void;
-  readonly coordinator: Pick<PluginUpdateCoordinator, 'admit' | 'barrier' | 'refusalOf' | 'committing' | 'released' | 'abandon'>;
+  readonly coordinator: Pick<
+    PluginUpdateCoordinator,
+    'admit' | 'barrier' | 'refusalOf' | 'committing' | 'released' | 'abandon'
+  >;
 }
 
 export function productCatalogueOperationId(generation: number): string {
@@ -104,14 +107,20 @@ export async function revalidateProductServiceCatalogue(input: ProductCatalogueT
   const stored = history && (trusted.find((plan) => plan.generation === history.plan.generation) ?? history.plan);
   const previous = stored ?? bootstrapPrevious;
   const record = async (): Promise<void> => {
-    const result = await historicalDocument(file).publish(`${JSON.stringify({ format: FORMAT, plan: next, digest })}\n`);
+    const result = await historicalDocument(file).publish(
+      `${JSON.stringify({ format: FORMAT, plan: next, digest })}\n`,
+    );
     if (!result.ok) throw refused('history', result.code);
   };
   if (previous === next || unchangedPins(previous, next, input.installations())) await record();
   else await passBarrier(input, previous, record);
 }
 
-async function passBarrier(input: ProductCatalogueTransition, previous: Plan, record: () => Promise<void>): Promise<void> {
+async function passBarrier(
+  input: ProductCatalogueTransition,
+  previous: Plan,
+  record: () => Promise<void>,
+): Promise<void> {
   const { next, coordinator } = input;
   const opId = productCatalogueOperationId(next.generation);
   const pluginId = PRODUCT_UPDATE_ROW_ID;
