@@ -17,6 +17,7 @@ import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginListingChannels, pluginManagerChannels } from './plugins.ts';
+import { pluginNativeChannels, pluginServiceProcessChannels, textStreamProducerChannels } from './plugin-processes.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -25,6 +26,7 @@ import { terminalHistoryChannels } from './terminal-history.ts';
 import { themeChannels } from './themes.ts';
 import { updateChannels } from './updates.ts';
 import { webChannels } from './web.ts';
+import { webPreviewChannels } from './web-preview.ts';
 import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
@@ -50,6 +52,9 @@ export const channelFamilies = {
   pluginListing: pluginListingChannels,
   pluginManager: pluginManagerChannels,
   pluginWorkers: pluginWorkerChannels,
+  pluginServiceProcesses: pluginServiceProcessChannels,
+  pluginNative: pluginNativeChannels,
+  textStreamProducers: textStreamProducerChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,
@@ -60,5 +65,6 @@ export const channelFamilies = {
   tools: toolChannels,
   updates: updateChannels,
   web: webChannels,
+  webPreview: webPreviewChannels,
   workspace: workspaceChannels,
 };
