@@ -43,7 +43,13 @@ describe('admission', () => {
   const file = { origin: 'workspace', sourceClass: 'resource', live, offer: true };
   const { provider, contractDigest } = rule;
   const row = (change: object = {}, when: object = {}) => ({
-    ...{ id: 'need', provider, ruleId: 'toc', contractDigest, optional: false, selection: 'single', ...change },
+    id: 'need',
+    provider,
+    ruleId: 'toc',
+    contractDigest,
+    optional: false,
+    selection: 'single',
+    ...change,
     when: { origin: ['owner-view'], ...when },
   });
   const chosen = pluginMarkdownWorkspaceBinding(rule, { requirementId: 'need', owner: 'mail' });
