@@ -17,6 +17,7 @@ import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginListingChannels, pluginManagerChannels } from './plugins.ts';
+import { pluginNativeChannels, pluginServiceProcessChannels, textStreamProducerChannels } from './plugin-processes.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -51,6 +52,9 @@ export const channelFamilies = {
   pluginListing: pluginListingChannels,
   pluginManager: pluginManagerChannels,
   pluginWorkers: pluginWorkerChannels,
+  pluginServiceProcesses: pluginServiceProcessChannels,
+  pluginNative: pluginNativeChannels,
+  textStreamProducers: textStreamProducerChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,

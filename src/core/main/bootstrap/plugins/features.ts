@@ -1,5 +1,10 @@
 import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
+import {
+  pluginNativeChannels,
+  pluginServiceProcessChannels,
+  textStreamProducerChannels,
+} from '#contracts/shared/channels/plugin-processes.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -21,6 +26,9 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       host,
       (await containers.load()).supervisor,
     ),
+  );
+  plugins.lazy([pluginServiceProcessChannels, pluginNativeChannels, textStreamProducerChannels], async (host) =>
+    (await import('./compose-plugin-processes.ts')).composePluginProcesses(host),
   );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
     (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),
