@@ -16,7 +16,7 @@ import { pluginConfigChannels } from './plugin-config.ts';
 import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
-import { pluginListingChannels, pluginManagerChannels } from './plugins.ts';
+import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
 import { pluginNativeChannels, pluginServiceProcessChannels, textStreamProducerChannels } from './plugin-processes.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
@@ -50,6 +50,7 @@ export const channelFamilies = {
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,
+  pluginInstall: pluginInstallChannels,
   pluginManager: pluginManagerChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,

@@ -14,7 +14,13 @@ export function composeInstallation(host: PluginHostServices): HostFeature & Plu
     // A journal that refuses changes does so at every listing.
     if (told.has(message)) return;
     told.add(message);
-    host.reportFailure({ ownerId: 'main:plugins', operationId: 'plugin.install', code: 'plugin_install_notice', message });
+    host.reportFailure({
+      ownerId: 'main:plugins',
+      operationId: 'plugin.install',
+      code: 'plugin_install_notice',
+      message,
+      error: new Error(message),
+    });
   };
   const installation = createPluginInstallation(manager, { shell, instances, report });
   const { installs, graph, installer } = installation;
@@ -25,13 +31,9 @@ export function composeInstallation(host: PluginHostServices): HostFeature & Plu
     host.runtimePorts.applyPluginReadPaths();
     return answer;
   }
-  const { pluginsInstallZip, pluginsInstallFolder, reportPluginWorkSucceeded } = pluginInstallChannels;
+  const { pluginsInstallZip, pluginsInstallFolder } = pluginInstallChannels;
   channels.handle(pluginsInstallZip, ({ page }) => install(page, (window) => installer.installZip(window)));
   channels.handle(pluginsInstallFolder, ({ page }) => install(page, (window) => installer.installFolder(window)));
-  channels.handle(reportPluginWorkSucceeded, ({ page }, principal, surface, origin) => {
-    const pluginId = host.principals.resolvePluginPrincipal(page, principal);
-    installs.health.observe(pluginId, { kind: 'work', outcome: 'succeeded', surface, origin });
-  });
   if (!manager.packagesAvailable) return { ...installation, provides: {} };
 
   manager.usePorts({

@@ -6,7 +6,7 @@ import type { Shell } from '#contracts/shared/shell/index.ts';
 import { PRODUCT_VERSION } from '../../platform/build-facts.ts';
 import type { ApplicationInstances } from '../../workspace/instances.ts';
 import { pluginPackageDigestFromDirectory } from '../packages/admission/cache/content/directory-inventory.ts';
-import { PluginManifestTextCache } from '../packages/admission/manifests/manifest-text.ts';
+import { localizePluginManifest } from '../packages/admission/manifests/manifest-text.ts';
 import { validateManifest } from '../packages/admission/manifests/package-manifest.ts';
 import { readRegularFileBoundedSync } from '../../filesystem/reads/bounded-read.ts';
 import type { UninstallSettlements } from '../packages/installation/contract.ts';
@@ -144,11 +144,9 @@ export function createPluginInstallation(
 }
 
 function localizedAt(staging: string, manifest: PluginManifest): PluginManifest {
-  const texts = new PluginManifestTextCache(() => (relative, maxBytes) => {
-    const file = path.join(staging, relative);
-    return isPresent(file) ? readRegularFileBoundedSync(file, maxBytes) : null;
-  });
-  return texts.localize(manifest.id, staging, manifest);
+  return localizePluginManifest(manifest, (relative, maxBytes) =>
+    readRegularFileBoundedSync(path.join(staging, relative), maxBytes),
+  );
 }
 
 /** Lets go of every installed package that is held in other bytes than its folder has. */

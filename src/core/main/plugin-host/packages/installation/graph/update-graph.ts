@@ -19,7 +19,11 @@ import type { PluginInstallUpdatePorts } from '../contract.ts';
 import { createPluginApplicationReleaseGate, type PluginApplicationReleaseGate } from '../release/gate.ts';
 import { restorePluginRollbackSet } from '../rollback-set.ts';
 import { readManifestAt, updateCandidateAt } from '../sources/manifest.ts';
-import { type PluginUpdateGraphSource, type PluginUpdateParticipants, productCatalogueOperationId } from './contract.ts';
+import {
+  type PluginUpdateGraphSource,
+  type PluginUpdateParticipants,
+  productCatalogueOperationId,
+} from './contract.ts';
 import {
   applyPluginUpdateHandover,
   type DeclaredDigests,
@@ -118,7 +122,8 @@ export class PluginUpdateGraph {
     const reportEffect = (pluginId: string): void => observe(pluginId, { kind: 'effect' });
     const { schedules, storage } = participants;
     if (schedules) {
-      schedules.onSettled = (id, outcome) => observe(id, { kind: 'work', surface: 'schedule', origin: 'host', outcome });
+      schedules.onSettled = (id, outcome) =>
+        observe(id, { kind: 'work', surface: 'schedule', origin: 'host', outcome });
     }
     if (storage) storage.onCommitPoint = reportEffect;
     if (!this.#hasResumedRelease) {

@@ -97,10 +97,16 @@ function setsOf(ports: ReleaseGatePorts, windows: readonly HealthWindow[]): Rele
   const retainedSets = windows.flatMap(({ members, retained }) =>
     retained.map(({ pluginId, path: folder }) => {
       const installationId = members.find((member) => member.pluginId === pluginId)?.installationId ?? pluginId;
-      return { ...setOf(installationId, pluginId, readManifestAt(folder, pluginId)), role: 'rollback', healthOpen: true };
+      return {
+        ...setOf(installationId, pluginId, readManifestAt(folder, pluginId)),
+        role: 'rollback',
+        healthOpen: true,
+      };
     }),
   );
-  const installed = ports.installed().map(({ installationId, manifest }) => setOf(installationId, manifest.id, manifest));
+  const installed = ports
+    .installed()
+    .map(({ installationId, manifest }) => setOf(installationId, manifest.id, manifest));
   return [...installed, ...retainedSets];
 }
 
