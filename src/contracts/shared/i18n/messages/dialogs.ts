@@ -1,8 +1,10 @@
 import type { Messages } from '../catalogue.ts';
 import { pluginQuestions } from './plugin-consent.ts';
+import { pluginScreenQuestions } from './plugin-screens.ts';
 
 export const dialogs = {
   ...pluginQuestions,
+  ...pluginScreenQuestions,
   appReleasePluginHealthTitle: { en: 'Update Vorn?', ru: 'Обновить Vorn?' },
   appReleasePluginHealthMessage: {
     en: 'In version {{version}} some plugins can’t be rolled back',
