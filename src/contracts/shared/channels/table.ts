@@ -14,6 +14,7 @@ import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
 import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
+import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginListingChannels, pluginManagerChannels } from './plugins.ts';
@@ -50,6 +51,7 @@ export const channelFamilies = {
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,
   pluginManager: pluginManagerChannels,
+  pluginToolRelinks: pluginToolRelinkChannels,
   pluginWorkers: pluginWorkerChannels,
   settings: settingsChannels,
   secrets: secretsChannels,

@@ -1,5 +1,6 @@
 import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
+import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugin-relinks.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -21,6 +22,9 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       host,
       (await containers.load()).supervisor,
     ),
+  );
+  plugins.lazy([pluginToolRelinkChannels], async (host) =>
+    (await import('./compose-tool-relinks.ts')).composeToolRelinks(host),
   );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
     (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),

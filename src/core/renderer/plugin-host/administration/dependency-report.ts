@@ -52,7 +52,7 @@ function rangesOf({ contracts = [], compatibleFrom, version }: PluginProvidedSer
 
 function unmetFromProviders(entry: PluginPackageEntry, providers: ReadonlyMap<string, ProviderState>): UnmetRequirement[] {
   return (entry.manifest?.services?.requires ?? []).flatMap((required): UnmetRequirement[] => {
-    const minVersion = requestedVersion(required);
+    const minVersion = required.version ?? required.minVersion ?? 1;
     if (required.optional !== true || !isPluginServiceName(required.name) || !isPluginServiceVersion(minVersion)) return [];
     const service = canonicalPluginServiceName(required.name);
     const provider = providers.get(service);
