@@ -18,6 +18,7 @@ import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginListingChannels, pluginManagerChannels } from './plugins.ts';
+import { pluginNativeChannels, pluginServiceProcessChannels, textStreamProducerChannels } from './plugin-processes.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -53,6 +54,9 @@ export const channelFamilies = {
   pluginManager: pluginManagerChannels,
   pluginToolRelinks: pluginToolRelinkChannels,
   pluginWorkers: pluginWorkerChannels,
+  pluginServiceProcesses: pluginServiceProcessChannels,
+  pluginNative: pluginNativeChannels,
+  textStreamProducers: textStreamProducerChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,

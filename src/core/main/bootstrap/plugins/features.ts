@@ -1,6 +1,11 @@
 import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugin-relinks.ts';
+import {
+  pluginNativeChannels,
+  pluginServiceProcessChannels,
+  textStreamProducerChannels,
+} from '#contracts/shared/channels/plugin-processes.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -25,6 +30,8 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   );
   plugins.lazy([pluginToolRelinkChannels], async (host) =>
     (await import('./compose-tool-relinks.ts')).composeToolRelinks(host),
+  plugins.lazy([pluginServiceProcessChannels, pluginNativeChannels, textStreamProducerChannels], async (host) =>
+    (await import('./compose-plugin-processes.ts')).composePluginProcesses(host),
   );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
     (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),
