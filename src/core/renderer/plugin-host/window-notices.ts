@@ -31,7 +31,9 @@ export function subscribePluginWindowNotices(ports: PluginWindowNoticePorts): ((
   /** Whether every unsaved text that the coming packages can't open is taken care of. */
   async function settleDocuments({ opId, replacements = [] }: PluginQuiesceNotice): Promise<boolean> {
     for (const replacement of replacements) {
-      const settled = await ports.documentRecovery()?.prepareDocumentReplacement(replacement.pluginId, replacement, opId);
+      const settled = await ports
+        .documentRecovery()
+        ?.prepareDocumentReplacement(replacement.pluginId, replacement, opId);
       if (settled === false) return false;
     }
     return true;
@@ -62,8 +64,14 @@ export function subscribePluginWindowNotices(ports: PluginWindowNoticePorts): ((
       ports.syncEnabled().catch((error: unknown) => console.error('[plugins] sync failed:', error));
     }),
     api.onPluginsQuiesce((notice) => {
-      const answered = answers[notice.phase](notice).catch((error: unknown) => console.error('[plugins] quiesce failed', error));
-      if (notice.phase === 'draining') drains.set(notice.opId, answered.finally(() => drains.delete(notice.opId)));
+      const answered = answers[notice.phase](notice).catch((error: unknown) =>
+        console.error('[plugins] quiesce failed', error),
+      );
+      if (notice.phase === 'draining')
+        drains.set(
+          notice.opId,
+          answered.finally(() => drains.delete(notice.opId)),
+        );
     }),
   ];
 }

@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { registerToolRelinkIpc } from '../../ipc/plugins/relink-channels.ts';
-import { VERSION_PROBE_OUTPUT_BYTES, VERSION_PROBE_TIMEOUT_MS } from '../../plugin-host/relinks/limits.ts';
+import { VERSION_PROBE_TIMEOUT_MS } from '../../plugin-host/relinks/limits.ts';
 import { PluginToolRelinks } from '../../plugin-host/relinks/tool-relinks.ts';
 import type { HostFeature } from '../feature.ts';
 import type { PluginHostServices } from './feature.ts';
@@ -12,8 +12,9 @@ export function composeToolRelinks(host: PluginHostServices): HostFeature & { re
     file: path.join(host.userDataDirectory, 'plugin-tool-relinks.json'),
     manifestFor: (pluginId) => manager.localizedManifest(pluginId),
     async probe(file, versionArgs) {
-      const limits = { timeoutMs: VERSION_PROBE_TIMEOUT_MS, maxBuffer: VERSION_PROBE_OUTPUT_BYTES };
-      const { code, stdout, stderr } = await host.processes.executeProcess(file, versionArgs, limits);
+      // Away from the project, whose files must not steer the program.
+      const options = { cwd: path.dirname(file), timeoutMs: VERSION_PROBE_TIMEOUT_MS, nativeExecutable: true };
+      const { code, stdout, stderr } = await host.processes.executeProcess(file, versionArgs, options);
       return code === 0 ? `${stdout}\n${stderr}` : '';
     },
   });

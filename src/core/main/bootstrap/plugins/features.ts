@@ -28,8 +28,16 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       (await containers.load()).supervisor,
     ),
   );
+  plugins.withManager([], async (host) => {
+    const session = host.pluginStartup.pluginDevelopment;
+    if (!session) return {};
+    const { composeDevelopment } = await import('./compose-development.ts');
+    return composeDevelopment(host, session, await containers.load(), () => whole.load());
+  });
+  const whole = plugins.lazy([], async () => ({}));
   plugins.lazy([pluginToolRelinkChannels], async (host) =>
     (await import('./compose-tool-relinks.ts')).composeToolRelinks(host),
+  );
   plugins.lazy([pluginServiceProcessChannels, pluginNativeChannels, textStreamProducerChannels], async (host) =>
     (await import('./compose-plugin-processes.ts')).composePluginProcesses(host),
   );

@@ -1,8 +1,8 @@
+import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { pluginToolRelinkChannels, type ToolRelinkResult } from '#contracts/shared/channels/plugin-relinks.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import type { HostServices } from '../../bootstrap/feature.ts';
 import type { IpcPluginPrincipals } from '../../plugin-host/principals/principals.ts';
 import { type PluginToolRelinks, ToolRelinkError } from '../../plugin-host/relinks/tool-relinks.ts';
 
@@ -22,7 +22,7 @@ async function resultOf<Value>(work: () => Value | Promise<Value>): Promise<Tool
   }
 }
 
-export function registerToolRelinkIpc(channels: HostServices['channels'], ports: ToolRelinkIpcPorts): void {
+export function registerToolRelinkIpc(channels: ChannelRegistrar, ports: ToolRelinkIpcPorts): void {
   const { relinks } = ports;
   function ownerOf(page: Page, principal: PluginPrincipal): [pluginId: string, installationId: string] {
     const pluginId = ports.resolvePluginPrincipal(page, principal);

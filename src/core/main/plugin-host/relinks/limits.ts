@@ -4,4 +4,3 @@ export const TOOL_RELINKS_PER_INSTALLATION = 64;
 export const EXTERNAL_TOOL_MAX_BYTES = 1024 * 1024 * 1024;
 /** A program that starts a virtual machine needs seconds to name its version. */
 export const VERSION_PROBE_TIMEOUT_MS = 10_000;
-export const VERSION_PROBE_OUTPUT_BYTES = 64 * 1024;

@@ -38,14 +38,18 @@ function isPin([binding, pin]: [string, unknown]): boolean {
 }
 
 function arePins(pins: unknown): boolean {
-  return isRecord(pins) && Object.keys(pins).length <= TOOL_RELINKS_PER_INSTALLATION && Object.entries(pins).every(isPin);
+  return (
+    isRecord(pins) && Object.keys(pins).length <= TOOL_RELINKS_PER_INSTALLATION && Object.entries(pins).every(isPin)
+  );
 }
 
 function parse(text: string): ToolRelinksDocument | null {
   const document: unknown = JSON.parse(text);
   if (!isRecord(document) || document['format'] !== FORMAT) return null;
   const { installations } = document;
-  return isRecord(installations) && Object.values(installations).every(arePins) ? (document as unknown as ToolRelinksDocument) : null;
+  return isRecord(installations) && Object.values(installations).every(arePins)
+    ? (document as unknown as ToolRelinksDocument)
+    : null;
 }
 
 function storedVersion(text: string): number | null {

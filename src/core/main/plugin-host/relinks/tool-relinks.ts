@@ -6,7 +6,14 @@ import type { PluginNativeTool } from '#contracts/plugin-api/native/operations/v
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { ToolRelinkCode, ToolRelinkStatus } from '#contracts/shared/channels/plugin-relinks.ts';
 import { EXTERNAL_TOOL_MAX_BYTES, TOOL_RELINKS_PER_INSTALLATION } from './limits.ts';
-import { createToolPinJournal, type FileStamp, STAMP_MEMBERS, type ToolPin, type ToolPins, type ToolRelinksDocument } from './pins.ts';
+import {
+  createToolPinJournal,
+  type FileStamp,
+  STAMP_MEMBERS,
+  type ToolPin,
+  type ToolPins,
+  type ToolRelinksDocument,
+} from './pins.ts';
 
 /** Bounded, so that nothing but a version gets from the program's output to the plugin. */
 const VERSION = /(\d{1,9}(?:\.\d{1,9}){1,3})/;
@@ -53,7 +60,13 @@ export class PluginToolRelinks {
   }
 
   /** `assertMayRun` is asked at the last moment before the program runs with the plugin's arguments. */
-  async relink(pluginId: string, installationId: string, toolId: string, picked: string, assertMayRun: () => void): Promise<ToolPin> {
+  async relink(
+    pluginId: string,
+    installationId: string,
+    toolId: string,
+    picked: string,
+    assertMayRun: () => void,
+  ): Promise<ToolPin> {
     const { binding, versionArgs } = this.relinkable(pluginId, toolId);
     const found = await examine(picked);
     if (!found) throw new ToolRelinkError('tool_not_installed', 'the picked file does not exist');
@@ -97,14 +110,20 @@ export class PluginToolRelinks {
   }
 
   /** The file to launch, or null for the tool's declared command. Rejects when it is no longer what was picked. */
-  async command(_pluginId: string, installationId: string, tool: Pick<PluginNativeTool, 'relink'>): Promise<string | null> {
+  async command(
+    _pluginId: string,
+    installationId: string,
+    tool: Pick<PluginNativeTool, 'relink'>,
+  ): Promise<string | null> {
     const pin = tool.relink && this.#pinOf(installationId, tool.relink.binding);
     if (!pin) return null;
     const found = await examine(pin.realPath);
-    if (found?.realPath !== pin.realPath) throw new ToolRelinkError('tool_binding_changed', 'the pinned file is gone or moved');
+    if (found?.realPath !== pin.realPath)
+      throw new ToolRelinkError('tool_binding_changed', 'the pinned file is gone or moved');
     const { status } = found;
     // Reading a pipe that has taken the file's place would never end.
-    if (isSameStamp(pin.stamp, status) || (status.isFile() && (await digestOf(pin.realPath)) === pin.digest)) return pin.realPath;
+    if (isSameStamp(pin.stamp, status) || (status.isFile() && (await digestOf(pin.realPath)) === pin.digest))
+      return pin.realPath;
     throw new ToolRelinkError('tool_binding_changed', 'the pinned file changed');
   }
 
@@ -117,7 +136,9 @@ export class PluginToolRelinks {
       this.#journal.change((document) => {
         const pins = ownRow(document.installations, installationId) ?? {};
         const next = change(pins);
-        return next === pins ? document : { ...document, installations: { ...document.installations, [installationId]: next } };
+        return next === pins
+          ? document
+          : { ...document, installations: { ...document.installations, [installationId]: next } };
       });
     } catch (cause) {
       if (cause instanceof ToolRelinkError) throw cause;

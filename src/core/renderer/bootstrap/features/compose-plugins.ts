@@ -92,7 +92,10 @@ export function composePlugins(services: WorkbenchServices, terminals: Terminals
     exportRetainedDocument: async (key) => recovery()?.exportRetainedDocument(key) ?? false,
     discardRetainedDocument: (key) => recovery()?.discardRetainedDocument(key) ?? false,
   };
+  const noInstaller = () => Promise.reject(new Error('plugin_installer_unavailable'));
   const api = {
+    pluginsInstallZip: noInstaller,
+    pluginsInstallFolder: noInstaller,
     ...hostApi,
     /** Whoever shows a plugin goes on to read its settings and its state, which the plugin host has. */
     async pluginsList() {
@@ -107,6 +110,14 @@ export function composePlugins(services: WorkbenchServices, terminals: Terminals
   );
   const openPlugins = (): void => runBackground('open plugins', async () => (await screens.load()).openPlugins());
 
+  services.docks.sidePanels.pinAction({
+    id: 'plugins',
+    titleKey: 'plugins.title',
+    icon: 'blocks',
+    side: 'left',
+    onClick: openPlugins,
+  });
+
   const notices = subscribePluginWindowNotices({
     api: hostApi,
     syncEnabled,
@@ -116,6 +127,10 @@ export function composePlugins(services: WorkbenchServices, terminals: Terminals
     flushSession: () => tabs.session.flush(tabs.workspace.folders),
   });
   return {
- routes: { plugins: openPlugins }, ports: { pluginHost, pluginSettings: pluginSettingsSource(administered, api) },
- refreshLabels: () => screens.current?.refreshLanguage(), projectChanged: () => screens.current?.projectChanged(), dispose: () => notices.forEach((unsubscribe) => unsubscribe()) };
+    routes: { plugins: openPlugins },
+    ports: { pluginHost, pluginSettings: pluginSettingsSource(administered, api) },
+    refreshLabels: () => screens.current?.refreshLanguage(),
+    projectChanged: () => screens.current?.projectChanged(),
+    dispose: () => notices.forEach((unsubscribe) => unsubscribe()),
+  };
 }

@@ -3,10 +3,7 @@ import type { PluginHost } from '../../plugin-host/host.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 
 /** Tells the plugin host what happens in the workbench. */
-export function composeWorkbenchEvents(
-  { join, tabs }: WorkbenchServices,
-  host: PluginHost,
-): PluginHostFeature {
+export function composeWorkbenchEvents({ join, tabs }: WorkbenchServices, host: PluginHost): PluginHostFeature {
   /** The payload is the tab's id; the partition is the file's path, or that id for a text without a file. */
   const publishDocument = (kind: 'fileOpen' | 'fileSave' | 'doc') => (tabId: string) => {
     if (!host.contributions.hasSubscribers(kind)) return;

@@ -46,7 +46,8 @@ export function createPluginScreens(services: WorkbenchServices, administration:
       },
       nameOf: (id) => names.get(id) ?? id,
       stop: (containerId) => hostApi.pluginContainerStop(containerId),
-      confirm: (message, hint, signal) => confirmDialog(message, { hint, signal, ok: t('plugins.capacityStop'), danger: true }),
+      confirm: (message, hint, signal) =>
+        confirmDialog(message, { hint, signal, ok: t('plugins.capacityStop'), danger: true }),
       notify,
     });
     const onClose = (): void => {

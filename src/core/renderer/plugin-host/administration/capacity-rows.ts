@@ -19,17 +19,33 @@ const TONES: Readonly<Record<PluginContainerState, Tone>> = {
 };
 const NO_FIGURE = '—';
 
-function nameIn(domain: PluginContainerCapacityRow['domain'], pluginIds: readonly string[], nameOf: PluginNames): string {
+function nameIn(
+  domain: PluginContainerCapacityRow['domain'],
+  pluginIds: readonly string[],
+  nameOf: PluginNames,
+): string {
   if (domain === 'product') return t('plugins.capacityProduct');
   return pluginIds.map(nameOf).join(', ') || t('plugins.capacityUnnamed');
 }
 
-export function containerName({ domain, plugins, thisWindow }: PluginContainerCapacityRow, nameOf: PluginNames): string {
-  const name = nameIn(domain, plugins.map(({ pluginId }) => pluginId), nameOf);
+export function containerName(
+  { domain, plugins, thisWindow }: PluginContainerCapacityRow,
+  nameOf: PluginNames,
+): string {
+  const name = nameIn(
+    domain,
+    plugins.map(({ pluginId }) => pluginId),
+    nameOf,
+  );
   return thisWindow ? name : t('plugins.capacityOtherWindow', { name });
 }
 
-export function renderProcessRow(row: PluginContainerCapacityRow, nameOf: PluginNames, open: boolean, stop: HTMLElement): HTMLElement {
+export function renderProcessRow(
+  row: PluginContainerCapacityRow,
+  nameOf: PluginNames,
+  open: boolean,
+  stop: HTMLElement,
+): HTMLElement {
   const { containerId, pid, cpuPercent, memoryMiB, state, plugins } = row;
   const members = plugins.map(({ pluginId, holds }) => {
     const held = [...new Set(holds)].map((hold) => t(`plugins.capacityHold.${hold}`)).join(', ');

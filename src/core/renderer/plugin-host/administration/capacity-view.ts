@@ -113,7 +113,11 @@ export class PluginCapacityView {
     this.#search.setLabel(t('plugins.capacitySearch'));
     this.#head.replaceChildren(
       ...COLUMNS.map((column) =>
-        element('th', { role: 'columnheader', class: FIGURE_COLUMNS.has(column) && 'v-num' }, t(`plugins.capacity${column}`)),
+        element(
+          'th',
+          { role: 'columnheader', class: FIGURE_COLUMNS.has(column) && 'v-num' },
+          t(`plugins.capacity${column}`),
+        ),
       ),
     );
   }
@@ -147,12 +151,19 @@ export class PluginCapacityView {
     const wanted = lowered(this.#search.input.value.trim());
     const matching = containers.filter((row) => {
       const members = row.plugins.flatMap(({ pluginId }) => [pluginId, nameOf(pluginId)]);
-      return [containerName(row, nameOf), String(row.pid ?? ''), ...members].some((text) => lowered(text).includes(wanted));
+      return [containerName(row, nameOf), String(row.pid ?? ''), ...members].some((text) =>
+        lowered(text).includes(wanted),
+      );
     });
-    const expanded = Array.from(this.#rows.querySelectorAll<HTMLElement>('details[open]'), ({ dataset }) => dataset['containerDetails']);
+    const expanded = Array.from(
+      this.#rows.querySelectorAll<HTMLElement>('details[open]'),
+      ({ dataset }) => dataset['containerDetails'],
+    );
     const focused = this.#rows.querySelector<HTMLElement>('button:focus')?.dataset['containerStop'];
     this.#rows.replaceChildren(
-      ...matching.map((row) => renderProcessRow(row, nameOf, expanded.includes(row.containerId), this.#stopButton(row))),
+      ...matching.map((row) =>
+        renderProcessRow(row, nameOf, expanded.includes(row.containerId), this.#stopButton(row)),
+      ),
     );
     this.#table.hidden = matching.length === 0;
     this.#empty.hidden = matching.length > 0;
@@ -169,7 +180,9 @@ export class PluginCapacityView {
 
   /** The one that is drawn now. */
   #stopButtonOf(containerId: string): HTMLButtonElement | undefined {
-    return Array.from(this.#rows.querySelectorAll('button')).find(({ dataset }) => dataset['containerStop'] === containerId);
+    return Array.from(this.#rows.querySelectorAll('button')).find(
+      ({ dataset }) => dataset['containerStop'] === containerId,
+    );
   }
 
   async #stop({ containerId, plugins: members }: PluginContainerCapacityRow): Promise<void> {
@@ -181,10 +194,12 @@ export class PluginCapacityView {
     let wasAsked = false;
     try {
       const question = t('plugins.capacityStopConfirm', { plugins });
-      if (!(await ports.confirm(question, t('plugins.capacityStopDetail'), this.#lifetime.signal)) || this.#disposed) return;
+      if (!(await ports.confirm(question, t('plugins.capacityStopDetail'), this.#lifetime.signal)) || this.#disposed)
+        return;
       wasAsked = true;
       const stopped = await ports.stop(containerId);
-      if (!this.#disposed) ports.notify(t(stopped ? 'plugins.capacityStopped' : 'plugins.capacityAlreadyStopped', { plugins }));
+      if (!this.#disposed)
+        ports.notify(t(stopped ? 'plugins.capacityStopped' : 'plugins.capacityAlreadyStopped', { plugins }));
     } catch (error) {
       if (!this.#disposed) ports.notify(pluginErrorText(error), true);
     } finally {

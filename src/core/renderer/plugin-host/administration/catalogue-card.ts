@@ -77,8 +77,12 @@ export function renderCatalogueCard(
   const badges = element('span', { class: 'plugin-badges' });
   const state = element('div', { class: 'plugin-state' });
   const actions = element('div', { class: 'v-card-actions' });
-  const settings = manifest && visiblePluginSettings(manifest).length > 0 ? lazySettings(id, manifest, ports, lifetime.signal) : undefined;
-  if (settings) actions.append(disclosure(t('plugins.settingsButton'), settings.el, `plugin-settings-${id}`, settings.open));
+  const settings =
+    manifest && visiblePluginSettings(manifest).length > 0
+      ? lazySettings(id, manifest, ports, lifetime.signal)
+      : undefined;
+  if (settings)
+    actions.append(disclosure(t('plugins.settingsButton'), settings.el, `plugin-settings-${id}`, settings.open));
   const nativeAuthority = appendNativeAuthorityDisclosure(actions, first, ports.api.platform);
   const reload = button(t('plugins.reload'), () => ports.reload(id));
   actions.append(reload);
@@ -107,7 +111,11 @@ export function renderCatalogueCard(
   const update: CatalogueCard['update'] = (newest, unmet, entries) => {
     const { declarationTag, installationTag, enabled } = entry;
     // Only a plugin that is on can be granted anything.
-    if (newest.declarationTag !== declarationTag || newest.installationTag !== installationTag || newest.enabled !== enabled) {
+    if (
+      newest.declarationTag !== declarationTag ||
+      newest.installationTag !== installationTag ||
+      newest.enabled !== enabled
+    ) {
       permissions.invalidate();
     }
     entry = newest;
@@ -137,13 +145,20 @@ export function renderCatalogueCard(
     const partial = badge(t('plugins.partialBadge', { count: unmet.length }), 'v-warn');
     partial.title = t('plugins.partialHint');
     badges.append(partial);
-    state.append(renderUnmetRequirements(unmet, { plugin, button, enable: (provider) => ports.setEnabled(provider, true) }));
+    state.append(
+      renderUnmetRequirements(unmet, { plugin, button, enable: (provider) => ports.setEnabled(provider, true) }),
+    );
   };
   update(first, firstUnmet, ports.entries);
   return { el, update, dispose: () => lifetime.abort() };
 }
 
-function lazySettings(id: string, manifest: PluginManifest, { api, host }: PluginAdministration, lifetime: AbortSignal) {
+function lazySettings(
+  id: string,
+  manifest: PluginManifest,
+  { api, host }: PluginAdministration,
+  lifetime: AbortSignal,
+) {
   const el = element('section', { class: 'plugin-card-section plugin-card-settings' });
   async function markOrigins(): Promise<void> {
     const origins = await api.pluginConfigOrigins(id);
@@ -159,7 +174,9 @@ function lazySettings(id: string, manifest: PluginManifest, { api, host }: Plugi
   const open = (): void => {
     if (el.hasChildNodes() || lifetime.aborted) return;
     el.append(...renderPluginSettingRows(host, id, manifest));
-    markOrigins().catch((error: unknown) => console.error(`[plugins] the origins of the settings of ${id} are not known:`, error));
+    markOrigins().catch((error: unknown) =>
+      console.error(`[plugins] the origins of the settings of ${id} are not known:`, error),
+    );
   };
   return { el, open };
 }

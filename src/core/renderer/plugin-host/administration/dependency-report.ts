@@ -45,15 +45,20 @@ function providerStates(entries: readonly PluginPackageEntry[]): Map<string, Pro
 }
 
 function rangesOf({ contracts = [], compatibleFrom, version }: PluginProvidedService): ProviderState['ranges'] {
-  if (contracts.length === 0) return [{ from: isPluginServiceVersion(compatibleFrom) ? compatibleFrom : 1, to: version }];
+  if (contracts.length === 0)
+    return [{ from: isPluginServiceVersion(compatibleFrom) ? compatibleFrom : 1, to: version }];
   const served = contracts.map(({ consumerVersion }) => consumerVersion).filter(isPluginServiceVersion);
   return served.map((one) => ({ from: one, to: one }));
 }
 
-function unmetFromProviders(entry: PluginPackageEntry, providers: ReadonlyMap<string, ProviderState>): UnmetRequirement[] {
+function unmetFromProviders(
+  entry: PluginPackageEntry,
+  providers: ReadonlyMap<string, ProviderState>,
+): UnmetRequirement[] {
   return (entry.manifest?.services?.requires ?? []).flatMap((required): UnmetRequirement[] => {
     const minVersion = required.version ?? required.minVersion ?? 1;
-    if (required.optional !== true || !isPluginServiceName(required.name) || !isPluginServiceVersion(minVersion)) return [];
+    if (required.optional !== true || !isPluginServiceName(required.name) || !isPluginServiceVersion(minVersion))
+      return [];
     const service = canonicalPluginServiceName(required.name);
     const provider = providers.get(service);
     const unmet = { service, minVersion, providerId: provider?.pluginId ?? null };

@@ -30,7 +30,11 @@ function renderNativeAuthority(profiles: Profiles): HTMLElement[] {
       'div',
       { class: 'plugin-native-profile', 'data-native-profile': id },
       element('h4', { class: 'v-mono' }, id),
-      element('p', { class: 'v-hint', 'data-authority-digest': digest }, t('plugins.nativeAuthorityDigest', { digest })),
+      element(
+        'p',
+        { class: 'v-hint', 'data-authority-digest': digest },
+        t('plugins.nativeAuthorityDigest', { digest }),
+      ),
       ...describedLines(profile).map((line) => element('p', {}, line)),
     ),
   );

@@ -7,12 +7,17 @@ import { chooseDialog } from '../../ui/dialogs/choose-dialog.ts';
 import { pluginName } from './catalogue-text.ts';
 import type { PluginAdministration } from './contract.ts';
 
-export async function installPluginPackages(kind: 'zip' | 'folder', { api, host, notify }: PluginAdministration): Promise<void> {
+export async function installPluginPackages(
+  kind: 'zip' | 'folder',
+  { api, host, notify }: PluginAdministration,
+): Promise<void> {
   try {
     const installed = await (kind === 'zip' ? api.pluginsInstallZip() : api.pluginsInstallFolder());
     for (const entry of [installed ?? []].flat()) {
       if (host.isActive(entry.id)) await host.reload(entry.id);
-      notify(t(canExecutePlugin(entry) ? 'plugins.installed' : 'plugins.installedBlocked', { name: pluginName(entry) }));
+      notify(
+        t(canExecutePlugin(entry) ? 'plugins.installed' : 'plugins.installedBlocked', { name: pluginName(entry) }),
+      );
     }
   } catch (error) {
     notify(t('plugins.installError', { error: pluginErrorText(error) }), true);
@@ -43,7 +48,11 @@ function choosePluginUninstallBufferOutcome(): Promise<PluginRetentionChoice | n
   return chooseOutcome('Buffers', t('dialogs.removePluginBuffersMessage'));
 }
 
-async function chooseOutcome(of: 'Secrets' | 'Buffers', question: string, hint?: string): Promise<PluginRetentionChoice | null> {
+async function chooseOutcome(
+  of: 'Secrets' | 'Buffers',
+  question: string,
+  hint?: string,
+): Promise<PluginRetentionChoice | null> {
   const answer = await chooseDialog<PluginRetentionChoice | 'cancel'>(question, {
     hint,
     options: [

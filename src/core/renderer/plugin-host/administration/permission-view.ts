@@ -95,7 +95,13 @@ export function renderPluginPermissions(
     disableButtons();
     try {
       const decision = permitted ? 'deny' : 'grant';
-      const outcome = await api.pluginsPermissionDecide(entry.id, capability, decision, facts.packageDigest, facts.generation);
+      const outcome = await api.pluginsPermissionDecide(
+        entry.id,
+        capability,
+        decision,
+        facts.packageDigest,
+        facts.generation,
+      );
       if (outcome === 'stale') notify(t('plugins.permissionStale'), true);
       if (outcome === 'unavailable') notify(t('plugins.permissionRefused'), true);
     } catch (error) {

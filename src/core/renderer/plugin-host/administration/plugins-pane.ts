@@ -1,4 +1,5 @@
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
+import { PLUGIN_CONTAINER_CODES } from '#contracts/plugin-api/workers/container.ts';
 import { currentLanguage, t } from '#contracts/shared/i18n/translation.ts';
 import { isPluginActivationCandidate } from '#core/shared/plugin-api/activation/code-preparation.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
@@ -12,6 +13,8 @@ import { optionalRequirementReport } from './dependency-report.ts';
 import { installPluginPackages, uninstallPlugin } from './package-changes.ts';
 import { searchField } from './parts.ts';
 import { renderRetainedDocuments } from './retained-documents.ts';
+
+const CAPACITY_REFUSALS = ['plugin_capacity_exceeded', PLUGIN_CONTAINER_CODES.capacityExceeded];
 
 interface CardRecord {
   /** The card is built anew when this changes. */
@@ -244,7 +247,7 @@ export class PluginsPane {
 
   #showCapacityOnRefusal(pluginId: string): void {
     const failure = this.#ports.host.getFailure(pluginId);
-    if (!this.#disposed && failure?.startsWith('plugin_capacity_exceeded:')) this.#openCapacity();
+    if (!this.#disposed && CAPACITY_REFUSALS.some((code) => failure?.startsWith(`${code}:`))) this.#openCapacity();
   }
 }
 

@@ -8,12 +8,18 @@ const DISCARD = 'Удалить / Discard';
 const SHOWN_INSTALLATION_CHARS = 12;
 
 /** The texts that outlived their plugins, to export or discard. Nothing when there is none. */
-export function renderRetainedDocuments({ host, notify }: PluginAdministration, onDiscarded: () => void): HTMLElement | undefined {
+export function renderRetainedDocuments(
+  { host, notify }: PluginAdministration,
+  onDiscarded: () => void,
+): HTMLElement | undefined {
   const documents = host.retainedDocumentSummaries();
   if (documents.length === 0) return undefined;
   const showFailure = (error: unknown): void => notify(pluginErrorText(error), true);
   async function discardRetained(key: string): Promise<void> {
-    const accepted = await confirmDialog('Удалить сохранённый текст? / Discard retained text?', { ok: DISCARD, danger: true });
+    const accepted = await confirmDialog('Удалить сохранённый текст? / Discard retained text?', {
+      ok: DISCARD,
+      danger: true,
+    });
     if (accepted && host.discardRetainedDocument(key)) onDiscarded();
   }
   const rows = documents.map(({ key, slotId, bytes, installationId }) =>
