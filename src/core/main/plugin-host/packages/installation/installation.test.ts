@@ -89,11 +89,8 @@ it('refuses a bad package with one sentence, and changes nothing', async () => {
 });
 
 it('keeps the old version able to run when an update is declined, breaks a consumer or fails in place', async () => {
-  const services = { provides: [{ name: 'notes.search', version: 1 }] };
-  const host = await start({
-    notes: { services },
-    reader: { services: { requires: [{ name: 'notes.search' }] } },
-  });
+  const host = await start({ notes: {}, reader: {} });
+  const { manager } = await host.pluginHost();
   const before = host.installed('notes');
   const expectOld = async (): Promise<void> => {
     expect(host.installed('notes')).toEqual(before);
@@ -102,17 +99,22 @@ it('keeps the old version able to run when an update is declined, breaks a consu
   };
 
   host.answer(1);
-  await expect(host.folder(versionOf('notes', '2.0.0', { services, ...SCHEMA_2 }))).rejects.toThrow('was cancelled');
+  await expect(host.folder(versionOf('notes', '2.0.0', SCHEMA_2))).rejects.toThrow('was cancelled');
   expect(host.asked.at(-1)).toMatchObject({ type: 'warning', detail: expect.stringContaining('• The data of notes') });
   await expectOld();
 
+  // No installed package may declare services, so the manifests only say so here.
+  const declared = vi.spyOn(manager, 'declarationManifest').mockImplementation((id) => {
+    const services = { [id === 'notes' ? 'provides' : 'requires']: [{ name: 'notes.search', version: 1 }] };
+    return { ...manager.readManifest(id)!, services };
+  });
   await expect(host.folder(versionOf('notes', '2.0.0'))).rejects.toThrow('require: reader');
+  declared.mockRestore();
   await expectOld();
 
-  const { manager } = await host.pluginHost();
   const commit = (): never => expect.unreachable('not recorded');
   vi.spyOn(manager, 'reviewPermissions').mockResolvedValueOnce({ validate() {}, commit });
-  await expect(host.folder(versionOf('notes', '2.0.0', { services }))).rejects.toThrow('not recorded');
+  await expect(host.folder(versionOf('notes', '2.0.0'))).rejects.toThrow('not recorded');
   expect(host.phases.at(-1)).toContain('(not committed)');
   await expectOld();
 });
