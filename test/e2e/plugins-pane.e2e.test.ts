@@ -42,6 +42,8 @@ test('a person installs a plugin, switches it on, grants, revokes, stops and rem
   await expect.poll(() => existsSync(`/proc/${processId}`), { timeout: 20_000 }).toBe(false);
 
   await page.keyboard.press('Control+Shift+X');
-  await card.waitFor();
-  await card.getByText('Running').waitFor({ state: 'detached' });
+  await card.getByText('Failed').waitFor();
+  await application.takePicture('plugin-stopped');
+  await press('Reload');
+  await card.getByText('Failed').waitFor({ state: 'detached' });
 }, 240_000);
