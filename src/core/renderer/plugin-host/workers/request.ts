@@ -4,7 +4,8 @@ import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { PluginActionContexts } from '../api/action-contexts.ts';
 import type { PluginInvocationScopes } from '../api/invocation-scopes.ts';
 import type { PluginRefRegistry } from '../api/ref-registry.ts';
-import type { PluginConfig, PluginHostInternals } from '../internals.ts';
+import type { PluginHostInternals } from '../internals.ts';
+import type { WorkerViewHost } from '../views/host/worker-view-host.ts';
 import type { PluginSecretDraftStore } from './secret-drafts/store.ts';
 
 /** A plugin whose code the host has admitted for this window. */
@@ -30,7 +31,7 @@ export interface PluginCancellablePort extends PluginBridgePort {
  * Only what the broker itself needs is typed here; a bridge's own type takes the place of its line.
  */
 export interface PluginWorkerPorts {
-  readonly views?: PluginBridgePort & { adoptPluginConfig?(settings: PluginConfig): void };
+  readonly views?: WorkerViewHost;
 
   readonly editor?: PluginBridgePort;
   readonly titleBar?: PluginBridgePort;

@@ -3,3 +3,4 @@ export { compute } from './handlers/compute.ts';
 export { notices } from './handlers/notices.ts';
 export { scopes } from './handlers/scopes.ts';
 export { settings } from './handlers/settings.ts';
+export { viewHost } from './handlers/view-host.ts';
