@@ -77,6 +77,9 @@ export const fileChannels = {
     resourceMutation,
   ]),
 
+  /** For what a document embeds. Null unless it is a file of at most that size that really lies in a workspace folder. */
+  readWorkspaceBytes: bulkRequest<(path: string, maxBytes: number) => Uint8Array | null>('file:read-workspace-bytes', [filePath, wholeNumber({ min: 0, max: MAX_BINARY_FILE_BYTES })]),
+
   /** Null where there is nothing. */
   statFile: request<(path: string) => FileStatus | null>('fs:stat', [filePath]),
   /** For `readDirectoryListing`, in no order. Fails where the folder can't be read. */
