@@ -140,6 +140,13 @@ export const pluginManagerChannels = {
     { binding: 'window' },
   ),
 
+  /** The person keeps texts that the coming package can't open: the drain is incomplete at once. */
+  pluginsQuiesceRefuse: request<(opId: string) => void>(
+    'plugins:quiesce-refuse',
+    [text({ min: 1, max: MAX_QUIESCE_OPERATION_ID })],
+    { binding: 'window' },
+  ),
+
   /** Both are read by `pluginDocumentAddressIssue`, and a slot must equal its declaration. */
   pluginsDocumentReserve: request<(principal: PluginPrincipal, requests: readonly PluginDocumentReservation[]) => void>(
     'plugins:document-reserve',
