@@ -18,7 +18,7 @@ import {
   MAX_WATCHED_FOLDERS,
 } from '../files/limits.ts';
 import { bulkRequest, event, oneWay, request } from './channel.ts';
-import { type Proved, flag, list, longText, oneOf, optional, record, text } from './checks.ts';
+import { type Proved, flag, list, longText, oneOf, optional, record, text, wholeNumber } from './checks.ts';
 import { contentRevision, filePath, fileResourceMutation, lineEnding, publishBefore } from './file-arguments.ts';
 import type { LongText } from './long-text.ts';
 import { type PluginPrincipal, pluginPrincipal } from './principal.ts';
@@ -78,7 +78,10 @@ export const fileChannels = {
   ]),
 
   /** For what a document embeds. Null unless it is a file of at most that size that really lies in a workspace folder. */
-  readWorkspaceBytes: bulkRequest<(path: string, maxBytes: number) => Uint8Array | null>('file:read-workspace-bytes', [filePath, wholeNumber({ min: 0, max: MAX_BINARY_FILE_BYTES })]),
+  readWorkspaceBytes: bulkRequest<(path: string, maxBytes: number) => Uint8Array | null>('file:read-workspace-bytes', [
+    filePath,
+    wholeNumber({ min: 0, max: MAX_BINARY_FILE_BYTES }),
+  ]),
 
   /** Null where there is nothing. */
   statFile: request<(path: string) => FileStatus | null>('fs:stat', [filePath]),

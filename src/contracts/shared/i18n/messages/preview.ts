@@ -1,9 +1,18 @@
 import type { Messages } from '../catalogue.ts';
 
 export const preview = {
-  transformOffer: { en: 'The plugin “{{plugin}}” can draw parts of this document with its rule “{{rule}}”.', ru: 'Плагин «{{plugin}}» может отобразить части этого документа по своему правилу «{{rule}}».' },
-  transformUnavailable: { en: 'The rule “{{rule}}” of “{{plugin}}” is not applied: {{reason}}', ru: 'Правило «{{rule}}» плагина «{{plugin}}» не применяется: {{reason}}' },
-  transformRemedy: { en: 'This part needs the rule “{{rule}}” of “{{plugin}}”, but {{reason}}', ru: 'Этой части нужно правило «{{rule}}» плагина «{{plugin}}», но {{reason}}' },
+  transformOffer: {
+    en: 'The plugin “{{plugin}}” can draw parts of this document with its rule “{{rule}}”.',
+    ru: 'Плагин «{{plugin}}» может отобразить части этого документа по своему правилу «{{rule}}».',
+  },
+  transformUnavailable: {
+    en: 'The rule “{{rule}}” of “{{plugin}}” is not applied: {{reason}}',
+    ru: 'Правило «{{rule}}» плагина «{{plugin}}» не применяется: {{reason}}',
+  },
+  transformRemedy: {
+    en: 'This part needs the rule “{{rule}}” of “{{plugin}}”, but {{reason}}',
+    ru: 'Этой части нужно правило «{{rule}}» плагина «{{plugin}}», но {{reason}}',
+  },
   transformChoose: { en: 'Use this rule', ru: 'Использовать это правило' },
   transformEnable: { en: 'Enable for this project', ru: 'Включить для проекта' },
   transformDismiss: { en: 'Not now', ru: 'Не сейчас' },

@@ -163,7 +163,12 @@ export class MarkdownPreviewPane {
   }
 
   /** When the rules fail, the document is shown without them. */
-  async #showWithRules(revision: number, source: MarkdownSource, signal: AbortSignal, isWanted: () => boolean): Promise<boolean> {
+  async #showWithRules(
+    revision: number,
+    source: MarkdownSource,
+    signal: AbortSignal,
+    isWanted: () => boolean,
+  ): Promise<boolean> {
     try {
       const isShown = await this.#wholePages.show(source, signal, isWanted, () => {
         this.#adopt(revision, null);

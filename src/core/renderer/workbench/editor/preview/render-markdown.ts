@@ -25,8 +25,13 @@ export async function renderMarkdown(
 }
 
 /** The markup of each stretch of a document, which all know its link definitions. Not sanitised yet. */
-export async function renderMarkdownSegments(source: string, segments: readonly MarkdownSegment[], signal: AbortSignal): Promise<readonly string[]> {
-  if (pluginFns.length === 0) return markdownRenderPool.render({ source, plain: false, claimed: [...fences.keys()], segments }, signal);
+export async function renderMarkdownSegments(
+  source: string,
+  segments: readonly MarkdownSegment[],
+  signal: AbortSignal,
+): Promise<readonly string[]> {
+  if (pluginFns.length === 0)
+    return markdownRenderPool.render({ source, plain: false, claimed: [...fences.keys()], segments }, signal);
   await prepareCodeFences(source);
   const parser = await markdownRenderer();
   signal.throwIfAborted();

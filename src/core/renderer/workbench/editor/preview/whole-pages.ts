@@ -22,7 +22,12 @@ export class WholePages {
   }
 
   /** Answers whether the content is such a drawing of this source now. `replacing` runs just before. */
-  async show(source: MarkdownSource, signal: AbortSignal, isWanted: () => boolean, replacing: () => void): Promise<boolean> {
+  async show(
+    source: MarkdownSource,
+    signal: AbortSignal,
+    isWanted: () => boolean,
+    replacing: () => void,
+  ): Promise<boolean> {
     const text = source.length <= MARKDOWN_STRUCTURE_SOURCE_LIMIT ? String(source) : '';
     const port = markdownWorkspacePort();
     const rules = transforms.size + (port ? port.bindings().length + port.pregrants().length : 0);
@@ -35,7 +40,12 @@ export class WholePages {
     signal.addEventListener('abort', abandon);
     try {
       const { drawWholePage } = await import('./rules/whole-page.ts');
-      const options = { resources, current: isWanted, visible: this.#content.isConnected, noticesPlace: this.#noticesPlace };
+      const options = {
+        resources,
+        current: isWanted,
+        visible: this.#content.isConnected,
+        noticesPlace: this.#noticesPlace,
+      };
       const page = await drawWholePage(this.#path, text, options);
       if (!page || !isWanted()) return false;
       replacing();

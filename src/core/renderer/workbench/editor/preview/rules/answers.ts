@@ -1,6 +1,11 @@
 /** Asks a rule, and decides between the answers of several. A rule that breaks a rule loses its whole answer. */
 import { type PluginMarkdownPatch, pluginMarkdownPatchIssue } from '#contracts/plugin-api/views/markdown/tree.ts';
-import { adoptPluginMarkdownStaging, aggregatePluginMarkdownPatches, planPluginMarkdownStaging, pluginMarkdownPatchResources, pluginMarkdownPreviewAnnotationIssue } from 'CONTRACTS';
+import {
+  aggregatePluginMarkdownPatches,
+  pluginMarkdownPatchResources,
+  pluginMarkdownPreviewAnnotationIssue,
+} from '#contracts/plugin-api/views/markdown/aggregation.ts';
+import { adoptPluginMarkdownStaging, planPluginMarkdownStaging } from '#contracts/plugin-api/views/markdown/staging.ts';
 import type { MarkdownSegment } from '../render-request.ts';
 import { type MarkdownRule, type MarkdownTransformEntry, ruleKey } from './registry.ts';
 import type { MarkdownResourceGeneration } from './resource-generation.ts';
@@ -45,7 +50,7 @@ export async function askRule(
 
 /** A rule whose images can't be adopted loses its ranges, which may then go to others. */
 export function adoptGroups(groups: readonly AnswerGroup[], resources: MarkdownResourceGeneration) {
-  for (let remaining = groups; ; ) {
+  for (let remaining = groups; ;) {
     const aggregate = aggregatePluginMarkdownPatches(remaining.map(({ answer }) => answer));
     const winners = new Set<unknown>(aggregate.applied.map(({ rule }) => rule));
     const adoptions = remaining
@@ -61,7 +66,8 @@ export function adoptGroups(groups: readonly AnswerGroup[], resources: MarkdownR
       else adoption.release();
     }
     if (failed.length === 0) return aggregate;
-    for (const { answer } of failed) console.warn(`[markdown] ${ruleKey(answer.rule)}: its generated resources were not adopted`);
+    for (const { answer } of failed)
+      console.warn(`[markdown] ${ruleKey(answer.rule)}: its generated resources were not adopted`);
     remaining = remaining.filter((group) => !failed.includes(group));
   }
 }

@@ -1,12 +1,9 @@
 /** Rules that a binding names while their plugin does not run. A visible document that needs one starts it. */
-import { PLUGIN_MARKDOWN_BATCH_LIMITS } from 'CONTRACTS';
+import {
+  pluginMarkdownColdRemainingMs,
+  pluginMarkdownDispatchDeadlineMs,
+} from '#contracts/plugin-api/views/markdown/batches.ts';
 import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
-
-export const PLUGIN_MARKDOWN_COLD_LIMITS = Object.freeze({
-  /** From the first sight of the need until the rule's answer, the plugin's start and its permissions included. */
-  totalMs: 120_000,
-  transformMs: PLUGIN_MARKDOWN_BATCH_LIMITS.groupMs,
-});
 
 interface ColdRecord {
   readonly startedAt: number;
@@ -17,12 +14,10 @@ interface ColdRecord {
 /** The clock of each such rule, from when it is first needed until it has been asked. */
 export class MarkdownColdTransforms {
   readonly #clock: Pick<Clock, 'monotonic'>;
-  readonly #limits: typeof PLUGIN_MARKDOWN_COLD_LIMITS;
   readonly #records = new Map<string, ColdRecord>();
 
-  constructor(clock: Pick<Clock, 'monotonic'> = systemClock, limits = PLUGIN_MARKDOWN_COLD_LIMITS) {
+  constructor(clock: Pick<Clock, 'monotonic'> = systemClock) {
     this.#clock = clock;
-    this.#limits = limits;
   }
 
   get size(): number {
@@ -59,10 +54,12 @@ export class MarkdownColdTransforms {
     const remainingMs = this.#remainingMs(record);
     if (remainingMs <= 0 && (record.failedSource ??= source) === source) return { run: false };
     this.#records.delete(key);
-    return remainingMs > 0 ? { run: true, deadlineMs: Math.min(remainingMs, this.#limits.transformMs) } : { run: true };
+    return remainingMs > 0
+      ? { run: true, deadlineMs: pluginMarkdownDispatchDeadlineMs(record.startedAt, this.observationTime()) }
+      : { run: true };
   }
 
   #remainingMs({ startedAt }: ColdRecord): number {
-    return this.#limits.totalMs - (this.observationTime() - startedAt);
+    return pluginMarkdownColdRemainingMs(startedAt, this.observationTime());
   }
 }

@@ -1,5 +1,9 @@
 import type { PluginMarkdownRequirement } from '#contracts/plugin-api/views/markdown/requirements.ts';
-import { pluginMarkdownOwnerBindings, pluginMarkdownWorkspaceBindings, pluginMarkdownWorkspaceRequirements } from 'CONTRACTS';
+import {
+  pluginMarkdownOwnerBindings,
+  pluginMarkdownWorkspaceBindings,
+  pluginMarkdownWorkspaceRequirements,
+} from '#contracts/plugin-api/views/markdown/pipeline-bindings.ts';
 import type { MarkdownBinding } from '../contract.ts';
 import { markdownWorkspacePort } from '../registries.ts';
 import type { MarkdownResourceGeneration } from './resource-generation.ts';
@@ -29,7 +33,11 @@ export interface TransformContext extends Partial<DocumentFacts> {
 
 export type ResolvedContext = TransformContext & DocumentFacts;
 
-export function resolveMarkdownTransformContext(path: string, context: TransformContext, documentOpen: boolean): ResolvedContext {
+export function resolveMarkdownTransformContext(
+  path: string,
+  context: TransformContext,
+  documentOpen: boolean,
+): ResolvedContext {
   const port = markdownWorkspacePort();
   const saved = port?.bindings() ?? [];
   const { origin = 'workspace', ownerPluginId = null } = context;

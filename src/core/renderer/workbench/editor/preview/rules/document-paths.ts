@@ -24,7 +24,11 @@ export function markdownTransclusionCandidates(documentPath: string, raw: string
 }
 
 /** May lie outside the document's folder. Without `extensions` any will do. */
-export function documentRelativeCandidate(documentPath: string, target: string, extensions?: readonly string[]): string | undefined {
+export function documentRelativeCandidate(
+  documentPath: string,
+  target: string,
+  extensions?: readonly string[],
+): string | undefined {
   const place = placeOf(documentPath);
   if (!place || target === '' || isAbsolute(target)) return undefined;
   if (extensions && !extensions.includes(extensionOf(target) ?? '')) return undefined;

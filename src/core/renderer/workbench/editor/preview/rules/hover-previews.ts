@@ -59,7 +59,10 @@ export function closeMarkdownPreview(): void {
 export function bindMarkdownPreviews(root: HTMLElement, bindLinks: BindLinks): void {
   if (bound.has(root)) return;
   bound.add(root);
-  const on = <Type extends keyof HTMLElementEventMap>(type: Type, handle: (anchor: HTMLElement, event: HTMLElementEventMap[Type]) => void) =>
+  const on = <Type extends keyof HTMLElementEventMap>(
+    type: Type,
+    handle: (anchor: HTMLElement, event: HTMLElementEventMap[Type]) => void,
+  ) =>
     root.addEventListener(type, (event) => {
       const anchor = event.target instanceof Element && event.target.closest<HTMLElement>('[data-preview-key]');
       const isWithin = 'relatedTarget' in event && anchor && anchor.contains(event.relatedTarget as Node | null);
@@ -83,7 +86,11 @@ export function bindMarkdownPreviews(root: HTMLElement, bindLinks: BindLinks): v
 }
 
 /** For an element outside a preview. Each call brings its present patch. */
-export function bindMarkdownPreviewAnchor(anchor: HTMLElement, patch: RecordedPatch, bindLinks: BindLinks = bindPreviewLinks): void {
+export function bindMarkdownPreviewAnchor(
+  anchor: HTMLElement,
+  patch: RecordedPatch,
+  bindLinks: BindLinks = bindPreviewLinks,
+): void {
   recordMarkdownPatch(anchor, patch);
   if (bound.has(anchor)) return;
   bound.add(anchor);
@@ -141,13 +148,22 @@ function show(opening: Opening, tree: PluginMarkdownNode, bindLinks: BindLinks, 
   const { signal } = life;
   const id = 'md-hover-preview';
   const onpointerleave = (): void => leave(anchor, PREVIEW_CLOSE_DELAY_MS);
-  const popup = element('div', { id, class: 'markdown-content', role: 'tooltip', onpointerenter: keepOpen, onpointerleave });
+  const popup = element('div', {
+    id,
+    class: 'markdown-content',
+    role: 'tooltip',
+    onpointerenter: keepOpen,
+    onpointerleave,
+  });
   popup.append(renderMarkdownAst(tree, { isCurrent: () => !signal.aborted }));
   bindLinks(popup);
   document.body.append(popup);
   place(popup, anchor);
   anchor.setAttribute('aria-describedby', id);
-  window.addEventListener('keydown', ({ key }) => key === 'Escape' && closeMarkdownPreview(), { signal, capture: true });
+  window.addEventListener('keydown', ({ key }) => key === 'Escape' && closeMarkdownPreview(), {
+    signal,
+    capture: true,
+  });
   // An anchor that is drawn anew or hidden tells of no pointer leaving it.
   const sight = new IntersectionObserver((entries) => !entries.at(-1)!.isIntersecting && closeMarkdownPreview());
   sight.observe(anchor);
@@ -171,7 +187,11 @@ function place(popup: HTMLElement, anchor: HTMLElement): void {
 
 async function withDeadline(answer: unknown): Promise<unknown> {
   const { promise: late, reject } = Promise.withResolvers<never>();
-  const timer = setTimeout(reject, LIMITS.timeoutMs, new Error('markdown_preview_timeout: the provider did not answer in time'));
+  const timer = setTimeout(
+    reject,
+    LIMITS.timeoutMs,
+    new Error('markdown_preview_timeout: the provider did not answer in time'),
+  );
   return await Promise.race([answer, late]).finally(() => clearTimeout(timer));
 }
 
@@ -184,7 +204,9 @@ async function acquireApplicationSlot(): Promise<(() => void) | undefined> {
       granted.resolve(lock !== null);
       return lock ? held.promise : undefined;
     };
-    navigator.locks.request(`vorn.markdown-preview.${slot}`, { ifAvailable: true }, hold).catch(() => granted.resolve(false));
+    navigator.locks
+      .request(`vorn.markdown-preview.${slot}`, { ifAvailable: true }, hold)
+      .catch(() => granted.resolve(false));
     if (await granted.promise) return () => held.resolve();
   }
   return undefined;

@@ -10,7 +10,6 @@ export const MARKDOWN_STRUCTURE_BUDGET = 128 * 1024 * 1024;
 export const MARKDOWN_STRUCTURE_JOBS = 4;
 export const MARKDOWN_STRUCTURE_TIMEOUT_MS = 20_000;
 export const MAX_SELECTOR_VALUE_UNITS = 64;
-export const MAX_FENCE_FACTS = PLUGIN_MARKDOWN_AST_LIMITS.batches * 4;
 
 /** Neighbouring hits are joined into runs that fill a small part of a batch. */
 export const MARKDOWN_REGION_LIMITS = Object.freeze({ ...PLUGIN_MARKDOWN_AST_LIMITS, runBytes: 64 * 1024 });

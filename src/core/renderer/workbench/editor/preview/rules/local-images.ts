@@ -1,4 +1,7 @@
-import { PLUGIN_DECODE_HEADER_MEDIA_TYPES, pluginDecodeHeaderFacts } from '#contracts/plugin-api/media/image-headers.ts';
+import {
+  PLUGIN_DECODE_HEADER_MEDIA_TYPES,
+  pluginDecodeHeaderFacts,
+} from '#contracts/plugin-api/media/image-headers.ts';
 import { markdownWorkspacePort } from '../registries.ts';
 import { localImageCandidate, localImageType } from './document-paths.ts';
 import { MARKDOWN_LOCAL_IMAGE_LIMITS as LIMITS } from './limits.ts';
@@ -16,12 +19,18 @@ export function isOwnedBy(root: Element, node: Element | null): boolean {
 }
 
 /** Shows the files of the workspace that a plugin's nodes name. Answers how many. */
-export async function loadMarkdownLocalImages(root: HTMLElement, documentPath: string, options: LocalImageOptions): Promise<number> {
+export async function loadMarkdownLocalImages(
+  root: HTMLElement,
+  documentPath: string,
+  options: LocalImageOptions,
+): Promise<number> {
   if (!markdownWorkspacePort() || documentPath === '') return 0;
-  const queue = [...root.querySelectorAll<HTMLImageElement>('img[data-md-image-source]')].filter((each) => isOwnedBy(root, each));
+  const queue = [...root.querySelectorAll<HTMLImageElement>('img[data-md-image-source]')].filter((each) =>
+    isOwnedBy(root, each),
+  );
   let drawn = 0;
   async function load(): Promise<void> {
-    for (let image; (image = queue.shift()) && options.stillCurrent(); ) {
+    for (let image; (image = queue.shift()) && options.stillCurrent();) {
       const source = image.dataset['mdImageSource']!;
       delete image.dataset['mdImageSource'];
       if (await drawLocalImage(image, documentPath, source, options)) drawn += 1;
@@ -53,7 +62,7 @@ export async function drawLocalImage(
   if (bytes.length > LIMITS.maxBytes) return refuse('bytes');
   if (PLUGIN_DECODE_HEADER_MEDIA_TYPES.includes(type)) {
     const header = pluginDecodeHeaderFacts(type, bytes);
-    if (!header.ok || header.width * header.height > LIMITS.maxPixels) return refuse('pixels');
+    if (!header.ok || header.facts.width * header.facts.height > LIMITS.maxPixels) return refuse('pixels');
   }
 
   const url = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }));

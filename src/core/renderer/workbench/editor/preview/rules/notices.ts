@@ -66,7 +66,11 @@ function noticeRow(notice: TransformNotice): HTMLElement {
 }
 
 export function markdownTransformRemedyElement(remedy: TransformRemedy): HTMLElement {
-  const note = element('div', { class: 'md-transform-unavailable', role: 'note' }, sentence('preview.transformRemedy', remedy));
+  const note = element(
+    'div',
+    { class: 'md-transform-unavailable', role: 'note' },
+    sentence('preview.transformRemedy', remedy),
+  );
   if (remedy.choose) note.append(' ', choiceButton(t('preview.transformChoose'), remedy.choose, remedy));
   return note;
 }

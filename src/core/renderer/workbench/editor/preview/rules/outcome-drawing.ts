@@ -30,13 +30,21 @@ export async function drawAggregatedMarkdown(
       to,
       draw() {
         const marks = { 'data-plugin': pluginId, 'data-rule': ruleId, 'data-source-revision': sourceRevision };
-        const drawn = element('div', { class: 'md-plugin-node', ...marks }, renderMarkdownAst(node, resources.resourcesFor(pluginId)));
+        const drawn = element(
+          'div',
+          { class: 'md-plugin-node', ...marks },
+          renderMarkdownAst(node, resources.resourcesFor(pluginId)),
+        );
         recordMarkdownPatch(drawn, { pluginId, ruleId, from, to, sourceRevision });
         bindPreviewLinks(drawn);
         return drawn;
       },
     })),
-    ...remedies.map((remedy) => ({ from: remedy.from, to: remedy.to, draw: () => markdownTransformRemedyElement(remedy) })),
+    ...remedies.map((remedy) => ({
+      from: remedy.from,
+      to: remedy.to,
+      draw: () => markdownTransformRemedyElement(remedy),
+    })),
   ].toSorted((one, other) => one.from - other.from || one.to - other.to);
   const gaps = [...pieces, { from: source.length }]
     .map(({ from }, index) => ({ from: pieces[index - 1]?.to ?? 0, to: from }))
@@ -53,7 +61,8 @@ export async function drawAggregatedMarkdown(
     },
   }));
   const drawing = document.createDocumentFragment();
-  for (const part of [...pieces, ...drawnGaps].toSorted((one, other) => one.from - other.from)) drawing.append(part.draw());
+  for (const part of [...pieces, ...drawnGaps].toSorted((one, other) => one.from - other.from))
+    drawing.append(part.draw());
   root.replaceChildren(drawing);
   bindMarkdownPreviews(root, bindPreviewLinks);
   if (bound.has(root)) return;
@@ -64,7 +73,9 @@ export async function drawAggregatedMarkdown(
 
 function pluginNodeOf(drawn: Element): { readonly key: string; readonly sourceRevision: number } | undefined {
   const { plugin, rule = '', sourceRevision } = drawn.closest<HTMLElement>('.md-plugin-node')?.dataset ?? {};
-  return plugin ? { key: ruleKey({ pluginId: plugin, id: rule }), sourceRevision: Number(sourceRevision) || 0 } : undefined;
+  return plugin
+    ? { key: ruleKey({ pluginId: plugin, id: rule }), sourceRevision: Number(sourceRevision) || 0 }
+    : undefined;
 }
 
 /** A rule's link leads to what the same rule marked, on the same page. */
@@ -75,7 +86,8 @@ function bindMarkdownAnchors(root: HTMLElement): void {
     const key = link && pluginNodeOf(link)?.key;
     if (!link || !name || !key || event.defaultPrevented) return;
     const target = [...root.querySelectorAll(`[data-md-anchor="${name}"]`)].find(
-      (each) => pluginNodeOf(each)?.key === key && each.closest('.md-transclusion') === link.closest('.md-transclusion'),
+      (each) =>
+        pluginNodeOf(each)?.key === key && each.closest('.md-transclusion') === link.closest('.md-transclusion'),
     );
     if (!target) return;
     event.preventDefault();

@@ -1,5 +1,6 @@
 /** One pass of the plugins' rules over a document: where each has work, whether it may, and what it answers. */
-import { planPluginMarkdownAdmissionsFromFacts, pluginMarkdownWorkspaceBinding } from 'CONTRACTS';
+import { planPluginMarkdownAdmissionsFromFacts } from '#contracts/plugin-api/views/markdown/pipeline-admission.ts';
+import { pluginMarkdownWorkspaceBinding } from '#contracts/plugin-api/views/markdown/pipeline-bindings.ts';
 import { markdownWorkspacePort } from '../registries.ts';
 import type { MarkdownSegment } from '../render-request.ts';
 import { adoptGroups, askRule } from './answers.ts';
@@ -45,11 +46,17 @@ export async function runMarkdownTransformPipeline(pass: TransformPass): Promise
   const cold = coldRuleCandidates(entries, context);
   const selectors = [...entries.map(({ rule }) => selectorOf(rule)), ...cold.map(({ selector }) => selector)];
   if (selectors.length === 0) return undefined;
-  const { regions, fenceLanguages } = await findMarkdownStructure({ source, blocks: false, selectors }, resources.signal);
+  const { regions, fenceLanguages } = await findMarkdownStructure(
+    { source, blocks: false, selectors },
+    resources.signal,
+  );
   if (!current()) return undefined;
 
   const rules = entries.map(({ rule }) => rule);
-  const plan = planPluginMarkdownAdmissionsFromFacts({ document: context, rules, requirements: context.requirements }, fenceLanguages);
+  const plan = planPluginMarkdownAdmissionsFromFacts(
+    { document: context, rules, requirements: context.requirements },
+    fenceLanguages,
+  );
   const notices = coldNotices(cold, regions.slice(entries.length), source, context, observedAt);
   const remedies: TransformRemedy[] = [];
   const asked = [];
@@ -72,7 +79,15 @@ export async function runMarkdownTransformPipeline(pass: TransformPass): Promise
   const groups = (await Promise.all(asked)).filter((group) => group !== undefined);
   if (!current()) return undefined;
   const { applied, refused } = adoptGroups(groups, resources);
-  return { applied, refused, notices, remedies: unclaimed(remedies, applied.map(({ patch }) => patch)) };
+  return {
+    applied,
+    refused,
+    notices,
+    remedies: unclaimed(
+      remedies,
+      applied.map(({ patch }) => patch),
+    ),
+  };
 }
 
 function selectorOf({ fences = [], triggers = [], spans = [] }: MarkdownSelector): MarkdownSelector {
@@ -99,7 +114,8 @@ function declaredSelector(pluginId: string, ruleId: string): MarkdownSelector | 
 
 function coldRuleCandidates(live: readonly MarkdownTransformEntry[], { bindings }: ResolvedContext): ColdCandidate[] {
   const candidates = bindings.flatMap(({ provider: { id: pluginId }, ruleId: id }) => {
-    const selector = !live.some(({ rule }) => rule.pluginId === pluginId && rule.id === id) && declaredSelector(pluginId, id);
+    const selector =
+      !live.some(({ rule }) => rule.pluginId === pluginId && rule.id === id) && declaredSelector(pluginId, id);
     return selector ? [{ pluginId, id, selector }] : [];
   });
   if (candidates.length > 0 && live.length + candidates.length > MARKDOWN_STRUCTURE_SELECTORS) {
@@ -126,7 +142,11 @@ function coldNotices(
   });
 }
 
-function chooserFor(rule: MarkdownRule, decision: Decision, context: ResolvedContext): (() => Promise<void>) | undefined {
+function chooserFor(
+  rule: MarkdownRule,
+  decision: Decision,
+  context: ResolvedContext,
+): (() => Promise<void>) | undefined {
   const { origin, choose, ownerPluginId: owner } = context;
   const { reason, selection, requirementId } = decision;
   if (origin !== 'owner-view' || !choose || !owner || !requirementId || !rule.contractDigest) return undefined;

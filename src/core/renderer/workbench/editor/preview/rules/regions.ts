@@ -19,9 +19,13 @@ export function matchPluginMarkdownRegions(
   blocks?: readonly MarkdownSegment[],
 ): MarkdownSegment[] {
   if (source.length > limits.sourceBytes) return [];
-  const inline = [spans.includes('inline-math') ? matchInlineMath(source) : [], ...triggers.map((each) => matchTriggers(source, each))];
+  const inline = [
+    spans.includes('inline-math') ? matchInlineMath(source) : [],
+    ...triggers.map((each) => matchTriggers(source, each)),
+  ];
   const hits = inline.flat().map((hit) => grown(hit, blocks ?? []));
-  if (fences.length > 0) scanFences(source, (language, from, to) => !fences.includes(language) || hits.push({ from, to }) > 0);
+  if (fences.length > 0)
+    scanFences(source, (language, from, to) => !fences.includes(language) || hits.push({ from, to }) > 0);
   hits.sort((one, other) => one.from - other.from || one.to - other.to);
 
   const regions: { from: number; to: number }[] = [];
@@ -60,11 +64,11 @@ function grown(hit: MarkdownSegment, blocks: readonly MarkdownSegment[]): Markdo
 export function scanFences(text: string, visit: (language: string, from: number, to: number) => boolean): void {
   const opening = /(?<=^|\n)[ \t]*(`{3,}(?!`)|~{3,}(?!~))([^\n]*)\n/g;
   const closing = /(?<=\n)[ \t]*(`{3,}|~{3,})[ \t]*(?=\n|$)/g;
-  for (let found; (found = opening.exec(text)); ) {
+  for (let found; (found = opening.exec(text));) {
     const [, marker, rest] = found;
     let end = text.length;
     closing.lastIndex = opening.lastIndex;
-    for (let line; (line = closing.exec(text)); ) {
+    for (let line; (line = closing.exec(text));) {
       if (!line[1]!.startsWith(marker!)) continue;
       end = closing.lastIndex;
       break;
@@ -84,7 +88,7 @@ export function pluginMarkdownFenceLanguages(source: string, limits: Limits = MA
 
 export function matchInlineMath(text: string): MarkdownSegment[] {
   const hits: MarkdownSegment[] = [];
-  for (let from = text.indexOf('$'); from >= 0 && hits.length < MARKDOWN_REGION_LIMITS.nodes; ) {
+  for (let from = text.indexOf('$'); from >= 0 && hits.length < MARKDOWN_REGION_LIMITS.nodes;) {
     const to = text[from - 1] === '\\' || text[from + 1] === '$' ? -1 : formulaEnd(text, from);
     if (to >= 0) hits.push({ from, to });
     from = text.indexOf('$', Math.max(to, from + 1));
@@ -103,7 +107,11 @@ function formulaEnd(text: string, opening: number): number {
 
 export function matchTriggers(text: string, trigger: string): MarkdownSegment[] {
   const hits: MarkdownSegment[] = [];
-  for (let from = trigger === '' ? -1 : text.indexOf(trigger); from >= 0; from = text.indexOf(trigger, from + trigger.length)) {
+  for (
+    let from = trigger === '' ? -1 : text.indexOf(trigger);
+    from >= 0;
+    from = text.indexOf(trigger, from + trigger.length)
+  ) {
     if (hits.push({ from, to: from + trigger.length }) >= MARKDOWN_REGION_LIMITS.nodes) break;
   }
   return hits;

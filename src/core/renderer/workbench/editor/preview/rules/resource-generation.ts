@@ -7,7 +7,8 @@ export interface DrawingResources {
   isCurrent?(): boolean;
 }
 
-const keyOf = (pluginId: string, { handle, revision }: StagedResource): string => [pluginId, handle, revision].join('\0');
+const keyOf = (pluginId: string, { handle, revision }: StagedResource): string =>
+  [pluginId, handle, revision].join('\0');
 
 /** What one drawing of an element holds, until the next one takes its place. */
 export class MarkdownResourceGeneration {

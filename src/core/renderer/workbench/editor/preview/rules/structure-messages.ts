@@ -1,6 +1,13 @@
 /** What the window asks of the structure worker, and the packed form in which it answers. */
-import { MAX_PLUGIN_MARKDOWN_FENCES, MAX_PLUGIN_MARKDOWN_TRIGGERS } from '#contracts/plugin-api/views/markdown/limits.ts';
-import { isPluginMarkdownFenceLanguage, PLUGIN_MARKDOWN_SPAN_KINDS } from '#contracts/plugin-api/views/markdown/rules.ts';
+import {
+  MAX_PLUGIN_MARKDOWN_FENCES,
+  MAX_PLUGIN_MARKDOWN_TRIGGERS,
+} from '#contracts/plugin-api/views/markdown/limits.ts';
+import { MAX_PLUGIN_MARKDOWN_SOURCE_LANGUAGES } from '#contracts/plugin-api/views/markdown/pipeline-admission.ts';
+import {
+  isPluginMarkdownFenceLanguage,
+  PLUGIN_MARKDOWN_SPAN_KINDS,
+} from '#contracts/plugin-api/views/markdown/rules.ts';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import { MAX_ERROR_UNITS } from '../limits.ts';
@@ -10,7 +17,6 @@ import {
   MARKDOWN_STRUCTURE_REGIONS,
   MARKDOWN_STRUCTURE_SELECTORS,
   MARKDOWN_STRUCTURE_SOURCE_LIMIT,
-  MAX_FENCE_FACTS,
   MAX_SELECTOR_VALUE_UNITS,
 } from './limits.ts';
 import type { MarkdownSelector } from './regions.ts';
@@ -48,14 +54,16 @@ export function markdownStructureCost(input: unknown): number {
   const { source, blocks, selectors } = isPlainRecord(input) ? input : {};
   const isSource = typeof source === 'string' && source.length <= MARKDOWN_STRUCTURE_SOURCE_LIMIT;
   const areSelectors = Array.isArray(selectors) && selectors.length <= MARKDOWN_STRUCTURE_SELECTORS;
-  if (!isSource || !areSelectors || typeof blocks !== 'boolean') throw new Error('Markdown structure exceeds its source limit');
+  if (!isSource || !areSelectors || typeof blocks !== 'boolean')
+    throw new Error('Markdown structure exceeds its source limit');
   let cost = 16 * source.length + selectors.length * MARKDOWN_STRUCTURE_REGIONS * 8 + (selectors.length + 1) * 4 + 64;
   for (const selector of selectors) {
     for (const [name, max, isValue] of SELECTOR_LISTS) {
       const values: unknown = isPlainRecord(selector) ? (selector[name] ?? []) : null;
       const fits = (value: unknown): value is string =>
         typeof value === 'string' && value.length <= MAX_SELECTOR_VALUE_UNITS && isValue(value);
-      if (!Array.isArray(values) || values.length > max || !values.every(fits)) throw new Error('Invalid Markdown selector');
+      if (!Array.isArray(values) || values.length > max || !values.every(fits))
+        throw new Error('Invalid Markdown selector');
       for (const value of values) cost += 2 * value.length + 8;
     }
   }
@@ -75,16 +83,20 @@ export function packedMarkdownStructure(reply: unknown, input: MarkdownStructure
     offsets instanceof Int32Array &&
     offsets.length === selectors + 1 &&
     Array.isArray(fenceLanguages) &&
-    fenceLanguages.length <= MAX_FENCE_FACTS;
+    fenceLanguages.length <= MAX_PLUGIN_MARKDOWN_SOURCE_LANGUAGES;
   if (ok === true && isWhole) return data as PackedMarkdownStructure;
   throw new Error(typeof error === 'string' ? error.slice(0, MAX_ERROR_UNITS) : 'Invalid Markdown structure reply');
 }
 
-export function* adoptStructure(data: PackedMarkdownStructure, { source }: MarkdownStructureInput): Steps<MarkdownStructure> {
+export function* adoptStructure(
+  data: PackedMarkdownStructure,
+  { source }: MarkdownStructureInput,
+): Steps<MarkdownStructure> {
   const { offsets } = data;
   const blocks = yield* adoptRanges(data.blocks, source.length);
   const regions: (readonly MarkdownSegment[])[] = [];
-  if (offsets[0] !== 0 || offsets.at(-1)! * 2 !== data.regions.length) throw new Error('Invalid Markdown selector offsets');
+  if (offsets[0] !== 0 || offsets.at(-1)! * 2 !== data.regions.length)
+    throw new Error('Invalid Markdown selector offsets');
   for (let index = 1; index < offsets.length; index++) {
     const [first, end] = [offsets[index - 1]!, offsets[index]!];
     if (end < first || end - first > MARKDOWN_STRUCTURE_REGIONS || end * 2 > data.regions.length) {
@@ -104,7 +116,8 @@ function* adoptRanges(pairs: Int32Array, length: number): Steps<readonly Markdow
   const ranges: MarkdownSegment[] = [];
   for (let index = 0; index < pairs.length; index += 2) {
     const [from, to] = [pairs[index]!, pairs[index + 1]!];
-    if (from < (ranges.at(-1)?.to ?? 0) || to < from || to > length) throw new Error('Invalid Markdown structure range');
+    if (from < (ranges.at(-1)?.to ?? 0) || to < from || to > length)
+      throw new Error('Invalid Markdown structure range');
     ranges.push(Object.freeze({ from, to }));
     yield;
   }

@@ -21,11 +21,18 @@ const pool = new BrowserComputePool({
 });
 
 /** Finds the selectors' regions off the page's thread. */
-export async function findMarkdownStructure(input: MarkdownStructureInput, signal: AbortSignal): Promise<MarkdownStructure> {
+export async function findMarkdownStructure(
+  input: MarkdownStructureInput,
+  signal: AbortSignal,
+): Promise<MarkdownStructure> {
   const { value, release } = await pool.compute({ ...input }, markdownStructureCost(input), signal);
   try {
     const steps = adoptStructure(packedMarkdownStructure(value, input), input);
-    const structure = await runSteps(steps, new CooperativeTask(RANGES_PER_SLICE, MessageChannel), () => !signal.aborted);
+    const structure = await runSteps(
+      steps,
+      new CooperativeTask(RANGES_PER_SLICE, MessageChannel),
+      () => !signal.aborted,
+    );
     signal.throwIfAborted();
     return structure!;
   } finally {

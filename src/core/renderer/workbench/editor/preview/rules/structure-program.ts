@@ -2,14 +2,20 @@ import { loadMarkdownEngine } from '../markdown-parser.ts';
 import type { MarkdownSegment } from '../render-request.ts';
 import { MARKDOWN_REGION_LIMITS } from './limits.ts';
 import { matchPluginMarkdownRegions, pluginMarkdownFenceLanguages } from './regions.ts';
-import { markdownStructureCost, type MarkdownStructureInput, type PackedMarkdownStructure } from './structure-messages.ts';
+import {
+  markdownStructureCost,
+  type MarkdownStructureInput,
+  type PackedMarkdownStructure,
+} from './structure-messages.ts';
 
 /** Parses a source to find each selector's regions; for the structure worker. */
 export async function prepareMarkdownStructure(request: unknown): Promise<PackedMarkdownStructure> {
   markdownStructureCost(request);
   const { source, blocks: wantsBlocks, selectors } = request as MarkdownStructureInput;
   const blocks = await topLevelBlocks(source);
-  const regions = selectors.map((selector) => matchPluginMarkdownRegions(source, selector, MARKDOWN_REGION_LIMITS, blocks));
+  const regions = selectors.map((selector) =>
+    matchPluginMarkdownRegions(source, selector, MARKDOWN_REGION_LIMITS, blocks),
+  );
   const offsets = new Int32Array(selectors.length + 1);
   for (const [index, { length }] of regions.entries()) offsets[index + 1] = offsets[index]! + length;
   return {

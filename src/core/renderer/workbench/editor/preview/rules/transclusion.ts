@@ -1,6 +1,9 @@
 /** Shows other documents of the workspace where a document embeds them, within one budget for all of them. */
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
-import { enterPluginMarkdownTransclusion, pluginMarkdownTransclusionBudget } from 'CONTRACTS';
+import {
+  enterPluginMarkdownTransclusion,
+  pluginMarkdownTransclusionBudget,
+} from '#contracts/plugin-api/views/markdown/transclusion.ts';
 import { element } from '../../../../ui/kit/element.ts';
 import { hydratePreview } from '../plugin-documents.ts';
 import { markdownWorkspacePort } from '../registries.ts';
@@ -58,12 +61,23 @@ function enter(budget: Budget, path: string, text: string): Budget | undefined {
   return entered.admitted ? entered.budget : undefined;
 }
 
-async function expandInto(root: HTMLElement, documentPath: string, chain: readonly string[], expansion: Expansion): Promise<void> {
+async function expandInto(
+  root: HTMLElement,
+  documentPath: string,
+  chain: readonly string[],
+  expansion: Expansion,
+): Promise<void> {
   async function embed(raw: string, place: (path: string) => HTMLElement, cut = (text: string) => text): Promise<void> {
     const [path] = markdownTransclusionCandidates(documentPath, raw);
     const { texts, budget: before, current } = expansion;
     if (path === undefined || !current() || before.visited.length >= before.limits.inclusions) return;
-    if (!texts.has(path)) texts.set(path, (await markdownWorkspacePort()?.read(path).catch(() => null)) ?? null);
+    if (!texts.has(path))
+      texts.set(
+        path,
+        (await markdownWorkspacePort()
+          ?.read(path)
+          .catch(() => null)) ?? null,
+      );
     const whole = texts.get(path);
     if (typeof whole !== 'string' || !current()) return;
     const text = cut(whole);
@@ -76,7 +90,9 @@ async function expandInto(root: HTMLElement, documentPath: string, chain: readon
     await expandInto(page, path, budget.chain, expansion);
   }
 
-  const slots = [...root.querySelectorAll<HTMLElement>('.md-transclusion-slot')].filter((slot) => isOwnedBy(root, slot));
+  const slots = [...root.querySelectorAll<HTMLElement>('.md-transclusion-slot')].filter((slot) =>
+    isOwnedBy(root, slot),
+  );
   for (const found of embedsIn(root)) await embed(found.raw, (path) => replaceEmbed(found, path));
   for (const slot of slots) {
     const { transclusionTarget = '', transclusionFrom, transclusionTo } = slot.dataset;
@@ -95,13 +111,15 @@ async function expandInto(root: HTMLElement, documentPath: string, chain: readon
 export function embedsIn(root: HTMLElement): Embed[] {
   const embeds: Embed[][] = [];
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-  for (let run; (run = walker.nextNode() as Text | null); ) {
+  for (let run; (run = walker.nextNode() as Text | null);) {
     if (!run.data.includes('![[') || !isOwnedBy(root, run.parentElement)) continue;
     const skipped = run.parentElement?.closest(SKIPPED);
     // The page of a slot lies inside that slot.
     if (skipped && root.contains(skipped)) continue;
     const found = [...run.data.matchAll(EMBED_RE)].toReversed();
-    embeds.push(found.map((match) => ({ run: run!, from: match.index, to: match.index + match[0].length, raw: match[1]! })));
+    embeds.push(
+      found.map((match) => ({ run: run!, from: match.index, to: match.index + match[0].length, raw: match[1]! })),
+    );
   }
   return embeds.flat();
 }
@@ -121,16 +139,29 @@ function replaceEmbed({ run, from, to }: Embed, path: string): HTMLElement {
 /** Lines count from 0; `to` is not among them. */
 export function sliceLines(text: string, from?: number | string, to?: number | string): string {
   const bound = (value: number | string): number => Math.max(0, Number(value) || 0);
-  return text.split('\n').slice(bound(from ?? 0), bound(to ?? Infinity)).join('\n');
+  return text
+    .split('\n')
+    .slice(bound(from ?? 0), bound(to ?? Infinity))
+    .join('\n');
 }
 
-async function renderTranscludedFragment(page: HTMLElement, path: string, text: string, options: TransclusionOptions): Promise<void> {
+async function renderTranscludedFragment(
+  page: HTMLElement,
+  path: string,
+  text: string,
+  options: TransclusionOptions,
+): Promise<void> {
   const { resources, current, visible = page.isConnected } = options;
   const markup = await renderMarkdown(text, resources.signal);
   if (!current()) return;
   page.replaceChildren(sanitizeToFragment(markup));
   hydratePreview(page);
-  await renderMarkdownTransforms(page, path, text, current, { origin: 'transcluded', sourceClass: 'resource', resources, visible });
+  await renderMarkdownTransforms(page, path, text, current, {
+    origin: 'transcluded',
+    sourceClass: 'resource',
+    resources,
+    visible,
+  });
 }
 
 function bindTranscludedHead(slot: HTMLElement, candidate: string): void {

@@ -1,5 +1,8 @@
 /** Draws a plugin's node tree element by element. No markup is parsed, so nothing in it can become script or style. */
-import { PLUGIN_MARKDOWN_CONTAINER_TAGS as TAGS, type PluginMarkdownNode } from '#contracts/plugin-api/views/markdown/nodes.ts';
+import {
+  PLUGIN_MARKDOWN_CONTAINER_TAGS as TAGS,
+  type PluginMarkdownNode,
+} from '#contracts/plugin-api/views/markdown/nodes.ts';
 import { element, type ElementAttributes, type ElementChild } from '../../../../ui/kit/element.ts';
 import { FORMULA_EXPANSIONS, FORMULA_SIZE_EMS } from '../limits.ts';
 import type { DrawingResources } from './resource-generation.ts';
@@ -34,7 +37,11 @@ function classed<Tag extends keyof HTMLElementTagNameMap>(
   return element(tag, { ...attributes, class: tokens.join(' ') || undefined }, ...children);
 }
 
-function appendChildren<Parent extends HTMLElement>(parent: Parent, children: readonly Tree[] = [], resources: DrawingResources): Parent {
+function appendChildren<Parent extends HTMLElement>(
+  parent: Parent,
+  children: readonly Tree[] = [],
+  resources: DrawingResources,
+): Parent {
   for (const child of children) parent.append(renderMarkdownAst(child, resources));
   return parent;
 }
@@ -104,7 +111,12 @@ function drawMath(node: Tree, { isCurrent = () => true }: DrawingResources): HTM
       if (!isCurrent()) return;
       const limits = { maxSize: FORMULA_SIZE_EMS, maxExpand: FORMULA_EXPANSIONS, strict: false, trust: false };
       // Its drawing into an element would throw where this draws the error in place.
-      place.innerHTML = katex.renderToString(value, { displayMode: display, output: 'mathml', throwOnError: false, ...limits });
+      place.innerHTML = katex.renderToString(value, {
+        displayMode: display,
+        output: 'mathml',
+        throwOnError: false,
+        ...limits,
+      });
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error);
       if (isCurrent()) place.replaceChildren(classed('code', partClasses(node, 'error'), {}, message));
@@ -128,13 +140,22 @@ function drawCallout(node: Tree, resources: DrawingResources): HTMLElement {
     isFoldable && classed('span', partClasses(node, 'fold'), { 'aria-hidden': true }, '›'),
   );
   const tokens = partClasses(node, 'root', 'kind', isFoldable && 'foldable');
-  const box = classed(isFoldable ? 'details' : 'blockquote', tokens, { open: fold === 'open', 'data-callout': kind }, head);
+  const box = classed(
+    isFoldable ? 'details' : 'blockquote',
+    tokens,
+    { open: fold === 'open', 'data-callout': kind },
+    head,
+  );
   return appendChildren(box, children.slice(ownTitle ? 1 : 0), resources);
 }
 
 function drawSlot(node: Tree): HTMLElement {
   const { target = '', fromLine, toLine, head, title } = node;
-  const marks = { 'data-transclusion-target': target, 'data-transclusion-from': fromLine, 'data-transclusion-to': toLine };
+  const marks = {
+    'data-transclusion-target': target,
+    'data-transclusion-from': fromLine,
+    'data-transclusion-to': toLine,
+  };
   const slot = classed('div', ['md-transclusion-slot', ...partClasses(node, 'root')], marks);
   if (head === undefined) slot.append(title ?? '');
   else {

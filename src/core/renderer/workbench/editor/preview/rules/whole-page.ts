@@ -16,7 +16,11 @@ export async function drawWholePage(
 ): Promise<HTMLElement | undefined> {
   const { resources, current, visible, noticesPlace } = options;
   const page = element('div', { class: 'markdown-page' });
-  const isTransformed = await renderMarkdownTransforms(page, path, source, current, { resources, visible, noticesPlace });
+  const isTransformed = await renderMarkdownTransforms(page, path, source, current, {
+    resources,
+    visible,
+    noticesPlace,
+  });
   if (!isTransformed) {
     if (!source.includes('![[') || !current()) return undefined;
     page.append(sanitizeToFragment(await renderMarkdown(source, resources.signal)));
