@@ -17,7 +17,7 @@ import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
-import { pluginListingChannels, pluginManagerChannels } from './plugins.ts';
+import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
 import { pluginNativeChannels, pluginServiceProcessChannels, textStreamProducerChannels } from './plugin-processes.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
@@ -51,6 +51,7 @@ export const channelFamilies = {
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,
+  pluginInstall: pluginInstallChannels,
   pluginManager: pluginManagerChannels,
   pluginToolRelinks: pluginToolRelinkChannels,
   pluginWorkers: pluginWorkerChannels,

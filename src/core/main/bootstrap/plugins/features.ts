@@ -7,13 +7,16 @@ import {
   textStreamProducerChannels,
 } from '#contracts/shared/channels/plugin-processes.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
-import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
 export function joinPluginFeatures(plugins: PluginFeatures): void {
   plugins.lazy([pluginManagerChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
+  );
+  plugins.withManager([pluginInstallChannels], async (host) =>
+    (await import('./compose-installation.ts')).composeInstallation(host),
   );
   plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
   plugins.lazy([pluginWorkerChannels], async (host) =>

@@ -98,10 +98,7 @@ export function composePlugins(services: WorkbenchServices, terminals: Terminals
     exportRetainedDocument: async (key) => recovery()?.exportRetainedDocument(key) ?? false,
     discardRetainedDocument: (key) => recovery()?.discardRetainedDocument(key) ?? false,
   };
-  const noInstaller = () => Promise.reject(new Error('plugin_installer_unavailable'));
   const api = {
-    pluginsInstallZip: noInstaller,
-    pluginsInstallFolder: noInstaller,
     ...hostApi,
     /** Whoever shows a plugin goes on to read its settings and its state, which the plugin host has. */
     async pluginsList() {
