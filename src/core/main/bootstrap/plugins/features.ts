@@ -21,7 +21,7 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   plugins.lazy([pluginManagerChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
-  plugins.withManager([pluginInstallChannels], async (host) =>
+  const installation = plugins.withManager([pluginInstallChannels], async (host) =>
     (await import('./compose-installation.ts')).composeInstallation(host),
   );
   plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
@@ -47,7 +47,10 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
     const session = host.pluginStartup.pluginDevelopment;
     if (!session) return {};
     const { composeDevelopment } = await import('./compose-development.ts');
-    return composeDevelopment(host, session, await containers.load(), () => whole.load());
+    return composeDevelopment(host, session, await containers.load(), async () => {
+      await whole.load();
+      return (await installation.load()).installer;
+    });
   });
   const whole = plugins.lazy([], async () => ({}));
   plugins.lazy([pluginToolRelinkChannels], async (host) =>
