@@ -92,6 +92,12 @@ export const pluginListingChannels = {
   }),
 };
 
+export const pluginInstallChannels = {
+  /** Each asks the person for the package, and updates a plugin that is there. Null when they picked nothing. */
+  pluginsInstallZip: request<() => PluginPackageEntry | null>('plugins:install-zip', []),
+  pluginsInstallFolder: request<() => PluginPackageEntry | null>('plugins:install-folder', []),
+};
+
 export const pluginManagerChannels = {
   /** `deadline` is in milliseconds since 1970; any priority but "foreground" is background. */
   pluginsPrepareRuntime: request<

@@ -2,6 +2,7 @@ import { lazy } from '#core/shared/lifecycle/lazy.ts';
 import type { AdministeredPlugins } from '../../plugin-host/administration/contract.ts';
 import { pluginSettingsSource } from '../../plugin-host/administration/settings-source.ts';
 import type { WindowPluginHost } from '../../plugin-host/contract.ts';
+import type { PluginHost } from '../../plugin-host/host.ts';
 import { subscribePluginWindowNotices } from '../../plugin-host/window-notices.ts';
 import type { Terminals } from './compose-terminals.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
@@ -15,7 +16,12 @@ export function composePlugins(services: WorkbenchServices, terminals: Terminals
   const stopped = new AbortController();
   const host = lazy(
     () => import('../plugins/plugin-host.ts'),
-    ({ createPluginHost }) => createPluginHost(services),
+    ({ createPluginHost }): PluginHost => {
+      const plugins = createPluginHost(services);
+      const showStates = (): void => screens.current?.refreshStates();
+      plugins.features.join({ syncDeclared: showStates, worker: () => ({ activated: showStates }) });
+      return plugins;
+    },
     AbortSignal.any([lifecycle.signal, stopped.signal]),
   );
   /** The project's configuration is adopted, and the window has begun to start its plugins. */
@@ -78,7 +84,7 @@ export function composePlugins(services: WorkbenchServices, terminals: Terminals
   const recovery = () => host.current?.features.ports.documentRecovery;
   const administered: AdministeredPlugins = {
     isActive: (id) => host.current?.isActive(id) ?? false,
-    getFailure: (id) => host.current?.getFailure(id),
+    getFailure: (id) => host.current?.getFailure(id) ?? host.current?.runtimes.endReason(id),
     getHoldReason: (id) => host.current?.getHoldReason(id),
     reload: async (id) => host.current?.reload(id),
     deactivate: async (id) => host.current?.deactivate(id),
@@ -92,10 +98,7 @@ export function composePlugins(services: WorkbenchServices, terminals: Terminals
     exportRetainedDocument: async (key) => recovery()?.exportRetainedDocument(key) ?? false,
     discardRetainedDocument: (key) => recovery()?.discardRetainedDocument(key) ?? false,
   };
-  const noInstaller = () => Promise.reject(new Error('plugin_installer_unavailable'));
   const api = {
-    pluginsInstallZip: noInstaller,
-    pluginsInstallFolder: noInstaller,
     ...hostApi,
     /** Whoever shows a plugin goes on to read its settings and its state, which the plugin host has. */
     async pluginsList() {

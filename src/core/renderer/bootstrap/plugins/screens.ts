@@ -69,6 +69,8 @@ export function createPluginScreens(services: WorkbenchServices, administration:
       };
       plugins = { pane, tab: openTab('plugins.title', pane.el, () => pane.refreshStates(), onClose) };
     },
+    /** A plugin has started or ended. By the next frame the plugin host's tables say so. */
+    refreshStates: () => void requestAnimationFrame(() => plugins?.pane.refreshStates()),
     refreshLanguage(): void {
       plugins?.pane.refreshLanguage();
       void capacity?.view.refresh();
