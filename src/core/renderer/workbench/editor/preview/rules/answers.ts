@@ -24,7 +24,9 @@ export async function askRule(
   deadlineMs?: number,
 ): Promise<AnswerGroup | undefined> {
   const key = ruleKey(rule);
-  const drop = (why: string): undefined => void console.warn(`[markdown] ${key}${why}`);
+  const drop = (why: string): undefined => {
+    console.warn(`[markdown] ${key}${why}`);
+  };
   let answered: unknown;
   try {
     answered = await transform(path, source, regions, deadlineMs === undefined ? {} : { deadlineMs });

@@ -56,7 +56,10 @@ function workspace(source: string, files: Readonly<Record<string, string>> = {})
     bindings: () => bindings,
     contains: (path) => path.startsWith('/w/'),
     rootOf: () => '/w',
-    enable: async (binding) => void (bindings.splice(0, 9, binding), pane.update(source)),
+    async enable(binding) {
+      bindings.splice(0, Infinity, binding);
+      pane.update(source);
+    },
     coldRule: () => ({ triggers: ['@@'] }),
     activate,
     read,
