@@ -162,7 +162,8 @@ test('a colour is picked and undone in one step; both tags of an element change;
   await editing.text.getByText('top').waitFor({ state: 'detached' });
 
   await editing.open('page.html');
-  await editing.text.getByText('section').first().click();
+  // Until the text has its colours the whole line would match, whose middle lies behind its end.
+  await editing.text.getByText('section', { exact: true }).first().click();
   await page.locator('.cm-lsp-linked').first().waitFor();
   await page.keyboard.type('xy');
   expect(await textOf(editing.text)).toMatch(/^<(\w+xy\w+)>tide<\/\1>/);

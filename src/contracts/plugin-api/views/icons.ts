@@ -106,6 +106,7 @@ export const PLUGIN_ICON_IDS = Object.freeze([
   'symbol-variable',
   'table',
   'tag',
+  'target',
   'text-search',
   'trash',
   'undo',

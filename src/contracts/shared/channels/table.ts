@@ -25,6 +25,7 @@ import { terminalHistoryChannels } from './terminal-history.ts';
 import { themeChannels } from './themes.ts';
 import { updateChannels } from './updates.ts';
 import { webChannels } from './web.ts';
+import { webPreviewChannels } from './web-preview.ts';
 import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
@@ -60,5 +61,6 @@ export const channelFamilies = {
   tools: toolChannels,
   updates: updateChannels,
   web: webChannels,
+  webPreview: webPreviewChannels,
   workspace: workspaceChannels,
 };

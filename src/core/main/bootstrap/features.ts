@@ -9,6 +9,7 @@ import { toolChannels } from '#contracts/shared/channels/platform.ts';
 import { managedRuntimeChannels } from '#contracts/shared/channels/managed-runtime.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import { terminalHistoryChannels } from '#contracts/shared/channels/terminal-history.ts';
+import { webPreviewChannels } from '#contracts/shared/channels/web-preview.ts';
 import { registerPluginConfigChannels } from '../ipc/plugins/config-channels.ts';
 import { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
 import { composeUpdates } from './compose-updates.ts';
@@ -24,6 +25,9 @@ import type { HostFeatures } from './host-features.ts';
 export function joinFeatures(features: HostFeatures, host: HostServices): void {
   features.join(composeWorkspace(host, features.project));
   features.join(composeUpdates(host));
+  features.lazy([webPreviewChannels], async (host) =>
+    (await import('./compose-web-preview.ts')).composeWebPreview(host),
+  );
   features.lazy([toolChannels], async (host) => (await import('./compose-tools.ts')).composeTools(host));
   registerPluginConfigChannels(host.channels, host.plugins);
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>

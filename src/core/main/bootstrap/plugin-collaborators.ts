@@ -1,3 +1,4 @@
+import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
@@ -44,6 +45,8 @@ export interface PluginCollaborators
   retainFilePermission: RetainFilePermission;
   /** The operations of agent tasks that the person allowed a plugin. */
   agentTaskOperations(pluginId: string): readonly string[];
+  /** Keeps a web preview's checked screenshot as a resource of the plugin, and answers its ref. */
+  sealWebPreviewImage(page: Page, principal: PluginPrincipal, png: Uint8Array): Promise<PluginRef>;
   /** Told before a plugin changes anything outside the application. */
   onDispatchedEffect(pluginId: string): void;
   /** Asked before the application installs an update of itself. Null when no plugin could lose by it. */
@@ -97,6 +100,7 @@ export const NO_PLUGINS: PluginCollaborators = {
   pathDeclarations: () => [],
   retainFilePermission: refusing(() => new Error('plugin_file_permission_revoked')),
   agentTaskOperations: () => [],
+  sealWebPreviewImage: refusing(() => new Error('web_preview_consumer_unavailable')),
   onDispatchedEffect() {},
   applicationReleaseGate: () => null,
   resolveLeaseForSidecar: refusing(leaseNotHeld),

@@ -13,8 +13,7 @@ import type { WorkbenchServices } from './features/contract.ts';
 
 /** Settings that no part of the application follows yet. The settings screen leaves them out. */
 const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
-  // Web pages, language features, debugging and plugins
-  'workbench.webPreview',
+  // Language features, debugging and plugins
   'updateImportsOnRename',
   'parameterHints',
   'hoverDelay',

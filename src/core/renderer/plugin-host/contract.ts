@@ -1,3 +1,4 @@
+import type { WebPreviewContext } from '#contracts/shared/web-preview.ts';
 import type { PluginStartup } from '../application/lifecycle/cold-start.ts';
 import type { PluginPorts } from '../application/tabs/compose-tabs.ts';
 import type { PluginSettingsHost } from '../settings/plugin-settings-follower.ts';
@@ -7,6 +8,8 @@ import type { PluginHost } from './host.ts';
 /** What runs a window's plugins, as the workbench sees it. A window may have none, and has none once it closes. */
 export interface WindowPluginHost extends PluginSettingsHost, MarkdownPluginHost, PluginPorts {
   readonly startup: PluginStartup;
+  /** Hands a reviewed capture of a web preview to the plugin that takes context for an agent. */
+  stageWebPreview?(context: WebPreviewContext): Promise<{ readonly ok: boolean; readonly code?: string }>;
   /** The plugin host itself, once there is a package and its code has come. */
   loaded(): PluginHost | undefined;
   /** The new project's configuration is adopted: what `suspend` stopped may start. */

@@ -120,7 +120,9 @@ function buildStatusBar() {
     notify: slot('notify'),
     right: slot('right'),
   };
-  return { bar: element('footer', { id: 'statusbar' }, ...Object.values(slots)), slots };
+  const offers = slot('offers');
+  const { left, ...others } = slots;
+  return { bar: element('footer', { id: 'statusbar' }, left, offers, ...Object.values(others)), slots, offers };
 }
 
 function iconButton(id: string, name: IconName, labelKey: MessageKey): HTMLButtonElement {

@@ -32,6 +32,6 @@ export class BoundedLineReader {
   }
 }
 
-function stripEscapeSequences(line: string): string {
+export function stripEscapeSequences(line: string): string {
   return line.includes('\x1b') ? line.replace(ESCAPE_SEQUENCE, '') : line;
 }

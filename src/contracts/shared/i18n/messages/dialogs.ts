@@ -3,6 +3,25 @@ import { pluginQuestions } from './plugin-consent.ts';
 
 export const dialogs = {
   ...pluginQuestions,
+  installPluginZipTitle: { en: 'Install a plugin from an archive', ru: 'Установить плагин из архива' },
+  installPluginFolderTitle: { en: 'Install a plugin from a folder', ru: 'Установить плагин из папки' },
+  pluginPackage: { en: 'Plugin package', ru: 'Пакет плагина' },
+  pluginUpdateImpactTitle: { en: 'Update the plugin?', ru: 'Обновить плагин?' },
+  pluginUpdateImpactMessage: {
+    en: 'Updating “{{id}}” has consequences',
+    ru: 'У обновления «{{id}}» есть последствия',
+  },
+  pluginUpdateImpactLoss: { en: '{{consumer}} loses {{id}} ({{kind}})', ru: '{{consumer}} потеряет {{id}} ({{kind}})' },
+  pluginUpdateImpactIrreversible: {
+    en: 'The data of {{id}} is changed so that the present version can’t read it again',
+    ru: 'Данные {{id}} изменятся так, что нынешняя версия больше не сможет их прочитать',
+  },
+  pluginUpdateImpactUnverified: {
+    en: 'The previous update of {{id}} has not proven itself yet',
+    ru: 'Предыдущее обновление {{id}} ещё не проверено в работе',
+  },
+  pluginUpdateImpactHint: { en: 'If you cancel, nothing changes.', ru: 'Если отменить, ничего не изменится.' },
+  pluginUpdateImpactConfirm: { en: 'Update', ru: 'Обновить' },
   appReleasePluginHealthTitle: { en: 'Update Vorn?', ru: 'Обновить Vorn?' },
   appReleasePluginHealthMessage: {
     en: 'In version {{version}} some plugins can’t be rolled back',

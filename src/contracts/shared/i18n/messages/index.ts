@@ -59,6 +59,7 @@ export { timeline } from './timeline.ts';
 export { themes } from './themes.ts';
 export { titlebar } from './titlebar.ts';
 export { update } from './update.ts';
+export { webPreview } from './web-preview.ts';
 export { welcome } from './welcome.ts';
 export { workbenchViews } from './workbench-views.ts';
 export { workspaceDialogs } from './workspace-dialogs.ts';

@@ -2,6 +2,7 @@ import type { Messages } from '../catalogue.ts';
 import { packageFiles } from './plugin-errors/package-files.ts';
 import { access } from './plugin-errors/access.ts';
 import { archives } from './plugin-errors/archives.ts';
+import { installation } from './plugin-errors/installation.ts';
 import { activation } from './plugin-errors/activation.ts';
 import { commands } from './plugin-errors/commands.ts';
 import { tiers } from './plugin-errors/tiers.ts';
@@ -27,6 +28,7 @@ export const pluginErrors = {
   ...manifest,
   ...packageFiles,
   ...archives,
+  ...installation,
   ...access,
   ...activation,
   ...commands,

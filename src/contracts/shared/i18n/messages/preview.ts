@@ -1,6 +1,19 @@
 import type { Messages } from '../catalogue.ts';
 
 export const preview = {
+  apiOperations: { en: 'operations: {{count}}', ru: 'операций: {{count}}' },
+  apiNoOperations: { en: 'This description has no operations.', ru: 'В этом описании нет операций.' },
+  apiUntagged: { en: 'Without a tag', ru: 'Без тега' },
+  apiSchemas: { en: 'Schemas', ru: 'Схемы' },
+  apiDeprecated: { en: 'deprecated', ru: 'устарела' },
+  apiBody: { en: 'Request body', ru: 'Тело запроса' },
+  apiRequired: { en: 'required', ru: 'обязательно' },
+  apiParameters: { en: 'Parameters', ru: 'Параметры' },
+  apiResponses: { en: 'Responses', ru: 'Ответы' },
+  apiUnreadable: {
+    en: 'The text can’t be read as an API description now. Check its syntax and its “openapi” or “swagger” version.',
+    ru: 'Сейчас текст не читается как описание API. Проверьте синтаксис и версию в «openapi» или «swagger».',
+  },
   tookTooLong: {
     en: 'This document took too long to draw. The preview shows how it was before.',
     ru: 'Отображение документа заняло слишком много времени. Показан прежний вид.',

@@ -15,8 +15,8 @@ import { createPluginRuntimeBudget } from '../../plugin-host/runtime/containers/
 import { PluginContainerSupervisor } from '../../plugin-host/runtime/containers/supervisor/supervisor.ts';
 import { describePluginContainerCapacity } from '../../plugin-host/runtime/containers/watchdog/capacity-report.ts';
 import { PluginContainerWatchdog } from '../../plugin-host/runtime/containers/watchdog/watchdog.ts';
-import type { HostFeature, HostServices } from '../feature.ts';
-import type { PluginCore } from './compose-manager.ts';
+import type { HostFeature } from '../feature.ts';
+import type { PluginHostServices } from './feature.ts';
 
 /** What later features set, each once. */
 export interface PluginContainerHooks {
@@ -33,13 +33,8 @@ export interface PluginContainers extends HostFeature {
   readonly hooks: PluginContainerHooks;
 }
 
-export interface PluginContainerHost extends HostServices {
-  readonly manager?: Pick<PluginContainerIpcPorts, 'captureContainerRuntime' | 'readPackageBytes'>;
-  readonly retirement?: PluginCore['retirement'];
-}
-
 /** Starts no page and no timer until a window opens a session. */
-export function composeContainers(host: PluginContainerHost): PluginContainers {
+export function composeContainers(host: PluginHostServices): PluginContainers {
   const { shell, plugins, manager } = host;
   const profile = pluginContainerBudgetProfile(process.platform);
   const machine = { memoryBytes: totalmem(), parallelism: availableParallelism() };
@@ -88,7 +83,7 @@ export function composeContainers(host: PluginContainerHost): PluginContainers {
     publish: (diagnostic) => events.watchdog(diagnostic),
   });
   supervisor.onEnded((ended) => watchdog.containerEnded(ended));
-  host.retirement?.stopContainers.add(() => {
+  host.retirement.stopContainers.add(() => {
     for (const { containerId } of supervisor.snapshot())
       supervisor.kill(containerId, 'the shipped plugins have changed');
   });
@@ -103,8 +98,8 @@ export function composeContainers(host: PluginContainerHost): PluginContainers {
     captureProject: (page) => host.contexts.capture(page),
     resolvePluginPrincipal: (page, principal) => plugins.resolvePluginPrincipal(page, principal),
     resolveIssuedPrincipal: (page, principal) => plugins.resolveIssuedPrincipal(page, principal),
-    captureContainerRuntime: (pluginId) => manager?.captureContainerRuntime(pluginId) ?? null,
-    readPackageBytes: async (pluginId, path) => manager?.readPackageBytes(pluginId, path) ?? null,
+    captureContainerRuntime: (pluginId) => manager.captureContainerRuntime(pluginId),
+    readPackageBytes: (pluginId, path) => manager.readPackageBytes(pluginId, path),
     hasLiveRun: (pluginId, ownerId) => hooks.hasLiveRun(pluginId, ownerId),
     startWatchdog: () => watchdog.start(),
     capacity: (windowId) =>

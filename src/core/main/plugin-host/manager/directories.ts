@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { realPathOrParent } from '../../platform/paths/real-path.ts';
 
 export interface PluginDirectories {
   readonly userData: string;
@@ -14,10 +15,12 @@ export function pluginDirectories(host: {
   readonly userDataDirectory: string;
   readonly homeDirectory: string;
 }): PluginDirectories {
+  // A recovery moves nothing that lies below a link, and "~/.config" may be one.
+  const userData = realPathOrParent(host.userDataDirectory);
   return {
-    userData: host.userDataDirectory,
+    userData,
     home: host.homeDirectory,
     builtin: path.join(host.built, 'builtin-plugins'),
-    installed: path.join(host.userDataDirectory, 'plugins'),
+    installed: path.join(userData, 'plugins'),
   };
 }

@@ -200,6 +200,7 @@ export function composeDocuments(ports: DocumentsPorts): Documents {
       sessions.getEditor(tab.id)?.setFileName(path);
       editorTabs.refreshEditorExtensions(tab.id);
       code.documentOpened(tab.id);
+      editorTabs.previews.sourceOpened(tab.id);
     }
     ports.tabChanged();
   }

@@ -106,6 +106,8 @@ export interface DocumentPorts {
   /** A person or a command changed the text. */
   readonly documentEdited: (tabId: string) => void;
   readonly updateStatus: () => void;
+  /** A tab shows another file now, or its preview has become possible. */
+  readonly tabChanged?: () => void;
   readonly notify: (message: string, isError?: boolean) => void;
   readonly closeTab: (tabId: string) => void;
 }

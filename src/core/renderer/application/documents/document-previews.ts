@@ -1,11 +1,16 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { looksLikeApiSpec, mayBeApiFile } from '../../workbench/editor/openapi/api-file.ts';
+import { API_SNIFF_TYPING_UNITS, API_SNIFF_UNITS } from '../../workbench/editor/openapi/limits.ts';
 import { nextTabId, type EditorGroup, type Tab } from '../../workbench/tabs/contract.ts';
 import type { DocumentPorts } from './contract.ts';
 
 /** How long a preview waits after a change for more of them. */
 const PREVIEW_DELAY_MS = 250;
 
-type PreviewPorts = Pick<DocumentPorts, 'groups' | 'sessions' | 'createPreview' | 'closeTab' | 'updateStatus'>;
+type PreviewPorts = Pick<
+  DocumentPorts,
+  'groups' | 'sessions' | 'createPreview' | 'closeTab' | 'updateStatus' | 'tabChanged'
+>;
 
 /** The previews beside the documents whose text they show. */
 export class DocumentPreviews {
@@ -37,9 +42,16 @@ export class DocumentPreviews {
     else this.#open(tab, group);
   }
 
+  /** The document of a tab has been read, or has another name now. */
+  sourceOpened(sourceTabId: string): void {
+    this.#recognizeApi(sourceTabId, API_SNIFF_UNITS);
+    this.sourceChanged(sourceTabId);
+  }
+
   /** The text of a tab changed. */
   sourceChanged(sourceTabId: string): void {
     const { groups, sessions } = this.#ports;
+    this.#recognizeApi(sourceTabId, API_SNIFF_TYPING_UNITS);
     if (!groups.findPreviewFor(sourceTabId)) return;
     sessions.schedulePreview(sourceTabId, () => this.#refresh(sourceTabId), PREVIEW_DELAY_MS);
   }
@@ -49,6 +61,16 @@ export class DocumentPreviews {
     for (const { tab } of this.#ports.groups.allTabs()) {
       if (tab.kind === 'preview' && tab.sourceTabId !== undefined) this.#refresh(tab.sourceTabId);
     }
+  }
+
+  /** A tab stays previewable while its text is broken for a while. */
+  #recognizeApi(tabId: string, units: number): void {
+    const { groups, sessions, tabChanged } = this.#ports;
+    const tab = groups.findTab(tabId)?.tab;
+    const doc = sessions.getEditor(tabId)?.view.state.doc;
+    if (tab?.kind !== 'file' || tab.previewable || !tab.filePath || !doc || !mayBeApiFile(tab.filePath)) return;
+    tab.previewable = looksLikeApiSpec(tab.filePath, doc.sliceString(0, units));
+    if (tab.previewable) tabChanged?.();
   }
 
   #open(source: Tab, group: EditorGroup): void {

@@ -50,7 +50,7 @@ export class EditorTabService {
       opened: (tabId) => {
         ports.code.documentOpened(tabId);
         // A document that was read anew may have one.
-        this.previews.sourceChanged(tabId);
+        this.previews.sourceOpened(tabId);
         ports.updateStatus();
       },
     });

@@ -225,7 +225,7 @@ export function composeTabs(window: TabsWindow): Tabs {
     );
     if (preview && !groups.findTab(tabId)) closeTab(preview.tab.id);
     // The group that was opened for a preview goes with it.
-    if (place?.tab.kind === 'preview') groups.closeGroup(place.group);
+    if (place?.tab.kind === 'preview' && place.tab.sourceTabId !== undefined) groups.closeGroup(place.group);
   }
 
   const session: SessionController = new SessionController({

@@ -1,15 +1,19 @@
 import type { Text } from '@codemirror/state';
 import { MAX_TEXT_FILE_BYTES } from '#contracts/shared/files/limits.ts';
+import { onLanguageChanged } from '#contracts/shared/i18n/translation.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
+import { lazy } from '#core/shared/lifecycle/lazy.ts';
 import type { PreviewPane } from '../../application/documents/contract.ts';
 import { element } from '../../ui/kit/element.ts';
 import { readFilePreview } from '../../workbench/editor/contract.ts';
+import { mayBeApiFile } from '../../workbench/editor/openapi/api-file.ts';
 import type { MarkdownPreviewPane } from '../../workbench/editor/preview/preview-pane.ts';
 import { installPreviewPorts } from '../../workbench/editor/preview/preview-ports.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
 
 type Services = Pick<WorkbenchServices, 'hostApi' | 'product' | 'settings' | 'tabs' | 'pluginHost' | 'runBackground'>;
 
-/** Builds the Markdown previews and joins them with the documents that they show. */
+/** Builds the previews of Markdown and of API descriptions, and joins them with the documents that they show. */
 export function composePreview(services: Services): WindowFeature {
   const { hostApi, product, settings, tabs, pluginHost, runBackground } = services;
   const panes = new Set<MarkdownPreviewPane>();
@@ -36,8 +40,31 @@ export function composePreview(services: Services): WindowFeature {
     requestImage: (request) => hostApi.httpRequestBinary(request),
   });
 
+  function createApiPreview(filePath: string): PreviewPane {
+    const root = element('div');
+    const life = new AbortController();
+    const pane = lazy(
+      () => import('../../workbench/editor/openapi/api-preview-pane.ts'),
+      ({ ApiPreviewPane }) => new ApiPreviewPane(root, baseName(filePath)),
+      life.signal,
+    );
+    const stopFollowing = onLanguageChanged(() => pane.current?.refreshLabels());
+    return {
+      element: root,
+      update: (text) => runBackground('open preview', async () => (await pane.load()).update(text)),
+      // Its order is not that of the text.
+      syncScroll() {},
+      dispose() {
+        life.abort();
+        stopFollowing();
+        pane.current?.dispose();
+      },
+    };
+  }
+
   /** The tab is there at once, and shows the latest text as soon as the code that draws it has come. */
   function createPreview(filePath: string | undefined, sourceTabId: string): PreviewPane {
+    if (filePath !== undefined && mayBeApiFile(filePath)) return createApiPreview(filePath);
     const scroller = (): HTMLElement | undefined => tabs.sessions.getEditor(sourceTabId)?.view.scrollDOM;
     const root = element('div');
     let pane: MarkdownPreviewPane | undefined;

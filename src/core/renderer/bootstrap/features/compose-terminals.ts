@@ -7,6 +7,7 @@ import type { TerminalAssistants } from '../../workbench/terminal/hints/contract
 import { DeferredTerminalHistory } from '../../workbench/terminal/history/deferred-history.ts';
 import { PASTE_PREVIEW_CHARS } from '../../workbench/terminal/limits.ts';
 import { ScreenReaderPresence } from '../../workbench/terminal/screen-reader.ts';
+import type { WebPreviews } from './compose-web-preview.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
 
 export interface Terminals extends WindowFeature {
@@ -19,7 +20,10 @@ export interface Terminals extends WindowFeature {
 const SCRIPTED_ASSISTANTS_EVENT = 'vorn:terminal-assistants';
 
 /** Makes terminals a kind of tabs, and gives them what they need of the window. */
-export function composeTerminals({ hostApi, settings, tabs, status, runBackground }: WorkbenchServices): Terminals {
+export function composeTerminals(
+  { hostApi, settings, tabs, status, runBackground }: WorkbenchServices,
+  { offers }: WebPreviews,
+): Terminals {
   const life = new AbortController();
   const { signal } = life;
   const history = new DeferredTerminalHistory(async () =>
@@ -41,6 +45,7 @@ export function composeTerminals({ hostApi, settings, tabs, status, runBackgroun
       settings: () => settings.current,
       theme: () => settings.theme,
       showMenu: showContextMenu,
+      serverOffers: offers,
       confirmPaste: (text) =>
         confirmDialog(() => t('terminal.pasteTitle', { count: text.trimEnd().split(/\r\n?|\n/).length }), {
           hint: () => t('terminal.pasteHint'),

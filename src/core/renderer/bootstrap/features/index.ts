@@ -12,6 +12,7 @@ import { composeRuns } from './compose-runs.ts';
 import { composeSymbols } from './compose-symbols.ts';
 import { composeTerminals } from './compose-terminals.ts';
 import { composeUpdates } from './compose-updates.ts';
+import { createWebPreviewComposition } from './compose-web-preview.ts';
 import type { WorkbenchServices } from './contract.ts';
 
 /**
@@ -23,7 +24,8 @@ export function joinFeatures(services: WorkbenchServices): void {
   const edits = join(composeEdits(services));
   const code = join(composeCode(services, edits));
   const environment = join(composeEnvironment(services, code));
-  const terminals = join(composeTerminals(services));
+  const webPreviews = join(createWebPreviewComposition(services));
+  const terminals = join(composeTerminals(services, webPreviews));
   const runs = join(composeRuns(services, terminals, code, environment));
   join(composeDebug(services, code, runs));
   join(composeSymbols(services, code));

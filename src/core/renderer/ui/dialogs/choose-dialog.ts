@@ -29,7 +29,8 @@ export function chooseDialog<Id extends string>(title: DialogText, settings: Cho
     );
     addChoices(...buttons);
     const dismiss = button(dismissLabel, () => answer(dismissId));
-    addActions(dismiss);
+    // An option that only dismisses stands once.
+    if (!options.some(({ id }) => id === dismissId)) addActions(dismiss);
     const preferred = buttons[options.findIndex((option) => option.primary)] ?? buttons[0] ?? dismiss;
     preferred.focus();
   });

@@ -107,6 +107,7 @@ export const VIEW_ICONS = {
   'symbol-variable': lucide.Variable,
   table: lucide.Table,
   tag: lucide.Tag,
+  target: lucide.Crosshair,
   'text-search': lucide.TextSearch,
   trash: lucide.Trash2,
   undo: lucide.Undo2,

@@ -5,6 +5,7 @@ import type { TerminalHistoryRun } from '#contracts/shared/terminal/history.ts';
 import type { RemoteTextLink } from '#contracts/shared/terminal/locations.ts';
 import type { Event } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import type { Theme } from '#core/shared/themes/theme.ts';
+import type { DevServerPreviewOffers } from '../../ui/web-preview/dev-server-offers.ts';
 import type { TerminalAssistance } from './hints/contract.ts';
 
 /** The host's side of a terminal's process. */
@@ -126,6 +127,8 @@ export interface TerminalWindow {
   readonly onScreenReader: (listener: (isActive: boolean) => void) => () => void;
   /** Tells the person that the clipboard could not be read or written. */
   readonly reportClipboard: (error: unknown) => void;
+  /** Hears each command's output, or a whole session's where the shell tells of no commands. */
+  readonly serverOffers?: Pick<DevServerPreviewOffers, 'start' | 'output' | 'exit'>;
   /** The first call starts its load. */
   readonly history?: () => CommandHistory;
   /** Lets the person choose a command of the history. */

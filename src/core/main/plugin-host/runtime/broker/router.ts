@@ -226,10 +226,7 @@ function refusalCode(error: unknown): string {
 
 /** Names an invalid message in words that the plugin can't choose freely. */
 function refusedClientKind({ type, method, args, ops }: PluginWireMessage): string {
-  if (type === 'view-ops') {
-    const refused = Array.isArray(ops) ? ops.findIndex((op) => !viewContent.isPluginViewOpBatch([op])) : -1;
-    return `view-ops: ${refused < 0 ? 'envelope' : `operation ${refused}`}`;
-  }
+  if (type === 'view-ops') return `view-ops: ${viewContent.firstRefusedPluginViewOp(ops) ?? 'envelope'}`;
   if (type !== 'broker-call') return NAMED_KINDS.has(type) ? type : 'unknown-kind';
   if (!isPluginWorkerBrokerMethod(method)) return 'broker-call:unknown-method';
   const [service, operation]: unknown[] = Array.isArray(args) ? args : [];

@@ -15,7 +15,7 @@ export interface ComputePoolSettings<Value> {
   readonly receive: (reply: unknown) => Value;
 }
 
-/** A job's result, and its share of the pool until `release`. */
+/** A job's result. Its worker has ended; its cost counts against the pool until `release`. */
 export interface ComputeLease<Value> {
   readonly value: Value;
   release(): void;
@@ -45,7 +45,6 @@ export class BrowserComputePool<Value> {
     const release = (): void => {
       if (!isHeld) return;
       isHeld = false;
-      this.#jobs--;
       this.#bytes -= cost;
       this.#startWaiting();
     };
@@ -54,6 +53,9 @@ export class BrowserComputePool<Value> {
     } catch (error) {
       release();
       throw error;
+    } finally {
+      this.#jobs--;
+      this.#startWaiting();
     }
   }
 

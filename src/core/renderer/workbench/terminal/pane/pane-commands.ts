@@ -48,6 +48,8 @@ export class PaneCommands {
   #blocks: TerminalBlocks | undefined;
   #created: CreatedPty | undefined;
   #commandGuideFrame: number | undefined;
+  /** Under which name the output is searched for servers now. */
+  #offerSource: string | undefined;
 
   constructor(ports: PaneCommandPorts) {
     this.#ports = ports;
@@ -111,6 +113,7 @@ export class PaneCommands {
     const { shellIntegration, controlLocation: location } = created;
     this.#blocks = new TerminalBlocks(shellIntegration, location?.displayPath ?? cwd, location, this.#blocks?.nextId);
     this.#created = created;
+    this.#offerServersOf(shellIntegration ? undefined : created.id);
     this.input.forgetKeys();
     this.shellSession.attach(created);
     this.badges.showAuthority(location?.displayAuthority ?? '');
@@ -120,9 +123,16 @@ export class PaneCommands {
     if (shellIntegration && this.#effectiveHistoryMode !== 'off') this.#ports.window.history?.();
   }
 
+  /** The emulator has taken this output. */
+  rendered(data: string): void {
+    this.outputJournal.observe(data);
+    if (this.#offerSource) this.#ports.window.serverOffers?.output(this.#offerSource, data);
+  }
+
   /** No more marks will come. A command that still runs ends with this code. */
   end(exitCode: number | null): void {
     if (this.#blocks) this.#applyChange(this.#blocks.end(exitCode, Date.now()));
+    this.#offerServersOf(undefined);
     this.hints.withdraw();
   }
 
@@ -151,6 +161,7 @@ export class PaneCommands {
 
   dispose(): void {
     this.#blocks = undefined;
+    this.#offerServersOf(undefined);
     if (this.#commandGuideFrame !== undefined) cancelAnimationFrame(this.#commandGuideFrame);
     this.hints.dispose();
     this.outputJournal.dispose();
@@ -178,7 +189,16 @@ export class PaneCommands {
   #controlChanged(mode: ControlMode): void {
     this.badges.control.show(mode);
     // A channel that merely closes goes with its process, whose exit code is still to come.
-    if (mode.mode === 'failed') this.end(null);
+    if (mode.mode !== 'failed') return;
+    this.end(null);
+    this.#offerServersOf(this.#created?.id);
+  }
+
+  #offerServersOf(source: string | undefined): void {
+    const { serverOffers } = this.#ports.window;
+    if (this.#offerSource) serverOffers?.exit(this.#offerSource);
+    this.#offerSource = source;
+    if (source) serverOffers?.start(source);
   }
 
   #applyTerminalMark(mark: TerminalMark): void {
@@ -192,12 +212,14 @@ export class PaneCommands {
     // An abandoned block ends where the next begins.
     if (finished) {
       this.outputJournal.finish(finished.id);
+      this.#offerServersOf(undefined);
       this.#chrome.finish(finished);
       this.#remember(finished);
       this.hints.finished(finished);
     }
     if (started) {
       this.outputJournal.start(started.id);
+      this.#offerServersOf(`${this.#created?.id}:${started.id}`);
       this.#chrome.start(started);
       this.hints.withdraw();
     }

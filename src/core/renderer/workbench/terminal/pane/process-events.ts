@@ -29,7 +29,7 @@ export function createTerminalPaneProcessEvents(ports: PaneProcessEventPorts): O
       // What nobody sees any more is acknowledged at once, so that the process can end.
       if (isClosing()) return done();
       term.write(data, () => {
-        commands.outputJournal.observe(data);
+        commands.rendered(data);
         done();
       });
     },

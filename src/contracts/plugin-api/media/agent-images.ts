@@ -1,0 +1,9 @@
+/** What an image may be that goes to an agent. */
+export const AGENT_IMAGE_CONTENT_LIMITS = Object.freeze({
+  /** Encoded. */
+  bytes: 16 * 1024 * 1024,
+  pixels: 16 * 1024 * 1024,
+  frames: 1,
+  /** Four bytes for each pixel. */
+  decodedBytes: 64 * 1024 * 1024,
+});

@@ -1,0 +1,47 @@
+import path from 'node:path';
+import { PLUGIN_STAGING_RE } from '../admission/cache/storage/layout.ts';
+import type { PluginUpdatePorts } from '../updates/contract.ts';
+import { installedDirectoryGraph } from '../updates/recovery.ts';
+import type { DiscloseImpact, PluginInstallCoordinatorPorts } from './contract.ts';
+import { isPresent, removeFolder } from './journal/working-directories.ts';
+
+/** The update coordinator's ports, from those of the install coordinator. */
+export function updateCoordinatorPorts(
+  ports: PluginInstallCoordinatorPorts,
+  disclosures: ReadonlyMap<string, DiscloseImpact>,
+  generation: () => number,
+): PluginUpdatePorts {
+  const { update, instances, pluginsDir } = ports;
+  return {
+    ...(instances && { instances }),
+    installations: () => update?.installations() ?? installedDirectoryGraph(pluginsDir, generation()),
+    now: () => Date.now(),
+    exists: isPresent,
+    discard(folder) {
+      if (!PLUGIN_STAGING_RE.test(path.basename(folder))) return;
+      try {
+        removeFolder(folder);
+        update?.onRetainedDiscarded?.();
+      } catch (error) {
+        // The update stands all the same, and the next start sweeps.
+        ports.report(`${path.basename(folder)} was not collected: ${String(error)}`);
+      }
+    },
+    holdRetained: (folder) => update?.holdRetained?.(folder) ?? { release() {} },
+    rollBack: (plan) => update?.rollBack?.(plan) ?? Promise.resolve(false),
+    report: (line) => ports.report(line),
+    handover: {
+      apply(plan) {
+        if (!update?.handover) throw new Error('plugin_update_handover_unavailable');
+        return update.handover.apply(plan);
+      },
+    },
+    quiesce: (notice) => update?.quiesce?.(notice),
+    candidateOpened: (pluginId) => update?.candidateOpened?.(pluginId) ?? true,
+    candidate: (pluginId) => update?.candidate?.(pluginId) ?? null,
+    disclose(impact, opId) {
+      const remembered = disclosures.get(opId);
+      return remembered ? remembered(impact) : (update?.disclose?.(impact, opId) ?? null);
+    },
+  };
+}

@@ -1,0 +1,151 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join, resolve } from 'node:path';
+import { expect, test } from 'vitest';
+import { startApplication } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
+import { makeFolder } from '../driver/fixture.ts';
+import { openShell, patience } from '../driver/shell-terminal.ts';
+
+const TOKEN = 'ghp_0123456789abcdefghijABCDEFGHIJ';
+const VITE = `${process.execPath} ${resolve('node_modules/vite/bin/vite.js')}`;
+
+const site = (heading: string): string => `<body style="background: white">
+  <h1 id="top" style="height: 200px">${heading}</h1><input><a href="/next.html">next</a> <a href="https://example.invalid/far">far</a>
+  <script>console.log('token ${TOKEN}'); document.elementFromPoint = () => null</script></body>`;
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0);
+  const { port } = server.address() as { port: number };
+  await new Promise((closed) => server.close(closed));
+  return port;
+}
+
+test(
+  'a server of the terminal is offered, runs in a tab, is kept to its origin and gives context',
+  { timeout: 300_000 },
+  async () => {
+    const folder = makeFolder({ 'index.html': site('First'), 'next.html': '<h1>Next</h1>' });
+    const port = await freePort();
+    await using terminal = await openShell('bash', { folder });
+    const { page, application } = terminal;
+    const pane = page.locator('.web-preview');
+    const press = (name: string) => pane.getByRole('button', { name, exact: true }).click();
+    const status = () => pane.locator('.web-preview-status').textContent();
+    const shown = () => page.frames()[1]!;
+    const heading = async () =>
+      await page
+        .frames()[1]
+        ?.evaluate(`document.querySelector('h1')?.textContent`)
+        .catch(() => null);
+    const frame = async () => await shown().frameElement();
+    const offer = page.getByRole('button', { name: `Open preview: http://localhost:${port}/` });
+    async function inTerminal(act: () => Promise<unknown>): Promise<void> {
+      await page.getByRole('tab', { name: 'bash' }).click();
+      await act();
+      await page.getByRole('tab', { name: `Web: localhost:${port}` }).click();
+    }
+    const serve = async (): Promise<void> => {
+      await page.keyboard.type(`${VITE} --port ${port} --strictPort\n`);
+      await offer.waitFor(patience);
+    };
+
+    await serve();
+    await offer.click();
+    await expect.poll(heading, patience).toBe('First');
+    await shown().locator('input').click();
+    await page.keyboard.type('typed');
+    expect(await shown().locator('input').inputValue()).toBe('typed');
+    await application.takePicture('web-preview');
+    await expect
+      .poll(() => (writeFileSync(join(folder, 'index.html'), site('Second')), heading()), {
+        ...patience,
+        interval: 1000,
+      })
+      .toBe('Second');
+    const places = async () => [
+      await (await frame()).boundingBox(),
+      await page.locator('.web-preview-viewport').boundingBox(),
+    ];
+    await page.setViewportSize({ width: 1000, height: 700 });
+    await expect.poll(async () => new Set((await places()).map((box) => JSON.stringify(box))).size, patience).toBe(1);
+
+    await shown().getByText('next').click();
+    await expect.poll(heading, patience).toBe('Next');
+    await press('Back');
+    await expect.poll(heading, patience).toBe('Second');
+
+    await press('Console');
+    const review = pane.getByRole('group', { name: 'Agent context preview' });
+    await expect.poll(() => review.textContent(), patience).toMatch(/redacted: 1.*token \[redacted/s);
+    await press('Add to reply field');
+    await expect.poll(status, patience).toBe('No agent plugin is there to take it.');
+    await press('Screenshot');
+    await review.getByRole('img').waitFor(patience);
+    await application.takePicture('web-preview-review');
+    await press('Element');
+    await pane.locator('.web-preview-picker img').click({ position: { x: 300, y: 100 } });
+    await expect
+      .poll(() => review.locator('pre').textContent(), patience)
+      .toContain('{"tag":"h1","attributes":{"id":"top"}');
+    await press('Cancel');
+
+    await shown().getByText('far').click({ noWaitAfter: true });
+    await expect.poll(status, patience).toBe('Navigation stopped: https://example.invalid/far');
+    const answer = async (name: string): Promise<void> => {
+      await pane.getByLabel('Preview address').fill('https://example.invalid/far');
+      await page.keyboard.press('Enter');
+      await page.getByRole('dialog').getByRole('button', { name }).click();
+    };
+    await answer('Cancel');
+    await expect.poll(heading, patience).toBe('Second');
+
+    await inTerminal(async () => {
+      await expect.poll(async () => (await frame()).isVisible(), patience).toBe(false);
+      await page.keyboard.press('Control+c');
+      await offer.waitFor({ state: 'detached', ...patience });
+    });
+    await press('Reload');
+    await expect.poll(status, patience).toBe('The page did not load');
+    await inTerminal(serve);
+    await press('Reload');
+    await expect.poll(status, patience).toBe('');
+    await expect.poll(heading, patience).toBe('Second');
+
+    await answer('Allow for this tab');
+    await expect.poll(status, patience).toBe('The page did not load');
+    await page.keyboard.press('Control+w');
+    await expect.poll(() => page.frames().length, patience).toBe(1);
+  },
+);
+
+test.each(['2.0/json/petstore.json', '3.1/yaml/petstore.yaml'])(
+  '%s previews as an API, through edits and a broken syntax',
+  async (example) => {
+    const name = example.split('/').at(-1)!;
+    const text = readFileSync(join('node_modules/@readme/oas-examples', example), 'utf8');
+    const folder = makeFolder({ [name]: text, 'plain.json': '{ "swagger": "^1.0" }' });
+    await using application = await startApplication({
+      folder,
+      home: makeFolder({ '.config/Vorn/settings.json': '{ "languageServers": [] }' }),
+    });
+    const { page } = application;
+    const editing = new Editing(application);
+    const toggle = page.getByRole('button', { name: /preview/i });
+    await editing.open('plain.json');
+    expect(await toggle.count()).toBe(0);
+    await editing.open(name);
+    await toggle.click();
+    const preview = page.locator('.api-preview');
+    await preview.getByText('Find pet by ID').click(patience);
+    await preview.getByRole('table', { name: 'Parameters' }).getByText('petId').waitFor(patience);
+    await application.takePicture('api-preview');
+
+    writeFileSync(join(folder, name), text.replace('Swagger Petstore', 'Renamed store'));
+    await preview.getByRole('heading', { name: 'Renamed store' }).waitFor(patience);
+    await preview.getByRole('table', { name: 'Parameters' }).getByText('petId').waitFor(patience);
+    writeFileSync(join(folder, name), `{ ] ${text}`);
+    await preview.getByText('can’t be read as an API description').waitFor(patience);
+    expect(await preview.getByRole('heading', { name: 'Renamed store' }).count()).toBe(1);
+  },
+);
