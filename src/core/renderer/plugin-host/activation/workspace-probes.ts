@@ -1,5 +1,5 @@
 import { pluginActivationGlobMatches } from '#contracts/plugin-api/activation/glob.ts';
-import { joinPath } from '#core/shared/files/join-path.ts';
+import { joinPath } from '../../ui/explorer/paths.ts';
 
 /** A probe is a guess in the background: it gives up long before a large tree is read. */
 export const WORKSPACE_PROBE_BUDGET = Object.freeze({ roots: 8, msPerRoot: 2000, msTotal: 5000, entries: 20_000, depth: 6 });
