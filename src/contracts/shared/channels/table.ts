@@ -14,9 +14,11 @@ import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
 import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
+import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
-import { pluginListingChannels, pluginManagerChannels } from './plugins.ts';
+import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
+import { pluginNativeChannels, pluginServiceProcessChannels, textStreamProducerChannels } from './plugin-processes.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -49,8 +51,13 @@ export const channelFamilies = {
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,
+  pluginInstall: pluginInstallChannels,
   pluginManager: pluginManagerChannels,
+  pluginToolRelinks: pluginToolRelinkChannels,
   pluginWorkers: pluginWorkerChannels,
+  pluginServiceProcesses: pluginServiceProcessChannels,
+  pluginNative: pluginNativeChannels,
+  textStreamProducers: textStreamProducerChannels,
   settings: settingsChannels,
   secrets: secretsChannels,
   search: searchChannels,

@@ -37,12 +37,13 @@ import {
   recordOf,
   shape,
   text,
+  type Tested,
 } from './shapes.ts';
 
 const MAX_PACKAGE_ROOTS = 8;
 const MAX_SIDECAR_PATH_LENGTH = 256;
 
-const isExecOptions = exclusive(
+export const isExecOptions = exclusive(
   shape({
     timeoutMs: isTimeout,
     env: isProcessEnvironment,
@@ -55,6 +56,7 @@ const isExecOptions = exclusive(
   'stdin',
   'pty',
 );
+export type ExecOptions = Tested<typeof isExecOptions>;
 
 /** Command, arguments, working directory, options, request id. A list on the wire has no gaps: null says "none". */
 export const isExecRunArgs = atLeast(
@@ -68,7 +70,7 @@ export const isExecRunArgs = atLeast(
   ),
 );
 
-const isStartOptions = shape({
+export const isServiceStartOptions = shape({
   cwd: isWorkingDirectory,
   env: isProcessEnvironment,
   envUnset: isEnvironmentUnsetList,
@@ -79,10 +81,14 @@ const isStartOptions = shape({
   sidecar: optional(isDeclaredSidecarId),
   gatewayAttempt: optional(isGatewayAttemptBinding),
 });
+export type ServiceStartOptions = Tested<typeof isServiceStartOptions>;
 
 /** Command, arguments, options. A declared sidecar has no command: the host starts its declared program. */
 export const isProcessStartArgs = having(
-  atLeast(3, argumentList(either(oneOf(''), isProcessCommand), isProcessArguments, optional(nullable(isStartOptions)))),
+  atLeast(
+    3,
+    argumentList(either(oneOf(''), isProcessCommand), isProcessArguments, optional(nullable(isServiceStartOptions))),
+  ),
   ([command, , options]) => (command === '') === (options?.sidecar !== undefined),
 );
 

@@ -9,3 +9,4 @@ export { processes } from './processes.ts';
 export { serviceCalls } from './service-calls.ts';
 export { subscriptions } from './subscriptions.ts';
 export { viewCalls } from './view-calls.ts';
+export { viewLifecycle } from './view-lifecycle.ts';

@@ -1,13 +1,22 @@
 import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
+import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugin-relinks.ts';
+import {
+  pluginNativeChannels,
+  pluginServiceProcessChannels,
+  textStreamProducerChannels,
+} from '#contracts/shared/channels/plugin-processes.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
-import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
 export function joinPluginFeatures(plugins: PluginFeatures): void {
   plugins.lazy([pluginManagerChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
+  );
+  plugins.withManager([pluginInstallChannels], async (host) =>
+    (await import('./compose-installation.ts')).composeInstallation(host),
   );
   plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
   plugins.lazy([pluginWorkerChannels], async (host) =>
@@ -21,6 +30,19 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       host,
       (await containers.load()).supervisor,
     ),
+  );
+  plugins.withManager([], async (host) => {
+    const session = host.pluginStartup.pluginDevelopment;
+    if (!session) return {};
+    const { composeDevelopment } = await import('./compose-development.ts');
+    return composeDevelopment(host, session, await containers.load(), () => whole.load());
+  });
+  const whole = plugins.lazy([], async () => ({}));
+  plugins.lazy([pluginToolRelinkChannels], async (host) =>
+    (await import('./compose-tool-relinks.ts')).composeToolRelinks(host),
+  );
+  plugins.lazy([pluginServiceProcessChannels, pluginNativeChannels, textStreamProducerChannels], async (host) =>
+    (await import('./compose-plugin-processes.ts')).composePluginProcesses(host),
   );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
     (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),

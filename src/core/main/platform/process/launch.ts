@@ -1,7 +1,12 @@
 import { access } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import { type Environment, environmentValue, windowsSystemProgram } from './environment.ts';
-import { needsCandidate, windowsCommandCandidates } from './windows-command.ts';
+import {
+  type CommandOptions,
+  needsCandidate,
+  resolveProcessCommand,
+  windowsCommandCandidates,
+} from './windows-command.ts';
 
 /** How the system is told to start a program. */
 export interface ProcessLaunch {
@@ -38,6 +43,16 @@ export async function resolveProcessLaunchAsync(
     }
   }
   return serializeProcessLaunch(program, argv, platform, env);
+}
+
+/** The same for a caller that can't wait. Only on Windows does it look at the disk. */
+export function resolveProcessLaunch(
+  command: string,
+  argv: readonly string[],
+  options: CommandOptions = {},
+): ProcessLaunch {
+  const { platform = process.platform, env = process.env } = options;
+  return serializeProcessLaunch(resolveProcessCommand(command, options), argv, platform, env);
 }
 
 /** Windows starts batch files only through its command interpreter, which reads its arguments anew. */
