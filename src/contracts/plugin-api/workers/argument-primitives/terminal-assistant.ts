@@ -3,7 +3,12 @@ import { isPluginWorkerRpcValue } from '../values.ts';
 import { either, shape, text, type Tested } from './shapes.ts';
 
 /** What a terminal may ask of an advisor that lists it among its `methods`. */
-export const TERMINAL_ASSISTANT_METHODS = Object.freeze(['explainFailure', 'commandFromText', 'handOff', 'followUp'] as const);
+export const TERMINAL_ASSISTANT_METHODS = Object.freeze([
+  'explainFailure',
+  'commandFromText',
+  'handOff',
+  'followUp',
+] as const);
 
 /** The terminal judges the value. */
 export const isTerminalAssistantResult = either(

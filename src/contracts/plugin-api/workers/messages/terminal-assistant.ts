@@ -7,7 +7,12 @@ import { fromHost, message } from './row.ts';
 
 export const terminalAssistant = {
   'terminal-assistant-request': fromHost(
-    message({ requestId: isIdentifier, advisorId: isIdentifier, method: oneOf(...TERMINAL_ASSISTANT_METHODS), input: isPluginWorkerRpcRecord }),
+    message({
+      requestId: isIdentifier,
+      advisorId: isIdentifier,
+      method: oneOf(...TERMINAL_ASSISTANT_METHODS),
+      input: isPluginWorkerRpcRecord,
+    }),
   ),
   'terminal-assistant-cancel': fromHost(message({ requestId: isIdentifier })),
 };

@@ -30,7 +30,10 @@ export function composeChrome(services: WorkbenchServices, host: PluginHost): Pl
   const runCommand = (commandId: string): void => host.executeCommand(commandId);
   const toolbar = new PluginToolbar(() => groups.groups, runCommand);
   const statusLines = new PluginStatusLines(page.statusBar.slots.plugins, runCommand);
-  const titleBar = new PluginTitleBarItems({ left: page.titleBar.pluginsLeft, right: page.titleBar.pluginsRight }, runCommand);
+  const titleBar = new PluginTitleBarItems(
+    { left: page.titlebar.pluginsLeft, right: page.titlebar.pluginsRight },
+    runCommand,
+  );
   const themes = createPluginThemeSync({ register: (raw, author) => settings.themes.registerTheme(raw, author) });
   const languages = new PluginLanguageRegistry();
   const keys = new PluginKeybindingDispatcher({
@@ -109,7 +112,11 @@ export function composeChrome(services: WorkbenchServices, host: PluginHost): Pl
       declaredLanguageId: (path) => languages.match(path)?.id,
       fileOwnerAmong(entries, path) {
         const claims = entries.flatMap(({ id: pluginId, manifest }) =>
-          (manifest?.contributes?.fileHandlers ?? []).map(({ fileTypes, fallback }) => ({ pluginId, patterns: fileTypes, fallback })),
+          (manifest?.contributes?.fileHandlers ?? []).map(({ types, fallback }) => ({
+            pluginId,
+            patterns: types,
+            fallback,
+          })),
         );
         return resolveFileHandler(path, claims)?.claim.pluginId ?? null;
       },
@@ -118,7 +125,9 @@ export function composeChrome(services: WorkbenchServices, host: PluginHost): Pl
       const { id, scope } = worker;
       const link = workerLinkOf(worker);
       const isActive = (): boolean => worker.runtime?.state === 'active';
-      const closeGuard = scope.own(createWorkerCloseGuard({ ...link, guards: closeGuards, clock: systemClock, isActive }, id));
+      const closeGuard = scope.own(
+        createWorkerCloseGuard({ ...link, guards: closeGuards, clock: systemClock, isActive }, id),
+      );
       return {
         ports: {
           titleBar: scope.own(new WorkerTitleBarBridge({ ...link, add: (spec) => titleBar.addTitleBarItem(id, spec) })),

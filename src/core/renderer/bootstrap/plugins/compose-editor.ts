@@ -16,7 +16,11 @@ import type { PluginNeighbours } from './features.ts';
 import { resourceApiOf } from './resource-api.ts';
 
 /** Gives each running plugin its way to the editors, the open documents, the tabs and the problems. */
-export function composeEditor(services: WorkbenchServices, host: PluginHost, { code }: PluginNeighbours): PluginHostFeature {
+export function composeEditor(
+  services: WorkbenchServices,
+  host: PluginHost,
+  { code }: PluginNeighbours,
+): PluginHostFeature {
   const { hostApi, tabs } = services;
   const { groups, sessions } = tabs;
   const { internals, contributions } = host;
@@ -44,14 +48,20 @@ export function composeEditor(services: WorkbenchServices, host: PluginHost, { c
 
   function pasteMint(spool: ResourceOwner): MintPaste {
     return (files, path) => {
-      const sources = files.map((file) => ({ byteLength: file.size, bytes: async () => new Uint8Array(await file.arrayBuffer()) }));
+      const sources = files.map((file) => ({
+        byteLength: file.size,
+        bytes: async () => new Uint8Array(await file.arrayBuffer()),
+      }));
       return publishGeneratedResources(spool, sources, { payload: {}, scope: path, retention: 'document' }, () => {
         if (!editorOf(path)) throw new Error('invalid_document_ref: that document is not open any more');
       });
     };
   }
 
-  function tabsOf({ principal, manifest }: PluginWorkerRecord, editor: WorkerEditorBridge): NonNullable<PluginWorkerPorts['tabs']> {
+  function tabsOf(
+    { principal, manifest }: PluginWorkerRecord,
+    editor: WorkerEditorBridge,
+  ): NonNullable<PluginWorkerPorts['tabs']> {
     return {
       facts: () =>
         groups.allTabs().map(({ tab }) => {
@@ -86,19 +96,23 @@ export function composeEditor(services: WorkbenchServices, host: PluginHost, { c
           internals,
           platform: hostApi.platform,
           clock: systemClock,
-          previewRules: (manifest.contributes?.markdown?.rules ?? []).filter((rule) => rule.hoverPreview).map(({ id }) => id),
+          previewRules: (manifest.contributes?.markdown?.rules ?? [])
+            .filter((rule) => rule.hoverPreview)
+            .map(({ id }) => id),
           mintPaste: pasteMint(spool),
         }),
       );
       const problems = scope.own(
         new WorkerProblemsBridge({
           pluginId,
-          publish: (id, filePath, diagnostics) => code.hub.diagnosticPublications.publish({ filePath, serverId: `plugin:${id}`, diagnostics }),
+          publish: (id, filePath, diagnostics) =>
+            code.hub.diagnosticPublications.publish({ filePath, serverId: `plugin:${id}`, diagnostics }),
         }),
       );
       scope.own(() => internals.setGitStatus(pluginId, { modified: [], added: [] }));
       const ports = { editor, problems, spool, tabs: tabsOf(worker, editor) };
-      if (!pluginWorkerMethodServed('editor.watchCaret', worker.tier, pluginDeclaredCapabilities(manifest))) return { ports };
+      if (!pluginWorkerMethodServed('editor.watchCaret', worker.tier, pluginDeclaredCapabilities(manifest)))
+        return { ports };
       const mirrors = bindPluginEditorMirrors({
         ...link,
         active,

@@ -22,7 +22,9 @@ export function composeTerminalAssistants(
       // Once for a plan: one that ends again without offering help is not started by every prompt.
       const owners = advisors;
       advisors = [];
-      deferred.activateForEvent(owners).catch((error: unknown) => reportBackgroundError('start terminal advisors', error));
+      deferred
+        .activateForEvent(owners)
+        .catch((error: unknown) => reportBackgroundError('start terminal advisors', error));
     },
   });
   return {

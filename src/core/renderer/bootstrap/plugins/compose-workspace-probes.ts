@@ -5,7 +5,10 @@ import type { PluginHost } from '../../plugin-host/host.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 
 /** Starts the plugins that wait for a file in the project: after each pass, and when a folder is attached. */
-export function composeWorkspaceProbes(services: WorkbenchServices, { deferred, lifecycle }: PluginHost): PluginHostFeature {
+export function composeWorkspaceProbes(
+  services: WorkbenchServices,
+  { deferred, lifecycle }: PluginHost,
+): PluginHostFeature {
   const { hostApi, tabs } = services;
 
   async function probe(): Promise<void> {

@@ -66,7 +66,10 @@ export function createEditorInternals(services: WorkbenchServices): PluginEditor
       if (paths.modified.length + paths.added.length > 0) gitStatus.set(pluginId, paths);
       else if (!gitStatus.delete(pluginId)) return;
       const all = [...gitStatus.values()];
-      sidebar.setGitStatus(all.flatMap(({ modified }) => modified), all.flatMap(({ added }) => added));
+      sidebar.setGitStatus(
+        all.flatMap(({ modified }) => modified),
+        all.flatMap(({ added }) => added),
+      );
     },
     terminalProfiles() {
       const { terminalProfiles, defaultTerminalProfile } = settings.current;

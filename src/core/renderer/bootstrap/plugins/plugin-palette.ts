@@ -1,5 +1,9 @@
 import type { DeclaredCommandTitles } from '../../plugin-host/chrome/declared-chrome.ts';
-import { createPluginPaletteProvider, mergePaletteSteps, runtimePaletteSteps } from '../../plugin-host/chrome/palette.ts';
+import {
+  createPluginPaletteProvider,
+  mergePaletteSteps,
+  runtimePaletteSteps,
+} from '../../plugin-host/chrome/palette.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
 import type { PalettePorts } from '../../ui/palette/contract.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
@@ -24,9 +28,20 @@ export function pluginPaletteOf(
     *paletteCommandsSteps() {
       const { ordered, holds } = deferred.plan;
       const plugins = sources.titles();
-      const titles = new Map(plugins.flatMap((plugin) => plugin.commands).toReversed().map(({ id, title }) => [id, title]));
+      const titles = new Map(
+        plugins
+          .flatMap((plugin) => plugin.commands)
+          .toReversed()
+          .map(({ id, title }) => [id, title]),
+      );
       const names = new Map(plugins.map(({ pluginId, name }) => [pluginId, name]));
-      const listed = yield* runtimePaletteSteps(contributions.commands, titles, names, () => sources.titles() === plugins, run);
+      const listed = yield* runtimePaletteSteps(
+        contributions.commands,
+        titles,
+        names,
+        () => sources.titles() === plugins,
+        run,
+      );
       const pending = (pluginId: string): boolean => !host.isActive(pluginId) && !host.failures.has(pluginId);
       return yield* mergePaletteSteps(listed, ordered, holds, pending, () => deferred.plan.ordered === ordered, run);
     },

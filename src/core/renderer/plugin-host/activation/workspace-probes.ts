@@ -2,7 +2,13 @@ import { pluginActivationGlobMatches } from '#contracts/plugin-api/activation/gl
 import { joinPath } from '../../ui/explorer/paths.ts';
 
 /** A probe is a guess in the background: it gives up long before a large tree is read. */
-export const WORKSPACE_PROBE_BUDGET = Object.freeze({ roots: 8, msPerRoot: 2000, msTotal: 5000, entries: 20_000, depth: 6 });
+export const WORKSPACE_PROBE_BUDGET = Object.freeze({
+  roots: 8,
+  msPerRoot: 2000,
+  msTotal: 5000,
+  entries: 20_000,
+  depth: 6,
+});
 
 export interface WorkspaceProbePorts {
   readDir(path: string): Promise<Iterable<{ readonly name: string; readonly type: string }>>;
@@ -39,7 +45,8 @@ export async function probeWorkspaceRoots(
         const relative = folder.relative === '' ? name : `${folder.relative}/${name}`;
         if (globs.some((glob) => pluginActivationGlobMatches(relative, glob))) return { matched: true, rootIndex };
         const depth = folder.depth + 1;
-        if (type === 'directory' && depth < budget.depth) queue.push({ path: joinPath(folder.path, name), relative, depth });
+        if (type === 'directory' && depth < budget.depth)
+          queue.push({ path: joinPath(folder.path, name), relative, depth });
       }
     }
   }

@@ -22,7 +22,9 @@ export function createWorkerCloseGuard(ports: WorkerCloseGuardPorts, name = 'plu
 
   async function prepare(): Promise<void> {
     if (!ports.isActive()) return;
-    const error = await preparations.ask(PREPARE_TIMEOUT_MS, (requestId) => ports.post({ type: 'prepare-close', requestId }));
+    const error = await preparations.ask(PREPARE_TIMEOUT_MS, (requestId) =>
+      ports.post({ type: 'prepare-close', requestId }),
+    );
     if (error !== null) throw new Error(error);
   }
 

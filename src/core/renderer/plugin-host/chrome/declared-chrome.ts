@@ -1,6 +1,9 @@
 /** What plugins show in the window whether or not they run. */
 import type { PluginCatalogueProgress } from '#contracts/plugin-api/activation/catalogue-progress.ts';
-import { pluginDeclaredStatusItems, pluginDeclaredTitleBarItems } from '#contracts/plugin-api/packages/contributions/bar-items.ts';
+import {
+  pluginDeclaredStatusItems,
+  pluginDeclaredTitleBarItems,
+} from '#contracts/plugin-api/packages/contributions/bar-items.ts';
 import { pluginLanguageClaims } from '#contracts/plugin-api/packages/contributions/languages.ts';
 import { pluginDeclaredPanels } from '#contracts/plugin-api/views/declarations.ts';
 import type { DeclaredChrome } from '../../ui/docks/contract.ts';
@@ -39,7 +42,10 @@ export function declaredChromeOf(entries: readonly PluginEntry[], runCommand: (c
       commands: manifest.contributes?.commands ?? [],
       menus: pluginDeclaredMenuEntries(manifest),
     })),
-    themes: itemsOf(({ contributes }) => contributes?.themes).map(({ items, ...plugin }) => ({ ...plugin, themes: items })),
+    themes: itemsOf(({ contributes }) => contributes?.themes).map(({ items, ...plugin }) => ({
+      ...plugin,
+      themes: items,
+    })),
     languages: plugins.flatMap(({ pluginId, manifest }) => pluginLanguageClaims(manifest, pluginId)),
     statusBar: itemsOf(pluginDeclaredStatusItems),
     titleBar: itemsOf(pluginDeclaredTitleBarItems),
@@ -74,12 +80,7 @@ export class PluginChromeSync {
 
   syncProvisionalPanels(entries: readonly PluginCatalogueProgress['entry'][]): void {
     this.#ports.syncDeclared(
-      entries.map(({ id, manifest }) => ({
-        pluginId: id,
-        pluginName: manifest?.name,
-        panels: pluginDeclaredPanels(manifest),
-        actions: [],
-      })),
+      entries.map(({ id, name, panels }) => ({ pluginId: id, pluginName: name, panels, actions: [] })),
     );
   }
 

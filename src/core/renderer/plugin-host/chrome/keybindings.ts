@@ -10,7 +10,9 @@ type Overrides = Parameters<typeof keybindingFor>[0];
 
 /** The chords that the window's own commands hold under the person's settings. */
 export function coreChordsOf(overrides: Overrides, platform: Platform): string[] {
-  return CONFIGURABLE_COMMANDS.flatMap((action) => canonicalAccelerator(keybindingFor(overrides, action), platform) || []);
+  return CONFIGURABLE_COMMANDS.flatMap(
+    (action) => canonicalAccelerator(keybindingFor(overrides, action), platform) || [],
+  );
 }
 
 function acceleratorOf({ cmd, ctrl, alt, shift, key }: PluginKeybinding, isMac: boolean): string {

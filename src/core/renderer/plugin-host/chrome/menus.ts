@@ -19,7 +19,10 @@ export function declaredMenuRows(
   return plugins
     .flatMap(({ pluginId, commands, menus }) => menus.map((entry) => ({ ...entry, pluginId, commands })))
     .filter((entry) => entry.placement === placement && whenHolds(entry.when, ports.readContext))
-    .sort((first, second) => first.order - second.order || first.pluginId.localeCompare(second.pluginId) || first.index - second.index)
+    .sort(
+      (first, second) =>
+        first.order - second.order || first.pluginId.localeCompare(second.pluginId) || first.index - second.index,
+    )
     .map(({ command, commands }) => ({
       label: resolveLocalizedText(commands.find(({ id }) => id === command)?.title ?? '') || command,
       keybinding: ports.keysOf(command),

@@ -8,8 +8,12 @@ import type { PluginEntry } from '../activation/contract.ts';
 
 const STEPS_PER_SLICE = 128;
 
+export interface PaletteRow extends PalettePluginCommand {
+  readonly run: () => void;
+}
+
 export interface PaletteSnapshot {
-  readonly commands: readonly PalettePluginCommand[];
+  readonly commands: readonly PaletteRow[];
   current(): boolean;
 }
 
@@ -30,7 +34,7 @@ export function* runtimePaletteSteps(
 ): Steps<PaletteSnapshot> {
   const language = currentLanguage();
   const isLive = (): boolean => current() && currentLanguage() === language;
-  const rows: PalettePluginCommand[] = [];
+  const rows: PaletteRow[] = [];
   for (const [id, { pluginId }] of commands) {
     if (!isLive()) return { commands: [], current: () => false };
     rows.push({ ...rowOf(id, titles.get(id), pluginId, names.get(pluginId)), run: () => run(id) });
@@ -79,16 +83,21 @@ export function* mergePaletteSteps(
 
 export interface PluginPalettePorts {
   host(): { paletteCommandsSteps(): Steps<PaletteSnapshot> } | null;
-  routes(): { syncPluginCommandRoutesSteps(rows: readonly PalettePluginCommand[], current: () => boolean): Steps<boolean> };
+  routes(): { syncPluginCommandRoutesSteps(rows: readonly PaletteRow[], current: () => boolean): Steps<boolean> };
   workspaceRevision(): unknown;
   readonly signal: AbortSignal;
-  extra?(): readonly PalettePluginCommand[];
+  extra?(): readonly PaletteRow[];
 }
 
 /** Lists the commands, and mirrors them into the router. Fails with an "AbortError" when the listing went stale. */
 export function createPluginPaletteProvider(ports: PluginPalettePorts) {
-  return async (signal?: AbortSignal): Promise<readonly PalettePluginCommand[]> => {
-    const [host, routes, revision, language] = [ports.host(), ports.routes(), ports.workspaceRevision(), currentLanguage()];
+  return async (signal?: AbortSignal): Promise<readonly PaletteRow[]> => {
+    const [host, routes, revision, language] = [
+      ports.host(),
+      ports.routes(),
+      ports.workspaceRevision(),
+      currentLanguage(),
+    ];
     let snapshot: PaletteSnapshot | undefined;
     const isCurrent = (): boolean =>
       !signal?.aborted &&
@@ -98,7 +107,7 @@ export function createPluginPaletteProvider(ports: PluginPalettePorts) {
       ports.workspaceRevision() === revision &&
       currentLanguage() === language &&
       (snapshot?.current() ?? true);
-    function* listing(): Steps<readonly PalettePluginCommand[] | undefined> {
+    function* listing(): Steps<readonly PaletteRow[] | undefined> {
       if (host) snapshot = yield* host.paletteCommandsSteps();
       const rows = [...(snapshot?.commands ?? []), ...(ports.extra?.() ?? [])];
       return (yield* routes.syncPluginCommandRoutesSteps(rows, isCurrent)) ? rows : undefined;

@@ -1,7 +1,16 @@
 /** The menu entries, keys and snippets of a manifest, as the window uses them. What doesn't parse is left out. */
-import { parsePluginKeybinding, type PluginKeybinding } from '#contracts/plugin-api/packages/contributions/keybindings.ts';
-import { PLUGIN_MENU_PLACEMENTS, type PluginMenuPlacement } from '#contracts/plugin-api/packages/contributions/menus.ts';
-import { parseSnippetTemplate, type SnippetTemplate } from '#contracts/plugin-api/packages/contributions/snippet-template.ts';
+import {
+  parsePluginKeybinding,
+  type PluginKeybinding,
+} from '#contracts/plugin-api/packages/contributions/keybindings.ts';
+import {
+  PLUGIN_MENU_PLACEMENTS,
+  type PluginMenuPlacement,
+} from '#contracts/plugin-api/packages/contributions/menus.ts';
+import {
+  parseSnippetTemplate,
+  type SnippetTemplate,
+} from '#contracts/plugin-api/packages/contributions/snippet-template.ts';
 import type { PluginSnippetDeclaration } from '#contracts/plugin-api/packages/contributions/snippets.ts';
 import { isLocalizedText } from '#contracts/plugin-api/contracts/localized-text.ts';
 import { manifestContribution, manifestRows, manifestValues } from '#contracts/plugin-api/packages/manifest-reading.ts';

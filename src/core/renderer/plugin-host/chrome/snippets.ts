@@ -13,7 +13,10 @@ export interface SnippetExpansion {
 export function expandSnippetTemplate({ text, stops }: SnippetTemplate, offset: number): SnippetExpansion {
   const numbered = stops.filter(({ number }) => number !== 0).sort((first, second) => first.number - second.number);
   const last = stops.find(({ number }) => number === 0) ?? { from: text.length, to: text.length };
-  return { text, selections: [...numbered, last].map(({ from, to }) => ({ anchor: offset + from, head: offset + to })) };
+  return {
+    text,
+    selections: [...numbered, last].map(({ from, to }) => ({ anchor: offset + from, head: offset + to })),
+  };
 }
 
 /** The editor has a grammar of its own, in which braces mean something and no field holds a line break. */
@@ -33,7 +36,8 @@ function applyTemplate(template: SnippetTemplate): Exclude<Completion['apply'], 
       masked += `${plain.slice(at, anchor)}\${${number}:${plain.slice(anchor, head).replaceAll('\n', lineBreak)}}`;
       at = head;
     }
-    const unmask = (part: string): string => part.replaceAll(opener, '{').replaceAll(closer, '}').replaceAll(lineBreak, '\n');
+    const unmask = (part: string): string =>
+      part.replaceAll(opener, '{').replaceAll(closer, '}').replaceAll(lineBreak, '\n');
     insertMaskedSnippet(view, masked + plain.slice(at), unmask, completion, from, to);
   };
 }
@@ -45,7 +49,8 @@ export function snippetSource(snippets: () => readonly DeclaredSnippet[]): Compl
     if (offered.length === 0) return null;
     // A prefix may hold signs, as "#if" does.
     const run = context.matchBefore(/\S+/);
-    const typed = run && offered.some(({ prefix }) => prefix.startsWith(run.text)) ? run : context.matchBefore(/[\p{L}\p{N}_]+/u);
+    const typed =
+      run && offered.some(({ prefix }) => prefix.startsWith(run.text)) ? run : context.matchBefore(/[\p{L}\p{N}_]+/u);
     if (!typed && !context.explicit) return null;
     return {
       from: typed?.from ?? context.pos,

@@ -53,7 +53,9 @@ export class PluginStatusLines {
 
   addStatusBarItem(pluginId: string, spec: StatusItemSpec): StatusItemHandle {
     if (this.#disposed) return NOOP_STATUS_ITEM;
-    const declared = this.#statusSpecs.values().find(({ key }) => spec.id !== undefined && key === `${pluginId}:${spec.id}`);
+    const declared = this.#statusSpecs
+      .values()
+      .find(({ key }) => spec.id !== undefined && key === `${pluginId}:${spec.id}`);
     const line = declared ?? this.#mountStatus(undefined);
     const own = { ...spec };
     line.dynamic = own;

@@ -20,7 +20,10 @@ export interface TitleBarItemHandle {
   remove(): void;
 }
 
-export const NOOP_TITLEBAR_ITEM: TitleBarItemHandle = Object.freeze({ update: () => undefined, remove: () => undefined });
+export const NOOP_TITLEBAR_ITEM: TitleBarItemHandle = Object.freeze({
+  update: () => undefined,
+  remove: () => undefined,
+});
 
 /** What a running plugin says of an item lies over what its manifest declares, and goes with its handle. */
 interface Item {
@@ -124,7 +127,7 @@ function givenMembers<Value extends object>(value: Value): Value {
   return Object.fromEntries(Object.entries(value).filter(([, member]) => member !== undefined)) as Value;
 }
 
-function faceOf({ declared, dynamic }: Item): TitleBarPatch {
+function faceOf({ declared, dynamic }: Item) {
   return { ...declared, ...dynamic };
 }
 
@@ -134,8 +137,15 @@ function paintPluginTitleBarItem(item: Item): void {
   const [tooltip, label] = [resolveLocalizedText(title), resolveLocalizedText(text)];
   const classes = [label === '' && 'icon-only', size === 'action' && 'action-size', variant === 'accent' && 'accent'];
   const className = ['titlebar-plugin-item', ...classes, state.busy && 'busy'].filter(Boolean).join(' ');
-  const attributes = { className, title: tooltip, ariaLabel: tooltip, hidden: state.visible === false, disabled: state.disabled === true };
-  for (const [key, value] of Object.entries(attributes)) if (Reflect.get(el, key) !== value) Reflect.set(el, key, value);
+  const attributes = {
+    className,
+    title: tooltip,
+    ariaLabel: tooltip,
+    hidden: state.visible === false,
+    disabled: state.disabled === true,
+  };
+  for (const [key, value] of Object.entries(attributes))
+    if (Reflect.get(el, key) !== value) Reflect.set(el, key, value);
 
   const letters = monogram.slice(0, SHOWN_MONOGRAM_LENGTH);
   const content = JSON.stringify([name, letters, label]);

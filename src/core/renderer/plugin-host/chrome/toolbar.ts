@@ -87,8 +87,9 @@ export class PluginToolbar {
   }
 }
 
-function paintButton(el: HTMLElement, { title, icon: name = '' }: PluginToolbarButton): void {
-  const label = resolveLocalizedText(title);
+function paintButton(el: HTMLElement, button: PluginToolbarButton): void {
+  const label = resolveLocalizedText(button.title);
+  const name: string = button.icon ?? '';
   if (el.title === label && el.dataset['icon'] === name) return;
   el.title = el.ariaLabel = label;
   el.dataset['icon'] = name;

@@ -3,7 +3,9 @@ import { evaluateWhenClause, parseWhenClause } from '#contracts/shared/when-clau
 export type ContextReader = (key: string) => boolean;
 
 /** Answers the keys that a plugin's when clause may name. Any other is false. */
-export function workbenchContextReader(ports: { activeTab(): { readonly kind: string } | null | undefined }): ContextReader {
+export function workbenchContextReader(ports: {
+  activeTab(): { readonly kind: string } | null | undefined;
+}): ContextReader {
   const hasFocus = (selector: string): boolean => document.activeElement?.closest(selector) != null;
   return (key) => {
     const kind = ports.activeTab()?.kind;

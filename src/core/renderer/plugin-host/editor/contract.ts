@@ -54,7 +54,10 @@ export interface PluginEditorInternals {
   ): Promise<void>;
   registerEditorExtension(pluginId: string, factory: EditorExtensionFactory): Subscription;
   /** Two empty lists take the plugin's colours out of the explorer. */
-  setGitStatus(pluginId: string, paths: { readonly modified: readonly string[]; readonly added: readonly string[] }): void;
+  setGitStatus(
+    pluginId: string,
+    paths: { readonly modified: readonly string[]; readonly added: readonly string[] },
+  ): void;
   terminalProfiles(): readonly PluginTerminalProfile[];
   /** Whoever draws hover previews puts it here. Answers how to unbind the label. */
   bindMarkdownPreviewAnchor?: (label: HTMLElement, anchor: MarkdownPreviewAnchor) => () => void;

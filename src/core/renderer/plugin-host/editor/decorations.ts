@@ -6,10 +6,17 @@ import type { EditorHooks } from './contract.ts';
 import { PathLists } from './drawing.ts';
 
 /** Answers how to unbind the label again. */
-export type BindLabel = (label: HTMLElement, decoration: PluginDecoration, sourceRevision: number) => (() => void) | undefined;
+export type BindLabel = (
+  label: HTMLElement,
+  decoration: PluginDecoration,
+  sourceRevision: number,
+) => (() => void) | undefined;
 
 /** Beside the element, since not every key of a label's data can be the name of an attribute. */
-const labels = new WeakMap<Element, { readonly owner: object; readonly data: object; readonly unbind: (() => void) | undefined }>();
+const labels = new WeakMap<
+  Element,
+  { readonly owner: object; readonly data: object; readonly unbind: (() => void) | undefined }
+>();
 
 class Label extends WidgetType {
   readonly decoration: PluginDecoration;
@@ -51,14 +58,20 @@ function shownDecorations(
   const ranges = list.flatMap((decoration): Range<Decoration> | [] => {
     const [from, to] = [Math.min(decoration.from, doc.length), Math.min(decoration.to, doc.length)];
     const line = doc.lineAt(from);
-    if (to < from || (revealOnCaret && selection.ranges.some((range) => range.from <= line.to && range.to >= line.from))) return [];
+    if (
+      to < from ||
+      (revealOnCaret && selection.ranges.some((range) => range.from <= line.to && range.to >= line.from))
+    )
+      return [];
     if (decoration.kind === 'mark') {
       return from < to && decoration.class ? Decoration.mark({ class: decoration.class }).range(from, to) : [];
     }
     if (to > line.to) return [];
     if (decoration.kind === 'hide') return from < to ? Decoration.replace({}).range(from, to) : [];
     const widget = labelOf(decoration);
-    return from < to ? Decoration.replace({ widget }).range(from, to) : Decoration.widget({ widget, side: 1 }).range(from);
+    return from < to
+      ? Decoration.replace({ widget }).range(from, to)
+      : Decoration.widget({ widget, side: 1 }).range(from);
   });
   const kept: Range<Decoration>[] = [];
   for (const range of ranges.sort((first, second) => first.from - second.from || first.to - second.to)) {

@@ -46,13 +46,24 @@ export class PluginEditorDocumentSync {
 
   publish(whole: string): void {
     if (!this.#source || !this.#ports.current()) return;
-    const next = { text: whole.slice(0, documentLength), identity: this.#ports.identity(), truncated: whole.length > documentLength };
+    const next = {
+      text: whole.slice(0, documentLength),
+      identity: this.#ports.identity(),
+      truncated: whole.length > documentLength,
+    };
     const { text, truncated } = next;
     const before = this.#sent?.identity === next.identity ? this.#sent : undefined;
     if (before?.text === text && before.truncated === truncated) return;
     const edit = before && editBetween(before.text, text);
-    const content = edit && edit.insert.length + LEAST_SAVING < text.length ? { ...edit, baseRevision: this.#revision } : { text };
-    this.#ports.post({ type: 'editor-doc', subscriptionRevision: this.#demand, revision: this.#revision + 1, truncated, ...content });
+    const content =
+      edit && edit.insert.length + LEAST_SAVING < text.length ? { ...edit, baseRevision: this.#revision } : { text };
+    this.#ports.post({
+      type: 'editor-doc',
+      subscriptionRevision: this.#demand,
+      revision: this.#revision + 1,
+      truncated,
+      ...content,
+    });
     this.#revision++;
     this.#sent = next;
   }
@@ -72,7 +83,8 @@ export class PluginEditorDocumentSync {
 function editBetween(before: string, after: string): { from: number; to: number; insert: string } {
   const shorter = Math.min(before.length, after.length);
   const from = commonLength(shorter, (start, end) => before.slice(start, end) === after.slice(start, end));
-  const tailOf = (text: string, start: number, end: number): string => text.slice(text.length - end, text.length - start);
+  const tailOf = (text: string, start: number, end: number): string =>
+    text.slice(text.length - end, text.length - start);
   const tail = commonLength(shorter - from, (start, end) => tailOf(before, start, end) === tailOf(after, start, end));
   return { from, to: before.length - tail, insert: after.slice(from, after.length - tail) };
 }
@@ -87,7 +99,10 @@ export interface PluginEditorMirrorPorts extends Pick<PluginEditorDocumentSyncPo
   /** Each of these events names a tab. */
   subscribe(event: 'activeEditor' | 'fileOpen' | 'doc', listener: (tabId: unknown) => void): Subscription;
   /** Never a protected document's. */
-  active(): { readonly tab: { readonly id: string; readonly filePath?: string | undefined }; readonly editor: EditorHandle } | null;
+  active(): {
+    readonly tab: { readonly id: string; readonly filePath?: string | undefined };
+    readonly editor: EditorHandle;
+  } | null;
   own(subscription: Subscription): unknown;
 }
 

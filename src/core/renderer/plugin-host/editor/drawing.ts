@@ -23,7 +23,8 @@ export class PathLists<Item> {
     this.field = StateField.define<readonly Item[]>({
       create: () => [],
       update: (list, { effects, docChanged }) =>
-        effects.find((effect) => effect.is(this.#set))?.value ?? (docChanged && options.emptiedByEdits && list.length > 0 ? [] : list),
+        effects.find((effect) => effect.is(this.#set))?.value ??
+        (docChanged && options.emptiedByEdits && list.length > 0 ? [] : list),
     });
   }
 

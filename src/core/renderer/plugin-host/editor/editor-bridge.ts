@@ -16,7 +16,10 @@ import { EditorQuestions } from './questions.ts';
 
 export interface WorkerEditorBridgeOptions extends WorkerLink {
   readonly pluginId: string;
-  readonly internals: Pick<PluginEditorInternals, 'registerEditorExtension' | 'writeTarget' | 'bindMarkdownPreviewAnchor'>;
+  readonly internals: Pick<
+    PluginEditorInternals,
+    'registerEditorExtension' | 'writeTarget' | 'bindMarkdownPreviewAnchor'
+  >;
   readonly platform: string;
   readonly clock: Clock;
   /** The plugin's Markdown rules that have a provider of hover previews. */
@@ -59,7 +62,9 @@ export class WorkerEditorBridge {
       },
       register: (extensionFor) => {
         if (this.#disposed) throw new Error(PLUGIN_NOT_RUNNING);
-        return internals.registerEditorExtension(pluginId, ({ filePath }) => (filePath === undefined ? null : extensionFor(filePath)));
+        return internals.registerEditorExtension(pluginId, ({ filePath }) =>
+          filePath === undefined ? null : extensionFor(filePath),
+        );
       },
     };
     this.questions = new EditorQuestions({
@@ -153,7 +158,8 @@ export class WorkerEditorBridge {
     this.#inline?.dispose();
     this.#inline = undefined;
     for (const watch of this.#watches.values()) watch.dispose();
-    for (const table of [this.#watches, this.#revisions, this.#selectionRevisions, this.gutters, this.decorations]) table.clear();
+    for (const table of [this.#watches, this.#revisions, this.#selectionRevisions, this.gutters, this.decorations])
+      table.clear();
     this.questions.completions.settleAll();
     this.questions.hovers.settleAll();
   }

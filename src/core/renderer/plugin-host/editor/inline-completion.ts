@@ -60,7 +60,9 @@ export class WorkerInlineCompletion {
 
   constructor(options: InlineCompletionOptions) {
     this.#options = options;
-    this.#registration = options.hooks.register((path) => (excludedInlineCompletionFile(path) ? [] : this.#extensionFor(path)));
+    this.#registration = options.hooks.register((path) =>
+      excludedInlineCompletionFile(path) ? [] : this.#extensionFor(path),
+    );
   }
 
   dispose(): void {
@@ -71,13 +73,16 @@ export class WorkerInlineCompletion {
   #extensionFor(path: string): Extension {
     const { hooks, clock, acceptWordKey, manualKey } = this.#options;
     const ask = (view: EditorView, explicit: boolean): void =>
-      void this.#ask(view, path, explicit).catch((error: unknown) => console.warn('[plugins] inline completion failed:', error));
+      void this.#ask(view, path, explicit).catch((error: unknown) =>
+        console.warn('[plugins] inline completion failed:', error),
+      );
     const afterTyping = ViewPlugin.define((view) => {
       let cancel: CancelTimer | undefined;
       return {
         update({ docChanged, selectionSet, transactions }: ViewUpdate) {
           if (docChanged || selectionSet) cancel?.();
-          if (transactions.some((each) => each.isUserEvent('input.type'))) cancel = clock.after(ASK_DELAY_MS, () => ask(view, false));
+          if (transactions.some((each) => each.isUserEvent('input.type')))
+            cancel = clock.after(ASK_DELAY_MS, () => ask(view, false));
         },
         destroy: () => cancel?.(),
       };
@@ -109,10 +114,18 @@ export class WorkerInlineCompletion {
   async #ask(view: EditorView, path: string, explicit: boolean): Promise<void> {
     const { state } = view;
     const { ranges, main } = state.selection;
-    if (state.readOnly || ranges.length > 1 || !main.empty || main.head > PLUGIN_WORKER_EDITOR_LIMITS.documentLength) return;
+    if (state.readOnly || ranges.length > 1 || !main.empty || main.head > PLUGIN_WORKER_EDITOR_LIMITS.documentLength)
+      return;
     const answer = await this.#options.questions.askCompletions(path, { state, pos: main.head, explicit });
     const option = answer?.options.find(({ action }) => action === undefined);
-    if (this.#disposed || !answer || !option || view.state.doc !== state.doc || !view.state.selection.eq(state.selection)) return;
+    if (
+      this.#disposed ||
+      !answer ||
+      !option ||
+      view.state.doc !== state.doc ||
+      !view.state.selection.eq(state.selection)
+    )
+      return;
     const [typed, offered] = [state.sliceDoc(answer.from, main.head), withLineFeeds(option.apply ?? option.label)];
     if (offered.startsWith(typed)) view.dispatch({ effects: this.#show.of(offered.slice(typed.length)) });
   }

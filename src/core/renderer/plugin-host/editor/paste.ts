@@ -27,7 +27,12 @@ export function pasteExtension(types: readonly string[], take: (files: readonly 
   );
 }
 
-export async function postPaste(path: string, files: readonly File[], mintPaste: MintPaste, post: WorkerLink['post']): Promise<void> {
+export async function postPaste(
+  path: string,
+  files: readonly File[],
+  mintPaste: MintPaste,
+  post: WorkerLink['post'],
+): Promise<void> {
   const kept = files.filter(({ size }) => size > 0 && 4 * Math.ceil(size / 3) <= pasteBytes);
   if (kept.length === 0) return;
   const refs = await mintPaste(kept, path);
@@ -35,7 +40,11 @@ export async function postPaste(path: string, files: readonly File[], mintPaste:
     type: 'editor-paste',
     path,
     files: kept.map(({ name, type, size }, index) => ({
-      displayName: name.replaceAll(/[\p{Cc}\p{Cf}/\\]/gu, '').slice(0, MAX_NAME_LENGTH).toWellFormed() || 'pasted',
+      displayName:
+        name
+          .replaceAll(/[\p{Cc}\p{Cf}/\\]/gu, '')
+          .slice(0, MAX_NAME_LENGTH)
+          .toWellFormed() || 'pasted',
       mime: type.toLowerCase(),
       bytes: size,
       ref: { ...refs[index] },

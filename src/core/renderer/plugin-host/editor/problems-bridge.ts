@@ -1,5 +1,8 @@
 import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import { isPublishableProblemList, PLUGIN_PROBLEM_LIMITS } from '#contracts/plugin-api/workers/argument-primitives/problems.ts';
+import {
+  isPublishableProblemList,
+  PLUGIN_PROBLEM_LIMITS,
+} from '#contracts/plugin-api/workers/argument-primitives/problems.ts';
 import { asText } from '#contracts/plugin-api/contracts/own.ts';
 import type { LspDiagnostic } from '#contracts/shared/lsp/records.ts';
 import { PLUGIN_NOT_RUNNING } from '../workers/worker-link.ts';
@@ -47,14 +50,11 @@ export class WorkerProblemsBridge {
     this.#options = options;
   }
 
-  get isEmpty(): boolean {
-    return this.#paths.size === 0;
-  }
-
   write(path: string, diagnostics: readonly unknown[]): void {
     const { pluginId } = this.#options;
     if (this.#disposed) throw new Error(PLUGIN_NOT_RUNNING);
-    const isOneTooMany = diagnostics.length > 0 && !this.#paths.has(path) && this.#paths.size >= PLUGIN_PROBLEM_LIMITS.paths;
+    const isOneTooMany =
+      diagnostics.length > 0 && !this.#paths.has(path) && this.#paths.size >= PLUGIN_PROBLEM_LIMITS.paths;
     if (isOneTooMany || !isPublishableProblemList([path, diagnostics])) throw new Error('Invalid plugin diagnostics');
     if (diagnostics.length > 0) this.#paths.add(path);
     else this.#paths.delete(path);

@@ -1,5 +1,10 @@
 /** The hovers and completions that the workbench's editors ask one plugin for. */
-import { pickedCompletion, type Completion, type CompletionContext, type CompletionResult } from '@codemirror/autocomplete';
+import {
+  pickedCompletion,
+  type Completion,
+  type CompletionContext,
+  type CompletionResult,
+} from '@codemirror/autocomplete';
 import { hoverTooltip } from '@codemirror/view';
 import { EditorState, type Extension } from '@codemirror/state';
 import { PLUGIN_WORKER_EDITOR_LIMITS } from '#contracts/plugin-api/workers/limits.ts';
@@ -65,7 +70,11 @@ export class EditorQuestions {
     return hoverTooltip(async (view, pos) => {
       const answer = await this.hoverWorkbench(path, pos);
       if (!answer || answer.to > view.state.doc.length) return null;
-      const dom = element('div', { class: 'cm-tooltip-plugin-hover' }, answer.text.slice(0, WORKBENCH_HOVER_TEXT_LIMIT));
+      const dom = element(
+        'div',
+        { class: 'cm-tooltip-plugin-hover' },
+        answer.text.slice(0, WORKBENCH_HOVER_TEXT_LIMIT),
+      );
       return { pos: answer.from, end: answer.to, above: true, create: () => ({ dom }) };
     });
   }

@@ -14,7 +14,11 @@ export interface PluginTextWritePorts {
   resolveAfterClosedWrite(path: string): Promise<Target | null>;
 }
 
-export async function persistPluginTextWrite(path: string, content: string, ports: PluginTextWritePorts): Promise<void> {
+export async function persistPluginTextWrite(
+  path: string,
+  content: string,
+  ports: PluginTextWritePorts,
+): Promise<void> {
   await ports.assertWritable(path);
   const open = ports.resolve(path);
   if (open) return reconcileOpenTarget(open, content, false);
@@ -23,12 +27,18 @@ export async function persistPluginTextWrite(path: string, content: string, port
   if (opened) await reconcileOpenTarget(opened, content, true);
 }
 
-export async function reconcileOpenTarget(target: Target, content: string, writeAlreadyReachedDisk: boolean): Promise<void> {
+export async function reconcileOpenTarget(
+  target: Target,
+  content: string,
+  writeAlreadyReachedDisk: boolean,
+): Promise<void> {
   const { title } = target;
   const text = withLineFeeds(content);
   if (target.getText() !== text) {
     if (target.dirty) {
-      throw new Error(t(writeAlreadyReachedDisk ? 'pluginWrite.changedAfterDiskWrite' : 'pluginWrite.dirtyConflict', { title }));
+      throw new Error(
+        t(writeAlreadyReachedDisk ? 'pluginWrite.changedAfterDiskWrite' : 'pluginWrite.dirtyConflict', { title }),
+      );
     }
     target.replaceText(text);
     if (target.getText() !== text) throw new Error(t('pluginWrite.readOnly', { title }));

@@ -36,7 +36,8 @@ export function writeTargetOf(tab: Tab, editor: EditorHandle, save: () => Promis
     revision: () => view.state.doc,
     getText: () => editor.getDoc(),
     replaceText: (next) => void change(smallestChange(view.state.doc, Text.of(withLineFeeds(next).split('\n')))),
-    replaceRange: (from, to, text) => from <= to && to <= view.state.doc.length && change({ from, to, insert: withLineFeeds(text) }),
+    replaceRange: (from, to, text) =>
+      from <= to && to <= view.state.doc.length && change({ from, to, insert: withLineFeeds(text) }),
     select(from, to) {
       const anchor = within(from, 0);
       const head = within(to, anchor);

@@ -1,6 +1,9 @@
 import type { PluginTerminalAdvisorDeclaration } from '#contracts/plugin-api/packages/contributions/terminal-advisors.ts';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import type { TERMINAL_ASSISTANT_METHODS, TerminalAssistantResult } from '#contracts/plugin-api/workers/argument-primitives/terminal-assistant.ts';
+import type {
+  TERMINAL_ASSISTANT_METHODS,
+  TerminalAssistantResult,
+} from '#contracts/plugin-api/workers/argument-primitives/terminal-assistant.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { TerminalAssistant } from '../../workbench/terminal/hints/contract.ts';
 import { PendingAnswers } from '../workers/pending-answers.ts';
@@ -88,7 +91,8 @@ export class WorkerTerminalAssistantBridge {
 
   #assistantOf(advisorId: string, { methods = [], handOffProfile }: AssistantMirror): TerminalAssistant {
     const offers = (method: (typeof TERMINAL_ASSISTANT_METHODS)[number]): boolean => methods.includes(method);
-    const asking = (method: string) => (input: object, signal: AbortSignal) => this.#ask(advisorId, method, input, signal);
+    const asking = (method: string) => (input: object, signal: AbortSignal) =>
+      this.#ask(advisorId, method, input, signal);
     return {
       handOffProfile,
       ...(offers('explainFailure') && { explainFailure: asking('explainFailure') }),

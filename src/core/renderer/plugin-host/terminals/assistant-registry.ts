@@ -1,5 +1,9 @@
 import type { PluginTerminalAdvisorDeclaration } from '#contracts/plugin-api/packages/contributions/terminal-advisors.ts';
-import type { AssistantPurpose, AssistantSelection, TerminalAssistants } from '../../workbench/terminal/hints/contract.ts';
+import type {
+  AssistantPurpose,
+  AssistantSelection,
+  TerminalAssistants,
+} from '../../workbench/terminal/hints/contract.ts';
 import type { AssistantMirror } from './assistant-bridge.ts';
 
 export interface AssistantProvider {
@@ -39,7 +43,8 @@ export class PluginTerminalAssistants implements TerminalAssistants {
       .filter((provider) => serves(provider, purpose) && this.#reaches(provider, cwd))
       .sort(
         (first, second) =>
-          second.advisor.priority - first.advisor.priority || first.selection.pluginId.localeCompare(second.selection.pluginId),
+          second.advisor.priority - first.advisor.priority ||
+          first.selection.pluginId.localeCompare(second.selection.pluginId),
       )[0]?.selection;
   }
 

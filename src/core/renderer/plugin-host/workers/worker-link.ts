@@ -1,5 +1,8 @@
 import type { ActionSlotClass } from '#contracts/plugin-api/contracts/action-slots.ts';
-import { actionSlotAuthorities, viewListenerActionSlots } from '#contracts/plugin-api/packages/contributions/commands.ts';
+import {
+  actionSlotAuthorities,
+  viewListenerActionSlots,
+} from '#contracts/plugin-api/packages/contributions/commands.ts';
 import type { PluginWorkerRecord } from '../feature.ts';
 
 export const PLUGIN_NOT_RUNNING = 'The plugin is no longer running';

@@ -39,7 +39,10 @@ export function mintDocumentRef(registry: PluginRefRegistry, path: string, revis
 }
 
 /** All or none. */
-export function mintDocumentRefPage(registry: PluginRefRegistry, documents: readonly DocumentAt[]): DocumentRefRecord[] {
+export function mintDocumentRefPage(
+  registry: PluginRefRegistry,
+  documents: readonly DocumentAt[],
+): DocumentRefRecord[] {
   if (documents.length === 0) return [];
   const reservation = registry.reserve('DocumentRef', documents.length);
   try {
@@ -74,9 +77,11 @@ export function deriveDocumentRefChild(
 ): DocumentRefRecord {
   const parent = source.resolve<DocumentRefPayload>('DocumentRef', ref);
   const { payload } = parent;
-  if (payload.source !== 'core-file') refuse('service_ref_private_storage', 'an own view buffer stays with its installation');
+  if (payload.source !== 'core-file')
+    refuse('service_ref_private_storage', 'an own view buffer stays with its installation');
   if (payload.delegated) refuse('service_ref_redelegation', 'a delegated document handle is not passed on');
-  if (receiver === source || receiver.disposed) refuse('service_ref_not_delegable', 'that receiver cannot hold a document child');
+  if (receiver === source || receiver.disposed)
+    refuse('service_ref_not_delegable', 'that receiver cannot hold a document child');
   if (!DELEGATION_MODES.includes(mode)) refuse('service_ref_not_delegable', 'unknown delegation mode');
   const closeChild = (): void => receiver.close('DocumentRef', child.handle);
   const child = receiver.mint<DocumentRefPayload>('DocumentRef', (handle, revision) => ({
@@ -103,14 +108,19 @@ export function resolveSelectionRef(
   currentOf: (path: string) => Pick<SelectionAt, 'revision' | 'selectionRevision'>,
   now = Date.now(),
 ): Pick<SelectionAt, 'path' | 'from' | 'to'> {
-  const { path, from, to, ...taken } = registry.resolve<SelectionAt & { sealedAt: number }>('SelectionRef', ref).payload;
+  const { path, from, to, ...taken } = registry.resolve<SelectionAt & { sealedAt: number }>(
+    'SelectionRef',
+    ref,
+  ).payload;
   const stale = (code: string, sentence: string) => new PluginRefRefusedError('SelectionRef', code, sentence);
   const current = currentOf(path);
   if (now - taken.sealedAt > PLUGIN_SELECTION_REF_TTL_MS) {
     throw stale('selection_expired', 'that range was taken too long ago to still describe where anybody is');
   }
-  if (current.revision !== taken.revision) throw stale('document_revision_stale', 'the document moved since you took that range');
-  if (current.selectionRevision !== taken.selectionRevision) throw stale('selection_moved', 'the caret has moved since you took that range');
+  if (current.revision !== taken.revision)
+    throw stale('document_revision_stale', 'the document moved since you took that range');
+  if (current.selectionRevision !== taken.selectionRevision)
+    throw stale('selection_moved', 'the caret has moved since you took that range');
   return { path, from, to };
 }
 
@@ -123,7 +133,11 @@ export interface MarkdownSourcePayload {
 export function readMarkdownSourceRange(registry: PluginRefRegistry, ref: unknown, from: number, to: number): string {
   const { text, ranges } = registry.resolve<Partial<MarkdownSourcePayload> | null>('ResourceRef', ref).payload ?? {};
   if (text === undefined || to < from || !ranges?.some((range) => range.from <= from && to <= range.to)) {
-    throw new PluginRefRefusedError('ResourceRef', 'resource_range_not_granted', 'that range is not inside what this rule matched');
+    throw new PluginRefRefusedError(
+      'ResourceRef',
+      'resource_range_not_granted',
+      'that range is not inside what this rule matched',
+    );
   }
   return text.slice(from, to);
 }

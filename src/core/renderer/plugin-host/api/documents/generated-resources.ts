@@ -9,7 +9,12 @@ export const CHUNK_BYTES = 64 * 1024;
 
 export interface GeneratedResourceApi {
   beginEditorSnapshot(byteLength: number, principal: PluginPrincipal): Promise<string>;
-  appendEditorSnapshot(ticket: string, sequence: number, bytes: Uint8Array, principal: PluginPrincipal): Promise<unknown>;
+  appendEditorSnapshot(
+    ticket: string,
+    sequence: number,
+    bytes: Uint8Array,
+    principal: PluginPrincipal,
+  ): Promise<unknown>;
   sealEditorSnapshot(ticket: string, digest: string, principal: PluginPrincipal): Promise<PluginRef>;
   abortEditorSnapshot(ticket: string, principal: PluginPrincipal): Promise<unknown>;
   closeResource(resource: PluginRef, principal: PluginPrincipal): Promise<unknown>;
@@ -34,7 +39,11 @@ export interface ResourceOwner {
 
 const ignore = (): void => undefined;
 
-export async function reserveGeneratedResource(api: GeneratedResourceApi, byteLength: number, principal: PluginPrincipal) {
+export async function reserveGeneratedResource(
+  api: GeneratedResourceApi,
+  byteLength: number,
+  principal: PluginPrincipal,
+) {
   let open: string | undefined = await api.beginEditorSnapshot(byteLength, principal);
   async function abort(): Promise<void> {
     const ticket = open;

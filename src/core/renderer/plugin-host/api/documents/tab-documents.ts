@@ -6,7 +6,14 @@ import { sha256Hex } from '#contracts/shared/json/sha256.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import { REF_CAPACITY_EXHAUSTED, type PluginRefRegistry } from '../ref-registry.ts';
 import { mintDocumentRefPage, type DocumentRefPayload, type DocumentRefRecord } from './document-refs.ts';
-import { PLUGIN_TAB_REF_LIMITS, reserveTabRefs, sweepTabRefs, tabRefusal, type TabFact, type WorkbenchTabs } from './tab-refs.ts';
+import {
+  PLUGIN_TAB_REF_LIMITS,
+  reserveTabRefs,
+  sweepTabRefs,
+  tabRefusal,
+  type TabFact,
+  type WorkbenchTabs,
+} from './tab-refs.ts';
 
 export const PLUGIN_TAB_DOCUMENT_LIMITS = Object.freeze({
   reconcilePaths: 256,
@@ -45,7 +52,8 @@ export function documentsIn(facts: readonly TabFact[], rootLocation: string): Ro
     const path = relativePathOf(location.replaceAll('\\', '/').slice(prefix.length));
     if (path !== undefined && !documents.has(path)) documents.set(path, { tab, location, path });
   }
-  if (documents.size > coreDocuments) throw tabRefusal(REF_CAPACITY_EXHAUSTED, `more than ${coreDocuments} documents are open in this root`);
+  if (documents.size > coreDocuments)
+    throw tabRefusal(REF_CAPACITY_EXHAUSTED, `more than ${coreDocuments} documents are open in this root`);
   return [...documents.values()];
 }
 
@@ -70,7 +78,12 @@ function liveCursors(registry: PluginRefRegistry, now: number): Map<string, List
 }
 
 /** One page. `next` leads to the following one, for as long as the root's documents stay as they are. */
-export async function listTabDocuments(registry: PluginRefRegistry, host: TabDocumentsHost, root: PluginRef, cursor?: string) {
+export async function listTabDocuments(
+  registry: PluginRefRegistry,
+  host: TabDocumentsHost,
+  root: PluginRef,
+  cursor?: string,
+) {
   const { pageItems, cursorTtlMs } = PLUGIN_TAB_DOCUMENT_LIMITS;
   const location = await host.rootLocation(root);
   const documents = documentsIn(host.facts(), location);
@@ -89,7 +102,10 @@ export async function listTabDocuments(registry: PluginRefRegistry, host: TabDoc
 }
 
 function itemsOf(page: readonly RootDocument[], registry: PluginRefRegistry, host: TabDocumentsHost) {
-  const reservation = reserveTabRefs(registry, page.map(({ tab }) => ({ tabId: tab.id, kind: 'document' })));
+  const reservation = reserveTabRefs(
+    registry,
+    page.map(({ tab }) => ({ tabId: tab.id, kind: 'document' })),
+  );
   try {
     const documents = documentRefsOf(page, registry, host);
     const tabs = reservation.publish();
@@ -118,7 +134,9 @@ export function documentRefsOf(
     if (revisions.get(path) === revision) held.set(path, record as DocumentRefRecord);
     else registry.close('DocumentRef', record.handle);
   }
-  const fresh = [...revisions].flatMap(([path, revision]) => (revision === undefined || held.has(path) ? [] : { path, revision }));
+  const fresh = [...revisions].flatMap(([path, revision]) =>
+    revision === undefined || held.has(path) ? [] : { path, revision },
+  );
   for (const record of mintDocumentRefPage(registry, fresh)) held.set(record.payload.path, record);
   return held;
 }
@@ -128,14 +146,20 @@ export function reconcileSpec(spec: unknown): { readonly paths: readonly string[
   const refuse = (sentence: string): never => {
     throw tabRefusal('tabs_reconcile_invalid', sentence);
   };
-  const { openRelativePaths: given, activeRelativePath } = isRecord(spec) ? spec : refuse('the spec is { openRelativePaths, activeRelativePath }');
-  const list: readonly unknown[] = Array.isArray(given) && given.length <= reconcilePaths ? given : refuse(`at most ${reconcilePaths} paths`);
+  const { openRelativePaths: given, activeRelativePath } = isRecord(spec)
+    ? spec
+    : refuse('the spec is { openRelativePaths, activeRelativePath }');
+  const list: readonly unknown[] =
+    Array.isArray(given) && given.length <= reconcilePaths ? given : refuse(`at most ${reconcilePaths} paths`);
   const paths = list.map((path) => relativePathOf(path) ?? refuse('every path is a location inside the root'));
   if (new Set(paths).size < paths.length) refuse('a path appears twice');
   const active =
-    activeRelativePath === null ? null : (relativePathOf(activeRelativePath) ?? refuse('the active path is a location inside the root or null'));
+    activeRelativePath === null
+      ? null
+      : (relativePathOf(activeRelativePath) ?? refuse('the active path is a location inside the root or null'));
   if (active !== null && !paths.includes(active)) refuse('the active path is one of the paths');
-  if (utf8Length(JSON.stringify([paths, active])) > reconcileBytes) refuse('the spec is larger than a reconcile carries');
+  if (utf8Length(JSON.stringify([paths, active])) > reconcileBytes)
+    refuse('the spec is larger than a reconcile carries');
   return { paths, active };
 }
 
@@ -148,10 +172,13 @@ export async function reconcileTabDocuments(
 ) {
   const { paths, active } = reconcileSpec(spec);
   const rootLocation = await host.rootLocation(root);
-  const wanted = new Map(await Promise.all(paths.map(async (path) => [path, await host.resolveIn(root, path)] as const)));
+  const wanted = new Map(
+    await Promise.all(paths.map(async (path) => [path, await host.resolveIn(root, path)] as const)),
+  );
   const read = (): RootDocument[] => documentsIn(host.facts(), rootLocation);
   const assertUnchanged = (since: string): void => {
-    if (layoutRevisionOf(read()) !== expected) throw tabRefusal('layout_revision_stale', `the documents of this root changed ${since}`);
+    if (layoutRevisionOf(read()) !== expected)
+      throw tabRefusal('layout_revision_stale', `the documents of this root changed ${since}`);
   };
   assertUnchanged('since that revision was read');
   const current = read();
@@ -172,5 +199,11 @@ export async function reconcileTabDocuments(
   const missing = [...wanted].filter(([path]) => !current.some((document) => document.path === path));
   for (const [, location] of missing) await port.openWorkbenchFile(location);
   if (active !== null) await port.openWorkbenchFile(wanted.get(active)!);
-  return { opened: missing.length, closed, kept: current.length - closed, cancelled: false, layoutRevision: layoutRevisionOf(read()) };
+  return {
+    opened: missing.length,
+    closed,
+    kept: current.length - closed,
+    cancelled: false,
+    layoutRevision: layoutRevisionOf(read()),
+  };
 }

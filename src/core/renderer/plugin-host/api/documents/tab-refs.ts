@@ -50,11 +50,15 @@ export function sweepTabRefs(registry: PluginRefRegistry, facts: readonly TabFac
 export function reserveTabRefs(registry: PluginRefRegistry, entries: readonly TabRefPayload[]) {
   const records = liveTabRefs(registry);
   const fresh = entries.filter(({ tabId }) => !records.has(tabId));
-  if (fresh.length > PLUGIN_REF_POLICY.TabRef.capacity.factory) throw tabRefusal(REF_CAPACITY_EXHAUSTED, 'too many tabs in one answer');
+  if (fresh.length > PLUGIN_REF_POLICY.TabRef.capacity.factory)
+    throw tabRefusal(REF_CAPACITY_EXHAUSTED, 'too many tabs in one answer');
   const reservation = registry.reserve('TabRef', fresh.length);
   return {
     publish(): ReadonlyMap<string, TabRefRecord> {
-      const minted = reservation.publish((handle, revision, index) => ({ dto: { handle, revision }, payload: fresh[index]! }));
+      const minted = reservation.publish((handle, revision, index) => ({
+        dto: { handle, revision },
+        payload: fresh[index]!,
+      }));
       for (const record of minted) records.set(record.payload.tabId, record);
       return records;
     },
@@ -69,14 +73,25 @@ export function listTabRefs(registry: PluginRefRegistry, pluginId: string, facts
   if (views.length > ownViews) {
     throw tabRefusal(REF_CAPACITY_EXHAUSTED, `more own views are open than one list may project: ${ownViews}`);
   }
-  const records = reserveTabRefs(registry, views.map(({ id }) => ({ tabId: id, kind: 'view' }))).publish();
-  return views.map(({ id, title, active }) => ({ ref: records.get(id)!.dto, kind: 'view', title: boundedTitle(title), active }));
+  const records = reserveTabRefs(
+    registry,
+    views.map(({ id }) => ({ tabId: id, kind: 'view' })),
+  ).publish();
+  return views.map(({ id, title, active }) => ({
+    ref: records.get(id)!.dto,
+    kind: 'view',
+    title: boundedTitle(title),
+    active,
+  }));
 }
 
 export function resolveOwnView(registry: PluginRefRegistry, ref: unknown, facts: readonly TabFact[]) {
   const record = registry.resolve<TabRefPayload>('TabRef', ref);
   if (record.payload.kind !== 'view') {
-    throw tabRefusal('invalid_tab_ref', 'a document tab is reconciled with tabs.reconcileDocuments, not activated or closed on its own');
+    throw tabRefusal(
+      'invalid_tab_ref',
+      'a document tab is reconciled with tabs.reconcileDocuments, not activated or closed on its own',
+    );
   }
   sweepTabRefs(registry, facts);
   return { record, open: registry.has('TabRef', record.handle) };

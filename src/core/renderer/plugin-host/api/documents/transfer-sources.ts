@@ -39,7 +39,11 @@ function mintSource(
   }));
 }
 
-export function mintTransferSourceRef(registry: PluginRefRegistry, resource: PluginRef, invocationId?: string): TransferSourceRecord {
+export function mintTransferSourceRef(
+  registry: PluginRefRegistry,
+  resource: PluginRef,
+  invocationId?: string,
+): TransferSourceRecord {
   return mintSource(registry, { resource: { ...resource } }, invocationId);
 }
 
@@ -56,7 +60,11 @@ export function mintBoundTransferSourceRef(
 export function resolveTransferSourceRef(registry: PluginRefRegistry, ref: unknown): TransferSourceRecord {
   const record = registry.resolve<TransferSourcePayload>('TransferSourceRef', ref);
   if (!record.payload.ended) return record;
-  throw new PluginRefRefusedError('TransferSourceRef', 'invalid_transfer_source_ref', 'that transfer source has already been read to the end');
+  throw new PluginRefRefusedError(
+    'TransferSourceRef',
+    'invalid_transfer_source_ref',
+    'that transfer source has already been read to the end',
+  );
 }
 
 /** Null when the person picks nothing. A failure leaves no picked file open in the host. */

@@ -10,7 +10,10 @@ export const chrome: BrokerHandlers = {
   'ui.updateStatusBarItem': (call, [itemId, text]) => portOf(call, 'statusBar').update(itemId, text),
   'ui.removeStatusBarItem': (call, [itemId]) => portOf(call, 'statusBar').remove(itemId),
   'ui.setCloseGuard': ({ host, manifest }, [reason]) =>
-    host.setCloseGuard(reason === null ? null : `${resolveLocalizedText(manifest.name)}: ${resolveLocalizedText(reason)}`),
+    host.setCloseGuard(
+      reason === null ? null : `${resolveLocalizedText(manifest.name)}: ${resolveLocalizedText(reason)}`,
+    ),
   'terminal.setAssistant': (call, [advisorId, state]) => portOf(call, 'terminalAssistant').set(advisorId, state),
-  'terminal.assistantResult': (call, [requestId, result]) => portOf(call, 'terminalAssistant').settle(requestId, result),
+  'terminal.assistantResult': (call, [requestId, result]) =>
+    portOf(call, 'terminalAssistant').settle(requestId, result),
 };

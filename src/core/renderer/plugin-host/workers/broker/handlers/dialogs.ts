@@ -43,7 +43,8 @@ async function runDialog(request: DialogRequest): Promise<Answer> {
     const answer = await request.run();
     signal?.throwIfAborted();
     if (answer === null || answer === false) return answer;
-    if (request.accepted?.(answer) === false || !pluginValueMatches(answer, schema)) throw new Error(DIALOG_RESULT_INVALID);
+    if (request.accepted?.(answer) === false || !pluginValueMatches(answer, schema))
+      throw new Error(DIALOG_RESULT_INVALID);
     finish(answer, schema);
     return answer;
   } finally {

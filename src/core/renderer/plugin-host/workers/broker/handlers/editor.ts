@@ -1,4 +1,9 @@
-import { mintSelectionRef, readMarkdownSourceRange, resolveDocumentRef, resolveSelectionRef } from '../../../api/documents/document-refs.ts';
+import {
+  mintSelectionRef,
+  readMarkdownSourceRange,
+  resolveDocumentRef,
+  resolveSelectionRef,
+} from '../../../api/documents/document-refs.ts';
 import { publishEditorSnapshot } from '../../../api/documents/generated-resources.ts';
 import { documentRefsOf } from '../../../api/documents/tab-documents.ts';
 import { portOf, type BrokerCall, type BrokerHandlers } from '../contract.ts';
@@ -28,7 +33,8 @@ export const editor: BrokerHandlers = {
   'editor.setGutterMarkers': (call, [id, path, markers]) => bridge(call).gutters.get(id).publish(path, markers),
   'editor.registerDecorations': (call, [spec]) => bridge(call).registerDecorations(spec),
   'editor.unregisterDecorations': (call, [id]) => bridge(call).decorations.unregister(id),
-  'editor.setDecorations': (call, [id, path, list, revision]) => bridge(call).decorations.get(id).publish(path, list, revision),
+  'editor.setDecorations': (call, [id, path, list, revision]) =>
+    bridge(call).decorations.get(id).publish(path, list, revision),
 
   'editor.activeDocument'(call) {
     const { facts, documentRevision } = portOf(call, 'tabs');
@@ -37,14 +43,16 @@ export const editor: BrokerHandlers = {
     const record = documentRefsOf([{ location }], call.host.refs, { documentRevision }).get(location);
     return record && { document: record.dto, path: location, documentRevision: record.payload.revision };
   },
-  'editor.snapshot': (call, [ref]) => publishEditorSnapshot(pathOf(call, ref, 'read'), bridge(call), portOf(call, 'spool')),
+  'editor.snapshot': (call, [ref]) =>
+    publishEditorSnapshot(pathOf(call, ref, 'read'), bridge(call), portOf(call, 'spool')),
   /** A document has one selection, so taking it anew ends the ref taken before. */
   'editor.selection'(call, [ref]) {
     const { refs, internals } = call.host;
     const path = pathOf(call, ref, 'write');
     const range = internals.writeTarget(path)?.selection();
     if (!range) return null;
-    for (const { kind, scope, handle } of refs.records.values()) if (kind === 'SelectionRef' && scope === path) refs.close(kind, handle);
+    for (const { kind, scope, handle } of refs.records.values())
+      if (kind === 'SelectionRef' && scope === path) refs.close(kind, handle);
     return { ...range, selection: mintSelectionRef(refs, { path, ...range, ...countsOf(call, path) }).dto };
   },
   'editor.replaceSelection'(call, [ref, text]) {
@@ -53,6 +61,7 @@ export const editor: BrokerHandlers = {
   },
   'resource.readRange': ({ host }, [ref, from, to]) => readMarkdownSourceRange(host.refs, ref, from, to),
 
-  'fs.writeText': ({ host, principal }, [path, content, options]) => host.internals.writeFileText(path, content, options, principal),
+  'fs.writeText': ({ host, principal }, [path, content, options]) =>
+    host.internals.writeFileText(path, content, options, principal),
   'problems.publish': (call, [path, diagnostics]) => portOf(call, 'problems').write(path, diagnostics),
 };
