@@ -7,6 +7,11 @@ import {
   textStreamProducerChannels,
 } from '#contracts/shared/channels/plugin-processes.ts';
 import { pluginSelectionChannels } from '#contracts/shared/channels/plugin-updates.ts';
+import {
+  pluginResourceChannels,
+  pluginRootChannels,
+  pluginTargetChannels,
+} from '#contracts/shared/channels/plugin-resources.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -28,6 +33,9 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   );
   const containers = plugins.withManager([pluginContainerChannels], async (host) =>
     (await import('./compose-containers.ts')).composeContainers(host),
+  );
+  plugins.withManager([pluginRootChannels, pluginResourceChannels, pluginTargetChannels], async (host) =>
+    (await import('./compose-resources.ts')).composeResources(host, (await containers.load()).dataPlane),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-activation-preparation.ts')).composeActivationPreparation(
