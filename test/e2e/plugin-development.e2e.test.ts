@@ -1,5 +1,16 @@
 import { randomUUID } from 'node:crypto';
-import { cpSync, existsSync, globSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -20,7 +31,16 @@ function developmentSession(inspect: boolean) {
   // Where the driver looks for the instance.
   mkdirSync(join(directory, '.config'));
   symlinkSync(userData, join(directory, '.config/Vorn'));
-  let descriptor: object = { schemaVersion: 1, sessionId: randomUUID(), ownerPid: process.pid, pluginId: 'sample.commands', root: directory, userData, inspect, status: 'ready' };
+  let descriptor: object = {
+    schemaVersion: 1,
+    sessionId: randomUUID(),
+    ownerPid: process.pid,
+    pluginId: 'sample.commands',
+    root: directory,
+    userData,
+    inspect,
+    status: 'ready',
+  };
   function write(changes: object): void {
     descriptor = { ...descriptor, ...changes };
     writeFileSync(`${file}.new`, JSON.stringify(descriptor), { mode: 0o600 });
@@ -30,16 +50,24 @@ function developmentSession(inspect: boolean) {
     const builtOutput = join(directory, `revision-${revision}`);
     const sample = await bundleSamplePlugin('commands', makeProject(), { version: `1.0.${revision}` });
     cpSync(sample.folder, builtOutput, { recursive: true });
-    const rows = Array.from(pluginPackageInventoryFromDirectory(builtOutput).artifacts, ([path, sha256]) => ({ path, sha256 }));
+    const rows = Array.from(pluginPackageInventoryFromDirectory(builtOutput).artifacts, ([path, sha256]) => ({
+      path,
+      sha256,
+    }));
     write({ revision, builtOutput, digest: pluginArtifactInventoryDigest(rows), ...changes });
   }
   const receipt = join(directory, 'receipt.json');
   return {
     write,
     build,
-    options: { home: directory, parameters: [`--vorn-plugin-dev-session=${file}`, `--vorn-plugin-dev-user-data=${userData}`] },
+    options: {
+      home: directory,
+      parameters: [`--vorn-plugin-dev-session=${file}`, `--vorn-plugin-dev-user-data=${userData}`],
+    },
     answered: (expected: object) =>
-      expect.poll(() => existsSync(receipt) && JSON.parse(readFileSync(receipt, 'utf8')), { timeout: 30_000 }).toEqual({ schemaVersion: 1, sessionId: expect.any(String), ...expected }),
+      expect
+        .poll(() => existsSync(receipt) && JSON.parse(readFileSync(receipt, 'utf8')), { timeout: 30_000 })
+        .toEqual({ schemaVersion: 1, sessionId: expect.any(String), ...expected }),
   };
 }
 
@@ -50,7 +78,10 @@ test('an author’s builds are linked, inspected, reloaded and refused, and the 
   const { page } = application;
   await session.answered({ revision: 1, status: 'applied' });
   const browser = await page.context().browser()!.newBrowserCDPSession();
-  const tools = async () => (await browser.send('Target.getTargets')).targetInfos.filter(({ url }) => url.startsWith('devtools:')).map(({ targetId }) => targetId);
+  const tools = async () =>
+    (await browser.send('Target.getTargets')).targetInfos
+      .filter(({ url }) => url.startsWith('devtools:'))
+      .map(({ targetId }) => targetId);
 
   await new Editing(application).run('Sample: Greet');
   await page.getByText('Hello from the sample').filter({ visible: true }).first().waitFor();
@@ -78,7 +109,9 @@ test('an instance that the author quits leaves its closing receipt', async () =>
   await using application = await startApplication({ folder: makeProject(), ...session.options });
   await session.answered({ revision: 1, status: 'applied' });
   const switches = () =>
-    globSync(join(application.userData, '**/settings.json')).flatMap((file) => JSON.parse(readFileSync(file, 'utf8')).plugins?.['sample.commands']?.enabled ?? []);
+    globSync(join(application.userData, '**/settings.json')).flatMap(
+      (file) => JSON.parse(readFileSync(file, 'utf8')).plugins?.['sample.commands']?.enabled ?? [],
+    );
   expect(switches()).toEqual([true]);
   application.host.kill('SIGTERM');
   await session.answered({ revision: 1, status: 'closed' });

@@ -52,9 +52,9 @@ export function composeDevelopment(
     if (!isQuitting) return inProject(() => manager.setEnabled(id, false));
     // At a quit the manager has let go of its packages, and the windows may be gone: only the stored switch is left.
     contexts.outside(() => {
- host.settings.setActiveWorkspace(project);
-    host.settings.setPluginEnabled(id, false);
-});
+      host.settings.setActiveWorkspace(project);
+      host.settings.setPluginEnabled(id, false);
+    });
   }
 
   function startPluginDevelopmentApplication(installer: PluginInstallation['installer']): void {
@@ -83,5 +83,12 @@ export function composeDevelopment(
     development.start();
   }
   contexts.outside(() => void whenComposed().then(startPluginDevelopmentApplication).catch(report));
-  return { shutdown: { pluginDevelopment() { isQuitting = true; return development?.dispose(); } } };
+  return {
+    shutdown: {
+      pluginDevelopment() {
+        isQuitting = true;
+        return development?.dispose();
+      },
+    },
+  };
 }
