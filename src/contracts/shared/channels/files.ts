@@ -59,9 +59,15 @@ export const fileChannels = {
         eol: optional(lineEnding),
         publishBefore: optional(publishBefore),
         allowLossyEncoding: optional(flag),
+        secret: optional(flag),
       }),
     ),
     principal,
+  ]),
+  /** Fails as this plugin's write of the file would, and writes nothing. */
+  assertFileWritable: request<(path: string, principal: PluginPrincipal) => void>('file:assert-writable', [
+    filePath,
+    pluginPrincipal,
   ]),
   /** A whole file with its revision, or null where there is none. */
   readFileSnapshot: bulkRequest<(path: string) => FileSnapshot | null>('file:snapshot', [filePath]),

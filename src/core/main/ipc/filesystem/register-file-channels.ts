@@ -109,6 +109,11 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
     owner,
   );
   channels.handle(
+    fileChannels.assertFileWritable,
+    (call, path, principal) => effects.assertWritable(actorOf(call, principal), path),
+    owner,
+  );
+  channels.handle(
     fileChannels.writeBinary,
     (call, path, base64, principal) =>
       tellingPath(bulk.writeBinary(actorOf(call, principal), path, base64), dirname(path), path),
