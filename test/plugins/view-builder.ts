@@ -104,7 +104,8 @@ export class View {
 
   #build(node: ViewNode | string, parent: number, into: ViewOp[]): void {
     const id = ++this.#lastId;
-    if (typeof node === 'string') return void into.push({ op: 'create-text', id, text: node }, { op: 'insert', id, parent });
+    if (typeof node === 'string')
+      return void into.push({ op: 'create-text', id, text: node }, { op: 'insert', id, parent });
     const { on = {}, props = {}, ops = [], as, ...attributes } = node.options;
     if (as) this.ids[as] = id;
     into.push({ ...node.creation, id });

@@ -36,7 +36,10 @@ export const activate = plugin((client) => {
         { class: 'v-panel v-form' },
         h('input', { class: 'v-input', 'aria-label': 'Filter', placeholder: 'Filter', on: { input: onFilter } }),
         h('div', { class: 'v-list', as: 'list' }, ...rows()),
-        editor({ language: 'sql', value: 'select 1 from tides', placeholder: 'Query' }, { as: 'query', on: { input: onQuery } }),
+        editor(
+          { language: 'sql', value: 'select 1 from tides', placeholder: 'Query' },
+          { as: 'query', on: { input: onQuery } },
+        ),
         h(
           'div',
           { class: 'v-toolbar' },
@@ -63,7 +66,15 @@ export const activate = plugin((client) => {
         'div',
         { class: 'v-form' },
         field('Name', h('input', { class: 'v-input', on: { input: ({ value }) => (name = value) } })),
-        field('Key', h('input', { class: 'v-input', type: 'password', ops: [{ op: 'secret', handle: 'key' }], on: { input: onKey } })),
+        field(
+          'Key',
+          h('input', {
+            class: 'v-input',
+            type: 'password',
+            ops: [{ op: 'secret', handle: 'key' }],
+            on: { input: onKey },
+          }),
+        ),
         h('p', { class: 'v-hint', as: 'key' }, 'The key is empty'),
       ),
       h(
