@@ -76,7 +76,9 @@ export function createPluginViewScheduler<Op extends QueuedOp>(
   return {
     submit: (id, ops) =>
       isDisposed ? refusedCompletion(new Error(SCHEDULER_DISPOSED)) : scheduler.submit(keyOf(id), ops),
-    prioritize: (id) => void (isDisposed || scheduler.prioritize(keyOf(id))),
+    prioritize(id) {
+      if (!isDisposed) scheduler.prioritize(keyOf(id));
+    },
     whenApplied: (id) => (keys.has(id) ? scheduler.whenApplied(keyOf(id)) : Promise.resolve()),
     forget,
     dispose() {

@@ -58,7 +58,7 @@ export class MountedView {
     for (let start = 0; start < ops.length;) {
       const end = ops.indexOf(PUBLICATION_END, start);
       const run = ops.slice(start, end < 0 ? undefined : end) as PluginViewOp[];
-      const after = (): void => void (end < 0 || surface.afterApply());
+      const after = (): void => (end < 0 ? undefined : surface.afterApply());
       prepare(run);
       if (!(yield* this.#application.steps(run, applyOne, after, () => !surface.disposed))) return false;
       start += run.length + 1;
