@@ -14,6 +14,7 @@ import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
 import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
+import { pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
@@ -53,6 +54,7 @@ export const channelFamilies = {
   pluginListing: pluginListingChannels,
   pluginInstall: pluginInstallChannels,
   pluginManager: pluginManagerChannels,
+  pluginSelections: pluginSelectionChannels,
   pluginToolRelinks: pluginToolRelinkChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,

@@ -6,6 +6,7 @@ import {
   pluginServiceProcessChannels,
   textStreamProducerChannels,
 } from '#contracts/shared/channels/plugin-processes.ts';
+import { pluginSelectionChannels } from '#contracts/shared/channels/plugin-updates.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -19,6 +20,9 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
     (await import('./compose-installation.ts')).composeInstallation(host),
   );
   plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
+  plugins.lazy([pluginSelectionChannels], async (host) =>
+    (await import('./compose-selections.ts')).composeSelections(host),
+  );
   plugins.lazy([pluginWorkerChannels], async (host) =>
     (await import('./compose-worker-channels.ts')).composeWorkerChannels(host),
   );
