@@ -1,6 +1,10 @@
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { manifestProperty } from '#contracts/plugin-api/packages/manifest-reading.ts';
 import { PluginDevelopmentHost } from '../../plugin-host/development/development-host.ts';
 import { createPluginInspectionFrontend } from '../../plugin-host/development/inspection.ts';
 import type { PluginDevelopmentSession } from '../../plugin-host/development/session-selection.ts';
+import type { PluginInstallation } from '../../plugin-host/manager/installation.ts';
 import type { HostFeature } from '../feature.ts';
 import type { PluginContainers } from './compose-containers.ts';
 import type { PluginHostServices } from './feature.ts';
@@ -10,7 +14,7 @@ export function composeDevelopment(
   host: PluginHostServices,
   session: PluginDevelopmentSession,
   { hooks, watchdog }: PluginContainers,
-  whenComposed: () => Promise<unknown>,
+  whenComposed: () => Promise<PluginInstallation['installer']>,
 ): HostFeature {
   const { manager, registry, contexts } = host;
   const { pluginId, inspect } = session.initial;
@@ -41,15 +45,22 @@ export function composeDevelopment(
     return page ? contexts.run(page, work) : work();
   }
 
-  function startPluginDevelopmentApplication(): void {
+  function startPluginDevelopmentApplication(installer: PluginInstallation['installer']): void {
     development = new PluginDevelopmentHost(session, {
       packages: manager,
       link: ({ builtOutput }, digest, check) =>
         inProject(async () => {
+          // The installer would put a package of another id beside this one, and nothing would switch it off.
+          const checkCopy = (copy: string): void => {
+            check(copy);
+            const manifest: unknown = JSON.parse(readFileSync(path.join(copy, 'plugin.json'), 'utf8'));
+            if (manifestProperty(manifest, 'id') !== pluginId) throw new Error('plugin_dev_plugin_id_refused');
+          };
           if (manager.configPackageDigest(pluginId) !== digest) {
-            await install(builtOutput, check);
+            await installer.installFolder(() => registry.list()[0] ?? null, builtOutput, checkCopy);
           }
           await manager.setEnabled(pluginId, true);
+          host.runtimePorts.applyPluginReadPaths();
         }),
       disable: (id) => inProject(() => manager.setEnabled(id, false)),
       bindOwnerCheck: (check) => watchdog.onSample(check),
@@ -58,8 +69,6 @@ export function composeDevelopment(
     });
     development.start();
   }
-  const install = (_folder: string, _check: (copy: string) => void) =>
-    Promise.reject(new Error('plugin_installer_unavailable'));
   contexts.outside(() => void whenComposed().then(startPluginDevelopmentApplication).catch(report));
   return { shutdown: { pluginDevelopment: () => development?.dispose() } };
 }

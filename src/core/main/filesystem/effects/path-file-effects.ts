@@ -214,7 +214,7 @@ export function assertNoRoot(access: FileAccess, path: string): void {
 }
 
 /** Putting another file in its place takes no right over the file itself: a write-protected one would be lost unasked. */
-function assertUnprotected(path: string, requestedPath: string): void {
+export function assertUnprotected(path: string, requestedPath: string): void {
   try {
     accessSync(path, constants.W_OK);
     if ((statSync(path).mode & WRITE_BITS) !== 0) return;
