@@ -59,7 +59,10 @@ const bench: Bench = async (compare) => {
     const extract = (): void => {
       const target = fresh();
       execFileSync(requireProgram('systemPython'), ['-m', 'zipfile', '-e', archive, target]);
-      execFileSync('sync', entries.map(({ name }) => path.join(target, name)));
+      execFileSync(
+        'sync',
+        entries.map(({ name }) => path.join(target, name)),
+      );
     };
     await compare({
       name: 'installing a zip of 500 files and 20 MiB',
