@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import {
   cpSync,
   existsSync,
+  globSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -65,7 +66,7 @@ function developmentSession(inspect: boolean) {
     },
     answered: (expected: object) =>
       expect
-        .poll(() => existsSync(receipt) && JSON.parse(readFileSync(receipt, 'utf8')), { timeout: 60_000 })
+        .poll(() => existsSync(receipt) && JSON.parse(readFileSync(receipt, 'utf8')), { timeout: 30_000 })
         .toEqual({ schemaVersion: 1, sessionId: expect.any(String), ...expected }),
   };
 }
@@ -100,4 +101,19 @@ test('an author’s builds are linked, inspected, reloaded and refused, and the 
   session.write({ status: 'closed' });
   await session.answered({ revision: 2, status: 'closed' });
   expect(await application.ended()).toBe(0);
+}, 240_000);
+
+test('an instance that the author quits leaves its closing receipt', async () => {
+  const session = developmentSession(false);
+  await session.build(1);
+  await using application = await startApplication({ folder: makeProject(), ...session.options });
+  await session.answered({ revision: 1, status: 'applied' });
+  const switches = () =>
+    globSync(join(application.userData, '**/settings.json')).flatMap(
+      (file) => JSON.parse(readFileSync(file, 'utf8')).plugins?.['sample.commands']?.enabled ?? [],
+    );
+  expect(switches()).toEqual([true]);
+  application.host.kill('SIGTERM');
+  await session.answered({ revision: 1, status: 'closed' });
+  expect(switches()).toEqual([false]);
 }, 240_000);

@@ -28,6 +28,15 @@ function each(args: readonly unknown[], prefix: string, verbs: string) {
 }
 
 export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly unknown[]>>> = {
+  'editor.activeDocument': [],
+  ...each([REF], 'editor.', 'snapshot selection'),
+  'editor.replaceSelection': [REF, 'text'],
+  'problems.publish': ['/p/a.txt', [{ range: RANGE, message: 'wrong' }]],
+  'ui.setCloseGuard': ['Uploading'],
+  'tabs.list': [],
+  ...each([REF], 'tabs.', 'activate close listDocuments'),
+  'terminal.setAssistant': ['help', { methods: ['explainFailure'] }],
+  'terminal.assistantResult': ['terminal-assistant:1', { value: null }],
   'ui.notify': ['Done', { error: false }],
   'clipboard.writeText': ['text'],
   'settings.get': ['greeting'],

@@ -45,6 +45,18 @@ export function composeDevelopment(
     return page ? contexts.run(page, work) : work();
   }
 
+  /** Where the package was last switched on. */
+  let project: string | null = null;
+  let isQuitting = false;
+  async function disable(id: string): Promise<void> {
+    if (!isQuitting) return inProject(() => manager.setEnabled(id, false));
+    // At a quit the manager has let go of its packages, and the windows may be gone: only the stored switch is left.
+    contexts.outside(() => {
+      host.settings.setActiveWorkspace(project);
+      host.settings.setPluginEnabled(id, false);
+    });
+  }
+
   function startPluginDevelopmentApplication(installer: PluginInstallation['installer']): void {
     development = new PluginDevelopmentHost(session, {
       packages: manager,
@@ -59,10 +71,11 @@ export function composeDevelopment(
           if (manager.configPackageDigest(pluginId) !== digest) {
             await installer.installFolder(() => registry.list()[0] ?? null, builtOutput, checkCopy);
           }
+          project = host.settings.activeWorkspace;
           await manager.setEnabled(pluginId, true);
           host.runtimePorts.applyPluginReadPaths();
         }),
-      disable: (id) => inProject(() => manager.setEnabled(id, false)),
+      disable,
       bindOwnerCheck: (check) => watchdog.onSample(check),
       ended: () => host.shell.quit(),
       report,
@@ -70,5 +83,12 @@ export function composeDevelopment(
     development.start();
   }
   contexts.outside(() => void whenComposed().then(startPluginDevelopmentApplication).catch(report));
-  return { shutdown: { pluginDevelopment: () => development?.dispose() } };
+  return {
+    shutdown: {
+      pluginDevelopment() {
+        isQuitting = true;
+        return development?.dispose();
+      },
+    },
+  };
 }

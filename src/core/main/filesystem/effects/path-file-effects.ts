@@ -89,6 +89,11 @@ class PathFileEffects {
     return found === null ? null : foundString(found, control);
   }
 
+  /** Throws what `writeText` would refuse this actor with. */
+  assertWritable(actor: PathFileActor, target: string): void {
+    assertUnprotected(authorizeFor(this.#ports.access, actor, 'write')(target), target);
+  }
+
   async writeText(
     actor: PathFileActor,
     target: string,
