@@ -17,13 +17,13 @@ import { requireProgram } from '../test/programs.mjs';
 import type { Bench } from './harness.ts';
 
 /** With the cache, and with the three hashings that the manager adds: for the review, its check and the first lease. */
-function installInto(userDataDir: string, archive: string): Promise<unknown> {
+async function installInto(userDataDir: string, archive: string): Promise<void> {
   mkdirSync(userDataDir);
   const { cacheRoot, pluginsRoot: pluginsDir } = rootsIn(userDataDir);
   const generations = new PluginPackageGenerationCache(() => cacheRoot);
   const report = console.error;
   const hashInstalled = (): string => pluginPackageDigestFromDirectory(path.join(pluginsDir, 'large'));
-  return new PluginPackageInstaller({
+  await new PluginPackageInstaller({
     dir: pluginsDir,
     installs: new PluginInstallCoordinator({ pluginsDir, userDataDir, ownedPaths: () => [], report, announce() {} }),
     shell: null as never,
