@@ -59,8 +59,8 @@ export const activate = plugin((client) => {
       (outcome: string) =>
       (_data: unknown, { call }: Invocation) =>
         call('view.closeDialog', dialog, outcome, outcome === 'submit' ? { name } : null);
-    const onKey = ({ secretDraft, value }: { secretDraft: { lengthClass: string }; value?: string }) =>
-      view.fill('key', `The key is ${secretDraft.lengthClass}${value ?? ''}`);
+    const onKey = ({ secretDraft, value }: { secretDraft: { length: string }; value?: string }) =>
+      view.fill('key', `The key is ${secretDraft.length}${value ?? ''}`);
     view.draw(
       h(
         'div',

@@ -47,7 +47,7 @@ export const plugins = {
     ru: 'плагин не смог его отрисовать; причина указана в журнале плагинов',
   },
   viewClosed: { en: 'the view was closed', ru: 'представление закрыто' },
-  viewNotStarted: { en: 'the plugin did not start', ru: 'плагин не запустился' },
+  viewNotRunning: { en: 'the plugin is not running', ru: 'плагин не запущен' },
   viewLoading: { en: 'Loading…', ru: 'Загрузка…' },
   viewRetry: { en: 'Retry', ru: 'Повторить' },
   dockDisposed: { en: 'The window is closing', ru: 'Окно закрывается' },
