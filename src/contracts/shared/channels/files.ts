@@ -18,7 +18,7 @@ import {
   MAX_WATCHED_FOLDERS,
 } from '../files/limits.ts';
 import { bulkRequest, event, oneWay, request } from './channel.ts';
-import { type Proved, flag, list, longText, oneOf, optional, record, text } from './checks.ts';
+import { type Proved, flag, list, longText, oneOf, optional, record, text, wholeNumber } from './checks.ts';
 import { contentRevision, filePath, fileResourceMutation, lineEnding, publishBefore } from './file-arguments.ts';
 import type { LongText } from './long-text.ts';
 import { type PluginPrincipal, pluginPrincipal } from './principal.ts';
@@ -81,6 +81,12 @@ export const fileChannels = {
   ]),
   mutateFileResource: bulkRequest<(mutation: Proved<typeof resourceMutation>) => void>('file:mutate-resource', [
     resourceMutation,
+  ]),
+
+  /** For what a document embeds. Null unless it is a file of at most that size that really lies in a workspace folder. */
+  readWorkspaceBytes: bulkRequest<(path: string, maxBytes: number) => Uint8Array | null>('file:read-workspace-bytes', [
+    filePath,
+    wholeNumber({ min: 0, max: MAX_BINARY_FILE_BYTES }),
   ]),
 
   /** Null where there is nothing. */
