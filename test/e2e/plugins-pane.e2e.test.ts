@@ -83,8 +83,8 @@ test('a plugin’s setting is the same on its card and on the settings screen, a
   await search.fill('Greeting');
   await expect.poll(() => greeting.inputValue(), { timeout: 20_000 }).toBe('Good day');
 
-  await search.fill('');
-  await page.getByLabel('Language').selectOption('ru');
+  await search.fill('Language');
+  await page.getByLabel('Language').first().selectOption('ru');
   await page.getByRole('tab', { name: 'Плагины' }).click();
   await card.getByRole('button', { name: 'Настройки' }).click();
   await card.getByText('Разрешения', { exact: true }).click();
