@@ -10,7 +10,7 @@ test('a person installs a plugin, switches it on, grants, revokes, stops and rem
     capabilities: ['http'],
     optionalCapabilities: ['secrets'],
   });
-  await using application = await startApplication({ folder: makeProject(), installedPackages: [sample.folder] });
+  await using application = await startApplication({ folder: makeProject() });
   const { page } = application;
   const press = (name: string) =>
     page.getByRole('button', { name, exact: true }).filter({ visible: true }).last().click();
@@ -18,6 +18,12 @@ test('a person installs a plugin, switches it on, grants, revokes, stops and rem
   const permission = (name: string) => card.locator(`[data-capability=${name}]`);
 
   await page.locator('[data-pinned=plugins]').click();
+  await page.getByText('No plugins yet').waitFor();
+  await press('Install from folder');
+  await application.choose(sample.folder);
+  await application.answer('Allow');
+  await application.answer('Deny');
+  await page.getByText('Commands is installed').filter({ visible: true }).first().waitFor();
   await card.getByRole('switch').check();
   await card.getByRole('button', { name: 'Reload' }).waitFor();
   await new Editing(application).run('Sample: Greet');

@@ -1,4 +1,5 @@
 /** What the host answers about the snapshots, streams and files that a plugin holds by ref. None of it names a path. */
+import type { FileEncoding } from '../../shared/files/encodings.ts';
 import type { PluginRef } from '../contracts/refs.ts';
 
 /** One piece of a generated resource: it is written and hashed within one turn of the host. */
@@ -65,6 +66,16 @@ export interface PluginRootLocation {
   readonly root: PluginRef;
   /** Empty for the root itself. */
   readonly relativePath: string;
+}
+
+export interface PluginRootTextWriteOptions {
+  readonly encoding?: FileEncoding;
+  readonly eol?: 'lf' | 'crlf';
+  readonly publishBefore?: number;
+  /** Only this user may read the file. */
+  readonly secret?: boolean;
+  /** The roots whose paths take the place of the text's fact tokens, by the tokens' names. */
+  readonly facts?: Readonly<Record<string, PluginRef>>;
 }
 
 /** The codes of the file system by which a plugin may learn why a file call failed. */

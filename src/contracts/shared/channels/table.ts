@@ -16,6 +16,7 @@ import { pluginConfigChannels } from './plugin-config.ts';
 import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
+import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
@@ -56,6 +57,9 @@ export const channelFamilies = {
   pluginManager: pluginManagerChannels,
   pluginSelections: pluginSelectionChannels,
   pluginToolRelinks: pluginToolRelinkChannels,
+  pluginResources: pluginResourceChannels,
+  pluginRoots: pluginRootChannels,
+  pluginTargets: pluginTargetChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
   pluginNative: pluginNativeChannels,

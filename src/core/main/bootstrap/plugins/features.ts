@@ -7,6 +7,11 @@ import {
   textStreamProducerChannels,
 } from '#contracts/shared/channels/plugin-processes.ts';
 import { pluginSelectionChannels } from '#contracts/shared/channels/plugin-updates.ts';
+import {
+  pluginResourceChannels,
+  pluginRootChannels,
+  pluginTargetChannels,
+} from '#contracts/shared/channels/plugin-resources.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -16,7 +21,7 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   plugins.lazy([pluginManagerChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
-  plugins.withManager([pluginInstallChannels], async (host) =>
+  const installation = plugins.withManager([pluginInstallChannels], async (host) =>
     (await import('./compose-installation.ts')).composeInstallation(host),
   );
   plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
@@ -29,6 +34,9 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   const containers = plugins.withManager([pluginContainerChannels], async (host) =>
     (await import('./compose-containers.ts')).composeContainers(host),
   );
+  plugins.withManager([pluginRootChannels, pluginResourceChannels, pluginTargetChannels], async (host) =>
+    (await import('./compose-resources.ts')).composeResources(host, (await containers.load()).dataPlane),
+  );
   plugins.withManager([], async (host) =>
     (await import('./compose-activation-preparation.ts')).composeActivationPreparation(
       host,
@@ -39,7 +47,10 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
     const session = host.pluginStartup.pluginDevelopment;
     if (!session) return {};
     const { composeDevelopment } = await import('./compose-development.ts');
-    return composeDevelopment(host, session, await containers.load(), () => whole.load());
+    return composeDevelopment(host, session, await containers.load(), async () => {
+      await whole.load();
+      return (await installation.load()).installer;
+    });
   });
   const whole = plugins.lazy([], async () => ({}));
   plugins.lazy([pluginToolRelinkChannels], async (host) =>

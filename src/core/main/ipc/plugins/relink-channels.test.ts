@@ -3,6 +3,7 @@ import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { NATIVE_MANIFEST, sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
+import { createProcessExecution } from '../../platform/process/process-execution.ts';
 import { startPluginTestHost } from '../../plugin-host/manager/testing.ts';
 
 test('a plugin that may run programs relinks its tool to a picked one; a denied one gets no dialog and no run', async () => {
@@ -13,7 +14,9 @@ test('a plugin that may run programs relinks its tool to a picked one; a denied 
     nativeProfiles: [sampleNativeProfile()],
     nativeOperations: { tools, operations: [status] },
   };
-  const { api, shell } = await startPluginTestHost({ vcs: manifest });
+  const { api, shell, host } = await startPluginTestHost({ vcs: manifest });
+  // The test host has no built execution thread.
+  vi.spyOn(host.processes, 'executeProcess').mockImplementation(createProcessExecution().executeProcess);
   await api.pluginsSetEnabled('vcs', true);
   const bearer = async () => (await api.pluginsRuntimeList())[0]!.principal!;
   const folder = makeFolder({ git: '#!/bin/sh\n: > "$0.ran"\n[ "$1" = --version ] && echo "git version 2.47.1"\n' });

@@ -4,20 +4,21 @@ import { pluginSettingsSource } from '../../plugin-host/administration/settings-
 import type { WindowPluginHost } from '../../plugin-host/contract.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
 import { subscribePluginWindowNotices } from '../../plugin-host/window-notices.ts';
-import type { Terminals } from './compose-terminals.ts';
+import type { PluginNeighbours } from '../plugins/features.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
 
 /**
  * The window's plugins. This is all of them that a window without a package pays for: the plugin host and its features
  * (`bootstrap/plugins`) load when the host process says that there is one.
  */
-export function composePlugins(services: WorkbenchServices, terminals: Terminals): WindowFeature {
+export function composePlugins(services: WorkbenchServices, neighbours: PluginNeighbours): WindowFeature {
+  const { terminals } = neighbours;
   const { hostApi, lifecycle, tabs, runBackground } = services;
   const stopped = new AbortController();
   const host = lazy(
     () => import('../plugins/plugin-host.ts'),
     ({ createPluginHost }): PluginHost => {
-      const plugins = createPluginHost(services);
+      const plugins = createPluginHost(services, neighbours);
       const showStates = (): void => screens.current?.refreshStates();
       plugins.features.join({ syncDeclared: showStates, worker: () => ({ activated: showStates }) });
       return plugins;

@@ -75,6 +75,10 @@ export class PluginProductRoots {
     this.#drop(ownerId, (root) => root.installationId === installationId);
   }
 
+  forgetGeneration(ownerId: string, installationId: string, generation: string): void {
+    this.#drop(ownerId, (root) => root.installationId === installationId && root.generation === generation);
+  }
+
   #drop(ownerId: string, wanted: (root: ProductRoot) => boolean): void {
     for (const root of this.#roots.of(ownerId, wanted)) {
       this.#roots.remove(ownerId, root);

@@ -110,6 +110,11 @@ export class PluginRootRegistry {
     this.#products.forget(ownerId);
   }
 
+  /** The roots that one session asked for end with it. */
+  forgetGeneration(ownerId: string, installationId: string, generation: string): void {
+    this.#products.forgetGeneration(ownerId, installationId, generation);
+  }
+
   /** A folder that the person dropped on the plugin's view. It is read-only. */
   admitTransfer(ownerId: string, pluginId: string, realPath: string): PluginRef {
     if (this.#dropped.of(ownerId, (root) => root.pluginId === pluginId).length >= MAX_PLUGIN_TRANSFER_ROOTS) {
