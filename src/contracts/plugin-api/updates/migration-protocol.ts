@@ -52,7 +52,11 @@ export const PLUGIN_MIGRATION_OPS = Object.freeze({
 export type PluginMigrationOp = keyof typeof PLUGIN_MIGRATION_OPS;
 
 export type PluginMigrationHostMessage =
-  | ({ readonly type: 'start'; readonly source: string; readonly settings: PluginMigrationSettings } & PluginMigrationCall)
+  | ({
+      readonly type: 'start';
+      readonly source: string;
+      readonly settings: PluginMigrationSettings;
+    } & PluginMigrationCall)
   | { readonly type: 'answer'; readonly id: number; readonly value: unknown }
   | { readonly type: 'refusal'; readonly id: number; readonly reason: string };
 
@@ -74,7 +78,9 @@ export function pluginMigrationCall(
     return Object.freeze({ ...target, ...Object.fromEntries(stepped) });
   };
   const [from, to] = [versionsAt('from'), versionsAt('to')];
-  const isValid = PLUGIN_SCHEMA_DOMAINS.every((domain) => [from[domain], to[domain]].every((version) => isPluginSchemaVersion(version)));
+  const isValid = PLUGIN_SCHEMA_DOMAINS.every((domain) =>
+    [from[domain], to[domain]].every((version) => isPluginSchemaVersion(version)),
+  );
   return isValid ? Object.freeze({ from, to }) : null;
 }
 

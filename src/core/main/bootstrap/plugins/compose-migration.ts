@@ -11,7 +11,10 @@ import { joinSchemaRuntime } from '../../plugin-host/packages/migration/installa
 import { PluginSchemaRuntime } from '../../plugin-host/packages/migration/schema-runtime.ts';
 import { MigrationCallRefusal } from '../../plugin-host/packages/migration/stage.ts';
 import { createPluginSchemaStateStore } from '../../plugin-host/packages/migration/state-store.ts';
-import { openPluginMigrationContainer, pluginMigrationContainerFiles } from '../../plugin-host/runtime/migration/container.ts';
+import {
+  openPluginMigrationContainer,
+  pluginMigrationContainerFiles,
+} from '../../plugin-host/runtime/migration/container.ts';
 import { createSecretMigrationPort } from '../../settings/secrets/secret-migration.ts';
 import type { SecretLocation } from '../../settings/secrets/secrets-store.ts';
 import { stateKey } from '../../workspace/store/state-directory.ts';
@@ -25,7 +28,9 @@ function subjectData({ manager, settings, secrets, contexts }: PluginHostService
     dataDirectory: ({ pluginId, key }) => dataDirectory(path.dirname(manager.dir), pluginId, key.split('@')[1] ?? null),
     settings: (subject) => settings.pluginConfigFor(subject.folder ?? null, subject.pluginId, scopeOf(subject)),
     writeSettings: (subject, config) =>
-      contexts.outside(() => settings.setPluginConfigFor(subject.folder ?? null, subject.pluginId, config, scopeOf(subject))),
+      contexts.outside(() =>
+        settings.setPluginConfigFor(subject.folder ?? null, subject.pluginId, config, scopeOf(subject)),
+      ),
     secrets({ folder }) {
       const location: SecretLocation = folder === undefined ? { scope: 'machine' } : { scope: 'project', folder };
       return createSecretMigrationPort(
@@ -35,7 +40,8 @@ function subjectData({ manager, settings, secrets, contexts }: PluginHostService
     },
     secretKey(pluginId, key) {
       const stored = `${pluginId}:${key}`;
-      if (!isSecretKey(stored) || manager.ports.isHostOwnedSecret(stored)) throw new MigrationCallRefusal('secret_key_refused');
+      if (!isSecretKey(stored) || manager.ports.isHostOwnedSecret(stored))
+        throw new MigrationCallRefusal('secret_key_refused');
       return stored;
     },
     now: () => Date.now(),
@@ -43,7 +49,10 @@ function subjectData({ manager, settings, secrets, contexts }: PluginHostService
 }
 
 /** Carries plugins' data over to the schema of their packages, at an update and before a start. */
-export function composeMigration(host: PluginHostServices, installation: PluginInstallation): HostFeature & { readonly runtime: PluginSchemaRuntime } {
+export function composeMigration(
+  host: PluginHostServices,
+  installation: PluginInstallation,
+): HostFeature & { readonly runtime: PluginSchemaRuntime } {
   const { manager, settings, contexts, registry, shell } = host;
   const { installs } = installation;
   const report = (pluginId: string, code: string, error: unknown): void =>
@@ -64,14 +73,22 @@ export function composeMigration(host: PluginHostServices, installation: PluginI
     },
     open: () => contexts.outside(() => openPluginMigrationContainer(shell, files)),
     legacyCredentialPaths: admitLegacyCredentialPathRows(manager.composition.legacyCredentialPathRows),
-    inTurn: (work) => contexts.outside(() => installs.exclusive(work)).then(() => true, () => false),
+    inTurn: (work) =>
+      contexts
+        .outside(() => installs.exclusive(work))
+        .then(
+          () => true,
+          () => false,
+        ),
     report,
     released: () => contexts.outside(() => manager.announceChange()),
   });
 
   function subjectOf(manifest: PluginManifest): SchemaSubject {
     const [pluginId, folder] = [manifest.id, settings.activeWorkspace];
-    return isMachinePluginPackage(manifest) ? { pluginId, key: pluginId } : { pluginId, key: `${pluginId}@${stateKey(folder)}`, folder };
+    return isMachinePluginPackage(manifest)
+      ? { pluginId, key: pluginId }
+      : { pluginId, key: `${pluginId}@${stateKey(folder)}`, folder };
   }
   const { migrations, schemas } = joinSchemaRuntime(runtime, {
     subjectOf,

@@ -3,8 +3,14 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { ShellWindow } from '#contracts/shared/shell/index.ts';
 import type { PluginInstallation } from '../../plugin-host/manager/installation.ts';
 import type { UpdateImpact } from '../../plugin-host/packages/updates/rules/impact.ts';
-import { finishPluginUninstallBuffers, settlePluginUninstallBuffers } from '../../plugin-host/packages/removal/buffer-retention.ts';
-import { createPluginUninstallEvidenceInspector, settlePluginUninstallSecretEvidence } from '../../plugin-host/packages/removal/evidence.ts';
+import {
+  finishPluginUninstallBuffers,
+  settlePluginUninstallBuffers,
+} from '../../plugin-host/packages/removal/buffer-retention.ts';
+import {
+  createPluginUninstallEvidenceInspector,
+  settlePluginUninstallSecretEvidence,
+} from '../../plugin-host/packages/removal/evidence.ts';
 import { uninstallPluginPackage } from '../../plugin-host/packages/removal/uninstall.ts';
 import type { PluginSchemaRuntime } from '../../plugin-host/packages/migration/schema-runtime.ts';
 import { question } from '../../plugin-host/permissions/disclosure.ts';
@@ -12,11 +18,20 @@ import type { HostFeature } from '../feature.ts';
 import type { PluginHostServices } from './feature.ts';
 
 /** Uninstalls, their recovery, and the room that sessions hold for plugins' documents. */
-export function composeRemoval(host: PluginHostServices, installation: PluginInstallation, schemas: PluginSchemaRuntime): HostFeature {
+export function composeRemoval(
+  host: PluginHostServices,
+  installation: PluginInstallation,
+  schemas: PluginSchemaRuntime,
+): HostFeature {
   const { manager, workspaces, secrets, registry, contexts, shell } = host;
   const { machineFile, packageFolds } = secrets;
   const liveBuffers = (id: string): number => workspaces.documentReservations.dirtyBuffers(id);
-  const inspect = createPluginUninstallEvidenceInspector(path.dirname(manager.dir), machineFile, liveBuffers, packageFolds);
+  const inspect = createPluginUninstallEvidenceInspector(
+    path.dirname(manager.dir),
+    machineFile,
+    liveBuffers,
+    packageFolds,
+  );
 
   function askingWindow(): ShellWindow | null {
     const page = contexts.sender();
@@ -25,12 +40,19 @@ export function composeRemoval(host: PluginHostServices, installation: PluginIns
 
   async function confirm(message: string, detail: string, action: string): Promise<boolean> {
     const window = askingWindow();
-    const asked = question({ title: t('pluginErrors.removalTitle'), message, detail, buttons: [action, t('dialogs.cancel')] });
+    const asked = question({
+      title: t('pluginErrors.removalTitle'),
+      message,
+      detail,
+      buttons: [action, t('dialogs.cancel')],
+    });
     return window !== null && (await shell.messageBox({ ...asked, type: 'warning' }, window)) === 0;
   }
 
   async function disclose(id: string, { takes, digest }: UpdateImpact): Promise<string | null> {
-    const losses = takes.map(({ consumerId: consumer, kind, id }) => `• ${t('dialogs.pluginUpdateImpactLoss', { consumer, kind, id })}`);
+    const losses = takes.map(
+      ({ consumerId: consumer, kind, id }) => `• ${t('dialogs.pluginUpdateImpactLoss', { consumer, kind, id })}`,
+    );
     const message = t('pluginErrors.removalImpact', { id });
     return (await confirm(message, losses.join('\n'), t('pluginErrors.removeAnyway'))) ? digest : null;
   }
@@ -49,7 +71,8 @@ export function composeRemoval(host: PluginHostServices, installation: PluginIns
 
   installation.usePorts({
     settlements: {
-      settleSecrets: (record, userDataDir, buffers) => settlePluginUninstallSecretEvidence(record, userDataDir, buffers, packageFolds),
+      settleSecrets: (record, userDataDir, buffers) =>
+        settlePluginUninstallSecretEvidence(record, userDataDir, buffers, packageFolds),
       settleBuffers: settlePluginUninstallBuffers,
       finishBuffers: finishPluginUninstallBuffers,
       forgetRecovered(id) {
@@ -67,7 +90,12 @@ export function composeRemoval(host: PluginHostServices, installation: PluginIns
         id,
         installs: installation.installs,
         disclose: (impact) => disclose(id, impact),
-        confirmDiscard: () => confirm(t('pluginErrors.dataNotKept', { id }), t('pluginErrors.dataNotKeptDetail'), t('pluginErrors.removeAndDiscard')),
+        confirmDiscard: () =>
+          confirm(
+            t('pluginErrors.dataNotKept', { id }),
+            t('pluginErrors.dataNotKeptDetail'),
+            t('pluginErrors.removeAndDiscard'),
+          ),
         forgetMigrations: () => forgetMigrations(id),
       }),
   });

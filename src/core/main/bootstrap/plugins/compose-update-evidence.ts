@@ -6,7 +6,11 @@ import type { HostFeature } from '../feature.ts';
 import type { PluginHostServices } from './feature.ts';
 
 /** What updates are judged by: the choices of providers, the product's catalogue, and the work that plugins get done. */
-export function composeUpdateEvidence(host: PluginHostServices, installation: PluginInstallation, selections: PluginSelectionJournalStore): HostFeature {
+export function composeUpdateEvidence(
+  host: PluginHostServices,
+  installation: PluginInstallation,
+  selections: PluginSelectionJournalStore,
+): HostFeature {
   installation.usePorts({ selections, revalidateProductServiceCatalogue });
   host.channels.handle(pluginHealthChannels.reportPluginWorkSucceeded, ({ page }, principal, surface, origin) => {
     const pluginId = host.principals.resolvePluginPrincipal(page, principal);

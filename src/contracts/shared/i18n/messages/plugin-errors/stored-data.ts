@@ -30,5 +30,11 @@ export const storedData = {
     en: 'There is no room for it, or its size cannot be told. You can remove the plugin and delete its data for good.',
     ru: 'Для них нет места или их размер не удаётся определить. Можно удалить плагин и безвозвратно стереть его данные.',
   },
+  removalTitle: { en: 'Remove plugin', ru: 'Удаление плагина' },
+  removalImpact: {
+    en: 'Other plugins lose something with "{{id}}"',
+    ru: 'Вместе с «{{id}}» другие плагины кое-что потеряют',
+  },
+  removeAnyway: { en: 'Remove anyway', ru: 'Всё равно удалить' },
   removeAndDiscard: { en: 'Remove and delete data', ru: 'Удалить вместе с данными' },
 } satisfies Messages;

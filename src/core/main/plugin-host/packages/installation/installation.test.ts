@@ -5,6 +5,7 @@ import type { MessageBoxOptions } from '#contracts/shared/shell/index.ts';
 import { apiOf } from '../../../bootstrap/testing.ts';
 import { holdCrossProcessFilesSync } from '../../../filesystem/durable/file-lease.ts';
 import { startPluginTestHost } from '../../manager/testing.ts';
+import { put } from '../removal/testing.ts';
 import { pluginInstallJournalPath } from './journal/document.ts';
 import { filesOf, versionOf, zipOf } from './testing.ts';
 
@@ -98,6 +99,13 @@ it('keeps the old version able to run when an update is declined, breaks a consu
     expect(await host.listed()).toEqual(['notes 1.0.0', 'reader 1.0.0']);
   };
 
+  put(
+    path.join(
+      host.host.contexts.run(host.page, () => manager.pluginDataDir('notes')),
+      'note.txt',
+    ),
+    'to be migrated',
+  );
   host.answer(1);
   await expect(host.folder(versionOf('notes', '2.0.0', SCHEMA_2))).rejects.toThrow('was cancelled');
   expect(host.asked.at(-1)).toMatchObject({ type: 'warning', detail: expect.stringContaining('• The data of notes') });

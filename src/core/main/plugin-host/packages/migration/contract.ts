@@ -2,7 +2,10 @@
  * A plugin's data moves to the schema of its package in two steps. A run of its `migrate` works on a copy and changes
  * nothing; a publication, which a crash can't cut short for good, puts the result in place and keeps the old for a time.
  */
-import type { PluginMigrationHostMessage, PluginMigrationSettings } from '#contracts/plugin-api/updates/migration-protocol.ts';
+import type {
+  PluginMigrationHostMessage,
+  PluginMigrationSettings,
+} from '#contracts/plugin-api/updates/migration-protocol.ts';
 import type { PluginSchemaTarget, PluginStoredSchemas } from '#contracts/plugin-api/updates/migrations.ts';
 import type { LegacyCredentialPathRow } from '#core/shared/plugin-api/native/legacy-credential-paths.ts';
 import type { SecretMigrationPort } from '../../../settings/secrets/secret-migration.ts';

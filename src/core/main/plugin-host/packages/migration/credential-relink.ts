@@ -96,7 +96,12 @@ export function relinkSchemaCredentialPaths(input: {
   if (catalogsOf(pluginId, rows).length === 0 || relinkSettled.get(subjectKey) === signature()) return;
   const now = input.now();
   const retainDir = path.join(path.dirname(dataDir), `.${pluginId}.credential-relink-${now}`);
-  const item = { pluginId, kind: 'directory', ref: retainDir, until: now + PLUGIN_MIGRATION_ROLLBACK_WINDOW_MS } as const;
+  const item = {
+    pluginId,
+    kind: 'directory',
+    ref: retainDir,
+    until: now + PLUGIN_MIGRATION_ROLLBACK_WINDOW_MS,
+  } as const;
   const beforeRetain = (): void => void store.update((state) => ({ ...state, retained: [...state.retained, item] }));
   try {
     relinkLegacyCredentialPaths(pluginId, dataDir, { retainDir, beforeRetain }, rows);
@@ -107,7 +112,9 @@ export function relinkSchemaCredentialPaths(input: {
 }
 
 function catalogsOf(pluginId: string, rows: readonly Row[]): (readonly [Row, string])[] {
-  return rows.filter((row) => row.packageId === pluginId).flatMap((row) => row.catalogs.map((name) => [row, name] as const));
+  return rows
+    .filter((row) => row.packageId === pluginId)
+    .flatMap((row) => row.catalogs.map((name) => [row, name] as const));
 }
 
 /** Undefined when it is missing, null when it can't be read. */

@@ -36,7 +36,8 @@ export function joinSchemaRuntime(
 
   const migrations: PluginInstallMigrations = {
     async prepare(opId, manifest, staging) {
-      const source = () => readRegularFileBoundedSync(path.join(staging, manifest.main), MAX_PLUGIN_FILE_READ).toString('utf8');
+      const source = () =>
+        readRegularFileBoundedSync(path.join(staging, manifest.main), MAX_PLUGIN_FILE_READ).toString('utf8');
       const subjects = ports.openSubjectsOf(manifest);
       prepared.set(manifest.id, subjects);
       for (const subject of subjects) {
@@ -47,7 +48,8 @@ export function joinSchemaRuntime(
     },
     commit(manifest) {
       const publish = async (): Promise<void> => {
-        for (const subject of taken(manifest.id) ?? ports.openSubjectsOf(manifest)) await runtime.commit(subject, manifest);
+        for (const subject of taken(manifest.id) ?? ports.openSubjectsOf(manifest))
+          await runtime.commit(subject, manifest);
       };
       const published = publish();
       publishing = published.catch(() => undefined);
@@ -68,7 +70,8 @@ export function joinSchemaRuntime(
     holdEntries: (entries) =>
       entries.map((entry) => {
         const { enabled, manifest } = entry;
-        const hold = enabled && manifest && runtime.admit(ports.subjectOf(manifest), manifest, () => ports.sourceOf(manifest));
+        const hold =
+          enabled && manifest && runtime.admit(ports.subjectOf(manifest), manifest, () => ports.sourceOf(manifest));
         return hold ? { ...entry, enabled: false, runtime: 'blocked', error: pluginSchemaHoldMessage(hold) } : entry;
       }),
   };

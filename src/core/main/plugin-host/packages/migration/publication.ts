@@ -2,7 +2,13 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { fsyncDirectory } from '../admission/cache/storage/private-tree.ts';
-import type { PendingMigration, PluginSchemaStateStore, RetainedItem, SchemaSubject, SubjectDataPorts } from './contract.ts';
+import type {
+  PendingMigration,
+  PluginSchemaStateStore,
+  RetainedItem,
+  SchemaSubject,
+  SubjectDataPorts,
+} from './contract.ts';
 import { PLUGIN_MIGRATION_ROLLBACK_WINDOW_MS } from './limits.ts';
 import { entryOf, without } from './state-store.ts';
 

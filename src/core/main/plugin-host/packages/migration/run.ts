@@ -36,7 +36,9 @@ interface Failure {
 }
 
 type Outcome = { readonly ok: true; readonly settings: PluginMigrationSettings | null } | Failure;
-export type PluginMigrationResult = (Outcome & { readonly ok: true; readonly secretOps: readonly SecretOperation[] }) | Failure;
+export type PluginMigrationResult =
+  | (Outcome & { readonly ok: true; readonly secretOps: readonly SecretOperation[] })
+  | Failure;
 type Calls = Readonly<Record<PluginMigrationOp, (first: string, second: string) => unknown>>;
 
 /** After a success the stage is complete and flushed; after a failure it is gone. */

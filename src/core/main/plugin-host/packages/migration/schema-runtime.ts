@@ -13,7 +13,13 @@ import {
   type PluginStoredSchemas,
 } from '#contracts/plugin-api/updates/migrations.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { PendingMigration, PluginSchemaHold, PluginSchemaPorts, PluginSchemaStateStore, SchemaSubject } from './contract.ts';
+import type {
+  PendingMigration,
+  PluginSchemaHold,
+  PluginSchemaPorts,
+  PluginSchemaStateStore,
+  SchemaSubject,
+} from './contract.ts';
 import { relinkSchemaCredentialPaths } from './credential-relink.ts';
 import { MIGRATION_TURN_RETRY_MS } from './limits.ts';
 import { MigrationPublisher } from './publication.ts';
@@ -142,7 +148,9 @@ export class PluginSchemaRuntime {
   /** Settles what an earlier run left pending, and removes what was kept for long enough. */
   async recover(): Promise<void> {
     for (const key of Object.keys(this.#store.read().pending)) {
-      await this.#settle(key).catch((error: unknown) => this.#ports.report(pluginOfSubjectKey(key), HOST_FAILED, error));
+      await this.#settle(key).catch((error: unknown) =>
+        this.#ports.report(pluginOfSubjectKey(key), HOST_FAILED, error),
+      );
     }
     await this.#publisher.sweep();
   }
@@ -172,7 +180,8 @@ export class PluginSchemaRuntime {
     const isOwn = (key: string): boolean => pluginOfSubjectKey(key) === pluginId;
     const others = <Entry>(entries: Readonly<Record<string, Entry>>) =>
       Object.fromEntries(Object.entries(entries).filter(([key]) => !isOwn(key)));
-    for (const known of [this.#holds, this.#failures]) for (const key of known.keys()) if (isOwn(key)) known.delete(key);
+    for (const known of [this.#holds, this.#failures])
+      for (const key of known.keys()) if (isOwn(key)) known.delete(key);
     const { rows, pending } = this.#store.read();
     if (Object.keys({ ...rows, ...pending }).some(isOwn)) {
       this.#store.update((state) => ({ ...state, rows: others(state.rows), pending: others(state.pending) }));
@@ -199,7 +208,8 @@ export class PluginSchemaRuntime {
       }
     }
     const failure = this.#failures.get(key);
-    if (failure?.target === JSON.stringify(targetFrom(manifest.dataSchema))) return { kind: 'failed', code: failure.code };
+    if (failure?.target === JSON.stringify(targetFrom(manifest.dataSchema)))
+      return { kind: 'failed', code: failure.code };
     this.#runs.set(key, this.#runInBackground(subject, manifest, source));
     return MIGRATING;
   }
@@ -212,7 +222,8 @@ export class PluginSchemaRuntime {
     const remember = (code: string): void => void this.#failures.set(key, { target: JSON.stringify(target), code });
     const run = async (): Promise<void> => {
       try {
-        if (this.#isDisposed || !isDeepStrictEqual(ports.installedTarget(pluginId), target)) return;
+        const installed = this.#isDisposed ? null : ports.installedTarget(pluginId);
+        if (!isDeepStrictEqual(installed, target)) return remember(HOST_FAILED);
         const code = await this.prepare(`startup-${randomUUID()}`, subject, manifest, source);
         if (code === null) await this.commit(subject, manifest);
         else remember(code);

@@ -1,5 +1,9 @@
 import path from 'node:path';
-import { isPluginSchemaVersion, PLUGIN_SCHEMA_ABSENT, PLUGIN_SCHEMA_DOMAINS } from '#contracts/plugin-api/updates/migrations.ts';
+import {
+  isPluginSchemaVersion,
+  PLUGIN_SCHEMA_ABSENT,
+  PLUGIN_SCHEMA_DOMAINS,
+} from '#contracts/plugin-api/updates/migrations.ts';
 import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { SharedJournal } from '../../../filesystem/durable/shared-journal.ts';
 import type { PluginSchemaState, PluginSchemaStateStore } from './contract.ts';

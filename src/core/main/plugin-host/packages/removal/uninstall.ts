@@ -90,7 +90,10 @@ async function preflight({ dataDirs, retention, confirmDiscard }: PluginRemoval)
       quota: { availableBytes: pluginRetentionRoom(tombstoneRoot) },
       attended,
       choice: { ...choice, 'private-data': privateData },
-      exportable: [...(secretExportPath ? ['secrets' as const] : []), ...(bufferExportPath ? ['buffer-recovery' as const] : [])],
+      exportable: [
+        ...(secretExportPath ? ['secrets' as const] : []),
+        ...(bufferExportPath ? ['buffer-recovery' as const] : []),
+      ],
     });
   let plan = planWith('retain');
   if (!plan.ok && plan.code.startsWith('uninstall_retention_quota_')) {
@@ -100,7 +103,9 @@ async function preflight({ dataDirs, retention, confirmDiscard }: PluginRemoval)
   if (!plan.ok) throw new Error(`plugin_${plan.code}`);
 
   const secretFile = plan.export.includes('secrets') ? provenExportTarget(secretExportPath!, userDataDir) : undefined;
-  const bufferFile = plan.export.includes('buffer-recovery') ? provenExportTarget(bufferExportPath!, userDataDir, secretFile) : undefined;
+  const bufferFile = plan.export.includes('buffer-recovery')
+    ? provenExportTarget(bufferExportPath!, userDataDir, secretFile)
+    : undefined;
   const [secrets, buffers] = [evidence.secrets.snapshot, evidence['buffer-recovery'].snapshot];
   const secretImage = secretImagePath(userDataDir, installationId, choice.secrets);
   const bufferImage = bufferImagePath(userDataDir, installationId);
@@ -116,16 +121,21 @@ async function preflight({ dataDirs, retention, confirmDiscard }: PluginRemoval)
     record: {
       kept,
       retains: plan.retain,
-      secretRetention: secrets && secretRetentionRecord(secrets, installationId, secretImage, choice.secrets, secretFile),
+      secretRetention:
+        secrets && secretRetentionRecord(secrets, installationId, secretImage, choice.secrets, secretFile),
       bufferRetention: buffers && bufferRetentionRecord(buffers, bufferImage, choice['buffer-recovery'], bufferFile),
     },
   };
 }
 
 /** Throws when anything that the person decided on has changed during the drain. */
-async function passRemovalBarrier(removal: PluginRemoval, { evidence, measured, neededBytes }: Preflight): Promise<void> {
+async function passRemovalBarrier(
+  removal: PluginRemoval,
+  { evidence, measured, neededBytes }: Preflight,
+): Promise<void> {
   const { retention } = removal;
-  if (await removal.hasOutstandingAgentWorkspace()) throw new Error('plugin_uninstall_agent_workspace_recovery_pending');
+  if (await removal.hasOutstandingAgentWorkspace())
+    throw new Error('plugin_uninstall_agent_workspace_recovery_pending');
   const userDataDir = path.dirname(retention.tombstoneRoot);
   const machineFile = evidence.secrets.snapshot?.machineFile ?? [];
   await untilUnheld([sessionFiles(userDataDir), workspaceFiles(userDataDir, 'secrets.json'), machineFile].flat());

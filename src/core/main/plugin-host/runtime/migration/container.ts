@@ -2,7 +2,10 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { PLUGIN_MIGRATION_SCHEME } from '#contracts/plugin-api/contracts/schemes.ts';
-import { PLUGIN_MIGRATION_PORT_CHANNEL, PLUGIN_MIGRATION_SCRIPTS as SCRIPTS } from '#contracts/plugin-api/updates/migration-port.ts';
+import {
+  PLUGIN_MIGRATION_PORT_CHANNEL,
+  PLUGIN_MIGRATION_SCRIPTS as SCRIPTS,
+} from '#contracts/plugin-api/updates/migration-port.ts';
 import type { SchemeResponse, Session, Shell } from '#contracts/shared/shell/index.ts';
 import type { PluginMigrationChannel } from '../../packages/migration/contract.ts';
 
@@ -45,7 +48,10 @@ export function migrationSession(shell: Pick<Shell, 'session'>, files: PluginMig
 }
 
 /** Answers once the page has its port. */
-export async function openPluginMigrationContainer(shell: MigrationShell, files: PluginMigrationContainerFiles): Promise<PluginMigrationChannel> {
+export async function openPluginMigrationContainer(
+  shell: MigrationShell,
+  files: PluginMigrationContainerFiles,
+): Promise<PluginMigrationChannel> {
   const page = shell.createPage({ session: migrationSession(shell, files), preferences: { bridge: files.bridge } });
   const [port, pagePort] = shell.channel();
   const messageListeners: ((message: unknown) => void)[] = [];
