@@ -85,7 +85,7 @@ it.each(['retain', 'export', 'discard'] as const)('removes a plugin with "%s"', 
 
 type Host = Awaited<ReturnType<typeof start>>;
 const duringDrain = (change: (host: Host) => unknown) => (host: Host) =>
-  host.api.onPluginsQuiesce(({ phase }) => void (phase === 'draining' && change(host)));
+  host.api.onPluginsQuiesce(({ phase }) => { if (phase === 'draining') change(host); });
 const exportTo = (file: (host: Host) => string) => (host: Host) => (host.shell.answers.saveDialog = () => file(host));
 
 it.each<[string, (host: Host) => unknown, string]>([
@@ -145,6 +145,20 @@ it('waits for a save that is under way, and exports into a linked folder', async
   duringDrain(() => withCrossProcessFileLease(host.at('workspaces', 'no-folder', 'session.json'), slowSave))(host);
   expect(await host.api.pluginsUninstall('notes', 'export', 'discard')).toBe(true);
   expect(readdirSync(host.exports)).toEqual(['out.json']);
+});
+
+it('asks before it takes a service from another plugin', async () => {
+  const host = await start({ clock: {} });
+  const { manager } = host;
+  // No installed package may declare services, so the manifests only say so here.
+  vi.spyOn(manager, 'declarationManifest').mockImplementation((id) => {
+    const service = { name: 'clock.time', version: 1, optional: true };
+    return { ...manager.readManifest(id)!, services: { [id === 'clock' ? 'provides' : 'requires']: [service] } };
+  });
+  const asked: unknown[] = [];
+  host.shell.answers.messageBox = ({ detail }) => 2 - asked.push(detail);
+  expect([await host.api.pluginsUninstall('clock'), await host.api.pluginsUninstall('clock')]).toEqual([false, true]);
+  expect(asked[0]).toContain('notes');
 });
 
 it('removes a package whose manifest is broken', async () => {
