@@ -53,7 +53,7 @@ export function composeRemoval(
     const losses = takes.map(
       ({ consumerId: consumer, kind, id }) => `• ${t('dialogs.pluginUpdateImpactLoss', { consumer, kind, id })}`,
     );
-    const message = t('pluginErrors.removalImpact', { id });
+    const message = t(takes.length > 0 ? 'pluginErrors.removalImpact' : 'pluginErrors.removalOfOpenInput', { id });
     return (await confirm(message, losses.join('\n'), t('pluginErrors.removeAnyway'))) ? digest : null;
   }
 

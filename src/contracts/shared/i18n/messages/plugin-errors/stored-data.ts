@@ -35,6 +35,15 @@ export const storedData = {
     en: 'Other plugins lose something with "{{id}}"',
     ru: 'Вместе с «{{id}}» другие плагины кое-что потеряют',
   },
+  removalOfOpenInput: {
+    en: 'What was typed into the open forms and dialogs of "{{id}}" will be lost',
+    ru: 'Введённое в открытых формах и диалогах «{{id}}» будет потеряно',
+  },
+  removalConsumerBroken: {
+    en: 'The plugin has not been removed, since these require it: {{consumers}}',
+    ru: 'Плагин не удалён, потому что он нужен этим плагинам: {{consumers}}',
+  },
+  removalRefused: { en: 'The plugin has not been removed ({{code}})', ru: 'Плагин не удалён ({{code}})' },
   removeAnyway: { en: 'Remove anyway', ru: 'Всё равно удалить' },
   removeAndDiscard: { en: 'Remove and delete data', ru: 'Удалить вместе с данными' },
 } satisfies Messages;

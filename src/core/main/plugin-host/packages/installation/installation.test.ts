@@ -204,3 +204,16 @@ it('installs nothing with plugins disabled', async () => {
   await expect(host.folder(versionOf('notes', '1.0.0'))).rejects.toThrow();
   expect(host.folders()).toEqual([]);
 });
+
+it("counts a plugin's work for the health of its update", async () => {
+  const host = await start({ notes: {} });
+  await host.api.pluginsSetEnabled('notes', true);
+  await host.folder(versionOf('notes', '2.0.0'));
+  const [{ principal } = expect.unreachable()] = await host.api.pluginsRuntimeList();
+  const journal = path.join(host.host.userDataDirectory, 'plugin-update-journal.json');
+  const hasWorked = () => /"work": ?true/.test(readFileSync(journal, 'utf8'));
+  await host.api.reportPluginWorkSucceeded(principal!, 'action', 'plugin');
+  expect(hasWorked()).toBe(false);
+  await host.api.reportPluginWorkSucceeded(principal!, 'action', 'user');
+  await expect.poll(hasWorked).toBe(true);
+});

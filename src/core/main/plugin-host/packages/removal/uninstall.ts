@@ -5,6 +5,7 @@
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { pluginUpdateDocumentReplacement } from '#contracts/plugin-api/updates/document-replacement.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { holdCrossProcessFilesSync } from '../../../filesystem/durable/file-lease.ts';
 import { LEASE_RETRY_MAX_MS, LEASE_WAIT_MS } from '../../../filesystem/durable/limits.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
@@ -13,7 +14,7 @@ import type { PluginUninstallOptions } from '../../manager/ports.ts';
 import type { DiscloseImpact, PluginOperationInput } from '../installation/contract.ts';
 import type { PluginInstallCoordinator } from '../installation/coordinator.ts';
 import { installRefusal } from '../installation/refusals.ts';
-import { updateRefused } from '../installation/update-questions.ts';
+import type { PlanRefusal } from '../updates/rules/plans.ts';
 import { bufferImagePath, bufferRetentionRecord, sessionFiles } from './buffer-snapshot.ts';
 import type { PluginUninstallEvidence } from './contract.ts';
 import { evidenceFor } from './evidence.ts';
@@ -60,7 +61,7 @@ export async function uninstallPluginPackage(removal: PluginRemoval): Promise<bo
       const replacement = pluginUpdateDocumentReplacement(pluginId, null, true);
       if (!(await installs.transaction().barrier(opId, replacement))) {
         const refusal = installs.refusalOf(opId);
-        if (refusal?.code !== 'compatibility_impact') throw updateRefused(refusal);
+        if (refusal?.code !== 'compatibility_impact') throw removalRefused(refusal);
         installs.abort(opId);
         return false;
       }
@@ -184,6 +185,12 @@ async function untilUnheld(files: readonly string[]): Promise<void> {
       if (errorCode(error) !== 'EBUSY' || performance.now() > deadline) throw error;
     }
   }
+}
+
+function removalRefused(refusal: PlanRefusal | null): Error {
+  const { code = 'update_not_admitted', impact } = refusal ?? {};
+  if (code !== 'update_consumer_broken') return new Error(t('pluginErrors.removalRefused', { code }));
+  return new Error(t('pluginErrors.removalConsumerBroken', { consumers: impact?.consumers.join(', ') ?? '' }));
 }
 
 function measure(dir: string): MeasuredDirectory {

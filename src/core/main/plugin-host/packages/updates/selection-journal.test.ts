@@ -66,8 +66,8 @@ it('announces what another instance commits, once', async () => {
 it('serves the windows', async () => {
   const { api } = await startPluginTestHost({ notes: {} });
   const heard: unknown[] = [];
-  api.onPluginsSelectionChanged((change) => heard.push(change));
-  await api.pluginsSelectionCommit(KEY, null, choice(0));
-  expect(await api.pluginsSelectionRead()).toEqual({ [KEY]: choice(0) });
+  api.onPluginSelectionChanged((change) => heard.push(change));
+  await api.pluginSelectionCommit(KEY, null, choice(0));
+  expect(await api.pluginSelectionRead()).toEqual({ [KEY]: choice(0) });
   expect(heard).toEqual([{ key: KEY, record: choice(0) }]);
 });
