@@ -33,9 +33,9 @@ it('a folder keeps its ref and grant while it stays open, however it is spelled'
   expect([roots.pathOf('w', root), roots.list('w')]).toEqual([null, []]);
 });
 
-it.each([
+it.each<[string, string | null]>([
   ['a//./b\\c', null],
-  ...['', '.', 'a/../b', '/etc', 'C:x', 'a\0'].map((target) => [target, 'root_path_invalid']),
+  ...['', '.', 'a/../b', '/etc', 'C:x', 'a\0'].map((target): [string, string] => [target, 'root_path_invalid']),
   ['outside/new/file', 'root_escape'],
 ])('resolving %j answers %s', async (target, code) => {
   const { folder, roots, root } = start();
