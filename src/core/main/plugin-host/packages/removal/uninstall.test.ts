@@ -85,7 +85,9 @@ it.each(['retain', 'export', 'discard'] as const)('removes a plugin with "%s"', 
 
 type Host = Awaited<ReturnType<typeof start>>;
 const duringDrain = (change: (host: Host) => unknown) => (host: Host) =>
-  host.api.onPluginsQuiesce(({ phase }) => { if (phase === 'draining') change(host); });
+  host.api.onPluginsQuiesce(({ phase }) => {
+    if (phase === 'draining') change(host);
+  });
 const exportTo = (file: (host: Host) => string) => (host: Host) => (host.shell.answers.saveDialog = () => file(host));
 
 it.each<[string, (host: Host) => unknown, string]>([
