@@ -79,7 +79,10 @@ test('a plugin’s setting is the same on its card and on the settings screen, a
   await greeting.fill('Good day');
   await greeting.press('Enter');
   await page.locator('#titlebar-settings').click();
-  const search = page.locator('.v-search input').filter({ visible: true }).and(page.getByPlaceholder(/settings/i));
+  const search = page
+    .locator('.v-search input')
+    .filter({ visible: true })
+    .and(page.getByPlaceholder(/settings/i));
   await search.fill('Greeting');
   await expect.poll(() => greeting.inputValue(), { timeout: 20_000 }).toBe('Good day');
 
