@@ -12,7 +12,6 @@ test("a plugin's panel starts it, answers the person, and opens its dialog; a re
   await using application = await startWith('stations');
   const { page } = application;
   const panel = page.locator('.panel-body');
-  page.on('console', (m) => console.log(m.text())); // DEBUG
   const rows = () => panel.locator('.v-row').allTextContents();
 
   await page.locator('[data-panel-key="sample.stations:stations"]').click();
@@ -24,7 +23,6 @@ test("a plugin's panel starts it, answers the person, and opens its dialog; a re
   await page.keyboard.press('End');
   await page.keyboard.type('!');
   await panel.getByRole('status').getByText('select 1 from tides!').waitFor();
-  await page.screenshot({ path: '/tmp/view-host-1.png' });
 
   const add = panel.getByRole('button', { name: 'Add station' });
   const dialog = page.getByRole('dialog', { name: 'Add a station' });
@@ -32,10 +30,8 @@ test("a plugin's panel starts it, answers the person, and opens its dialog; a re
   await dialog.locator('input:focus').waitFor();
   await page.keyboard.type('Le Havre');
   await page.keyboard.press('Tab');
-  await page.keyboard.type('abc');
-  await page.waitForTimeout(800); await page.screenshot({ path: '/tmp/view-host-2.png' }); console.log(await page.locator('.environment-detail').allTextContents()); page.setDefaultTimeout(3000); // DEBUG
-  await dialog.getByText('The key is short', { exact: true }).waitFor();
-  await page.screenshot({ path: '/tmp/view-host-2.png' });
+  await page.keyboard.press('Space');
+  await dialog.getByText('It has tides').waitFor();
   await page.keyboard.press('Tab');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
@@ -57,11 +53,9 @@ test('the panel of a plugin that fails at its start says why, and offers to try 
   await using application = await startWith('broken-panel');
   const { page } = application;
   const panel = page.locator('.panel-body');
-  page.on('console', (m) => console.log(m.text())); // DEBUG
 
   await page.locator('[data-panel-key="sample.broken-panel:buoys"]').click();
   await panel.getByRole('alert').getByText('No buoy answers').waitFor();
-  await page.screenshot({ path: '/tmp/view-host-3.png' });
   const first = await panel.getByRole('alert').elementHandle();
   await panel.getByRole('button', { name: 'Retry' }).click();
   await first?.waitForElementState('hidden');

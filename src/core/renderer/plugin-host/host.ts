@@ -254,7 +254,8 @@ export class PluginHost {
   pruneDeclared(): void {
     const { deferred } = this;
     const stays = ({ id, manifest }: PluginEntry): boolean =>
-      !this.failures.has(id) || pluginDeclaredPanels(manifest).some((panel) => this.features.ports.viewShown(id, panel.id));
+      !this.failures.has(id) ||
+      pluginDeclaredPanels(manifest).some((panel) => this.features.ports.viewShown(id, panel.id));
     this.#syncDeclared(deferred.withHeld(deferred.plan.ordered.filter(stays)));
   }
 

@@ -18,7 +18,12 @@ const visualRoom = VISUAL_PROPS_MAX_CHARS - JSON.stringify(visual).length;
 
 /** How a record becomes an operation, a good record, changes that pass, and changes that are refused. */
 const CASES: [(record: object) => object, object, object[], object[]][] = [
-  [itself, { op: 'create', tag: 'div' }, [], [{ id: 0 }, ...'a form iframe style script dialog svg'.split(' ').map((tag) => ({ tag }))]],
+  [
+    itself,
+    { op: 'create', tag: 'div' },
+    [],
+    [{ id: 0 }, ...'a form iframe style script dialog svg'.split(' ').map((tag) => ({ tag }))],
+  ],
   [
     itself,
     { op: 'attr', name: 'class', value: null },
@@ -27,7 +32,12 @@ const CASES: [(record: object) => object, object, object[], object[]][] = [
       .split(' ')
       .map((name) => ({ name })),
   ],
-  [itself, { op: 'prop', name: 'value', value: '' }, [], [{ name: 'innerHTML' }, { name: 'constructor' }, { value: {} }]],
+  [
+    itself,
+    { op: 'prop', name: 'value', value: '' },
+    [],
+    [{ name: 'innerHTML' }, { name: 'constructor' }, { value: {} }],
+  ],
   [itself, { op: 'insert', parent: 0 }, [{ before: 2 }], [{ id: 0 }, { before: 0 }]],
   [
     itself,
@@ -39,16 +49,38 @@ const CASES: [(record: object) => object, object, object[], object[]][] = [
     (options) => ({ op: 'listen', type: 'click', options }),
     {},
     [{ preventDefault: 'modifier', actionSlots: ['dialog'] }],
-    [{ actionSlots: [] }, { actionSlots: ['dialog', 'dialog'] }, { preventDefault: 1 }, { preventDefaultKeys: [''] }, { acceptTransfer: {} }],
+    [
+      { actionSlots: [] },
+      { actionSlots: ['dialog', 'dialog'] },
+      { preventDefault: 1 },
+      { preventDefaultKeys: [''] },
+      { acceptTransfer: {} },
+    ],
   ],
   [itself, { op: 'listen', type: 'scroll' }, [], [{ type: 'load' }, { options: { actionSlots: ['dialog'] } }]],
   [
     (record) => ({ op: 'canvas', commands: Object.values(record) }),
     { command: ['save'] },
-    [['fillText', 'a', Number.NaN, 0], ['setLineDash', ...several(32, Number)], ['set', 'lineCap', 'round']].map((command) => ({ command })),
-    [[], ['drawImage'], ['moveTo', Number.NaN, 0], ['setLineDash', ...several(33, Number)], ['set', 'lineWidth', 1, 1], ['set', 'fillStyle', 'url(x)']].map((command) => ({ command })),
+    [
+      ['fillText', 'a', Number.NaN, 0],
+      ['setLineDash', ...several(32, Number)],
+      ['set', 'lineCap', 'round'],
+    ].map((command) => ({ command })),
+    [
+      [],
+      ['drawImage'],
+      ['moveTo', Number.NaN, 0],
+      ['setLineDash', ...several(33, Number)],
+      ['set', 'lineWidth', 1, 1],
+      ['set', 'fillStyle', 'url(x)'],
+    ].map((command) => ({ command })),
   ],
-  [itself, { op: 'drag', dragType: 'text/plain', value: 'a' }, [{ value: null }], [{ document: { key: 'k', text: '' } }]],
+  [
+    itself,
+    { op: 'drag', dragType: 'text/plain', value: 'a' },
+    [{ value: null }],
+    [{ document: { key: 'k', text: '' } }],
+  ],
   [
     component('local-controls'),
     { kind: 'tabs', revision: 1, items: [item('a'), item('b')], selected: 'a' },
@@ -57,7 +89,14 @@ const CASES: [(record: object) => object, object, object[], object[]][] = [
   ],
   [
     carrying('split-pane'),
-    { orientation: 'vertical', minFirstPermille: 450, minSecondPermille: 450, ratioPermille: 450, defaultRatioPermille: 550, splitRevision: 0 },
+    {
+      orientation: 'vertical',
+      minFirstPermille: 450,
+      minSecondPermille: 450,
+      ratioPermille: 450,
+      defaultRatioPermille: 550,
+      splitRevision: 0,
+    },
     [],
     [{ ratioPermille: 449 }, { defaultRatioPermille: 551 }, { minFirstPermille: 451, ratioPermille: 500 }],
   ],
@@ -69,7 +108,15 @@ const CASES: [(record: object) => object, object, object[], object[]][] = [
   ],
   [
     component('text-log'),
-    { ref: REF, timestamps: false, query: '', follow: true, lineCap: 1, classes: words('line match cut ansiPrefix'), labels: words('cut empty') },
+    {
+      ref: REF,
+      timestamps: false,
+      query: '',
+      follow: true,
+      lineCap: 1,
+      classes: words('line match cut ansiPrefix'),
+      labels: words('cut empty'),
+    },
     [],
     [{ follow: undefined }, { lineCap: 0 }],
   ],
@@ -81,17 +128,48 @@ const CASES: [(record: object) => object, object, object[], object[]][] = [
   ],
   [
     component('lane-graph'),
-    { laneCount: 2, lane: 1, beforeLanes: [], afterLanes: [0], parentLanes: [], mergedFrom: [], marker: 'merge', accessibility: { label: '' } },
+    {
+      laneCount: 2,
+      lane: 1,
+      beforeLanes: [],
+      afterLanes: [0],
+      parentLanes: [],
+      mergedFrom: [],
+      marker: 'merge',
+      accessibility: { label: '' },
+    },
     [],
-    [{ laneCount: 33 }, { mergedFrom: [2] }, { afterLanes: [0, 0] }, { accessibility: { label: '', decorative: true } }],
+    [
+      { laneCount: 33 },
+      { mergedFrom: [2] },
+      { afterLanes: [0, 0] },
+      { accessibility: { label: '', decorative: true } },
+    ],
   ],
   [
     component('virtual-list'),
-    { total: 1, rowHeightPx: 24, overscan: 0, windowRows: 1, classes: words('row selected focused spacer empty'), labels: words('empty'), page: { revision: 1, first: 0, rows: [row] } },
+    {
+      total: 1,
+      rowHeightPx: 24,
+      overscan: 0,
+      windowRows: 1,
+      classes: words('row selected focused spacer empty'),
+      labels: words('empty'),
+      page: { revision: 1, first: 0, rows: [row] },
+    },
     [],
-    [{ total: 0 }, { page: { revision: 1, first: 1, rows: [row] } }, { total: 9, page: { revision: 1, first: 0, rows: [row, { ...row, id: 'b' }] } }],
+    [
+      { total: 0 },
+      { page: { revision: 1, first: 1, rows: [row] } },
+      { total: 9, page: { revision: 1, first: 0, rows: [row, { ...row, id: 'b' }] } },
+    ],
   ],
-  [carrying('visual'), visual, [{ model: 'x'.repeat(visualRoom) }], [{ model: 'x'.repeat(visualRoom + 1) }, { model: 1n }, { visualId: '' }]],
+  [
+    carrying('visual'),
+    visual,
+    [{ model: 'x'.repeat(visualRoom) }],
+    [{ model: 'x'.repeat(visualRoom + 1) }, { model: 1n }, { visualId: '' }],
+  ],
 ];
 
 test.each(CASES)('operation %#', (make, good, accepted, refused) => {
@@ -113,7 +191,10 @@ test.each([
   [[{ op: 'remove', id: 0 }], 'remove'],
   [[{ op: 'host-component', version: 2, component: 'x' }], 'host-component unsupported_version version=2'],
   [[{ op: 'host-component', version: 1, component: 4 }], 'host-component unknown_component component=unknown'],
-  [[{ op: 'host-component', id: 1, version: 1, component: 'diff', props: null }], 'host-component invalid_props component=diff'],
+  [
+    [{ op: 'host-component', id: 1, version: 1, component: 'diff', props: null }],
+    'host-component invalid_props component=diff',
+  ],
   [[{ op: 'host-component', id: 1, version: 1, component: 'suggestions', props: null }], null],
 ])('the reason of batch %#', (ops, reason) => {
   expect(firstRefusedPluginViewOp(ops)).toBe(reason);

@@ -83,7 +83,11 @@ test('a batch in steps is applied with its last step, and ended when its view go
 });
 
 test('a refusal is not reported twice, a throw once, and neither stops another view', async () => {
-  const answers: Record<string, () => unknown> = { refuses: () => false, throws: () => JSON.parse('') as unknown, fine: () => 1 };
+  const answers: Record<string, () => unknown> = {
+    refuses: () => false,
+    throws: () => JSON.parse('') as unknown,
+    fine: () => 1,
+  };
   const { scheduler, frame, violations } = setUp({ applier: (key) => answers[key] });
   const all = Promise.allSettled(['refuses', 'throws', 'fine', 'gone'].map((key) => scheduler.submit(key, ops(1))));
   frame();

@@ -18,10 +18,16 @@ test('a declared panel is bound once, mounted when it gets a body, and fails whe
   const clock = createTestClock();
   const { host, send, panels, violations, container, messages } = createTestViewHost({ contributes, clock });
   for (const panelId of ['notes', 'notes', 'other']) send({ type: 'panel-register', panelId });
-  expect([violations, host.capacityHolds()]).toEqual([['sample registered an undeclared side panel: other'], ['provider']]);
+  expect([violations, host.capacityHolds()]).toEqual([
+    ['sample registered an undeclared side panel: other'],
+    ['provider'],
+  ]);
   const body = container();
   panels.get('notes')!.render(body);
-  expect([host.capacityHolds(), body.querySelectorAll('.v-load-bar').length]).toEqual([['view', 'provider', 'call'], 1]);
+  expect([host.capacityHolds(), body.querySelectorAll('.v-load-bar').length]).toEqual([
+    ['view', 'provider', 'call'],
+    1,
+  ]);
   await clock.advance(PLUGIN_VIEW_MOUNT_DEADLINE_MS);
   send({ type: 'view-mount-result', viewId: messages('view-mount')[0]!.viewId, ok: true });
   expect(body.textContent).toBe('The view can’t be shown. Sample: the plugin did not draw it in time');
@@ -44,14 +50,21 @@ test('a publication is finished and acknowledged once, when all its slices are a
   const late = host.whenApplied(viewId);
   host.unmount(viewId);
   await expect(late).rejects.toThrow('invalid_view_id');
-  expect([sizes, messages('view-publication-applied')]).toEqual([[600], [{ type: 'view-publication-applied', viewId, batchId: 'b1' }]]);
+  expect([sizes, messages('view-publication-applied')]).toEqual([
+    [600],
+    [{ type: 'view-publication-applied', viewId, batchId: 'b1' }],
+  ]);
 });
 
 test('of a continuous event only the newest waits, and it goes before a click, which alone is a gesture', async () => {
   const clock = createTestClock();
   const { mount, actions, acknowledge } = createTestViewHost({ clock });
-  const view = await mount({ op: 'listen', id: 0, type: 'pointermove' }, { op: 'listen', id: 0, type: 'click', options: { actionSlots: ['clipboard', 'terminal-launch'] } });
-  const fire = (type: string, ...places: number[]) => places.map((clientX) => view.root.dispatchEvent(new PointerEvent(type, { clientX })));
+  const view = await mount(
+    { op: 'listen', id: 0, type: 'pointermove' },
+    { op: 'listen', id: 0, type: 'click', options: { actionSlots: ['clipboard', 'terminal-launch'] } },
+  );
+  const fire = (type: string, ...places: number[]) =>
+    places.map((clientX) => view.root.dispatchEvent(new PointerEvent(type, { clientX })));
   fire('pointermove', 1, 2, 3);
   acknowledge(view.events()[0]!);
   fire('pointermove', 4, 5);
@@ -72,8 +85,13 @@ test('an overlay hears no character that is typed elsewhere, and nothing under a
   const foreign = container().appendChild(element('input'));
   send({ type: 'overlay-open', localId: 'picker' });
   send({ type: 'document-keys', events: ['keydown'], stopPropagationKeys: [] });
-  const { surface } = await answerMount([...child(1, 'input'), ...child(2, 'textarea'), { op: 'secret', id: 2, handle: 'k' }]);
-  const press = (target: Element, ...keys: string[]) => keys.map((key) => target.dispatchEvent(new KeyboardEvent('keydown', { key })));
+  const { surface } = await answerMount([
+    ...child(1, 'input'),
+    ...child(2, 'textarea'),
+    { op: 'secret', id: 2, handle: 'k' },
+  ]);
+  const press = (target: Element, ...keys: string[]) =>
+    keys.map((key) => target.dispatchEvent(new KeyboardEvent('keydown', { key })));
   press(foreign, 'p', 'Dead', 'Escape');
   press(surface.element(2), 's');
   press(surface.element(1), 'o');

@@ -27,7 +27,13 @@ test.each<[PluginViewOp, string]>([
 ])('%j fails its view alone', async (op, reason) => {
   const { mount, violations, posted } = createTestViewHost();
   const other = await mount(...child(1, 'p', 0, 'fine'));
-  const view = await mount(...child(1, 'div'), ...child(2, 'button', 1), ...child(3, 'input'), ...child(4, 'canvas'), ...listen(2, 'click'));
+  const view = await mount(
+    ...child(1, 'div'),
+    ...child(2, 'button', 1),
+    ...child(3, 'input'),
+    ...child(4, 'canvas'),
+    ...listen(2, 'click'),
+  );
   const [frame, button] = [view.root.parentElement!, view.surface.element(2)];
   await view.apply(op, attr(1, 'type', 'never reached'));
   await expect.poll(() => frame.querySelector('[role="alert"]')?.textContent).toContain('Sample: the plugin failed');
@@ -49,7 +55,11 @@ test('ids, data names, styles and drawings reach nothing outside the view', asyn
   );
   const node = surface.element(1);
   expect(node.getAttribute('aria-controls')).toBe(`${surface.scope}-a ${surface.scope}-b`);
-  expect([node.dataset['pluginView'], node.style.color, node.style.backgroundImage]).toEqual([undefined, 'red', 'none']);
+  expect([node.dataset['pluginView'], node.style.color, node.style.backgroundImage]).toEqual([
+    undefined,
+    'red',
+    'none',
+  ]);
   expect(node.querySelector('.plugin-view-svg')!.shadowRoot!.innerHTML).not.toMatch(/x\(\)|a\.test/);
   expect(root.checkVisibility()).toBe(true);
 });
@@ -57,13 +67,23 @@ test('ids, data names, styles and drawings reach nothing outside the view', asyn
 test('a tree that is built from its leaves up is no deeper than any other', async () => {
   const { mount, violations } = createTestViewHost();
   const view = await mount({ op: 'create', id: 1, tag: 'div' });
-  const wrap = (id: number): PluginViewOp[] => [{ op: 'create', id: id + 1, tag: 'div' }, { op: 'insert', id, parent: id + 1 }];
+  const wrap = (id: number): PluginViewOp[] => [
+    { op: 'create', id: id + 1, tag: 'div' },
+    { op: 'insert', id, parent: id + 1 },
+  ];
   await view.apply(...Array.from({ length: 300 }, (_, index) => wrap(index + 1)).flat());
   expect(violations).toEqual([expect.stringContaining('nested too deeply')]);
 });
 
 test('a redraw retires what it replaces, and keeps the scroll position unless the plugin sets it', async () => {
-  const drawing = [...child(1, 'div'), attr(1, 'style', 'flex: none; height: 900px; width: 900px'), ...child(2, 'button', 1), ...listen(2, 'click'), { ...EDITOR, id: 3 }, { op: 'insert', id: 3, parent: 1 } as const];
+  const drawing = [
+    ...child(1, 'div'),
+    attr(1, 'style', 'flex: none; height: 900px; width: 900px'),
+    ...child(2, 'button', 1),
+    ...listen(2, 'click'),
+    { ...EDITOR, id: 3 },
+    { op: 'insert', id: 3, parent: 1 } as const,
+  ];
   const { mount, violations } = createTestViewHost();
   const view = await mount(...drawing);
   const [button, editor] = [view.surface.element(2), view.surface.editorView(3)!];
@@ -79,7 +99,11 @@ test('a redraw retires what it replaces, and keeps the scroll position unless th
 
 test('no event, on the field or around it, tells what is typed or pasted into a secret field', async () => {
   const { mount, secretDrafts } = createTestViewHost();
-  const view = await mount(...child(1, 'textarea'), { op: 'secret', id: 1, handle: 'key' }, ...listen(0, 'keydown', 'keyup', 'input', 'paste', 'select', 'click'));
+  const view = await mount(
+    ...child(1, 'textarea'),
+    { op: 'secret', id: 1, handle: 'key' },
+    ...listen(0, 'keydown', 'keyup', 'input', 'paste', 'select', 'click'),
+  );
   const field = view.surface.element(1) as HTMLTextAreaElement;
   await userEvent.type(field, 'zq{ArrowLeft}');
   const clipboardData = new DataTransfer();
@@ -96,14 +120,28 @@ test('no event, on the field or around it, tells what is typed or pasted into a 
 
 test('a protected leaf is shown in its own view only, and comes back neither as a value nor as a selection', async () => {
   const { mount, refs } = createTestViewHost();
-  const view = await mount(...child(1, 'p', 0, 'before '), ...child(2, 'p'), ...child(3, 'select'), ...child(4, 'option', 3), ...listen(3, 'click'));
+  const view = await mount(
+    ...child(1, 'p', 0, 'before '),
+    ...child(2, 'p'),
+    ...child(3, 'select'),
+    ...child(4, 'option', 3),
+    ...listen(3, 'click'),
+  );
   const other = await mount(...child(2, 'p'));
   const { dto: ref } = refs.mint('SensitiveTextRef', (handle, revision) => ({
     dto: { handle, revision, present: true, class: 'credential' as const },
     payload: { values: ['yes'] },
     scope: view.viewId,
   }));
-  const show = (id: number): PluginViewOp => ({ op: 'host-text', id, ref, leaf: 0, format: 'yaml-scalar', prefix: 'k: ', emptyText: '-' });
+  const show = (id: number): PluginViewOp => ({
+    op: 'host-text',
+    id,
+    ref,
+    leaf: 0,
+    format: 'yaml-scalar',
+    prefix: 'k: ',
+    emptyText: '-',
+  });
   await Promise.all([view.apply(show(2), show(4)), other.apply(show(2))]);
   const shown = [view, other].map(({ surface }) => surface.element(2).firstElementChild!.shadowRoot!.textContent);
   expect(shown).toEqual(['k: "yes"', '-']);
@@ -141,7 +179,12 @@ test('a view takes the caret only while it has it or the person acts, and never 
 });
 
 test('a drop is posted only with an accepted type', async () => {
-  const view = await createTestViewHost().mount({ op: 'listen', id: 0, type: 'drop', options: { acceptDrag: ['text/uri-list'] } });
+  const view = await createTestViewHost().mount({
+    op: 'listen',
+    id: 0,
+    type: 'drop',
+    options: { acceptDrag: ['text/uri-list'] },
+  });
   for (const type of ['text/plain', 'text/uri-list']) {
     const dataTransfer = new DataTransfer();
     dataTransfer.setData(type, 'a:b');
@@ -152,9 +195,18 @@ test('a drop is posted only with an accepted type', async () => {
 
 test('local tabs switch by arrows, and keep the choice until the plugin counts its revision up', async () => {
   const items = ['a', 'b'].map((key) => ({ key, trigger: `${key}-tab`, panel: `${key}-panel` }));
-  const tabs = (revision: number): PluginViewOp => ({ op: 'host-component', id: 0, version: 1, component: 'local-controls', props: { kind: 'tabs', revision, items, selected: 'a' } });
+  const tabs = (revision: number): PluginViewOp => ({
+    op: 'host-component',
+    id: 0,
+    version: 1,
+    component: 'local-controls',
+    props: { kind: 'tabs', revision, items, selected: 'a' },
+  });
   const names = ['a-tab', 'b-tab', 'a-panel', 'b-panel'];
-  const view = await createTestViewHost().mount(tabs(1), ...names.flatMap((name, at) => [...child(at + 1, at < 2 ? 'button' : 'p', 0, name), attr(at + 1, 'id', name)]));
+  const view = await createTestViewHost().mount(
+    tabs(1),
+    ...names.flatMap((name, at) => [...child(at + 1, at < 2 ? 'button' : 'p', 0, name), attr(at + 1, 'id', name)]),
+  );
   const shown = (): unknown => view.root.querySelector('p:not([hidden])')?.textContent;
   view.surface.element(1).focus();
   await userEvent.keyboard('{ArrowLeft}');
@@ -165,7 +217,10 @@ test('local tabs switch by arrows, and keep the choice until the plugin counts i
 });
 
 test("a plugin's edit leaves the editor's caret and undo steps, and is not told back to it", async () => {
-  const view = await createTestViewHost().mount({ ...EDITOR, value: 'one\r\n', changes: true, keys: ['Enter'] }, { op: 'insert', id: 1, parent: 0 });
+  const view = await createTestViewHost().mount(
+    { ...EDITOR, value: 'one\r\n', changes: true, keys: ['Enter'] },
+    { op: 'insert', id: 1, parent: 0 },
+  );
   const editor = view.surface.editorView(1)!;
   editor.focus();
   await userEvent.keyboard('x{Enter}');
@@ -179,12 +234,26 @@ test("an editor writes into its document, and shows the document's text again wh
   const { host, mount } = createTestViewHost();
   const apply = vi.fn<OwnDocumentBinding['apply']>().mockReturnValueOnce(5).mockThrow(new Error('stale'));
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
-  const binding = { text: 'a', revision: 4, language: 'plain', apply, current: () => ({ text: 'theirs', revision: 9 }), subscribe: () => ({ dispose: vi.fn() }) };
+  const binding = {
+    text: 'a',
+    revision: 4,
+    language: 'plain',
+    apply,
+    current: () => ({ text: 'theirs', revision: 9 }),
+    subscribe: () => ({ dispose: vi.fn() }),
+  };
   host.join('documents' as never, { surfacePorts: () => ({ ownDocument: () => binding }) } as never);
-  const view = await mount({ ...EDITOR, changes: true, document: { handle: 'h'.repeat(43), revision: 'r'.repeat(43) } });
+  const view = await mount({
+    ...EDITOR,
+    changes: true,
+    document: { handle: 'h'.repeat(43), revision: 'r'.repeat(43) },
+  });
   const editor = view.surface.editorView(1)!;
   for (const insert of ['b', 'c']) editor.dispatch({ changes: { from: 1, insert } });
-  expect(apply.mock.calls).toEqual([[[{ from: 1, to: 1, insert: 'b' }], 4], [[{ from: 1, to: 1, insert: 'c' }], 5]]);
+  expect(apply.mock.calls).toEqual([
+    [[{ from: 1, to: 1, insert: 'b' }], 4],
+    [[{ from: 1, to: 1, insert: 'c' }], 5],
+  ]);
   expect([editor.state.doc.toString(), view.events('input').length, warn.mock.calls.length]).toEqual(['theirs', 1, 1]);
   warn.mockRestore();
 });
