@@ -201,7 +201,13 @@ test.each([
 });
 
 test('event data has only known keys, each of its type', () => {
-  const refused = [{ value: 'x'.repeat(65_537) }, { top: Infinity }, { open: 1 }, { toString: '' }, { transfer: {} }];
+  const refused: object[] = [
+    { value: 'x'.repeat(65_537) },
+    { top: Infinity },
+    { open: 1 },
+    { toString: '' },
+    { transfer: {} },
+  ];
   expect([{}, { value: '', top: 0.5, open: true }].every(isPluginViewEventData)).toBe(true);
   expect(refused.filter(isPluginViewEventData)).toEqual([]);
 });
