@@ -8,6 +8,7 @@ export { files } from './files.ts';
 export { markdown } from './markdown.ts';
 export { network } from './network.ts';
 export { processes } from './processes.ts';
+export { resources } from './resources.ts';
 export { services } from './services.ts';
 export { storage } from './storage.ts';
 export { streams } from './streams.ts';
