@@ -1,9 +1,9 @@
 /** Markdown that a plugin draws in its own views, under the requirements that it declared. */
-import type { PluginMarkdownStoredBinding } from '#contracts/plugin-api/views/markdown/bindings.ts';
 import {
   isPluginMarkdownRequirementsManifest,
   pluginMarkdownRequirements,
 } from '#contracts/plugin-api/views/markdown/requirements.ts';
+import { element as createElement } from '../../../ui/kit/element.ts';
 import type { MarkdownBinding } from '../../../workbench/editor/preview/contract.ts';
 import { markdownWorkspacePort } from '../../../workbench/editor/preview/registries.ts';
 import { bindSafeLinks } from '../../../workbench/editor/preview/safe-links.ts';
@@ -11,6 +11,7 @@ import type { PluginActionContexts } from '../../api/action-contexts.ts';
 import type { WorkerViewHostPorts } from '../host/contract.ts';
 import type { SurfaceWidget, ViewSurface } from '../surface/contract.ts';
 import type { OwnerViewMarkdown, ViewMarkdownPorts } from './contract.ts';
+import './markdown.css';
 
 type Owner = Pick<WorkerViewHostPorts, 'pluginId' | 'manifest' | 'actions'>;
 type Ports = Pick<ViewMarkdownPorts, 'ownerViews' | 'openExternal'>;
@@ -21,6 +22,8 @@ export class ViewMarkdownDrawings implements SurfaceWidget {
   readonly #ports: Ports;
   /** Each element with the token of its latest drawing. */
   readonly #drawings = new Map<HTMLElement, object>();
+  /** By node, the element inside it that holds the drawing: the node's own classes are the plugin's. */
+  readonly #sheets = new Map<number, HTMLElement>();
   #window: OwnerViewMarkdown | undefined;
 
   readonly ops: NonNullable<SurfaceWidget['ops']>;
@@ -61,29 +64,34 @@ export class ViewMarkdownDrawings implements SurfaceWidget {
     });
   }
 
-  release(_nodeId: number, element: HTMLElement): void {
-    if (this.#drawings.has(element)) this.#releaseViewMarkdown(element);
+  release(nodeId: number): void {
+    const sheet = this.#sheets.get(nodeId);
+    if (!sheet) return;
+    this.#sheets.delete(nodeId);
+    this.#drawings.delete(sheet);
+    this.#window?.releaseOwnerViewMarkdown(sheet);
   }
 
   dispose(): void {
-    for (const element of this.#drawings.keys()) this.#releaseViewMarkdown(element);
+    for (const nodeId of this.#sheets.keys()) this.release(nodeId);
   }
 
   *#apply(surface: ViewSurface, nodeId: number, text: string, requirements?: readonly string[]) {
     yield* surface.claim(nodeId, this);
-    this.renderMarkdown(surface.element(nodeId), text, requirements);
+    const sheet = this.#sheets.get(nodeId) ?? surface.element(nodeId).appendChild(createSheet());
+    this.#sheets.set(nodeId, sheet);
+    this.renderMarkdown(sheet, text, requirements);
   }
+}
 
-  #releaseViewMarkdown(element: HTMLElement): void {
-    this.#drawings.delete(element);
-    this.#window?.releaseOwnerViewMarkdown(element);
-  }
+function createSheet(): HTMLElement {
+  return createElement('div', { class: 'markdown-content plugin-view-markdown' });
 }
 
 /** The person chose, in the drawing, whose rule answers a requirement. The plugin gets nothing of that gesture. */
 export async function chooseOwnerViewMarkdownProvider(
   actions: Pick<PluginActionContexts, 'beginGesture' | 'consume' | 'endGesture'>,
-  binding: MarkdownBinding | PluginMarkdownStoredBinding,
+  binding: MarkdownBinding,
 ): Promise<void> {
   const workspace = markdownWorkspacePort();
   if (!workspace) throw new Error('markdown_choice_unavailable: this window cannot save a choice');
@@ -93,5 +101,5 @@ export async function chooseOwnerViewMarkdownProvider(
   } finally {
     actions.endGesture();
   }
-  await workspace.enable({ ...binding });
+  await workspace.enable(binding);
 }

@@ -3,7 +3,7 @@ import {
   pluginMarkdownRules,
   type PluginMarkdownDeclaredRule,
 } from '#contracts/plugin-api/packages/contributions/markdown.ts';
-import { declaredPluginCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
+import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
 import {
   planPluginMarkdownBatches,
   pluginMarkdownGroupRemainingMs,
@@ -23,7 +23,7 @@ import {
   registerMarkdownTaskToggle,
   registerMarkdownTransform,
 } from '../../../workbench/editor/preview/rules/registry.ts';
-import { mintMarkdownSourceRef } from '../../api/markdown-source-refs.ts';
+import { mintMarkdownSourceRef } from '../../api/documents/document-refs.ts';
 import type { ViewHost } from '../host/contract.ts';
 import type { ViewRequestTable } from '../host/request-table.ts';
 import type { ViewMarkdownPorts } from './contract.ts';
@@ -57,7 +57,7 @@ export class PluginMarkdownRules {
     const declared = this.#unbound(ruleId, this.#transformRules);
     if (!declared) return;
     const { manifest, tier } = this.#host.ports;
-    const capabilities = [...declaredPluginCapabilities(manifest)];
+    const capabilities = pluginDeclaredCapabilities(manifest);
     const grants = Object.entries(GRANT_METHODS)
       .filter(([, method]) => pluginWorkerMethodServed(method, tier, capabilities))
       .map(([grant]) => grant);

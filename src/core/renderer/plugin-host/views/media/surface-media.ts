@@ -1,4 +1,4 @@
-import { errorMessage } from '#core/shared/errors/error-message.ts';
+import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 import type { SurfaceWidget, ViewSurface } from '../surface/contract.ts';
 import { encodeCanvasPng, replayCanvasCommands, shrinkCanvas } from './canvas.ts';
 import type { ImageFacts, ViewImageDecoder, ViewImageLimits, ViewImagePath } from './contract.ts';
@@ -56,7 +56,7 @@ export class SurfaceMedia implements SurfaceWidget {
       canvas.getContext('2d')!.drawImage(bitmap, 0, 0);
     } catch (error) {
       const { ports } = this.#surface;
-      ports.onViolation(`${ports.pluginId}/${ports.viewId}: raster refused: ${errorMessage(error)}`);
+      ports.onViolation(`${ports.pluginId}/${ports.viewId}: raster refused: ${pluginErrorText(error)}`);
     } finally {
       bitmap.close();
     }

@@ -1,6 +1,6 @@
 import type { PluginMessage } from '#contracts/plugin-api/workers/messages/table.ts';
 import type { PluginMethodArguments } from '#contracts/plugin-api/workers/methods/table.ts';
-import { errorMessage } from '#core/shared/errors/error-message.ts';
+import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 import type { ViewHost, ViewHostFacet } from '../host/contract.ts';
 import type { ViewSurface } from '../surface/contract.ts';
 import type { DecodedCanvas, ViewImageLimits, ViewImagePath, ViewMediaPorts } from './contract.ts';
@@ -104,7 +104,7 @@ export class ViewMedia implements ViewHostFacet {
       if (!isWaiting) await this.#drawNewest(viewId, nodeId, key);
     } catch (error) {
       const { ports } = this.#host;
-      ports.onViolation(`${ports.pluginId}/${viewId}: raster refused: ${errorMessage(error)}`);
+      ports.onViolation(`${ports.pluginId}/${viewId}: raster refused: ${pluginErrorText(error)}`);
     }
   }
 

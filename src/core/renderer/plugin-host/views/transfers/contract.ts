@@ -42,7 +42,7 @@ export type MintedTransfer =
   | { readonly ok: false; readonly refusal: string };
 
 export interface SpoolReservation {
-  seal(bytes: Uint8Array): Promise<PluginRef | null>;
+  seal(bytes: Uint8Array<ArrayBuffer>): Promise<PluginRef | null>;
   abort(): void;
 }
 

@@ -30,8 +30,6 @@ export class ViewVisuals {
     const present = this.#mounts.get(nodeId);
     if (present?.takes(props)) return present.update(props);
     this.close(nodeId);
-    // The failure text of the one before.
-    if (present) element.replaceChildren();
     this.#unsubscribe ??= this.#options.host.onEvent((event) => this.#receive(event));
     const mount = new VisualMount(nodeId, element, props, this.#options, () => this.close(nodeId));
     this.#mounts.set(nodeId, mount);

@@ -1,5 +1,6 @@
 import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import { errorMessage } from '#core/shared/errors/error-message.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 import type { VisualBounds, VisualOpenAnswer, VisualProps, VisualSessionEvent, VisualSessionPort } from './contract.ts';
 import { followVisualVisibility, registerVisualSession, type VisualSessionHandle } from './document-followers.ts';
 import { measureVisualBackdrop, measureVisualBounds, visualElementVisible } from './geometry.ts';
@@ -35,6 +36,7 @@ export class VisualMount {
   #releaseLoading: (() => void) | undefined;
   /** The intersection observer's last answer. */
   #visible = true;
+  #failureText: Text | undefined;
   #attached = false;
   #prepared = false;
   #failed = false;
@@ -108,6 +110,7 @@ export class VisualMount {
     this.#closed = true;
     this.#endPresentation();
     this.#unfollow();
+    this.#failureText?.remove();
     this.#endLoading();
     this.#queue.dispose();
     void this.#queue.run(() => this.#retire());
@@ -197,7 +200,7 @@ export class VisualMount {
     try {
       return await host.open({ viewId, props: this.#props, bounds: this.#measure(), ...(backdrop && { backdrop }) });
     } catch (error) {
-      return { ok: false, code: 'visual_open_failed', detail: errorMessage(error) };
+      return { ok: false, code: 'visual_open_failed', detail: pluginErrorText(error) };
     }
   }
 
@@ -221,7 +224,7 @@ export class VisualMount {
       await this.#ports.host.close(sessionId);
     } catch (error) {
       this.#failed = true;
-      this.#ports.report?.(this.nodeId, 'visual_close_failed', errorMessage(error));
+      this.#ports.report?.(this.nodeId, 'visual_close_failed', pluginErrorText(error));
     }
   }
 
@@ -231,7 +234,7 @@ export class VisualMount {
     this.#endLoading();
     this.#endPresentation();
     this.#element.role = 'alert';
-    this.#element.textContent = translate('plugins.visualUnavailable', { code });
+    this.#failureText = this.#element.appendChild(new Text(t('plugins.visualUnavailable', { code })));
     this.#ports.report?.(this.nodeId, code, detail);
   }
 
