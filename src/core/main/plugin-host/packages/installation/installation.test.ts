@@ -2,6 +2,7 @@ import { appendFileSync, existsSync, readdirSync, readFileSync, symlinkSync, wri
 import path from 'node:path';
 import { expect, it, vi } from 'vitest';
 import type { MessageBoxOptions } from '#contracts/shared/shell/index.ts';
+import { canMount, SmallDisk } from '#test/driver/small-disk.ts';
 import { apiOf } from '../../../bootstrap/testing.ts';
 import { holdCrossProcessFilesSync } from '../../../filesystem/durable/file-lease.ts';
 import { startPluginTestHost } from '../../manager/testing.ts';
@@ -144,6 +145,19 @@ it('mends a package that was changed on disk by an update', async () => {
   (await host.pluginHost()).manager.packageRuntimeCache.forget('notes');
   await host.folder(versionOf('notes', '1.0.1'));
   expect(await host.listed()).toEqual(['notes 1.0.1']);
+});
+
+it.skipIf(!canMount())('keeps the old version when the disk is full', async () => {
+  const host = await start();
+  const disk = new SmallDisk(host.plugins, 256);
+  const old = versionOf('notes', '1.0.0');
+  await host.folder(old);
+  disk.fill();
+  const next = versionOf('notes', '2.0.0');
+  await expect(host.zip(zipOf(filesOf(next)))).rejects.toThrow('not enough room');
+  await expect(host.folder(next)).rejects.toThrow('not enough room');
+  expect([host.folders(), host.installed('notes')]).toEqual([['fill', 'notes'], filesOf(old)]);
+  expect(await host.listed()).toEqual(['notes 1.0.0']);
 });
 
 it('never writes over a damaged journal: changes stop, listing and switching go on', async () => {
