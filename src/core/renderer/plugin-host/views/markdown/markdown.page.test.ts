@@ -1,4 +1,4 @@
-import { createTestClock } from '#core/shared/lifecycle/test-clock.ts';
+import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
 import { expect, test, vi } from 'vitest';
 import { documentRenderers, fences } from '../../../workbench/editor/preview/registries.ts';
 import { previewProviders, taskToggles, transforms } from '../../../workbench/editor/preview/rules/registry.ts';
@@ -16,14 +16,24 @@ function start(markdown: object = { rules: RULES }) {
   const clock = createTestClock();
   const sample = createTestViewHost({ clock, contributes: { markdown } });
   const opened: string[] = [];
+  const drawn: HTMLElement[] = [];
+  const released: HTMLElement[] = [];
   const facet = new ViewMarkdown(sample.host, {
     rerenderPreviews() {},
-    ownerViews: () => import('../../../workbench/editor/preview/rules/owner-views.ts'),
+    ownerViews: async () => ({
+      bindOwnerViewMarkdownRequirements() {},
+      drawOwnerViewMarkdown(element, markup, owner) {
+        drawn.push(element);
+        element.innerHTML = markup;
+        owner.afterDraw(element);
+      },
+      releaseOwnerViewMarkdown: (element) => void released.push(element),
+    }),
     openExternal: (url) => opened.push(url),
     projectFenceSvg: async () => ({ imageUrl: 'blob:projected', release() {} }),
   });
   sample.host.join('markdown', facet);
-  return { ...sample, clock, opened, rules: facet.rules, renderers: facet.renderers };
+  return { ...sample, clock, opened, drawn, released, rules: facet.rules, renderers: facet.renderers };
 }
 
 test('only what the manifest declares is registered, and it ends with the plugin', async () => {
@@ -125,18 +135,17 @@ test('a diagram snapshot is cleaned, and closed also when it is refused', async 
   expect(closeResource).toHaveBeenCalledTimes(2);
 });
 
-test('a view draws Markdown with its own rule and safe links; a later text is not drawn over', async () => {
-  const { mount, rules, messages, opened, violations } = start();
-  rules.registerMarkdownTransform('shout');
-  const text = '[web](https://example.test/) [mail](mailto:a@b.c)\n\n!! hey';
+test('a view draws under declared requirements, with safe links; what replaces a drawing releases it', async () => {
+  const { mount, drawn, released, opened, violations } = start();
+  const text = '<a href="https://example.test/">web</a> <a href="mailto:a@b.c">mail</a>';
   const { root, apply } = await mount(...child(1, 'div'), ...child(2, 'div'), { op: 'markdown', id: 1, text });
-  await apply({ op: 'markdown', id: 2, text: '# late' }, { op: 'set-text', id: 2, text: 'plain' });
-  await vi.waitFor(() => expect(messages('markdown-transform')).toHaveLength(1), 20_000);
-  const { requestId, regions } = messages('markdown-transform')[0]!;
-  rules.answerTransform(requestId, 0, [{ ...regions[0], node: { type: 'text', value: 'HEY' } }]);
-  await vi.waitFor(() => expect(root.textContent).toContain('HEY'), 20_000);
+  await vi.waitFor(() => expect(root.textContent).toBe('web mail'));
   for (const link of root.querySelectorAll('a')) link.click();
-  expect([opened, root.lastElementChild!.innerHTML]).toEqual([['https://example.test/'], 'plain']);
+  expect(opened).toEqual(['https://example.test/']);
+  await apply({ op: 'markdown', id: 2, text: 'second' });
+  await apply({ op: 'set-text', id: 2, text: 'plain' });
+  expect([root.lastElementChild!.innerHTML, released]).toEqual(['plain', [drawn[1]]]);
   await apply({ op: 'markdown', id: 1, text, requirements: ['toc'] });
   expect(violations.join()).toContain('markdown requirement "toc" is not declared');
+  expect(released).toEqual([drawn[1], drawn[0]]);
 });

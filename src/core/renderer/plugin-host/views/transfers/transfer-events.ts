@@ -3,9 +3,8 @@ import {
   PLUGIN_VIEW_DOCUMENT_DRAG_TYPE,
   PLUGIN_VIEW_TRANSFER_HOST_REFUSALS,
 } from '#contracts/plugin-api/transfers/vocabulary.ts';
-import { PLUGIN_VIEW_LIMITS } from '#contracts/plugin-api/views/operations/limits.ts';
-import { wholeCharacters } from '#core/shared/text/whole-characters.ts';
 import type { SurfaceWidget, ViewDragDeclaration, ViewSurface, ViewTransferEvent } from '../surface/contract.ts';
+import { cutText } from '../surface/event-data.ts';
 import { capturePluginViewTransfer, hasContent, type CapturedTransfer } from './capture.ts';
 import {
   PLUGIN_VIEW_FILE_DRAG_TYPE,
@@ -87,7 +86,7 @@ export class PluginViewTransferEvents implements SurfaceWidget {
     const { acceptDrag, acceptTransfer } = listener.options;
     if (acceptDrag?.some((type) => source?.types.includes(type))) event.preventDefault();
     const text = source?.getData('text/plain') ?? '';
-    const on = text === '' ? listener : { ...listener, data: { ...listener.data, clipboardText: cut(text) } };
+    const on = text === '' ? listener : { ...listener, data: { ...listener.data, clipboardText: cutText(text) } };
     const captured = capturePluginViewTransfer(source, acceptTransfer, 'paste');
     if (hasContent(captured)) this.#offer(captured, on, { kind: 'paste', gesture: 'keyboard' });
     else this.#surface.ports.post(on.nodeId, 'paste', on.data, on.options.actionSlots);
@@ -160,7 +159,7 @@ export class PluginViewTransferEvents implements SurfaceWidget {
           })
         : null;
     const isOwnPlugin = drag?.pluginId === this.#surface.ports.pluginId;
-    const data = { ...on.data, ...(isOwnPlugin && { dragValue: cut(event.dataTransfer?.getData(dragType) ?? '') }) };
+    const data = { ...on.data, ...(isOwnPlugin && { dragValue: cutText(event.dataTransfer?.getData(dragType) ?? '') }) };
     this.#send({ ...on, data }, judgePluginViewReorder({ acceptance, gesture: 'pointer', source, target }));
   }
 
@@ -208,8 +207,4 @@ function draggedDocument(): DraggedDocumentSource {
   if (!activeDrag || !document) return 'undeclared';
   const { owner, node, declaration, pluginId } = activeDrag;
   return node.isConnected && owner.declarationOf(node) === declaration ? { pluginId, document } : 'stale';
-}
-
-function cut(text: string): string {
-  return wholeCharacters(text.slice(0, PLUGIN_VIEW_LIMITS.attributeLength), text.length);
 }

@@ -8,12 +8,14 @@ function* upward(from: HTMLElement | null): Generator<HTMLElement, void, undefin
   for (let element = from; element; element = element.parentElement) yield element;
 }
 
+/** A view that is only kept out of sight until its first drawing is whole counts as visible: it waits for its visuals. */
 export function visualElementVisible(element: HTMLElement): boolean {
+  const staged = element.closest('[data-view-staging]');
   return (
     element.isConnected &&
     upward(element).every((each) => {
       const { display, visibility } = getComputedStyle(each);
-      return !each.hasAttribute('hidden') && display !== 'none' && visibility !== 'hidden';
+      return !each.hasAttribute('hidden') && display !== 'none' && (visibility !== 'hidden' || staged?.contains(each));
     })
   );
 }

@@ -1,4 +1,5 @@
 import type { PluginViewOp } from '#contracts/plugin-api/views/operations/operations.ts';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { element } from '../../../ui/kit/element.ts';
 import { child, createTestViewHost } from '../host/testing.ts';
@@ -6,6 +7,7 @@ import type { VisualOpenRequest, VisualSessionEvent } from './contract.ts';
 import { createViewVisuals } from './visual-nodes.ts';
 
 function start(ceiling = Infinity) {
+  setLanguage('en');
   const sample = createTestViewHost();
   const listeners = new Set<(event: VisualSessionEvent) => void>();
   /** The open sessions by their visual's id, and whether each is shown. */
@@ -89,7 +91,7 @@ test("a visual's event carries only the slots that the listener declared; a stop
   const { apply, events, root } = await mount(...box(1));
   await apply(visual(1, 'chart'), { op: 'listen', id: 1, type: 'visual', options: { actionSlots: ['clipboard'] } });
   await until({ chart: true });
-  const payload = { name: 'pick', payload: {}, baseModelRevision: 1, sequence: 1 };
+  const payload = { eventId: 'pick', payload: {}, baseModelRevision: 1 };
   emit({ sessionId: 'chart', payload, actionSlots: ['clipboard', 'dialog'] });
   const [{ data, requestId: invocation }] = events('visual') as [ReturnType<typeof events>[number]];
   expect(data).toEqual({ visual: payload });
