@@ -6,7 +6,7 @@ import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
-import { program } from '../programs.mjs';
+import { program } from '../program.ts';
 
 const patience = { timeout: 30_000 };
 

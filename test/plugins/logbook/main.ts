@@ -2,7 +2,8 @@
 import { plugin, type Invocation } from '../client.ts';
 import { createViews, h, type NodeOptions, type View } from '../view-builder.ts';
 
-const TEXT = '## Night watch\n\nWind *south-west*, see [the forecast](https://example.test/).\n\n```loud\nland ho\n```\n';
+const TEXT =
+  '## Night watch\n\nWind *south-west*, see [the forecast](https://example.test/).\n\n```loud\nland ho\n```\n';
 const BUOY =
   '<svg xmlns="http://www.w3.org/2000/svg" width="32" height="32"><circle cx="16" cy="16" r="14" fill="tomato"/></svg>';
 const ROW = 'application/x-watch';
@@ -30,7 +31,10 @@ export const activate = plugin((client) => {
         const ops = [{ op: 'drag', dragType: ROW, value: key, reorder: { zone: 'crew', key } }];
         return h('div', { class: 'v-row', role: 'listitem', draggable: true, on: { dragstart() {} }, ops }, key);
       });
-      const on = { dragover: [() => {}, { acceptDrag: [ROW] }], drop: [(data) => move(data, watch), takes] } as const satisfies NodeOptions['on'];
+      const on = {
+        dragover: [() => {}, { acceptDrag: [ROW] }],
+        drop: [(data) => move(data, watch), takes],
+      } as const satisfies NodeOptions['on'];
       return h('div', { role: 'list', 'aria-label': watch, style: 'min-height: 32px', on }, ...rows);
     });
     view.fill('watches', ...lists);
@@ -54,7 +58,6 @@ export const activate = plugin((client) => {
         () => view.fill('received', 'Copied'),
         (error: Error) => view.fill('received', error.message),
       );
-    const acceptDrag = ['Files'];
     view.draw(
       h('div', { ops: [{ op: 'markdown', text: TEXT, requirements: ['shouting'] }] }),
       h('div', { as: 'buoy', ops: [{ op: 'svg', svg: BUOY }] }),
@@ -63,8 +66,8 @@ export const activate = plugin((client) => {
         class: 'v-input',
         'aria-label': 'Inbox',
         on: {
-          dragover: [() => {}, { acceptDrag }],
-          drop: [receive, { acceptDrag, acceptTransfer: { types: ['files'], directories: true, files } }],
+          dragover: [() => {}, { acceptDrag: ['Files'] }],
+          drop: [receive, { acceptDrag: ['Files'], acceptTransfer: { types: ['files'], directories: true, files } }],
           paste: [receive, { acceptTransfer: { types: ['image'] } }],
         },
       }),

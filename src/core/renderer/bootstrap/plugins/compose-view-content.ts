@@ -28,7 +28,10 @@ export function composeViewContent({ hostApi, tabs }: Pick<WorkbenchServices, 'h
         projectFenceSvg: (ref) => projectFenceSvg(resources, ref),
       });
       views.join('markdown', markdown);
-      views.join('media', new ViewMedia(views, { writeClipboardImage: (png) => hostApi.clipboardWriteImage(png, principal) }));
+      views.join(
+        'media',
+        new ViewMedia(views, { writeClipboardImage: (png) => hostApi.clipboardWriteImage(png, principal) }),
+      );
       views.join('visuals', createViewVisuals(NO_VISUAL_SESSIONS));
       views.join('transfers', createViewTransfers(views, pluginViewTransferIo(hostApi, principal)));
       return {};

@@ -62,7 +62,9 @@ export class PluginMarkdownRenderers {
     );
     if (claimed.length === 0) return;
     for (const language of claimed) this.#languages.add(language);
-    this.#keep(registerMarkdownFence(ports.pluginId, claimed, (language, source) => this.renderFence(language, source)));
+    this.#keep(
+      registerMarkdownFence(ports.pluginId, claimed, (language, source) => this.renderFence(language, source)),
+    );
   }
 
   /** Null leaves the document to the next renderer. */

@@ -17,7 +17,8 @@ import {
 } from '#contracts/plugin-api/views/markdown/limits.ts';
 import type { PluginMarkdownRefusal } from '#contracts/plugin-api/views/markdown/refusal.ts';
 import { pluginMarkdownRegisteredRule } from '#contracts/plugin-api/views/markdown/registered-rule.ts';
-import { pluginWorkerMethodServed } from '#contracts/plugin-api/workers/methods/table.ts';
+import type { PluginMarkdownGrant } from '#contracts/plugin-api/views/markdown/requirement-admission.ts';
+import { pluginWorkerMethodServed, type PluginBrokerMethod } from '#contracts/plugin-api/workers/methods/table.ts';
 import {
   registerMarkdownPreview,
   registerMarkdownTaskToggle,
@@ -30,7 +31,11 @@ import type { ViewMarkdownPorts } from './contract.ts';
 import { MarkdownStages } from './stages.ts';
 
 /** A rule has a grant when its plugin is served the method beside it. */
-const GRANT_METHODS = { 'editor-read': 'editor.read', document: 'editor.document', root: 'workspace.roots' };
+const GRANT_METHODS: Readonly<Record<PluginMarkdownGrant, PluginBrokerMethod>> = {
+  'editor-read': 'editor.snapshot',
+  document: 'editor.activeDocument',
+  root: 'workspace.roots',
+};
 
 /** The declared rules of one running plugin: their transforms, hover previews and task toggles. */
 export class PluginMarkdownRules {
@@ -91,7 +96,8 @@ export class PluginMarkdownRules {
     this.#taskToggleRules.add(ruleId);
     host.register(
       registerMarkdownTaskToggle(host.ports.pluginId, ruleId, (taskKey, checked, sourceRevision) => {
-        if (!host.disposed) host.postGesture({ type: 'markdown-task-toggle', ruleId, taskKey, checked, sourceRevision });
+        if (!host.disposed)
+          host.postGesture({ type: 'markdown-task-toggle', ruleId, taskKey, checked, sourceRevision });
       }),
     );
   }

@@ -67,7 +67,8 @@ export async function encodeAnimatedPng(frames: AnimationFrames, options: Animat
     const rows = await compressRows(rgba, width * 4, height);
     if (index === 0) writeChunk('IDAT', rows);
     else writeChunk('fdAT', words(sequence++), rows);
-    if (size > maxBytes) throw Object.assign(new Error('The animation is larger than the decoder writes'), { limit: true });
+    if (size > maxBytes)
+      throw Object.assign(new Error('The animation is larger than the decoder writes'), { limit: true });
   }
   writeChunk('IEND');
   return new Blob(written).bytes();

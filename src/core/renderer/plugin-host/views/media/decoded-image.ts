@@ -2,7 +2,13 @@
 import { isWholeNumber } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { encodeAnimatedPng } from './animated-png.ts';
 import { encodeCanvasPng } from './canvas.ts';
-import type { DecodedImageAnswer, ImageDecodeRequest, ImageFacts, ViewImageDecoder, ViewImagePath } from './contract.ts';
+import type {
+  DecodedImageAnswer,
+  ImageDecodeRequest,
+  ImageFacts,
+  ViewImageDecoder,
+  ViewImagePath,
+} from './contract.ts';
 
 /** Of the pixels of all frames, and of the PNG made of them. */
 export const MAX_RASTER_BYTES = 256 * 1024 * 1024;
@@ -13,7 +19,9 @@ export function pluginViewImageFailure(code: string, message = ''): string {
     case 'decode_pixels_exceeded':
       return 'image exceeds the pixel limit';
     case 'resource_decode_limit':
-      return message.includes('size limit') ? 'file exceeds the size limit' : `image exceeds a decode limit: ${message}`;
+      return message.includes('size limit')
+        ? 'file exceeds the size limit'
+        : `image exceeds a decode limit: ${message}`;
     case 'utility_task_failed':
     case 'utility_task_rejected':
       return 'image could not be decoded';

@@ -13,7 +13,14 @@ const LIMITS = { maxBytes: 100, maxPixels: 100, samplePixels: 2, clipboardPixels
 function decoderOf(change: object = {}, rest: number[] = BLUE): ViewImageDecoder {
   const facts = { mediaType: 'image/gif', alpha: false, color: 'rgb', width: 2, height: 1, vector: false };
   const raster = { rasterWidth: 2, rasterHeight: 1, frames: 1, delays: [0], plays: 0, durationMs: 0, bytes: 9 };
-  const answer: DecodedImageAnswer = { ok: true, ...facts, ...raster, parts: 2, token: 't', first: Uint8Array.from(RED) };
+  const answer: DecodedImageAnswer = {
+    ok: true,
+    ...facts,
+    ...raster,
+    parts: 2,
+    token: 't',
+    first: Uint8Array.from(RED),
+  };
   return { render: async () => ({ ...answer, ...change }), part: async () => Uint8Array.from(rest) };
 }
 
@@ -33,7 +40,10 @@ function pixelsOf(source: CanvasImageSource, width: number, height = 1): number[
 
 test('an animation has its frames, their delays and its sequence numbers', async () => {
   expect(crc32(['1234', '56789'].map((text) => new TextEncoder().encode(text)))).toBe(0xcbf43926);
-  const next = (index: number) => ({ rgba: Uint8Array.from(index === 1 ? BLUE : RED), delayMs: [40, 70_000, -5][index]! });
+  const next = (index: number) => ({
+    rgba: Uint8Array.from(index === 1 ? BLUE : RED),
+    delayMs: [40, 70_000, -5][index]!,
+  });
   const options = { width: 1, height: 1, plays: 0, maxBytes: 1000 };
   const png = await encodeAnimatedPng({ count: 3, next }, options);
   const view = new DataView(png.buffer);
@@ -49,7 +59,9 @@ test('an animation has its frames, their delays and its sequence numbers', async
   expect([decoder.tracks.selectedTrack?.frameCount, pixelsOf(image, 1)]).toEqual([3, BLUE]);
   image.close();
   decoder.close();
-  await expect(encodeAnimatedPng({ count: 3, next }, { ...options, maxBytes: 120 })).rejects.toMatchObject({ limit: true });
+  await expect(encodeAnimatedPng({ count: 3, next }, { ...options, maxBytes: 120 })).rejects.toMatchObject({
+    limit: true,
+  });
 });
 
 test.each([
@@ -101,7 +113,8 @@ test('a canvas takes commands, and a raster in rows', async () => {
 
 test('a drawing is rasterized at the size asked', async () => {
   const { mount, media, copied } = start();
-  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><rect width="9" height="9" fill="blue"/></svg>';
+  const svg =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><rect width="9" height="9" fill="blue"/></svg>';
   const { viewId } = await mount(...child(1, 'div'), ...child(2, 'div'), { op: 'svg', id: 1, svg });
   const rasterize = (nodeId: number, to: 'data' | 'clipboard') =>
     media.rasterize([viewId, nodeId, { width: 3, height: 2, to }], () => undefined);

@@ -111,7 +111,7 @@ export class ViewMedia implements ViewHostFacet {
   /** One picture of a canvas is on its way at a time, so that none overtakes a newer one. */
   async #drawNewest(viewId: string, nodeId: number, key: string): Promise<void> {
     try {
-      for (let drawn: ImageData | undefined; drawn !== this.#undrawn.get(key); ) {
+      for (let drawn: ImageData | undefined; drawn !== this.#undrawn.get(key);) {
         const canvas = await this.captureDecodedCanvas(viewId, nodeId);
         if (!canvas) return;
         drawn = this.#undrawn.get(key)!;

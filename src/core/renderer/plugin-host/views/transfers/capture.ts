@@ -1,7 +1,11 @@
 /** What a drop or a paste carries. The platform empties a transfer after its event, so nothing here waits. */
 import type { PluginViewTransferAcceptance } from '#contracts/plugin-api/transfers/acceptance.ts';
 import { uriIssue, type PluginTransferEntry } from '#contracts/plugin-api/transfers/offer.ts';
-import { isMediaType, PLUGIN_TRANSFER_LIMITS, type PluginTransferKind } from '#contracts/plugin-api/transfers/vocabulary.ts';
+import {
+  isMediaType,
+  PLUGIN_TRANSFER_LIMITS,
+  type PluginTransferKind,
+} from '#contracts/plugin-api/transfers/vocabulary.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 
 export interface CapturedTransfer {

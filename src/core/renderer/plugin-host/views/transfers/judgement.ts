@@ -54,12 +54,20 @@ export function judgePluginViewTransfer(
   const { files, directories, images = [], text = '', uris = [] } = captured;
   const entries: PluginTransferEntry[] = [
     ...files.map((file, index) => transferItem(file, directories?.[index])),
-    ...images.map(({ size, type }) => ({ type: 'image' as const, bytes: size, ...(isMediaType(type) && { mime: type }) })),
+    ...images.map(({ size, type }) => ({
+      type: 'image' as const,
+      bytes: size,
+      ...(isMediaType(type) && { mime: type }),
+    })),
     ...(text === '' ? [] : [{ type: 'plain-text' as const, bytes: utf8Length(text) }]),
     ...uris.flatMap((candidate) => pluginViewTransferUri(candidate) ?? []),
   ];
   if (!acceptance || entries.length === 0) {
-    return { delivery: refusedPluginViewTransfer(request, PLUGIN_TRANSFER_REFUSALS.noAcceptedItem), plan: null, batch: {} };
+    return {
+      delivery: refusedPluginViewTransfer(request, PLUGIN_TRANSFER_REFUSALS.noAcceptedItem),
+      plan: null,
+      batch: {},
+    };
   }
   const { transferSource } = narrowPluginTransferSnapshot({ applied: acceptance.files, kind });
   const transferSourceBytes = transferSource ? request.transferSourceBytes?.(transferSource) : undefined;

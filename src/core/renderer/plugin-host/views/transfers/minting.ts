@@ -137,7 +137,11 @@ function publish(reservation: PluginRefReservation, taken: Taken, options: Trans
   const [record] = reservation.publish<unknown>((handle, revision) =>
     // The plugin never holds the picked file itself: it could then read it, and not just have it uploaded.
     taken.kind === 'TransferSourceRef'
-      ? { ...life, dto: { handle, revision }, payload: { picked: pair, bound: plan.transferSource, stream: null, ended: false } }
+      ? {
+          ...life,
+          dto: { handle, revision },
+          payload: { picked: pair, bound: plan.transferSource, stream: null, ended: false },
+        }
       : { ...life, dto: pair, adopted: pair, payload: null },
   );
   return { ref: record!.dto, refKind: taken.kind };

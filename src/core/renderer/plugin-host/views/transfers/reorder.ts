@@ -199,6 +199,8 @@ function rowsOf(ports: ReorderPorts, list: List, dragType: string, zone: string)
   return [...list.element.querySelectorAll<HTMLElement>('*')].flatMap((element) => {
     const drag = ports.dragOf(element);
     if (drag?.dragType !== dragType || drag.reorder?.zone !== zone) return [];
-    return listAround(ports, element, dragType, zone)?.element === list.element ? [{ element, key: drag.reorder.key }] : [];
+    return listAround(ports, element, dragType, zone)?.element === list.element
+      ? [{ element, key: drag.reorder.key }]
+      : [];
   });
 }

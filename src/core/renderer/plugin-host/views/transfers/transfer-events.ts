@@ -159,7 +159,10 @@ export class PluginViewTransferEvents implements SurfaceWidget {
           })
         : null;
     const isOwnPlugin = drag?.pluginId === this.#surface.ports.pluginId;
-    const data = { ...on.data, ...(isOwnPlugin && { dragValue: cutText(event.dataTransfer?.getData(dragType) ?? '') }) };
+    const data = {
+      ...on.data,
+      ...(isOwnPlugin && { dragValue: cutText(event.dataTransfer?.getData(dragType) ?? '') }),
+    };
     this.#send({ ...on, data }, judgePluginViewReorder({ acceptance, gesture: 'pointer', source, target }));
   }
 

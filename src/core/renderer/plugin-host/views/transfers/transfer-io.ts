@@ -34,7 +34,9 @@ export function pluginViewTransferIo(api: TransferHostApi, principal: PluginPrin
       const sealed: PluginRef[] = [];
       try {
         for (const file of files) {
-          sealed.push(await sealGeneratedResource(api, { byteLength: file.size, bytes: () => file.bytes() }, principal));
+          sealed.push(
+            await sealGeneratedResource(api, { byteLength: file.size, bytes: () => file.bytes() }, principal),
+          );
         }
         return sealed;
       } catch (error) {

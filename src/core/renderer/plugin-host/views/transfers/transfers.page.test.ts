@@ -43,7 +43,8 @@ function start(pluginId = 'sample', changes: Partial<TransferIo> = {}) {
     async function receive(transfer: DataTransfer) {
       const { length } = view.events();
       if (type === 'drop') drag(field, 'drop', transfer);
-      else field.dispatchEvent(new ClipboardEvent('paste', { clipboardData: transfer, bubbles: true, cancelable: true }));
+      else
+        field.dispatchEvent(new ClipboardEvent('paste', { clipboardData: transfer, bubbles: true, cancelable: true }));
       return vi.waitUntil(() => view.events()[length]);
     }
     return { ...view, field, receive };
@@ -85,10 +86,16 @@ describe('from outside', () => {
   test('a file for an upload is a source, and never the picked file itself', async () => {
     const { receiver, held, refs } = start();
     const bound = { sidecarId: 'ssh', operationId: 'put', slotId: 'body' };
-    const { receive } = await receiver('drop', ['Files'], { types: ['files'], files: { type: 'transfer-source', ...bound } });
+    const { receive } = await receiver('drop', ['Files'], {
+      types: ['files'],
+      files: { type: 'transfer-source', ...bound },
+    });
     const { ref } = (await receive(carrying({}, note))).data.transfer!.items[0]!;
     expect(held.has(ref!.handle)).toBe(false);
-    expect(refs.resolve('TransferSourceRef', ref).payload).toMatchObject({ bound, picked: { handle: [...held.keys()][0] } });
+    expect(refs.resolve('TransferSourceRef', ref).payload).toMatchObject({
+      bound,
+      picked: { handle: [...held.keys()][0] },
+    });
   });
 
   test('a pasted image, a long text and its addresses each come in their own form', async () => {
@@ -118,7 +125,11 @@ describe('from outside', () => {
 
   test('when one ref can not be made, the others are given back', async () => {
     const { receiver, held, refs } = start('sample', { adoptRoot: async () => null });
-    const { receive } = await receiver('drop', ['Files'], { ...FILES, types: ['files', 'plain-text'], directories: true });
+    const { receive } = await receiver('drop', ['Files'], {
+      ...FILES,
+      types: ['files', 'plain-text'],
+      directories: true,
+    });
     const { data } = await receive(carrying({ 'text/plain': 'x'.repeat(70_000) }, note, folder));
     expect(data.transfer).toMatchObject({ refusal: 'ref_capacity_exhausted', items: [] });
     expect([held.size, refs.hasLiveCapacityHandle]).toEqual([0, false]);
@@ -168,16 +179,28 @@ describe('reordering', () => {
 
   function row(key: string, parent: number): PluginViewOp[] {
     const id = IDS[key]!;
-    return [...child(id, 'div', parent, key), { op: 'drag', id, dragType: ROW, value: key, reorder: { zone: 'z', key } }];
+    return [
+      ...child(id, 'div', parent, key),
+      { op: 'drag', id, dragType: ROW, value: key, reorder: { zone: 'z', key } },
+    ];
   }
 
   /** The rows a, b and c in "todo", and the empty "done". */
   async function board(positions?: Acceptance['positions'], sample = start()) {
     const list = (id: number, key: string): PluginViewOp[] => {
-      const acceptTransfer: Acceptance = { types: ['internal-reorder'], zones: ['z'], key, ...(positions && { positions }) };
+      const acceptTransfer: Acceptance = {
+        types: ['internal-reorder'],
+        zones: ['z'],
+        key,
+        ...(positions && { positions }),
+      };
       return [...child(id, 'div'), { op: 'listen', id, type: 'drop', options: { acceptDrag: [ROW], acceptTransfer } }];
     };
-    const view = await sample.mount(...list(1, 'todo'), ...list(2, 'done'), ...['a', 'b', 'c'].flatMap((key) => row(key, 1)));
+    const view = await sample.mount(
+      ...list(1, 'todo'),
+      ...list(2, 'done'),
+      ...['a', 'b', 'c'].flatMap((key) => row(key, 1)),
+    );
     const moves = () =>
       view.events('drop').map(({ nodeId, data: { transfer } }) => {
         const [move] = transfer!.items;

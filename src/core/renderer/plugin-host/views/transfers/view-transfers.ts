@@ -10,7 +10,8 @@ export function createViewTransfers({ ports: { refs, manifest } }: ViewHost, io:
     mounted(surface) {
       const scope = surface.ports.viewId;
       const events = new PluginViewTransferEvents(surface, {
-        mintTransfer: (batch, plan) => mintPluginViewTransferRefs(refs, io, { ...batch, plan, scope, retention: 'view' }),
+        mintTransfer: (batch, plan) =>
+          mintPluginViewTransferRefs(refs, io, { ...batch, plan, scope, retention: 'view' }),
         transferSourceBytes: ({ sidecarId, operationId }) =>
           admittedPluginSidecarTransferById(manifest, sidecarId, operationId)?.maxBytes,
       });

@@ -42,7 +42,13 @@ export class VisualMount {
   #failed = false;
   #closed = false;
 
-  constructor(nodeId: number, element: HTMLElement, props: VisualProps, ports: VisualMountPorts, onDetached: () => void) {
+  constructor(
+    nodeId: number,
+    element: HTMLElement,
+    props: VisualProps,
+    ports: VisualMountPorts,
+    onDetached: () => void,
+  ) {
     this.nodeId = nodeId;
     this.#element = element;
     this.#props = props;
@@ -255,6 +261,8 @@ export class VisualMount {
   }
 
   #tell(request: Promise<unknown> | undefined): void {
-    request?.catch((error: unknown) => console.error(`[plugins] a visual of ${this.#ports.viewId} was not reached`, error));
+    request?.catch((error: unknown) =>
+      console.error(`[plugins] a visual of ${this.#ports.viewId} was not reached`, error),
+    );
   }
 }
