@@ -36,8 +36,9 @@ function createVisualNodes(surface: ViewSurface, host: VisualSessionPort): Surfa
       return () => bar?.remove();
     },
     appliedSlots: (nodeId) => surface.listenerOptions(nodeId, 'visual')?.actionSlots,
-    post: (nodeId, data, slots) =>
-      void (surface.listening(nodeId, 'visual') && ports.post(nodeId, 'visual', data, slots)),
+    post(nodeId, data, slots) {
+      if (surface.listening(nodeId, 'visual')) ports.post(nodeId, 'visual', data, slots);
+    },
     report: (nodeId, code, detail) =>
       ports.onViolation(`${ports.pluginId}/${ports.viewId}: visual ${nodeId}: ${code} (${detail})`),
   });
