@@ -4,6 +4,7 @@ import type { Terminals } from '../features/compose-terminals.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 import { composeChrome } from './compose-chrome.ts';
 import { composeEditor } from './compose-editor.ts';
+import { composeStyles } from './compose-styles.ts';
 import { composeTerminalAssistants } from './compose-terminal-assistants.ts';
 import { composeWorkspaceProbes } from './compose-workspace-probes.ts';
 import { composeWorkbenchEvents } from './compose-workbench-events.ts';
@@ -23,6 +24,7 @@ export function joinPluginHostFeatures(
   const { features } = host;
   features.join(composeWorkbenchEvents(services, host));
   features.join(composeChrome(services, host));
+  features.join(composeStyles(services, host));
   features.join(composeEditor(services, host, neighbours));
   features.join(composeTerminalAssistants(services, host, neighbours));
   features.join(composeWorkspaceProbes(services, host));
