@@ -13,3 +13,4 @@ export { storage } from './storage.ts';
 export { streams } from './streams.ts';
 export { terminals } from './terminals.ts';
 export { windowBasics } from './window.ts';
+export { viewHost } from './view-host.ts';

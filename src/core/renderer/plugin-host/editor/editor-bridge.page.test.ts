@@ -32,6 +32,7 @@ function bridgeTo(doc: string, filePath = '/p/a.txt') {
     mintPaste: async () => [],
     internals: {
       writeTarget: () => target,
+      bindMarkdownPreviewAnchor: () => undefined,
       registerEditorExtension(_id, factory) {
         const extension = factory({ tabId: tab.id, filePath }) ?? [];
         extensions.add(extension);

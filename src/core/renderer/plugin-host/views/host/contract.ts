@@ -32,6 +32,8 @@ export interface WorkerViewHostPorts {
   readonly tier: PluginTrustTier;
   readonly installationTag?: string | undefined;
   post(message: ViewHostMessage): void;
+  /** Nobody waits for the answer to this call any more. */
+  retire?(type: string, requestId: string): void;
   registerSidePanel(panel: PanelSpec): { dispose(): void };
   readonly actions: PluginActionContexts;
   readonly refs: PluginRefRegistry;
@@ -72,6 +74,8 @@ export interface ViewHostFacet {
   surfacePorts?(viewId: string): Partial<PluginViewSurfacePorts>;
   /** A surface was made and is still empty: the moment to join widgets to it. They end with it. */
   mounted?(surface: ViewSurface, mount: ViewMount): void;
+  /** The view shows its failure, and its surface is disposed. It stays mounted until it is unmounted. */
+  failed?(viewId: string): void;
   /** The view's name is released; its surface still stands. */
   unmounting?(viewId: string): void;
   /** The view's surface has gone, by `unmount` or with the host. Its refs close after this. */

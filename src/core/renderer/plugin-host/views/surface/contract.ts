@@ -153,4 +153,6 @@ export interface ViewSurface {
   editorView(nodeId: number): EditorView | undefined;
   /** The selected text of the view, without any protected leaf. */
   selectionText(): string;
+  /** The inner size of an element, its place in the window, and its scroll figures. */
+  measure(nodeId: number): Readonly<Record<string, number>>;
 }
