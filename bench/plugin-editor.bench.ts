@@ -18,9 +18,15 @@ const bench: Bench = async (compare) => {
     const ids = Array.from({ length: 50 }, (_, command) => `many${plugin}.c${command}`);
     const contributes = { commands: ids.map((id) => ({ id, title: { literal: `Many ${id}` } })) };
     const activationEvents = ids.map((id) => `onCommand:${id}`);
-    packages.push(await bundleSamplePlugin('mirror', place, { id: `sample.many${plugin}`, contributes, activationEvents }));
+    packages.push(
+      await bundleSamplePlugin('mirror', place, { id: `sample.many${plugin}`, contributes, activationEvents }),
+    );
   }
-  const dist = buildWithPackages(join(import.meta.dirname, '..'), place, packages.map((each) => each.folder));
+  const dist = buildWithPackages(
+    join(import.meta.dirname, '..'),
+    place,
+    packages.map((each) => each.folder),
+  );
   try {
     await using plain = await startWindow({ folder });
     await using window = await startWindow({ folder, dist });

@@ -76,7 +76,13 @@ export async function startWindow({
   const person = { HOME: ownHome, XDG_CONFIG_HOME: join(ownHome, '.config'), DISPLAY: display.name };
   const host = spawn(
     process.execPath,
-    [...hostSwitches, dist ? join(dist, 'host/main.js') : hostScript, '--vorn-automation', `--vorn-open-folder=${folder}`, `--vorn-home=${ownHome}`],
+    [
+      ...hostSwitches,
+      dist ? join(dist, 'host/main.js') : hostScript,
+      '--vorn-automation',
+      `--vorn-open-folder=${folder}`,
+      `--vorn-home=${ownHome}`,
+    ],
     { env: { ...process.env, ...person, VORN_E2E: '1', ...environment }, stdio: 'ignore' },
   );
   const page = await joinPage(ownHome, host.pid as number);

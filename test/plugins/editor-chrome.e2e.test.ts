@@ -17,7 +17,11 @@ const PASTE_IMAGE = `{
 async function startWith(name: string, files: Record<string, string>) {
   const sample = await bundleSamplePlugin(name, makeProject());
   const folder = makeProject(files);
-  const application = await startApplication({ folder, builtinPackages: [sample.folder], environment: { SHELL: program('bash') } });
+  const application = await startApplication({
+    folder,
+    builtinPackages: [sample.folder],
+    environment: { SHELL: program('bash') },
+  });
   const { page } = application;
   const says = (text: string) => page.locator('#status-plugins .status-item', { hasText: text }).waitFor();
   return {

@@ -1,4 +1,7 @@
-import { DECLARED_PLUGIN_STYLESHEET, declaredPluginArtifactKinds } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import {
+  DECLARED_PLUGIN_STYLESHEET,
+  declaredPluginArtifactKinds,
+} from '#contracts/plugin-api/packages/artifacts/references.ts';
 import type { PluginEntry } from '../../plugin-host/activation/contract.ts';
 import { mountDeclaredStyles, pluginStyleElements } from '../../plugin-host/chrome/declared-styles.ts';
 import type { PluginHostFeature } from '../../plugin-host/feature.ts';

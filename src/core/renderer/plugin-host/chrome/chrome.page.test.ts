@@ -39,7 +39,10 @@ test('a running plugin takes its declared items over, and gives them back as the
 
   for (const bridge of [status, title]) bridge.dispose();
   button.click();
-  expect([shown(), heard]).toEqual([['rest', '', 'ab'], ['titlebar-click', 'a.run']]);
+  expect([shown(), heard]).toEqual([
+    ['rest', '', 'ab'],
+    ['titlebar-click', 'a.run'],
+  ]);
   lines.syncStatusBar([]);
   items.syncTitleBar([]);
   expect(shown()).toEqual(['', '', '']);
@@ -47,7 +50,10 @@ test('a running plugin takes its declared items over, and gives them back as the
 
 test('what does not parse is left out', () => {
   const menus = [{ placement: 'tab', command: 'a', order: '1' }, null, { placement: 'tab', command: 'b' }];
-  const keybindings = [{ command: 'a', key: 'ctrl+k', mac: 'k' }, { command: 'b', key: 'f5' }];
+  const keybindings = [
+    { command: 'a', key: 'ctrl+k', mac: 'k' },
+    { command: 'b', key: 'f5' },
+  ];
   const manifest = { contributes: { menus, keybindings } };
   expect(pluginDeclaredMenuEntries(manifest)).toEqual([{ placement: 'tab', command: 'b', index: 2, order: 0 }]);
   expect(pluginDeclaredKeybindings(manifest)).toMatchObject([{ command: 'b' }]);
@@ -74,21 +80,37 @@ test("the best assistant for a folder is asked, never told the plan's folder, an
   });
   const posted: unknown[] = [];
   const bridges = (['window', 'workspace'] as const).map((scope, priority) => {
-    const options = { pluginId: scope, generation: 1, registry, clock: createTestClock(), post: (message: unknown) => void posted.push(message) };
+    const options = {
+      pluginId: scope,
+      generation: 1,
+      registry,
+      clock: createTestClock(),
+      post: (message: unknown) => void posted.push(message),
+    };
     const bridge = new WorkerTerminalAssistantBridge({ ...options, advisors: [{ id: 'h', scope, priority }] });
     bridge.set('h', { methods: ['handOff', 7] });
     return bridge;
   });
   expect(() => bridges[0]!.set('other', {})).toThrow('does not declare');
-  expect([registry.select('handOff', '/tmp')?.pluginId, registry.select('explain', '/p')]).toEqual(['window', undefined]);
-  const handOff = (signal: AbortSignal) => registry.select('handOff', '/p')!.assistant.handOff!({} as never, { cwd: '/secret' } as never, signal);
+  expect([registry.select('handOff', '/tmp')?.pluginId, registry.select('explain', '/p')]).toEqual([
+    'window',
+    undefined,
+  ]);
+  const handOff = (signal: AbortSignal) =>
+    registry.select('handOff', '/p')!.assistant.handOff!({} as never, { cwd: '/secret' } as never, signal);
   const person = new AbortController();
   const [cancelled, orphaned] = [handOff(person.signal), handOff(new AbortController().signal)];
   person.abort();
   bridges[1]!.dispose();
-  await Promise.all([expect(cancelled).rejects.toThrow('abort'), expect(orphaned).rejects.toThrow('no longer running')]);
+  await Promise.all([
+    expect(cancelled).rejects.toThrow('abort'),
+    expect(orphaned).rejects.toThrow('no longer running'),
+  ]);
   expect(JSON.stringify(posted)).not.toContain('secret');
-  expect([posted.at(-1), registry.select('handOff', '/p')?.pluginId]).toMatchObject([{ type: 'terminal-assistant-cancel' }, 'window']);
+  expect([posted.at(-1), registry.select('handOff', '/p')?.pluginId]).toMatchObject([
+    { type: 'terminal-assistant-cancel' },
+    'window',
+  ]);
 });
 
 test.each([
@@ -110,7 +132,11 @@ test('a window announces itself for schedules while it has plugins, also after a
   const clock = createTestClock();
   let announced = 0;
   let plugins: { schedules: { candidacy(): { roots: [] }; run(): Promise<void> } } | null = null;
-  const host = { scheduleCandidacy: () => Promise.reject(new Error(`${++announced}`)), onScheduleRun: () => () => undefined, scheduleReport() {} };
+  const host = {
+    scheduleCandidacy: () => Promise.reject(new Error(`${++announced}`)),
+    onScheduleRun: () => () => undefined,
+    scheduleReport() {},
+  };
   const stop = startScheduleParticipation(host, () => plugins, clock);
   plugins = { schedules: { candidacy: () => ({ roots: [] }), run: async () => undefined } };
   await clock.advance(2 * SCHEDULE_RENEWAL_MS);

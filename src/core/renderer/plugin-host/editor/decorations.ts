@@ -8,10 +8,7 @@ import { PathLists } from './drawing.ts';
 export type BindLabel = (label: HTMLElement, decoration: PluginDecoration, sourceRevision: number) => void;
 
 /** Beside the element, since not every key of a label's data can be the name of an attribute. */
-const labels = new WeakMap<
-  Element,
-  { readonly owner: object; readonly data: object }
->();
+const labels = new WeakMap<Element, { readonly owner: object; readonly data: object }>();
 
 class Label extends WidgetType {
   readonly decoration: PluginDecoration;

@@ -55,13 +55,18 @@ export class PluginEditorDocumentSync {
 
   publish(document: DocumentText): void {
     if (!this.#source || !this.#ports.current()) return;
-    const next = { text: document.sliceString(0, documentLength), length: document.length, identity: this.#ports.identity() };
+    const next = {
+      text: document.sliceString(0, documentLength),
+      length: document.length,
+      identity: this.#ports.identity(),
+    };
     const before = this.#sent?.identity === next.identity ? this.#sent : undefined;
     if (before && Math.min(before.length, next.length) > documentLength) {
       // A key also moves the place where the text is cut. As one edit, that would be all the text behind the caret.
       const growth = next.length - before.length;
       const shorter = growth > 0 ? before.text.slice(0, -growth) : next.text.slice(0, growth);
-      const isShifted = growth > 0 ? next.text.endsWith(shorter.slice(-BLOCK)) : before.text.endsWith(shorter.slice(-BLOCK));
+      const isShifted =
+        growth > 0 ? next.text.endsWith(shorter.slice(-BLOCK)) : before.text.endsWith(shorter.slice(-BLOCK));
       if (growth !== 0 && Math.abs(growth) < BLOCK && isShifted) this.#send({ ...next, text: shorter });
     }
     this.#send(next);
@@ -79,8 +84,15 @@ export class PluginEditorDocumentSync {
     this.#sent = next;
     if (before?.text === text && before.length > documentLength === truncated) return;
     const edit = before && editBetween(before.text, text);
-    const content = edit && edit.insert.length + LEAST_SAVING < text.length ? { ...edit, baseRevision: this.#revision } : { text };
-    this.#ports.post({ type: 'editor-doc', subscriptionRevision: this.#demand, revision: ++this.#revision, truncated, ...content });
+    const content =
+      edit && edit.insert.length + LEAST_SAVING < text.length ? { ...edit, baseRevision: this.#revision } : { text };
+    this.#ports.post({
+      type: 'editor-doc',
+      subscriptionRevision: this.#demand,
+      revision: ++this.#revision,
+      truncated,
+      ...content,
+    });
   }
 
   #stop(): void {

@@ -76,8 +76,16 @@ test('an answer that comes late or lies past the caret is dropped, and the end l
   bridge.registerGutter({ id: 'g' });
   expect(() => bridge.registerGutter({ id: 'g' })).toThrow('Gutter g is already registered');
   view.dispatch({ selection: { anchor: 8 } });
-  expect([bridge.replaceRangeAt('', 0, 1, 'H'), bridge.replaceRangeAt('', 3, 2, ''), bridge.replaceRangeAt('', 0, 12, '')]).toEqual([true, false, false]);
-  expect([view.state.selection.main.head, bridge.revisionOf('/p/a.txt'), bridge.selectionRevisionOf('/p/a.txt')]).toEqual([8, 1, 2]);
+  expect([
+    bridge.replaceRangeAt('', 0, 1, 'H'),
+    bridge.replaceRangeAt('', 3, 2, ''),
+    bridge.replaceRangeAt('', 0, 12, ''),
+  ]).toEqual([true, false, false]);
+  expect([
+    view.state.selection.main.head,
+    bridge.revisionOf('/p/a.txt'),
+    bridge.selectionRevisionOf('/p/a.txt'),
+  ]).toEqual([8, 1, 2]);
   expect(posted.filter(({ type }) => type === 'editor-caret')).toMatchObject([{ cursor: { line: 0, col: 8 } }]);
 
   const hover = questions.hoverWorkbench('/p/a.txt', 0);
@@ -85,7 +93,10 @@ test('an answer that comes late or lies past the caret is dropped, and the end l
   expect([await hover, extensions.size, clock.pendingTimers, bridge.capacityHolds()]).toEqual([null, 0, 0, []]);
 });
 
-test.each([['/p/a.txt', 1], ['/p/.env', 0]])('typing in %s asks for %i inline completions', async (path, count) => {
+test.each([
+  ['/p/a.txt', 1],
+  ['/p/.env', 0],
+])('typing in %s asks for %i inline completions', async (path, count) => {
   const { bridge, view, clock, posted } = bridgeTo('', path);
   bridge.watchCompletions(true, {});
   for (const insert of 'ab') view.dispatch(view.state.replaceSelection(insert), { userEvent: 'input.type' });
@@ -96,11 +107,23 @@ test.each([['/p/a.txt', 1], ['/p/.env', 0]])('typing in %s asks for %i inline co
 test.each([
   ['may not write the path', { denied: true }, 'denied', 'a\nb'],
   ['meets unsaved edits', { dirty: true }, t('pluginWrite.dirtyConflict', { title: 'a.txt' }), 'a\nb'],
-  ['meets edits in an editor that opened meanwhile', { dirty: true, late: true }, t('pluginWrite.changedAfterDiskWrite', { title: 'a.txt' }), 'a\nb'],
+  [
+    'meets edits in an editor that opened meanwhile',
+    { dirty: true, late: true },
+    t('pluginWrite.changedAfterDiskWrite', { title: 'a.txt' }),
+    'a\nb',
+  ],
   ['has the unsaved lines with other endings', { dirty: true, content: 'a\r\nb' }, null, 'a\nb'],
   ['is not saved', { saves: false }, t('pluginWrite.changedDuringSave', { title: 'a.txt' }), 'c\nd'],
 ])("a plugin's write that %s", async (_name, given, failure, text) => {
-  const { denied, dirty, late, saves, content } = { denied: false, dirty: false, late: false, saves: true, content: 'c\r\nd', ...given };
+  const { denied, dirty, late, saves, content } = {
+    denied: false,
+    dirty: false,
+    late: false,
+    saves: true,
+    content: 'c\r\nd',
+    ...given,
+  };
   const { tab, target } = bridgeTo('a\nb');
   tab.dirty = dirty;
   target.save = async () => saves;
@@ -152,13 +175,32 @@ test("a plugin's copy follows edits anywhere in a document that grows past the l
 test("problems get their shape and their plugin's name, and go with it", () => {
   const range = { start: { line: 3, character: 8 }, end: { line: 4, character: 0 } };
   const backwards = { start: { line: 2.7, character: 5 }, end: { line: 1, character: 1 } };
-  expect(boundPluginDiagnostics('a', [{ range, severity: 9, source: 'b', code: {} }, { range: backwards, code: 42 }])).toEqual([
+  expect(
+    boundPluginDiagnostics('a', [
+      { range, severity: 9, source: 'b', code: {} },
+      { range: backwards, code: 42 },
+    ]),
+  ).toEqual([
     { range, severity: 1, source: 'a', message: '' },
-    { range: { start: { line: 2, character: 5 }, end: { line: 2, character: 5 } }, severity: 1, code: 42, source: 'a', message: '' },
+    {
+      range: { start: { line: 2, character: 5 }, end: { line: 2, character: 5 } },
+      severity: 1,
+      code: 42,
+      source: 'a',
+      message: '',
+    },
   ]);
   const published: string[] = [];
-  const bridge = new WorkerProblemsBridge({ pluginId: 'a', publish: (_id, path, list) => published.push(path + list.length) });
-  for (const [path, list] of [['/a', [{}]], ['/b', [{}]], ['/b', []]] as const) bridge.write(path, list);
+  const bridge = new WorkerProblemsBridge({
+    pluginId: 'a',
+    publish: (_id, path, list) => published.push(path + list.length),
+  });
+  for (const [path, list] of [
+    ['/a', [{}]],
+    ['/b', [{}]],
+    ['/b', []],
+  ] as const)
+    bridge.write(path, list);
   bridge.dispose();
   expect(published).toEqual(['/a1', '/b1', '/b0', '/a0']);
 });

@@ -35,13 +35,25 @@ test.each([
   [1, 2, 0, 'selection_moved'],
 ])('a selection at revision %i, caret %i, after %i ms: %s', (revision, selectionRevision, now, code) => {
   const registry = registryOf();
-  const { dto } = documents.mintSelectionRef(registry, { path: '/a', from: 1, to: 2, revision: 1, selectionRevision: 1 }, 0);
-  expect(() => documents.resolveSelectionRef(registry, dto, () => ({ revision, selectionRevision }), now)).toThrow(code);
+  const { dto } = documents.mintSelectionRef(
+    registry,
+    { path: '/a', from: 1, to: 2, revision: 1, selectionRevision: 1 },
+    0,
+  );
+  expect(() => documents.resolveSelectionRef(registry, dto, () => ({ revision, selectionRevision }), now)).toThrow(
+    code,
+  );
 });
 
 test('a Markdown rule reads only inside one range that it matched', () => {
   const registry = registryOf();
-  const payload = { text: 'abcdefgh', ranges: [{ from: 0, to: 3 }, { from: 5, to: 8 }] };
+  const payload = {
+    text: 'abcdefgh',
+    ranges: [
+      { from: 0, to: 3 },
+      { from: 5, to: 8 },
+    ],
+  };
   const { dto } = registry.mint('ResourceRef', (handle, revision) => ({ dto: { handle, revision }, payload }));
   expect(documents.readMarkdownSourceRange(registry, dto, 5, 8)).toBe('fgh');
   expect(() => documents.readMarkdownSourceRange(registry, dto, 2, 6)).toThrow('resource_range_not_granted');

@@ -16,7 +16,6 @@ import type { PluginDeclarationSnapshots } from '../declarations/snapshots.ts';
 import { type ArtifactApproval, PluginPackageRefusedError } from '../records.ts';
 import { validateWorkerFileSource } from '../verdicts/worker-main-source.ts';
 
-
 interface AttestedPorts<Verification extends keyof BuiltinPackageAttestation> {
   builtin(id: string): boolean;
   readonly attestation: Pick<BuiltinPackageAttestation, Verification>;
