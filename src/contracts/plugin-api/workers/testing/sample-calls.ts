@@ -108,6 +108,12 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   'textStream.waitReady': [[REF], [0], 0],
   ...each([REF], 'textStream.', 'end fail snapshot close'),
   'resource.readRange': [REF, 0, 4],
+  ...each(['toc'], 'markdown.', 'registerTransform bindPreview bindTaskToggle'),
+  'markdown.transformResult': ['transform:1', 0, []],
+  'markdown.previewResult': ['preview:1', null],
+  'markdown.stageResource': ['transform:1', 'image/png', 'AAAA'],
+  'view.samplePixel': ['v', 1, 0, 0],
+  'view.copyImage': ['v', 1],
 
   'http.request': [REQUEST, 'q'],
   'http.requestResources': [REQUEST, [{ ref: REF, mime: 'image/png' }]],

@@ -48,6 +48,7 @@ export const plugins = {
   },
   viewClosed: { en: 'the view was closed', ru: 'представление закрыто' },
   viewNotStarted: { en: 'the plugin did not start', ru: 'плагин не запустился' },
+  visualUnavailable: { en: 'Visual unavailable: {{code}}', ru: 'Визуализация недоступна: {{code}}' },
   viewLoading: { en: 'Loading…', ru: 'Загрузка…' },
   viewRetry: { en: 'Retry', ru: 'Повторить' },
   dockDisposed: { en: 'The window is closing', ru: 'Окно закрывается' },

@@ -2,6 +2,7 @@ import type { PluginHost } from '../../plugin-host/host.ts';
 import type { Code } from '../features/compose-code.ts';
 import type { Terminals } from '../features/compose-terminals.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
+import { composeViewContent } from './compose-view-content.ts';
 import { composePluginViews } from './compose-views.ts';
 import { composeChrome } from './compose-chrome.ts';
 import { composeEditor } from './compose-editor.ts';
@@ -25,6 +26,7 @@ export function joinPluginHostFeatures(
   const { features } = host;
   features.join(composeWorkbenchEvents(services, host));
   features.join(composePluginViews(services, host));
+  features.join(composeViewContent(services));
   features.join(composeChrome(services, host));
   features.join(composeStyles(services, host));
   features.join(composeEditor(services, host, neighbours));
