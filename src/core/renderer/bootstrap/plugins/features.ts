@@ -6,6 +6,7 @@ import { composeViewContent } from './compose-view-content.ts';
 import { composePluginViews } from './compose-views.ts';
 import { composeChrome } from './compose-chrome.ts';
 import { composeEditor } from './compose-editor.ts';
+import { composeStyles } from './compose-styles.ts';
 import { composeTerminalAssistants } from './compose-terminal-assistants.ts';
 import { composeWorkspaceProbes } from './compose-workspace-probes.ts';
 import { composeWorkbenchEvents } from './compose-workbench-events.ts';
@@ -27,6 +28,7 @@ export function joinPluginHostFeatures(
   features.join(composePluginViews(services, host));
   features.join(composeViewContent(services));
   features.join(composeChrome(services, host));
+  features.join(composeStyles(services, host));
   features.join(composeEditor(services, host, neighbours));
   features.join(composeTerminalAssistants(services, host, neighbours));
   features.join(composeWorkspaceProbes(services, host));
