@@ -3,6 +3,7 @@ import { closeChannels } from './close.ts';
 import { debugChannels } from './debug.ts';
 import { developerEnvironmentChannels } from './developer-environment.ts';
 import { developerQualityChannels } from './developer-quality.ts';
+import { devProfileChannels } from './dev-profile.ts';
 import { devRunChannels } from './dev-run.ts';
 import { devTasksChannels } from './dev-tasks.ts';
 import { devTestChannels } from './dev-test.ts';
@@ -39,6 +40,7 @@ export const channelFamilies = {
   debug: debugChannels,
   developerEnvironment: developerEnvironmentChannels,
   developerQuality: developerQualityChannels,
+  devProfile: devProfileChannels,
   devRun: devRunChannels,
   devTasks: devTasksChannels,
   devTest: devTestChannels,
