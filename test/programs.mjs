@@ -16,6 +16,9 @@ export const PROGRAMS = {
   xclip: { command: 'xclip', package: 'xclip' },
   fonts: { command: '/usr/share/fonts/truetype/dejavu', package: 'fonts-dejavu-core' },
 
+  // Plugin packages
+  zip: { command: 'zip', package: 'zip' },
+
   // Terminals
   bash: { command: 'bash', package: 'bash' },
   zsh: { command: 'zsh', package: 'zsh' },

@@ -52,6 +52,8 @@ export class Browser {
   /** The page of each protocol session. */
   readonly #targets = new Map<string, string>();
   /** Who is told of the crash of a hidden page or a frame. */
+  /** The targets of the developer tools that `openTools` opened. */
+  readonly #tools = new Set<Promise<string | null>>();
   readonly #crashListeners = new Map<string, BrowserWindowEvents['crashed']>();
   readonly metrics = new Metrics({
     platform: process.platform,
@@ -155,7 +157,7 @@ export class Browser {
     });
     browser.on('Target.targetCreated', ({ targetInfo }) => {
       // Keys pressed before a page takes them open the browser's own tools.
-      if (targetInfo.url.startsWith('devtools:')) browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
+      if (targetInfo.url.startsWith('devtools:')) this.#closeUnasked(started, targetInfo.targetId);
     });
     browser.tell('Target.setAutoAttach', {
       autoAttach: true,
@@ -171,6 +173,25 @@ export class Browser {
     this.#events.started(browser);
   }
 
+  /** Opens the developer tools on a target, and answers what closes them. */
+  async openTools(targetId: string): Promise<() => void> {
+    const { browser } = this.protocol;
+    const opened = browser.ask('Target.openDevTools', { targetId }).then((tools): string => tools.targetId);
+    const known = opened.catch(() => null);
+    this.#tools.add(known);
+    const tools = await opened;
+    return () => {
+      if (this.#tools.delete(known)) browser.tell('Target.closeTarget', { targetId: tools });
+    };
+  }
+
+  /** Tools that were asked for appear before the answer that names them. */
+  #closeUnasked(browser: BrowserProcess, targetId: string): void {
+    const close = (): void => browser.protocol.browser.tell('Target.closeTarget', { targetId });
+    if (this.#tools.size === 0) close();
+    else void Promise.all(this.#tools).then((tools) => tools.includes(targetId) || close());
+  }
+
   #attached(browser: BrowserProcess, { sessionId, targetInfo }: Result): void {
     // Hidden pages belong to whoever made them.
     if (targetInfo.type !== 'page') return;
@@ -180,7 +201,7 @@ export class Browser {
       // A page opened this window. Its guard hears of the address elsewhere. The page itself may stand still
       // as long as the new one waits.
       session.tell('Runtime.runIfWaitingForDebugger');
-      browser.protocol.browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
+      this.#closeUnasked(browser, targetInfo.targetId);
       return;
     }
     this.#opening = null;

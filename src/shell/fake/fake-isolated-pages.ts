@@ -116,12 +116,18 @@ export class FakeHiddenPage extends FakeIsolatedPage implements HiddenPage {
   endsBy: 'close' | 'crash' | 'nothing' = 'close';
   /** While true, no ping is answered. */
   isBusy = false;
+  isInspected = false;
   #isClosing = false;
 
   constructor(options: HiddenPageOptions) {
     super(options.session);
     this.options = options;
     this.ports.hold();
+  }
+
+  async inspect(): Promise<() => void> {
+    this.isInspected = true;
+    return () => void (this.isInspected = false);
   }
 
   async load(url: string): Promise<void> {

@@ -105,6 +105,11 @@ export class ShellHiddenPage implements HiddenPage {
     await this.run('0');
   }
 
+  async inspect(): Promise<Remove> {
+    if (!this.#target || this.#isOver) throw new Error('The page is gone');
+    return this.#ports.browser.openTools(this.#target.id);
+  }
+
   crash(): void {
     if (this.#hasCrashed || this.destroyed) return;
     const processId = this.#process?.known;

@@ -58,3 +58,15 @@ export const isPluginServiceRefDeriveArgs = either(
   argumentList(...PARTIES_AND_REF, oneOf('RootRef', 'TextStreamRef'), ...MODE_AND_LIFETIME),
   argumentList(...PARTIES_AND_REF, oneOf('ResourceRef'), ...MODE_AND_LIFETIME, isPluginServiceRefResourceKinds),
 );
+
+export const PLUGIN_SERVICE_REF_REFUSALS = Object.freeze({
+  notDelegable: 'service_ref_not_delegable',
+  redelegation: 'service_ref_redelegation',
+  writeNotPermitted: 'service_ref_write_not_permitted',
+  privateStorage: 'service_ref_private_storage',
+  resourceKind: 'service_ref_resource_kind',
+  capacity: 'service_ref_capacity_exceeded',
+} as const);
+
+export type PluginServiceRefMode = Tested<typeof isPluginServiceRefMode>;
+export type PluginServiceRefLifetime = Tested<typeof isPluginServiceRefLifetime>;

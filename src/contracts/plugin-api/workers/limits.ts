@@ -35,7 +35,9 @@ export const PLUGIN_WORKER_FS_LIMITS = Object.freeze({
 
 export const PLUGIN_WORKER_EDITOR_LIMITS = Object.freeze({
   /** A longer document is cut for a plugin that follows it, and marked so. */
-  documentLength: 2 * 1024 * 1024,
+  documentLength: 256 * 1024,
+  /** The text of a code viewer, which travels once and not with every key. */
+  viewerLength: 2 * 1024 * 1024,
   pasteFiles: 8,
   pasteBytes: 8 * 1024 * 1024,
   pasteTypes: 16,

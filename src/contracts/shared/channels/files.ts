@@ -18,7 +18,7 @@ import {
   MAX_WATCHED_FOLDERS,
 } from '../files/limits.ts';
 import { bulkRequest, event, oneWay, request } from './channel.ts';
-import { type Proved, flag, list, longText, oneOf, optional, record, text } from './checks.ts';
+import { type Proved, flag, list, longText, oneOf, optional, record, text, wholeNumber } from './checks.ts';
 import { contentRevision, filePath, fileResourceMutation, lineEnding, publishBefore } from './file-arguments.ts';
 import type { LongText } from './long-text.ts';
 import { type PluginPrincipal, pluginPrincipal } from './principal.ts';
@@ -59,9 +59,15 @@ export const fileChannels = {
         eol: optional(lineEnding),
         publishBefore: optional(publishBefore),
         allowLossyEncoding: optional(flag),
+        secret: optional(flag),
       }),
     ),
     principal,
+  ]),
+  /** Fails as this plugin's write of the file would, and writes nothing. */
+  assertFileWritable: request<(path: string, principal: PluginPrincipal) => void>('file:assert-writable', [
+    filePath,
+    pluginPrincipal,
   ]),
   /** A whole file with its revision, or null where there is none. */
   readFileSnapshot: bulkRequest<(path: string) => FileSnapshot | null>('file:snapshot', [filePath]),
@@ -75,6 +81,12 @@ export const fileChannels = {
   ]),
   mutateFileResource: bulkRequest<(mutation: Proved<typeof resourceMutation>) => void>('file:mutate-resource', [
     resourceMutation,
+  ]),
+
+  /** For what a document embeds. Null unless it is a file of at most that size that really lies in a workspace folder. */
+  readWorkspaceBytes: bulkRequest<(path: string, maxBytes: number) => Uint8Array | null>('file:read-workspace-bytes', [
+    filePath,
+    wholeNumber({ min: 0, max: MAX_BINARY_FILE_BYTES }),
   ]),
 
   /** Null where there is nothing. */

@@ -92,6 +92,12 @@ export const pluginListingChannels = {
   }),
 };
 
+export const pluginInstallChannels = {
+  /** Each asks the person for the package, and updates a plugin that is there. Null when they picked nothing. */
+  pluginsInstallZip: request<() => PluginPackageEntry | null>('plugins:install-zip', []),
+  pluginsInstallFolder: request<() => PluginPackageEntry | null>('plugins:install-folder', []),
+};
+
 export const pluginManagerChannels = {
   /** `deadline` is in milliseconds since 1970; any priority but "foreground" is background. */
   pluginsPrepareRuntime: request<
@@ -137,6 +143,13 @@ export const pluginManagerChannels = {
   pluginsQuiesceAck: request<(opId: string, phase: PluginQuiescePhase, report: PluginWindowReport) => void>(
     'plugins:quiesce-ack',
     [text({ min: 1, max: MAX_QUIESCE_OPERATION_ID }), oneOf(...PLUGIN_QUIESCE_PHASES), parsedLater()],
+    { binding: 'window' },
+  ),
+
+  /** The person keeps texts that the coming package can't open: the drain is incomplete at once. */
+  pluginsQuiesceRefuse: request<(opId: string) => void>(
+    'plugins:quiesce-refuse',
+    [text({ min: 1, max: MAX_QUIESCE_OPERATION_ID })],
     { binding: 'window' },
   ),
 

@@ -14,9 +14,12 @@ import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
 import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
+import { pluginSelectionChannels } from './plugin-updates.ts';
+import { pluginToolRelinkChannels } from './plugin-relinks.ts';
+import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
-import { pluginListingChannels, pluginManagerChannels } from './plugins.ts';
+import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
 import { pluginNativeChannels, pluginServiceProcessChannels, textStreamProducerChannels } from './plugin-processes.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
@@ -50,7 +53,13 @@ export const channelFamilies = {
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,
+  pluginInstall: pluginInstallChannels,
   pluginManager: pluginManagerChannels,
+  pluginSelections: pluginSelectionChannels,
+  pluginToolRelinks: pluginToolRelinkChannels,
+  pluginResources: pluginResourceChannels,
+  pluginRoots: pluginRootChannels,
+  pluginTargets: pluginTargetChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
   pluginNative: pluginNativeChannels,

@@ -50,6 +50,8 @@ export interface FileWriteOptions {
   readonly publishBefore?: number;
   /** The person agreed that characters which the encoding lacks become "?". Otherwise such a save fails with "EILSEQ". */
   readonly allowLossyEncoding?: boolean;
+  /** Only its owner may read the file. */
+  readonly secret?: boolean;
 }
 
 export interface WrittenFile {

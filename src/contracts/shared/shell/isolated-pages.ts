@@ -58,6 +58,8 @@ export interface HiddenPage extends IsolatedPage {
   load(url: string): Promise<void>;
   /** A round trip that needs the page's main thread. Rejects when there is no page to ask. */
   ping(): Promise<void>;
+  /** Opens the browser's developer tools on the page, in a window of their own. The answer closes them. */
+  inspect(): Promise<Remove>;
   /** Ends the page's process by force. */
   crash(): void;
 }

@@ -86,6 +86,8 @@ export interface SessionSaveResult {
   readonly lostDrafts: readonly string[];
   /** Tabs without unsaved text that were over the limit. */
   readonly droppedTabs: number;
+  /** Why the plugins' tabs and texts were not stored. Those stored before stay, and the rest of the session is saved. */
+  readonly pluginRefusal?: string;
 }
 
 /** More open tabs than anybody reads; those with unsaved text are kept beyond it. */

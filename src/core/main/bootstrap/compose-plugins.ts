@@ -44,7 +44,10 @@ export function composePlugins(features: HostFeatures, host: HostServices): Plug
   const { builtin, installed } = pluginDirectories(host);
   const hasPlugins = (): boolean =>
     host.pluginStartup.pluginsAvailable &&
-    (core.loaded !== undefined || holdsPackage(builtin) || holdsPackage(installed));
+    (core.loaded !== undefined ||
+      host.pluginStartup.pluginDevelopment !== null ||
+      holdsPackage(builtin) ||
+      holdsPackage(installed));
   host.channels.handle(pluginListingChannels.pluginsPresent, hasPlugins);
   registerPluginRuntimeCatalogueIpc(host.channels, async () => (hasPlugins() ? (await whole()).listings : null));
   return plugins;

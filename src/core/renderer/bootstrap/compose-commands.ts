@@ -25,6 +25,8 @@ export interface Commands {
   offer(routes: CommandRoutes): void;
   /** Takes over the keys that the settings hold now. */
   applyKeys(): void;
+  /** Whether a key press belongs to what has the focus, and to no command. */
+  readonly isTakenByFocus: (event: KeyboardEvent) => boolean;
   dispose(): void;
 }
 
@@ -32,14 +34,15 @@ export interface Commands {
 export function composeCommands(ports: CommandCompositionPorts): Commands {
   const router = new CommandRouter<Tab>(ports);
   const offered = new Set<MenuAction>();
+  const isTakenByFocus = (event: KeyboardEvent): boolean =>
+    isTakenByTerminal(event, ports.platform) ||
+    isRecordingKeys(event) ||
+    renamesFocusedItem(event) ||
+    isTakenByPeek(event);
   const hotkeys = new HotkeyRegistry({
     platform: ports.platform,
     run: (action) => router.dispatch(action),
-    isTakenByFocus: (event) =>
-      isTakenByTerminal(event, ports.platform) ||
-      isRecordingKeys(event) ||
-      renamesFocusedItem(event) ||
-      isTakenByPeek(event),
+    isTakenByFocus,
   });
   const applyKeys = (): void =>
     hotkeys.setBindings(CONFIGURABLE_COMMANDS.map((action) => [keybindingFor(ports.settings(), action), action]));
@@ -62,6 +65,7 @@ export function composeCommands(ports: CommandCompositionPorts): Commands {
       }
     },
     applyKeys,
+    isTakenByFocus,
     dispose() {
       hotkeys.dispose();
       router.dispose();

@@ -88,6 +88,7 @@ export function composeEditorArea(ports: EditorAreaPorts): EditorArea {
     chooseSavePath: hostApi.chooseSavePath,
     confirmUnsaved: confirmUnsavedDialog,
     showMenu: (x, y, entries) => showContextMenu(x, y, entries),
+    tabMenu: (tabId) => features.menuRows((each) => each.tabMenu?.(tabId)),
     newTerminal: () => features.run('new-terminal'),
     notify: ports.notify,
     reportBackgroundError: ports.reportBackgroundError,

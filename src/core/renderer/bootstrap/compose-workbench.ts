@@ -83,6 +83,7 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
     closeFolder: (folder) => runBackground('close folder', () => tabs.workspace.closeFolder(folder)),
     openFoldersChanged: () => tabs.session.schedule(),
     movePaths: (moves, signal) => features.ports.movePaths(moves, signal),
+    menuRows: () => features.menuRows((each) => each.explorerMenu?.()),
     onFindInFiles: () => features.ports.toggleFind(),
   });
   const { sidebar } = explorer;

@@ -11,8 +11,10 @@ import type { PluginMessage } from '#contracts/plugin-api/workers/messages/table
 import type { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 import type { PluginServiceOffers } from '#core/shared/plugin-api/activation/provider-choice.ts';
 import type { PluginPorts } from '../application/tabs/compose-tabs.ts';
+import type { RetainedDocuments } from './administration/contract.ts';
 import type { PluginEntry, PluginLifecycleTurn } from './activation/contract.ts';
 import type { PluginRuntimePrerequisites } from './activation/runtime-prerequisites.ts';
+import type { PluginViewRecovery } from './activation/runtimes/view-recovery.ts';
 import type { PluginContainerControl } from './workers/container/transport.ts';
 import type { PluginWorkerAuthority, PluginWorkerEntry, PluginWorkerPorts } from './workers/request.ts';
 import type { PluginWorkerReports, PluginWorkerRuntimeOptions } from './workers/runtime/contract.ts';
@@ -70,6 +72,10 @@ export interface PluginWorkerParts {
 
 /** What the plugin host asks of exactly one feature each. */
 export interface PluginHostPorts {
+  /** Plugins' unsaved texts across a change of their packages. Undefined in a window that keeps none. */
+  readonly documentRecovery:
+    | (RetainedDocuments & Pick<PluginViewRecovery, 'prepareDocumentReplacement' | 'finishDocumentReplacement'>)
+    | undefined;
   /** True once the host process plans the activation and runs the services. */
   readonly nativeServices: boolean;
   /** What running providers offer, for the window's own planning. */
@@ -87,6 +93,7 @@ export interface PluginHostPorts {
 }
 
 export const NO_PLUGIN_HOST_PORTS: PluginHostPorts = {
+  documentRecovery: undefined,
   nativeServices: false,
   availableContracts: () => new Map(),
   chooseNative: undefined,

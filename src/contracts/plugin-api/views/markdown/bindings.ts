@@ -8,6 +8,8 @@ import { PLUGIN_MARKDOWN_PROVIDER_FIELDS, type PluginMarkdownProvider } from './
 import { isPluginMarkdownLocalName } from './rules.ts';
 
 export const STORED_BINDING_KIND = 'user-choice';
+/** The product's own choice. It is never stored. */
+export const PREGRANT_BINDING_KIND = 'product-pregrant';
 
 const BINDING_FIELDS = ['requirementId', 'provider', 'ruleId', 'contractDigest', 'kind', 'owner'];
 

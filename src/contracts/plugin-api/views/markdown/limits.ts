@@ -53,3 +53,19 @@ export const PLUGIN_MARKDOWN_STAGING_LIMITS = Object.freeze({
 
 export const MAX_PLUGIN_MARKDOWN_FENCES = 16;
 export const MAX_PLUGIN_MARKDOWN_TRIGGERS = 16;
+
+/** The batches of one rule over one source share one clock. */
+export const PLUGIN_MARKDOWN_BATCH_LIMITS = Object.freeze({ concurrency: 2, groupMs: 10_000 });
+
+/** How long drawings wait for a chosen rule whose plugin has yet to start. */
+export const PLUGIN_MARKDOWN_COLD_LIMITS = Object.freeze({
+  totalMs: 120_000,
+  transformMs: PLUGIN_MARKDOWN_BATCH_LIMITS.groupMs,
+});
+
+/** The document that includes the others counts in all three. */
+export const PLUGIN_MARKDOWN_TRANSCLUSION_LIMITS = Object.freeze({
+  depth: 8,
+  inclusions: PLUGIN_MARKDOWN_RULE_LIMITS.perPackage,
+  bytes: 4 * 1024 * 1024,
+});

@@ -61,7 +61,7 @@ export const isTitleBarUpdateArgs = argumentList(isIdentifier, shape(CHANGEABLE_
 export const isCodeViewerArgs = argumentList(
   shape({
     title: isLocalizedTextValue,
-    content: text(0, PLUGIN_WORKER_EDITOR_LIMITS.documentLength),
+    content: text(0, PLUGIN_WORKER_EDITOR_LIMITS.viewerLength),
     /** Chooses the language. */
     fileName: optional(isPath),
   }),

@@ -8,5 +8,6 @@ export { lifecycle } from './lifecycle.ts';
 export { processes } from './processes.ts';
 export { serviceCalls } from './service-calls.ts';
 export { subscriptions } from './subscriptions.ts';
+export { terminalAssistant } from './terminal-assistant.ts';
 export { viewCalls } from './view-calls.ts';
 export { viewLifecycle } from './view-lifecycle.ts';

@@ -18,6 +18,7 @@ import {
   isPasteWatchArgs,
 } from '../argument-primitives/editor.ts';
 import { isBoolean, isIdentifier, isPath } from '../argument-primitives/primitives.ts';
+import { isPublishableProblemList } from '../argument-primitives/problems.ts';
 import { argumentList, listOf, optional, text } from '../argument-primitives/shapes.ts';
 import { PLUGIN_WORKER_LIMITS } from '../limits.ts';
 import { method } from './row.ts';
@@ -68,6 +69,26 @@ export const editor = {
   }),
   'editor.applyEdits': method({ ...ownBuffer, args: bound('editor.applyEdits', validateEditorApplyEdits) }),
 
+  /** The active file's ref, path and revision. */
+  'editor.activeDocument': method({ ...workbench, args: argumentList(), refs: ['DocumentRef'] }),
+  /** A document's text as a resource. */
+  'editor.snapshot': method({
+    ...workbench,
+    args: argumentList(isPluginOpaqueRef),
+    refs: ['DocumentRef', 'ResourceRef'],
+  }),
+  'editor.selection': method({
+    ...workbench,
+    args: argumentList(isPluginOpaqueRef),
+    refs: ['DocumentRef', 'SelectionRef'],
+  }),
+  'editor.replaceSelection': method({
+    ...workbench,
+    args: argumentList(isPluginOpaqueRef, text(0, stringLength)),
+    refs: ['SelectionRef'],
+  }),
+
+  'problems.publish': method({ ...workbench, args: isPublishableProblemList, detachable: true }),
   'problems.all': method({ ...workbench, args: argumentList(), detachable: true }),
   'problems.for': method({ ...workbench, args: argumentList(isPath), detachable: true }),
 };

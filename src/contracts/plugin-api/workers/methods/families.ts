@@ -7,6 +7,7 @@ export { editor } from './editor.ts';
 export { files } from './files.ts';
 export { network } from './network.ts';
 export { processes } from './processes.ts';
+export { resources } from './resources.ts';
 export { services } from './services.ts';
 export { storage } from './storage.ts';
 export { streams } from './streams.ts';

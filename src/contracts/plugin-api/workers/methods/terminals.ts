@@ -1,5 +1,7 @@
 import { isPluginOpaqueRef } from '../../contracts/refs.ts';
-import { argumentList } from '../argument-primitives/shapes.ts';
+import { isIdentifier, isRecord } from '../argument-primitives/primitives.ts';
+import { argumentList, nullable } from '../argument-primitives/shapes.ts';
+import { isTerminalAssistantResult } from '../argument-primitives/terminal-assistant.ts';
 import {
   isTerminalLaunchArgs,
   isTerminalLaunchPreparedArgs,
@@ -23,4 +25,8 @@ export const terminals = {
   'terminal.reveal': method(held),
   'terminal.stop': method(held),
   'terminal.release': method(held),
+
+  /** An advisor of the manifest, and what it can do now; null withdraws it. */
+  'terminal.setAssistant': method({ args: argumentList(isIdentifier, nullable(isRecord)) }),
+  'terminal.assistantResult': method({ args: argumentList(isIdentifier, isTerminalAssistantResult) }),
 };

@@ -38,6 +38,7 @@ export { panels } from './panels.ts';
 export { peek } from './peek.ts';
 export { pluginErrors } from './plugin-errors.ts';
 export { pluginLog } from './plugin-log.ts';
+export { pluginWrite } from './plugin-write.ts';
 export { plugins } from './plugins.ts';
 export { preview } from './preview.ts';
 export { problems } from './problems.ts';

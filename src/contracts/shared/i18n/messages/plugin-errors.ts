@@ -5,6 +5,7 @@ import { archives } from './plugin-errors/archives.ts';
 import { installation } from './plugin-errors/installation.ts';
 import { activation } from './plugin-errors/activation.ts';
 import { commands } from './plugin-errors/commands.ts';
+import { storedData } from './plugin-errors/stored-data.ts';
 import { tiers } from './plugin-errors/tiers.ts';
 import { admission } from './plugin-errors/admission.ts';
 import { native } from './plugin-errors/native.ts';
@@ -32,6 +33,7 @@ export const pluginErrors = {
   ...access,
   ...activation,
   ...commands,
+  ...storedData,
   ...tiers,
   ...admission,
   ...rows,

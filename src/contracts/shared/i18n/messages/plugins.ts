@@ -1,8 +1,10 @@
 import type { Messages } from '../catalogue.ts';
 import { pluginPermissions } from './plugin-consent.ts';
+import { pluginScreens } from './plugin-screens.ts';
 
 export const plugins = {
   ...pluginPermissions,
+  ...pluginScreens,
   title: { en: 'Plugins', ru: 'Плагины' },
   settingFrom: {
     machine: { en: 'This value comes from your own settings', ru: 'Значение взято из ваших личных настроек' },

@@ -1,6 +1,26 @@
 import type { Messages } from '../catalogue.ts';
 
 export const preview = {
+  transformOffer: {
+    en: 'The plugin “{{plugin}}” can draw parts of this document with its rule “{{rule}}”.',
+    ru: 'Плагин «{{plugin}}» может отобразить части этого документа по своему правилу «{{rule}}».',
+  },
+  transformUnavailable: {
+    en: 'The rule “{{rule}}” of “{{plugin}}” is not applied: {{reason}}',
+    ru: 'Правило «{{rule}}» плагина «{{plugin}}» не применяется: {{reason}}',
+  },
+  transformRemedy: {
+    en: 'This part needs the rule “{{rule}}” of “{{plugin}}”, but {{reason}}',
+    ru: 'Этой части нужно правило «{{rule}}» плагина «{{plugin}}», но {{reason}}',
+  },
+  transformChoose: { en: 'Use this rule', ru: 'Использовать это правило' },
+  transformEnable: { en: 'Enable for this project', ru: 'Включить для проекта' },
+  transformDismiss: { en: 'Not now', ru: 'Не сейчас' },
+  transformChanged: { en: 'it has changed since it was chosen.', ru: 'оно изменилось с тех пор, как было выбрано.' },
+  transformUnbound: { en: 'it has not been chosen yet.', ru: 'оно ещё не выбрано.' },
+  transformNoAccess: { en: 'its plugin may not read this document.', ru: 'его плагину нельзя читать этот документ.' },
+  transformNotStarted: { en: 'its plugin did not start in time.', ru: 'его плагин не запустился вовремя.' },
+  transformNotHere: { en: 'it is not meant for this document.', ru: 'оно не предназначено для этого документа.' },
   apiOperations: { en: 'operations: {{count}}', ru: 'операций: {{count}}' },
   apiNoOperations: { en: 'This description has no operations.', ru: 'В этом описании нет операций.' },
   apiUntagged: { en: 'Without a tag', ru: 'Без тега' },

@@ -18,6 +18,11 @@ export const session = {
     ru: 'Открытое не удаётся сохранить до следующего запуска: {{error}}',
   },
   notSavedInTime: { en: 'The disk does not answer.', ru: 'Диск не отвечает.' },
+  pluginTexts: { en: 'Documents of plugins', ru: 'Документы плагинов' },
+  pluginTextsNotSaved: {
+    en: 'The tabs and unsaved texts of plugins can not be kept for the next start: {{error}}',
+    ru: 'Вкладки и несохранённые тексты плагинов не удаётся сохранить до следующего запуска: {{error}}',
+  },
   tabsDropped: {
     en: 'Only the first {{limit}} tabs, and all with unsaved text, come back at the next start',
     ru: 'При следующем запуске вернутся только первые {{limit}} вкладок и все, где есть несохранённый текст',

@@ -31,6 +31,7 @@ export const terminal = {
   controlReasonVersion: { en: 'the shell speaks another version', ru: 'у оболочки другая версия протокола' },
   controlReasonTimeout: { en: 'the shell did not answer in time', ru: 'оболочка не ответила вовремя' },
   controlReasonClosed: { en: 'the link to the shell was lost', ru: 'связь с оболочкой потеряна' },
+  systemProfile: { en: 'System shell', ru: 'Системная оболочка' },
   controlReasonPlatform: { en: 'not for this shell on this system', ru: 'недоступны для этой оболочки в этой системе' },
   controlReasonTransport: { en: 'no link to the shell could be made', ru: 'не удалось связаться с оболочкой' },
   controlReasonOverflow: { en: 'the window did not keep up', ru: 'окно не успевало за оболочкой' },

@@ -22,5 +22,6 @@ export function composeManagerChannels(host: PluginHostServices): HostFeature {
   registerAgentTaskConsentIpc(channels, administration, resolvePluginPrincipal);
   registerPluginUninstallIpc(channels, { ...runtimePorts, ...administration, shell });
   channels.handle(pluginManagerChannels.pluginsQuiesceAck, ({ page }, ...ack) => quiesce.acknowledge(page, ...ack));
+  channels.handle(pluginManagerChannels.pluginsQuiesceRefuse, ({ page }, opId) => quiesce.refuse(page, opId));
   return { releaseWindow: registerPluginDocumentSlotIpc(channels, { plugins, resolvePluginPrincipal, windowOwnerId }) };
 }

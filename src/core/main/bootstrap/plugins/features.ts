@@ -1,12 +1,19 @@
 import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
+import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugin-relinks.ts';
 import {
   pluginNativeChannels,
   pluginServiceProcessChannels,
   textStreamProducerChannels,
 } from '#contracts/shared/channels/plugin-processes.ts';
+import { pluginSelectionChannels } from '#contracts/shared/channels/plugin-updates.ts';
+import {
+  pluginResourceChannels,
+  pluginRootChannels,
+  pluginTargetChannels,
+} from '#contracts/shared/channels/plugin-resources.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
-import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
@@ -14,18 +21,40 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   plugins.lazy([pluginManagerChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
+  const installation = plugins.withManager([pluginInstallChannels], async (host) =>
+    (await import('./compose-installation.ts')).composeInstallation(host),
+  );
   plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
+  plugins.lazy([pluginSelectionChannels], async (host) =>
+    (await import('./compose-selections.ts')).composeSelections(host),
+  );
   plugins.lazy([pluginWorkerChannels], async (host) =>
     (await import('./compose-worker-channels.ts')).composeWorkerChannels(host),
   );
   const containers = plugins.withManager([pluginContainerChannels], async (host) =>
     (await import('./compose-containers.ts')).composeContainers(host),
   );
+  plugins.withManager([pluginRootChannels, pluginResourceChannels, pluginTargetChannels], async (host) =>
+    (await import('./compose-resources.ts')).composeResources(host, (await containers.load()).dataPlane),
+  );
   plugins.withManager([], async (host) =>
     (await import('./compose-activation-preparation.ts')).composeActivationPreparation(
       host,
       (await containers.load()).supervisor,
     ),
+  );
+  plugins.withManager([], async (host) => {
+    const session = host.pluginStartup.pluginDevelopment;
+    if (!session) return {};
+    const { composeDevelopment } = await import('./compose-development.ts');
+    return composeDevelopment(host, session, await containers.load(), async () => {
+      await whole.load();
+      return (await installation.load()).installer;
+    });
+  });
+  const whole = plugins.lazy([], async () => ({}));
+  plugins.lazy([pluginToolRelinkChannels], async (host) =>
+    (await import('./compose-tool-relinks.ts')).composeToolRelinks(host),
   );
   plugins.lazy([pluginServiceProcessChannels, pluginNativeChannels, textStreamProducerChannels], async (host) =>
     (await import('./compose-plugin-processes.ts')).composePluginProcesses(host),

@@ -88,6 +88,11 @@ export class FileAccess {
     this.#windows.current().workspaceRoots = folders.map(realPathOrParent);
   }
 
+  /** Those of the asking window, canonical. */
+  workspaceRoots(): readonly string[] {
+    return this.#windows.current().workspaceRoots;
+  }
+
   /** The canonical workspace root that a path names, or null. */
   workspaceRoot(target: string): string | null {
     const canonical = realPathOrParent(target);

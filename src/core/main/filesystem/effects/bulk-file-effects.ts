@@ -1,7 +1,9 @@
+import type { Stats } from 'node:fs';
 import { opendir, stat } from 'node:fs/promises';
 import path from 'node:path';
 
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
+import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { FileStatus } from '#contracts/shared/files/file-records.ts';
 import { MAX_BINARY_FILE_BYTES } from '#contracts/shared/files/limits.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
@@ -14,6 +16,7 @@ import { errorCode, fileError } from '../file-errors.ts';
 import { openAuthorizedReadFile } from '../reads/authorized-open.ts';
 import { readAuthorizedFileValue } from '../reads/authorized-read.ts';
 import { boundedReadChunks } from '../reads/bounded-read.ts';
+import { type Authorize, type ReadControl, checkControl } from '../reads/read-control.ts';
 import { undecodedEntry } from '../undecoded-names.ts';
 import { type PathFileActor, assertPathFileCurrent, authorizeFor, beforePluginFileWrite, controlOf } from './actor.ts';
 import { Base64Writer, base64Bytes, base64Length } from './base64.ts';
@@ -60,12 +63,7 @@ export function createBulkFileEffects(
       try {
         const status = await stat(allowed);
         authorize(target);
-        return {
-          mtime: status.mtimeMs,
-          size: status.size,
-          directory: status.isDirectory(),
-          identity: status.ino === 0 ? null : `${status.dev}:${status.ino}`,
-        };
+        return fileStatusOf(status);
       } catch (error) {
         assertPathFileCurrent(actor);
         if (errorCode(error) === 'ENOENT' && !undecodedEntry(allowed)) return null;
@@ -87,11 +85,12 @@ export function createBulkFileEffects(
       if (!Array.isArray(paths)) throw new TypeError('paths must be an array');
       const asked = paths.slice(0, MAX_BATCH_PATHS) as string[];
       access.assertAll(asked, 'read', actor.pluginId);
+      const authorize = authorizeFor(access, actor, 'read');
       const batch: BatchRead[] = [];
       let left = MAX_BATCH_BYTES;
       for (const requested of asked) {
         assertPathFileCurrent(actor);
-        const { read, size } = await readOneOfBatch(access, actor, requested, left);
+        const { read, size } = await readOneOfBatch(requested, authorize, controlOf(actor), left, 'utf8');
         left -= size;
         batch.push(read);
       }
@@ -124,6 +123,15 @@ export function createBulkFileEffects(
       await eachBinaryChunk(access, actor, target, (chunk) => chunks.push(chunk));
       return Buffer.concat(chunks);
     },
+  };
+}
+
+export function fileStatusOf(status: Stats): FileStatus {
+  return {
+    mtime: status.mtimeMs,
+    size: status.size,
+    directory: status.isDirectory(),
+    identity: status.ino === 0 ? null : `${status.dev}:${status.ino}`,
   };
 }
 
@@ -165,25 +173,26 @@ function hasEnding(name: string, endings: readonly string[]): boolean {
   return endings.length === 0 || endings.some((ending) => lowerCase.endsWith(ending));
 }
 
-async function readOneOfBatch(
-  access: FileAccess,
-  actor: PathFileActor,
+/** Reads a file within the bytes that a batch has left, in the encoding that it seems to have unless one is given. */
+export async function readOneOfBatch(
   requested: string,
+  authorize: Authorize,
+  control: ReadControl,
   left: number,
+  encoding?: FileEncoding,
 ): Promise<{ read: BatchRead; size: number }> {
   if (left <= 0) return { read: { path: requested, error: 'batch-overflow' }, size: 0 };
-  const control = controlOf(actor);
   const limit = Math.min(MAX_BATCH_FILE_BYTES, left);
   let size = 0;
   try {
-    const { handle, stat: status } = await openAuthorizedReadFile(requested, authorizeFor(access, actor, 'read'));
+    const { handle, stat: status } = await openAuthorizedReadFile(requested, authorize);
     await using opened = handle;
     if (status.size > MAX_BATCH_FILE_BYTES) return { read: { path: requested, error: 'too-large' }, size };
-    const found = await readDecodedFile(opened, limit, control, 'utf8');
+    const found = await readDecodedFile(opened, limit, control, encoding);
     size = found.chunks.reduce((sum, chunk) => sum + chunk.length, 0);
     return { read: { path: requested, content: await foundString(found, control) }, size };
   } catch (error) {
-    assertPathFileCurrent(actor);
+    checkControl(control);
     return { read: { path: requested, error: batchError(error, limit) }, size };
   }
 }

@@ -89,6 +89,11 @@ class PathFileEffects {
     return found === null ? null : foundString(found, control);
   }
 
+  /** Throws what `writeText` would refuse this actor with. */
+  assertWritable(actor: PathFileActor, target: string): void {
+    assertUnprotected(authorizeFor(this.#ports.access, actor, 'write')(target), target);
+  }
+
   async writeText(
     actor: PathFileActor,
     target: string,
@@ -214,7 +219,7 @@ export function assertNoRoot(access: FileAccess, path: string): void {
 }
 
 /** Putting another file in its place takes no right over the file itself: a write-protected one would be lost unasked. */
-function assertUnprotected(path: string, requestedPath: string): void {
+export function assertUnprotected(path: string, requestedPath: string): void {
   try {
     accessSync(path, constants.W_OK);
     if ((statSync(path).mode & WRITE_BITS) !== 0) return;

@@ -7,6 +7,7 @@ import type { WrittenFile } from '#contracts/shared/files/file-records.ts';
 import type { Page, Shell } from '#contracts/shared/shell/index.ts';
 
 import type { FileAccess } from '../../filesystem/access/file-access.ts';
+import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-read.ts';
 import { ExternalFileAccess, askToOpenExternalFile } from '../../filesystem/access/external-file.ts';
 import { foundBulkText } from '../../filesystem/codec/read-text.ts';
 import { tellingPath } from '../../filesystem/displayable-error.ts';
@@ -98,6 +99,18 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
   );
   channels.handle(fileChannels.readFileBytes, (call, path) => tellingPath(bulk.readBytes(call, path), path), owner);
   channels.handle(
+    fileChannels.readWorkspaceBytes,
+    async (call, path, maxBytes) => {
+      const inWorkspace = (target: string): string => {
+        const real = access.assert(target, 'read');
+        if (access.workspaceRootForPath(real) === null) throw new Error(`${target} lies outside the workspace`);
+        return real;
+      };
+      return (await readAuthorizedFileBounded(path, inWorkspace, maxBytes, call).catch(() => null))?.bytes ?? null;
+    },
+    owner,
+  );
+  channels.handle(
     fileChannels.writeFile,
     async (call, path, text, options, principal) => {
       const actor = actorOf(call, principal);
@@ -106,6 +119,11 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
       if (principal !== undefined) return write();
       return versions.keep({ actor, path, text, ...options }, write);
     },
+    owner,
+  );
+  channels.handle(
+    fileChannels.assertFileWritable,
+    (call, path, principal) => effects.assertWritable(actorOf(call, principal), path),
     owner,
   );
   channels.handle(

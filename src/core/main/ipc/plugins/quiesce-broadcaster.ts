@@ -17,6 +17,9 @@ export const QUIESCE_TIMEOUTS_MS: Readonly<Record<PluginQuiescePhase, number>> =
   released: 60_000,
 });
 
+/** Before a package is replaced, a person may be asked about each unsaved text. */
+const REPLACEMENT_TIMEOUT_MS = 10 * 60_000;
+
 interface Round {
   readonly notice: PluginQuiesceNotice;
   readonly awaited: Set<Page>;
@@ -74,7 +77,8 @@ export class PluginQuiesceBroadcaster {
       resolve({ complete: awaited.size === 0, windows: round.reports });
     };
     const round: Round = { notice, awaited, reports: [], finish };
-    const timer = setTimeout(finish, QUIESCE_TIMEOUTS_MS[notice.phase]).unref();
+    const mayAsk = notice.phase === 'draining' && Boolean(notice.replacements?.length);
+    const timer = setTimeout(finish, mayAsk ? REPLACEMENT_TIMEOUT_MS : QUIESCE_TIMEOUTS_MS[notice.phase]).unref();
     this.#rounds.add(round);
     for (const page of this.#pages()) sendEvent(page, pluginManagerChannels.onPluginsQuiesce, notice);
     if (awaited.size === 0) finish();
@@ -92,6 +96,13 @@ export class PluginQuiesceBroadcaster {
       for (const [id, status] of Object.entries(report)) if (typeof status !== 'string') presence?.set(id, status);
       reports.push(report);
       this.#cross(round, page);
+    }
+  }
+
+  /** The page will not drain: the report is incomplete, without waiting for the others. */
+  refuse(page: Page, opId: string): void {
+    for (const { notice, awaited, finish } of this.#rounds) {
+      if (notice.opId === opId && notice.phase === 'draining' && awaited.has(page)) finish();
     }
   }
 

@@ -28,7 +28,8 @@ export function quiescingWindow(page: FakePage, answers = true): { api: HostApi;
   const phases: string[] = [];
   api.onPluginsQuiesce(({ opId, phase, order, committed }) => {
     phases.push(`${phase} ${order.join(' ')}${committed === false ? ' (not committed)' : ''}`);
-    if (answers && committed !== false) void api.pluginsQuiesceAck(opId, phase, {});
+    // Nobody waits for the answer to an update's release, so the test may have ended.
+    if (answers && committed !== false) api.pluginsQuiesceAck(opId, phase, {}).catch(() => {});
   });
   return { api, phases };
 }

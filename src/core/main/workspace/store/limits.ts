@@ -1,5 +1,13 @@
-/** The session's tabs without their texts: 200 long paths take 100 KB. A larger file is damaged. */
-export const MAX_SESSION_BYTES = 16 * 1024 * 1024;
+import { PLUGIN_DOCUMENT_BUFFER_LIMITS } from '#contracts/plugin-api/views/documents/limits.ts';
+
+/**
+ * The session's tabs without their texts (200 long paths take 100 KB), and the plugins' unsaved texts: one project's
+ * share of their budget fits although JSON spells a control character in six bytes. A larger file is damaged.
+ */
+export const MAX_SESSION_BYTES = 16 * 1024 * 1024 + 2 * PLUGIN_DOCUMENT_BUFFER_LIMITS.recoveryBytesPerApplication;
+
+/** An id and a digest. */
+export const MAX_UNINSTALL_MARKER_BYTES = 1024;
 
 /** More files than anybody picks one by one. */
 export const MAX_PICKED_FILES = 1000;

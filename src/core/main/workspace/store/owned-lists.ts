@@ -1,22 +1,29 @@
+import { pluginDocumentRecoveryRecordIssue } from '#contracts/plugin-api/views/documents/recovery.ts';
 import { readPluginViewLayout } from '#contracts/plugin-api/views/layout.ts';
 import { parsePersistedBreakpoints } from '#contracts/shared/debug/persisted-breakpoints.ts';
 import type { OwnedSessionLists } from '#contracts/shared/workspace/session.ts';
 
-const PLUGIN_LISTS = [
-  'pluginDocuments',
-  'pluginDocumentRetained',
-  'pluginDocumentRemoved',
-  'pluginDocumentRetainedRemoved',
-] as const;
+const PLUGIN_LISTS: Readonly<Record<string, (entry: unknown) => boolean>> = {
+  pluginDocuments: isRecoveryRecord,
+  pluginDocumentRetained: isRecoveryRecord,
+  pluginDocumentRemoved: () => true,
+  pluginDocumentRetainedRemoved: () => true,
+};
+
+function isRecoveryRecord(entry: unknown): boolean {
+  return pluginDocumentRecoveryRecordIssue(entry) === null;
+}
 
 /**
  * The lists of a session that the debugger and the plugins own, as far as they have the form of one. Damaged plugin tabs
- * are left out; other entries are for their owners to check. An empty list stays: it says that its owner has nothing.
+ * and texts are left out, each by itself. An empty list stays: it says that its owner has nothing.
  */
 export function sanitizeOwnedLists(session: Readonly<Record<string, unknown>>): OwnedSessionLists {
   const { pluginViews } = session;
   const breakpoints = parsePersistedBreakpoints(session['breakpoints']);
-  const lists = PLUGIN_LISTS.flatMap((name) => (Array.isArray(session[name]) ? [[name, session[name]]] : []));
+  const lists = Object.entries(PLUGIN_LISTS).flatMap(([name, isSound]) =>
+    Array.isArray(session[name]) ? [[name, session[name].filter(isSound)]] : [],
+  );
   return {
     ...(breakpoints ? { breakpoints } : {}),
     ...(Array.isArray(pluginViews) ? { pluginViews: readPluginViewLayout(pluginViews).entries } : {}),

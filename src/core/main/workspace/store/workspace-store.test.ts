@@ -246,10 +246,9 @@ test('a list stays stored while windows lack its owner, and goes when the owner 
   const owned = {
     breakpoints: { version: 1, files: [{ filePath: '/a', breakpoints: [{ line: 1, enabled: true }] }] },
     pluginViews: [layoutEntry()],
-    pluginDocuments: ['text'],
   } as const;
   await store.saveSession(
-    { ...session(null), ...owned, pluginViews: ['damaged', ...owned.pluginViews], pluginDocumentRemoved: ['old'] },
+    { ...session(null), ...owned, pluginViews: ['damaged', ...owned.pluginViews], pluginDocumentRemoved: [] },
     'first',
   );
   await store.saveSession(session(null, tab('note')), 'without plugins');
@@ -257,5 +256,5 @@ test('a list stays stored while windows lack its owner, and goes when the owner 
   expect(await store.readSession(null, 'next')).toEqual({ ...session(null), ...owned, savedAt: expect.any(Number) });
 
   await store.saveSession({ ...session(null), pluginViews: [], breakpoints: { version: 1, files: [] } }, 'next');
-  expect(await store.readSession(null, 'next')).toEqual({ ...session(null), pluginDocuments: ['text'] });
+  expect(await store.readSession(null, 'next')).toEqual(session(null));
 });

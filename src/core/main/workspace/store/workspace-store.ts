@@ -1,18 +1,28 @@
 import { existsSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import path from 'node:path';
+import type { PluginDocumentAddress } from '#contracts/plugin-api/views/documents/address.ts';
+import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins.ts';
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { MAX_TABS, type SessionSaveResult, type SessionSnapshot } from '#contracts/shared/workspace/session.ts';
 import { withCrossProcessFileLease } from '../../filesystem/durable/file-lease.ts';
 import { VersionedDocumentStore } from '../../filesystem/durable/versioned-document-store.ts';
 import { type AdoptionPorts, adoptMovedState } from './adoption.ts';
+import { PluginDocumentReservations } from './document-reservations.ts';
 import { DraftFiles } from './drafts.ts';
 import { jsonVersion, WorkspaceLastFolder } from './last-folder.ts';
 import { MAX_SESSION_BYTES } from './limits.ts';
 import { describeFolder, workspaceMetaDocument } from './meta.ts';
 import { sessionAt } from './moved-session.ts';
-import { mergeOwnedLists } from './owned-lists.ts';
+import {
+  assertSentPluginRecovery,
+  mergePluginRecovery,
+  recoveryRecordsOf,
+  withoutRemovedPluginViews,
+  withStoredPluginLists,
+} from './plugin-recovery.ts';
+import { PluginRecoveryBudget } from './recovery-budget.ts';
 import { sanitizeSession, type StoredSession, type StoredTab } from './sanitize-session.ts';
 import { stateKey } from './state-directory.ts';
 
@@ -39,6 +49,8 @@ const serialised = (value: unknown): string => `${JSON.stringify(value, null, 2)
  */
 export class WorkspaceStore {
   readonly root: string;
+  readonly documentReservations = new PluginDocumentReservations();
+  readonly #recoveryBudget: PluginRecoveryBudget;
   readonly #ports: WorkspaceStorePorts;
   readonly #lastFolder: WorkspaceLastFolder;
   /** The drafts for which a window answers: those it wrote and those it restored. */
@@ -50,6 +62,7 @@ export class WorkspaceStore {
   constructor(userDataDirectory: string, ports: WorkspaceStorePorts) {
     this.root = path.join(userDataDirectory, 'workspaces');
     this.#ports = ports;
+    this.#recoveryBudget = new PluginRecoveryBudget(this.root, (file) => sessionDocument(file).read().value);
     this.#lastFolder = new WorkspaceLastFolder(this.root);
   }
 
@@ -84,6 +97,7 @@ export class WorkspaceStore {
     const own = sanitizeSession(snapshot);
     if (!own) throw new TypeError('workspace_session_invalid');
     const folder = own.folders[0] ?? null;
+    const commitRecovery = this.documentReservations.captureRecoveryCommit(owner, recoveryRecordsOf(own));
     const result = await this.#queued(folder, async (document) => {
       const stored = await this.#readable(document, folder);
       const drafts = new DraftFiles(this.directoryFor(folder));
@@ -93,12 +107,15 @@ export class WorkspaceStore {
         (tab) => tab.draft && tab.owner !== owner && !answersFor.has(tab.draft.id),
       );
       const tabs: StoredTab[] = [...own.tabs.map((tab) => ({ ...tab, owner })), ...others];
-      await this.#publish(document, { ...mergeOwnedLists(own, stored), tabs, ...this.#rightsOf(own, others, stored) });
+      const { merged, ...refusal } = this.#withPluginRecovery(snapshot, own, stored);
+      await this.#publish(document, { ...merged, tabs, ...this.#rightsOf(own, others, stored) });
+      this.#recoveryBudget.forget(this.directoryFor(folder));
+      if (refusal.pluginRefusal === undefined) commitRecovery(recoveryRecordsOf(merged));
       const kept = new Set(tabs.map((tab) => tab.draft?.id));
       const gone = [...answersFor].filter((id) => !kept.has(id));
       await drafts.remove(gone);
       for (const id of gone) answersFor.delete(id);
-      return this.#whatWasLost(snapshot, own, drafts);
+      return { ...(await this.#whatWasLost(snapshot, own, drafts)), ...refusal };
     });
     if (folder !== null) await this.#describe(folder);
     await this.#remember(folder);
@@ -118,7 +135,7 @@ export class WorkspaceStore {
       );
       const answersFor = this.#draftsFor(owner);
       for (const tab of free) if (tab.draft) answersFor.add(tab.draft.id);
-      const { pickedFiles = [], ...session } = stored;
+      const { pickedFiles = [], ...session } = withoutRemovedPluginViews(this.root, stored);
       const rights = this.#ports.rights();
       for (const further of session.folders.slice(1)) rights.allowFolder(further);
       for (const file of pickedFiles) rights.pick(file);
@@ -149,6 +166,42 @@ export class WorkspaceStore {
     this.#draftsOfOwner.delete(owner);
   }
 
+  /** Holds room for a plugin's documents before their tab opens. It sees every save that was accepted before it. */
+  reservePluginDocuments(windowId: string, requests: readonly PluginDocumentReservation[]): Promise<void> {
+    return this.#inTurn(() =>
+      this.documentReservations.reserve(windowId, requests, this.#recoveryBudget.storedPluginRecovery()),
+    );
+  }
+
+  releasePluginDocuments(
+    windowId: string,
+    addresses: readonly PluginDocumentAddress[],
+    disposition?: 'keep-in-session',
+  ): Promise<void> {
+    return this.#inTurn(() => this.documentReservations.release(windowId, addresses, disposition));
+  }
+
+  /** In turn too, so that a reservation which still waits doesn't outlive its window. */
+  releasePluginDocumentWindow(windowId: string): void {
+    void this.#inTurn(() => this.documentReservations.releaseWindow(windowId));
+  }
+
+  #withPluginRecovery(
+    sent: SessionSnapshot,
+    own: StoredSession,
+    stored: StoredSession | null,
+  ): { merged: StoredSession; pluginRefusal?: string } {
+    const folder = own.folders[0] ?? null;
+    try {
+      assertSentPluginRecovery(sent, folder);
+      const merged = mergePluginRecovery(this.root, stored, own);
+      this.#recoveryBudget.reservePluginRecoveryForWrite(this.directoryFor(folder), merged);
+      return { merged };
+    } catch (error) {
+      return { merged: withStoredPluginLists(stored, own), pluginRefusal: (error as Error).message };
+    }
+  }
+
   /** A page may name any path in its snapshot: only what the person gave it is stored as given. */
   #rightsOf(
     own: StoredSession,
@@ -172,8 +225,12 @@ export class WorkspaceStore {
 
   /** One writer at a time, in this process by the queue and among processes by the file's lease. */
   #queued<T>(folder: string | null, work: (document: VersionedDocumentStore<StoredSession>) => Promise<T>): Promise<T> {
-    const document = this.#sessionDocument(folder);
-    const run = this.#tail.then(() => withCrossProcessFileLease(this.#sessionFile(folder), () => work(document)));
+    const file = this.#sessionFile(folder);
+    return this.#inTurn(() => withCrossProcessFileLease(file, () => work(sessionDocument(file))));
+  }
+
+  #inTurn<T>(work: () => T | Promise<T>): Promise<T> {
+    const run = this.#tail.then(work);
     this.#tail = run.catch(() => undefined);
     return run;
   }
@@ -184,16 +241,6 @@ export class WorkspaceStore {
 
   #sessionFile(folder: string | null): string {
     return path.join(this.directoryFor(folder), 'session.json');
-  }
-
-  #sessionDocument(folder: string | null): VersionedDocumentStore<StoredSession> {
-    return new VersionedDocumentStore({
-      file: this.#sessionFile(folder),
-      maxBytes: MAX_SESSION_BYTES,
-      schema: { version: 1, storedVersion: jsonVersion, parse: (text) => sanitizeSession(JSON.parse(text)) },
-      mode: 0o600,
-      directoryMode: 0o700,
-    });
   }
 
   /**
@@ -247,6 +294,16 @@ export class WorkspaceStore {
       console.error('[workspace] could not describe the project directory:', error);
     }
   }
+}
+
+function sessionDocument(file: string): VersionedDocumentStore<StoredSession> {
+  return new VersionedDocumentStore({
+    file,
+    maxBytes: MAX_SESSION_BYTES,
+    schema: { version: 1, storedVersion: jsonVersion, parse: (text) => sanitizeSession(JSON.parse(text)) },
+    mode: 0o600,
+    directoryMode: 0o700,
+  });
 }
 
 /** What remains of a session without its list: texts whose names nobody knows any more. */

@@ -6,6 +6,7 @@ import {
   type SessionDraft,
   type SessionLayout,
   type SessionPanels,
+  type SessionSaveResult,
   type SessionSnapshot,
   type SessionTab,
 } from '#contracts/shared/workspace/session.ts';
@@ -83,6 +84,8 @@ export class SessionController {
   #isListFailing = false;
   /** The person knows that there are more tabs than a session keeps. */
   #isDroppingTold = false;
+  /** Why the host did not take the plugins' lists at the last save. */
+  #pluginRefusal: string | undefined;
   /** Counts the restores: a later one ends what is left of an earlier. */
   #restores = 0;
   /** Something changed while nothing could be saved. */
@@ -326,13 +329,17 @@ export class SessionController {
   async #storeList(snapshot: SessionSnapshot): Promise<readonly string[]> {
     const { host, notify, openTabs } = this.#ports;
     try {
-      const { lostDrafts, droppedTabs } = isNothing(snapshot)
+      const { lostDrafts, droppedTabs, pluginRefusal }: SessionSaveResult = isNothing(snapshot)
         ? await host.clearSession(null).then(() => ({ lostDrafts: [], droppedTabs: 0 }))
         : await host.saveSession(snapshot);
       this.#isListFailing = false;
       if (droppedTabs > 0 && !this.#isDroppingTold) notify(t('session.tabsDropped', { limit: MAX_TABS }));
       this.#isDroppingTold = droppedTabs > 0;
-      return lostDrafts;
+      if (pluginRefusal !== undefined && pluginRefusal !== this.#pluginRefusal)
+        notify(t('session.pluginTextsNotSaved', { error: pluginRefusal }), true);
+      this.#pluginRefusal = pluginRefusal;
+      const hasPluginTexts = !!snapshot.pluginDocuments?.length || !!snapshot.pluginDocumentRetained?.length;
+      return pluginRefusal !== undefined && hasPluginTexts ? [...lostDrafts, t('session.pluginTexts')] : lostDrafts;
     } catch (error) {
       // A text that is not stored either was told of already.
       if (!this.#isListFailing && this.#failing.size === 0)

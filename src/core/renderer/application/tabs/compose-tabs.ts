@@ -24,7 +24,7 @@ import { closeWorkbenchTab } from './close-workbench-tab.ts';
 import { createEditorTabLifecycle, createPreviewTabLifecycle } from './editor-tab-lifecycle.ts';
 import { buildTabCloseController, type CaptureJoin, type TabCloseController } from './tab-close.ts';
 import { TabLifecycles } from './tab-lifecycles.ts';
-import { closeInTurn, showGroupMenu, showTabCloseContextMenu, type ShowMenu } from './tab-menus.ts';
+import { closeInTurn, showGroupMenu, showTabCloseContextMenu, type ShowMenu, type TabMenuPorts } from './tab-menus.ts';
 
 /** How long a project or window waits for its last saves. Their texts are kept all the same when a disk hangs. */
 const RUNNING_SAVES_MS = 10_000;
@@ -69,6 +69,7 @@ export interface TabsWindow extends DocumentsWindow {
   };
   readonly confirmUnsaved: typeof confirmUnsavedDialog;
   readonly showMenu: ShowMenu;
+  readonly tabMenu?: TabMenuPorts['tabMenu'];
   readonly newTerminal: () => void;
   /** Compares a document with what the person chooses next. */
   readonly compareWith?: ((tab: Tab) => void) | undefined;

@@ -1,5 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
-import type { showContextMenu } from '../../ui/menus/context-menu.ts';
+import type { MenuEntry, showContextMenu } from '../../ui/menus/context-menu.ts';
 import type { EditorGroup, GroupManager, MenuPoint, Tab } from '../../workbench/tabs/contract.ts';
 
 export type ShowMenu = typeof showContextMenu;
@@ -9,11 +9,13 @@ export interface TabMenuPorts {
   readonly groups: GroupManager;
   readonly requestClose: (tab: Tab) => Promise<void>;
   readonly compareWith?: ((tab: Tab) => void) | undefined;
+  /** Rows of features, for the end of the menu. */
+  readonly tabMenu?: ((tabId: string) => readonly MenuEntry[]) | undefined;
 }
 
 /** The menu of one tab. Several tabs close one after another, so that their questions come one at a time. */
 export function showTabCloseContextMenu(
-  { showMenu, groups, requestClose, compareWith }: TabMenuPorts,
+  { showMenu, groups, requestClose, compareWith, tabMenu }: TabMenuPorts,
   group: EditorGroup,
   tab: Tab,
   at: MenuPoint,
@@ -34,6 +36,7 @@ export function showTabCloseContextMenu(
     ...(compareWith && tab.kind === 'file'
       ? (['sep', { label: t('commands.compare-with'), action: () => compareWith(tab) }] as const)
       : []),
+    ...(tabMenu?.(tab.id) ?? []),
   ]);
 }
 

@@ -1,18 +1,28 @@
 import { lazy } from '#core/shared/lifecycle/lazy.ts';
+import type { AdministeredPlugins } from '../../plugin-host/administration/contract.ts';
+import { pluginSettingsSource } from '../../plugin-host/administration/settings-source.ts';
 import type { WindowPluginHost } from '../../plugin-host/contract.ts';
+import type { PluginHost } from '../../plugin-host/host.ts';
 import { subscribePluginWindowNotices } from '../../plugin-host/window-notices.ts';
+import type { PluginNeighbours } from '../plugins/features.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
 
 /**
  * The window's plugins. This is all of them that a window without a package pays for: the plugin host and its features
  * (`bootstrap/plugins`) load when the host process says that there is one.
  */
-export function composePlugins(services: WorkbenchServices): WindowFeature {
+export function composePlugins(services: WorkbenchServices, neighbours: PluginNeighbours): WindowFeature {
+  const { terminals } = neighbours;
   const { hostApi, lifecycle, tabs, runBackground } = services;
   const stopped = new AbortController();
   const host = lazy(
     () => import('../plugins/plugin-host.ts'),
-    ({ createPluginHost }) => createPluginHost(services),
+    ({ createPluginHost }): PluginHost => {
+      const plugins = createPluginHost(services, neighbours);
+      const showStates = (): void => screens.current?.refreshStates();
+      plugins.features.join({ syncDeclared: showStates, worker: () => ({ activated: showStates }) });
+      return plugins;
+    },
     AbortSignal.any([lifecycle.signal, stopped.signal]),
   );
   /** The project's configuration is adopted, and the window has begun to start its plugins. */
@@ -72,11 +82,59 @@ export function composePlugins(services: WorkbenchServices): WindowFeature {
     },
   };
 
+  const recovery = () => host.current?.features.ports.documentRecovery;
+  const administered: AdministeredPlugins = {
+    isActive: (id) => host.current?.isActive(id) ?? false,
+    getFailure: (id) => host.current?.getFailure(id) ?? host.current?.runtimes.endReason(id),
+    getHoldReason: (id) => host.current?.getHoldReason(id),
+    reload: async (id) => host.current?.reload(id),
+    deactivate: async (id) => host.current?.deactivate(id),
+    syncEnabled,
+    getSetting: (id, key, fallback) => host.current?.getSetting(id, key, fallback) ?? fallback,
+    setSetting(...values) {
+      if (!host.current) throw new Error('this window runs no plugins');
+      host.current.setSetting(...values);
+    },
+    retainedDocumentSummaries: () => recovery()?.retainedDocumentSummaries() ?? [],
+    exportRetainedDocument: async (key) => recovery()?.exportRetainedDocument(key) ?? false,
+    discardRetainedDocument: (key) => recovery()?.discardRetainedDocument(key) ?? false,
+  };
+  const api = {
+    ...hostApi,
+    /** Whoever shows a plugin goes on to read its settings and its state, which the plugin host has. */
+    async pluginsList() {
+      await whenPresent();
+      return hostApi.pluginsList();
+    },
+  };
+  const screens = lazy(
+    () => import('../plugins/screens.ts'),
+    ({ createPluginScreens }) => createPluginScreens(services, { api, host: administered, notify: services.notify }),
+    lifecycle.signal,
+  );
+  const openPlugins = (): void => runBackground('open plugins', async () => (await screens.load()).openPlugins());
+
+  services.docks.sidePanels.pinAction({
+    id: 'plugins',
+    titleKey: 'plugins.title',
+    icon: 'blocks',
+    side: 'left',
+    onClick: openPlugins,
+  });
+
   const notices = subscribePluginWindowNotices({
     api: hostApi,
     syncEnabled,
     quiesce: (notice) => host.current?.quiesce(notice),
+    documentRecovery: recovery,
+    openHostTerminal: (runToken, title) => terminals.terminalTabs.openHostTerminal(runToken, title),
     flushSession: () => tabs.session.flush(tabs.workspace.folders),
   });
-  return { ports: { pluginHost }, dispose: () => notices.forEach((unsubscribe) => unsubscribe()) };
+  return {
+    routes: { plugins: openPlugins },
+    ports: { pluginHost, pluginSettings: pluginSettingsSource(administered, api) },
+    refreshLabels: () => screens.current?.refreshLanguage(),
+    projectChanged: () => screens.current?.projectChanged(),
+    dispose: () => notices.forEach((unsubscribe) => unsubscribe()),
+  };
 }

@@ -1,11 +1,10 @@
 import type { Text } from '@codemirror/state';
-import { MAX_TEXT_FILE_BYTES } from '#contracts/shared/files/limits.ts';
+import { PLUGIN_MARKDOWN_AST_LIMITS } from '#contracts/plugin-api/views/markdown/limits.ts';
 import { onLanguageChanged } from '#contracts/shared/i18n/translation.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import { lazy } from '#core/shared/lifecycle/lazy.ts';
 import type { PreviewPane } from '../../application/documents/contract.ts';
 import { element } from '../../ui/kit/element.ts';
-import { readFilePreview } from '../../workbench/editor/contract.ts';
 import { mayBeApiFile } from '../../workbench/editor/openapi/api-file.ts';
 import type { MarkdownPreviewPane } from '../../workbench/editor/preview/preview-pane.ts';
 import { installPreviewPorts } from '../../workbench/editor/preview/preview-ports.ts';
@@ -28,15 +27,10 @@ export function composePreview(services: Services): WindowFeature {
       openFilePath: (path) => tabs.editorTabs.openFilePath(path),
     }),
     async readText(path) {
-      const file = await readFilePreview(hostApi, path, MAX_TEXT_FILE_BYTES);
-      return file.ok ? file.content : null;
+      const bytes = await hostApi.readWorkspaceBytes(path, PLUGIN_MARKDOWN_AST_LIMITS.sourceBytes);
+      return bytes && new TextDecoder().decode(bytes).replaceAll('\r\n', '\n');
     },
-    async readBytes(path, maxBytes) {
-      const status = await hostApi.statFile(path).catch(() => null);
-      if (!status || status.size > maxBytes) return null;
-      const bytes = await hostApi.readFileBytes(path).catch(() => null);
-      return bytes && bytes.length <= maxBytes ? bytes : null;
-    },
+    readBytes: (path, maxBytes) => hostApi.readWorkspaceBytes(path, maxBytes),
     requestImage: (request) => hostApi.httpRequestBinary(request),
   });
 

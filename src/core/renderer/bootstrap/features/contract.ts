@@ -70,6 +70,9 @@ export interface WindowFeature extends SettingsFollower {
   editorExtensions?(tabId: string, filePath: string | undefined): readonly Extension[];
   /** Rows above those of the text in an editor's menu. */
   editorMenu?(tabId: string, offset: number): readonly MenuEntry[];
+  /** Rows at the end of a tab's menu, and of the explorer's. */
+  tabMenu?(tabId: string): readonly MenuEntry[];
+  explorerMenu?(): readonly MenuEntry[];
   /** Follows the open documents. */
   readonly code?: Partial<Omit<CodeFeatures, 'showNavigationMenu'>>;
 

@@ -1,5 +1,6 @@
 import type { MenuAction } from '#core/shared/settings/commands.ts';
 import type { CodeFeatures } from '../../application/documents/contract.ts';
+import type { MenuEntry } from '../../ui/menus/context-menu.ts';
 import type { WindowFeature } from './contract.ts';
 import { NO_FEATURE_PORTS, type FeaturePorts } from './ports.ts';
 
@@ -40,6 +41,14 @@ export class FeatureSet {
         console.error('[app] a feature failed:', error);
         return [];
       }
+    });
+  }
+
+  /** Each feature's rows behind a separator, for the end of a menu. */
+  menuRows(ask: (feature: WindowFeature) => readonly MenuEntry[] | undefined): MenuEntry[] {
+    return this.gather((feature) => {
+      const rows = ask(feature) ?? [];
+      return rows.length === 0 ? [] : ['sep' as const, ...rows];
     });
   }
 

@@ -31,7 +31,7 @@ export function joinFeatures(services: WorkbenchServices): void {
   join(composeSymbols(services, code));
   join(composeNavigation(services, code));
   join(composePreview(services));
-  join(composePlugins(services));
+  join(composePlugins(services, { code, terminals }));
   join(composeProtectedConfig(services));
   join(composeRunning(services));
   join(composeRecentProjects(services));

@@ -2,11 +2,8 @@ import type { PluginHostFeature } from '../../plugin-host/feature.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 
-/** Tells the plugin host what happens in the workbench, and gives the settings screen the plugins' settings. */
-export function composeWorkbenchEvents(
-  { join, tabs, hostApi }: WorkbenchServices,
-  host: PluginHost,
-): PluginHostFeature {
+/** Tells the plugin host what happens in the workbench. */
+export function composeWorkbenchEvents({ join, tabs }: WorkbenchServices, host: PluginHost): PluginHostFeature {
   /** The payload is the tab's id; the partition is the file's path, or that id for a text without a file. */
   const publishDocument = (kind: 'fileOpen' | 'fileSave' | 'doc') => (tabId: string) => {
     if (!host.contributions.hasSubscribers(kind)) return;
@@ -24,14 +21,6 @@ export function composeWorkbenchEvents(
       if (primaryChanged) host.publish('folder', primary);
     },
     folderChanged: (changes) => host.publish('fsChanged', changes),
-    ports: {
-      pluginSettings: {
-        list: hostApi.pluginsList,
-        origins: hostApi.pluginConfigOrigins,
-        getSetting: (...values) => host.getSetting(...values),
-        setSetting: (...values) => host.setSetting(...values),
-      },
-    },
   });
   return {};
 }

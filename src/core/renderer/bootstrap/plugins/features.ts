@@ -1,11 +1,29 @@
 import type { PluginHost } from '../../plugin-host/host.ts';
+import type { Code } from '../features/compose-code.ts';
+import type { Terminals } from '../features/compose-terminals.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
-import { composePluginPalette } from './compose-palette.ts';
+import { composeChrome } from './compose-chrome.ts';
+import { composeEditor } from './compose-editor.ts';
+import { composeTerminalAssistants } from './compose-terminal-assistants.ts';
+import { composeWorkspaceProbes } from './compose-workspace-probes.ts';
 import { composeWorkbenchEvents } from './compose-workbench-events.ts';
 
+/** The window's other features that plugins reach. */
+export interface PluginNeighbours {
+  readonly code: Code;
+  readonly terminals: Terminals;
+}
+
 /** The features of a window's plugin host, a line for each. `plugin-host/feature.ts` says what one can do. */
-export function joinPluginHostFeatures(services: WorkbenchServices, host: PluginHost): void {
+export function joinPluginHostFeatures(
+  services: WorkbenchServices,
+  host: PluginHost,
+  neighbours: PluginNeighbours,
+): void {
   const { features } = host;
   features.join(composeWorkbenchEvents(services, host));
-  features.join(composePluginPalette(services, host));
+  features.join(composeChrome(services, host));
+  features.join(composeEditor(services, host, neighbours));
+  features.join(composeTerminalAssistants(services, host, neighbours));
+  features.join(composeWorkspaceProbes(services, host));
 }

@@ -1,10 +1,13 @@
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import type { PluginHostInternals } from '../../plugin-host/internals.ts';
 import { chooseDialog } from '../../ui/dialogs/choose-dialog.ts';
+import { confirmDialog } from '../../ui/dialogs/confirm-dialog.ts';
 import { pickDialog } from '../../ui/dialogs/pick-dialog.ts';
+import { promptDialog } from '../../ui/dialogs/prompt-dialog.ts';
 import { closeContextMenu, showContextMenu } from '../../ui/menus/context-menu.ts';
 import { PluginLogStore } from '../../ui/views/plugin-log/plugin-log-store.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
+import { createEditorInternals } from './editor-internals.ts';
 
 /** Chromium's zoom can exceed what a worker is told. */
 const MAX_PIXEL_RATIO = 8;
@@ -21,6 +24,7 @@ export function createHostInternals(services: WorkbenchServices): PluginHostInte
     signal: lifecycle.signal,
   });
   return {
+    ...createEditorInternals(services),
     api: hostApi,
     notify,
     notifyFromPlugin(text, isError) {
@@ -38,6 +42,8 @@ export function createHostInternals(services: WorkbenchServices): PluginHostInte
     setPluginConfig: (...values) => settings.setPluginConfig(...values),
 
     pick: pickDialog,
+    prompt: promptDialog,
+    confirm: confirmDialog,
     choose: chooseDialog,
     showMenu(entries, at, onClose) {
       const { x, y } = at ?? pointer;

@@ -3,11 +3,11 @@ import { windowIdlePrewarmSchedule } from '../../plugin-host/activation/passes/p
 import { PluginHost } from '../../plugin-host/host.ts';
 import { createContainerWorkerTransport } from '../../plugin-host/workers/container/transport.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
-import { joinPluginHostFeatures } from './features.ts';
+import { joinPluginHostFeatures, type PluginNeighbours } from './features.ts';
 import { createHostInternals } from './host-internals.ts';
 
 /** Builds the window's plugin host with all its features. It starts nothing. */
-export function createPluginHost(services: WorkbenchServices): PluginHost {
+export function createPluginHost(services: WorkbenchServices, neighbours: PluginNeighbours): PluginHost {
   const { hostApi, diagnostics } = services;
   const host = new PluginHost({
     internals: createHostInternals(services),
@@ -18,6 +18,6 @@ export function createPluginHost(services: WorkbenchServices): PluginHost {
     reportFailure: (pluginId, operationId, code, message, error) =>
       diagnostics.recordRendererFailure({ ownerId: `renderer:plugin:${pluginId}`, operationId, code, message, error }),
   });
-  joinPluginHostFeatures(services, host);
+  joinPluginHostFeatures(services, host, neighbours);
   return host;
 }

@@ -2,8 +2,15 @@
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { PluginActionContexts } from '../api/action-contexts.ts';
+import type { ResourceOwner } from '../api/documents/generated-resources.ts';
+import type { TabDocumentsHost } from '../api/documents/tab-documents.ts';
+import type { WorkbenchTabs } from '../api/documents/tab-refs.ts';
 import type { PluginInvocationScopes } from '../api/invocation-scopes.ts';
 import type { PluginRefRegistry } from '../api/ref-registry.ts';
+import type { WorkerStatusBarBridge, WorkerTitleBarBridge } from '../chrome/bar-bridges.ts';
+import type { WorkerEditorBridge } from '../editor/editor-bridge.ts';
+import type { WorkerProblemsBridge } from '../editor/problems-bridge.ts';
+import type { WorkerTerminalAssistantBridge } from '../terminals/assistant-bridge.ts';
 import type { PluginConfig, PluginHostInternals } from '../internals.ts';
 import type { PluginSecretDraftStore } from './secret-drafts/store.ts';
 
@@ -32,11 +39,15 @@ export interface PluginCancellablePort extends PluginBridgePort {
 export interface PluginWorkerPorts {
   readonly views?: PluginBridgePort & { adoptPluginConfig?(settings: PluginConfig): void };
 
-  readonly editor?: PluginBridgePort;
-  readonly titleBar?: PluginBridgePort;
-  readonly statusBar?: PluginBridgePort;
+  readonly editor?: WorkerEditorBridge;
+  readonly problems?: WorkerProblemsBridge;
+  readonly tabs?: WorkbenchTabs & Required<TabDocumentsHost>;
+  /** Where the window's own bytes become resources of the plugin. */
+  readonly spool?: ResourceOwner;
+  readonly titleBar?: WorkerTitleBarBridge;
+  readonly statusBar?: WorkerStatusBarBridge;
   readonly terminalLaunches?: PluginBridgePort;
-  readonly terminalAssistant?: PluginBridgePort;
+  readonly terminalAssistant?: WorkerTerminalAssistantBridge;
 
   readonly services?: PluginCancellablePort;
 

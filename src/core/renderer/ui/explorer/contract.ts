@@ -1,5 +1,6 @@
 import type { SearchAnswer } from '#contracts/shared/channels/search.ts';
 import type { ListedEntry } from '#contracts/shared/files/directory-listing.ts';
+import type { MenuEntry } from '../menus/context-menu.ts';
 
 /** An item of a folder's listing. */
 export interface TreeEntry extends ListedEntry {
@@ -65,6 +66,8 @@ export interface SidebarPorts {
   onFileRenamed(oldPath: string, newPath: string): void;
   /** Shows how two files differ. */
   onCompare(left: string, right: string): Promise<unknown>;
+  /** Rows of features, for the end of a row's menu. */
+  menuRows?(): readonly MenuEntry[];
   /** A file or folder is in the trash: its tabs close. */
   onFileTrashed(path: string): void;
   /** The tabs whose file is the path or lies below it. */

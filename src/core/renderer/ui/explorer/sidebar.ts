@@ -177,12 +177,12 @@ export function createSidebar(elements: SidebarElements, sidebar: SidebarPorts, 
     const row = rowAt(event.target) ?? navigation.rows[0];
     if (!row) return;
     if (!selection.paths.has(row.entry.path)) navigation.choose(row.entry.path);
-    showTreeMenu(actions, row, platform, event.clientX, event.clientY);
+    showTreeMenu(actions, row, platform, event.clientX, event.clientY, sidebar.menuRows?.());
   }
 
   function showMenuBelow(row: TreeRow): void {
     const { left, bottom } = (navigation.ensureTreeRowRendered(row.entry.path) ?? tree).getBoundingClientRect();
-    showTreeMenu(actions, row, platform, left, bottom);
+    showTreeMenu(actions, row, platform, left, bottom, sidebar.menuRows?.());
   }
 
   function showHeader(): void {

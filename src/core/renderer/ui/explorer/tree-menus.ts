@@ -6,7 +6,14 @@ import { treeAccelerators, type TreeActions, type TreeCommand } from './tree-act
 import type { TreeRow } from './tree-rows.ts';
 
 /** Shows the menu of a row at a point of the window. */
-export function showTreeMenu(actions: TreeActions, row: TreeRow, platform: string, x: number, y: number): void {
+export function showTreeMenu(
+  actions: TreeActions,
+  row: TreeRow,
+  platform: string,
+  x: number,
+  y: number,
+  more: readonly MenuEntry[] = [],
+): void {
   const accelerators = treeAccelerators(platform);
   const keys = (command: TreeCommand): string => formatAccelerator(accelerators[command], platform === 'darwin');
   const paste: MenuEntry = {
@@ -56,5 +63,6 @@ export function showTreeMenu(actions: TreeActions, row: TreeRow, platform: strin
     ...(row.isRoot
       ? (['sep', { label: t('explorer.closeFolder'), action: () => actions.closeFolder(row) }] as const)
       : []),
+    ...more,
   ]);
 }

@@ -23,6 +23,7 @@ export class EditorGroup {
   readonly bar = element('div', { class: 'tab-bar', role: 'tablist' });
   readonly tabManager: TabManager;
   readonly #empty = element('p', { class: 'group-empty' });
+  readonly #actions = element('div', { class: 'group-actions' });
   readonly #buttons: readonly GroupButton[];
   readonly #preview: HTMLButtonElement;
   readonly #close: HTMLButtonElement;
@@ -39,16 +40,12 @@ export class EditorGroup {
     this.#buttons = [preview, terminal, split, more, close];
     this.#preview = preview.button;
     this.#close = close.button;
+    this.#actions.append(...this.#buttons.map(({ button }) => button));
     this.content.append(this.#empty);
     this.el = element(
       'section',
       { class: 'editor-group', onpointerdown: hooks.focused, onfocusin: hooks.focused },
-      element(
-        'div',
-        { class: 'group-bar' },
-        this.bar,
-        element('div', { class: 'group-actions' }, ...this.#buttons.map(({ button }) => button)),
-      ),
+      element('div', { class: 'group-bar' }, this.bar, this.#actions),
       this.content,
     );
     this.tabManager = new TabManager(this.bar, this.content, {
@@ -81,6 +78,11 @@ export class EditorGroup {
     this.#preview.classList.toggle('hidden', !visible);
     this.#preview.classList.toggle('active', pressed);
     this.#preview.setAttribute('aria-pressed', String(pressed));
+  }
+
+  /** Before the group's own buttons. */
+  addPluginButton(button: HTMLElement): void {
+    this.#preview.before(button);
   }
 
   /** An empty group can be closed, unless it is the only one. */

@@ -191,8 +191,8 @@ export class PluginInstallCoordinatorBase {
 
   #finishUninstall(record: PluginInstallRecord): boolean {
     const { secretRetention, bufferRetention, pluginId } = record;
-    if (secretRetention && !this.settleSecrets(record)) return false;
     if (bufferRetention && !this.settleBuffers(record, 'settleBuffers')) return false;
+    if (secretRetention && !this.settleSecrets(record)) return false;
     removeUninstalledFiles(record);
     this.ports.settlements?.()?.forgetRecovered(pluginId);
     return !bufferRetention || this.settleBuffers(record, 'finishBuffers');

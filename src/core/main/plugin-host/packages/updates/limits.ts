@@ -26,3 +26,9 @@ export const MAX_CANDIDATE_DECISIONS = 512;
 
 /** What an update takes away can change while a person reads it; after so many questions it is given up. */
 export const MAX_DISCLOSURE_ROUNDS = 3;
+
+/** A full journal of choices with a few providers each. */
+export const MAX_SELECTION_JOURNAL_BYTES = 16 * 1024 * 1024;
+
+/** One catalogue of the product's services at its largest. */
+export const MAX_CATALOGUE_HISTORY_BYTES = 4 * 1024 * 1024;

@@ -82,6 +82,11 @@ export class PluginRuntimeManager {
     return this.#workers;
   }
 
+  /** Why a plugin that does not run now has ended by itself. */
+  endReason(pluginId: string): string | undefined {
+    return this.hasActive(pluginId) ? undefined : this.#workerLifecycle.endReasons.get(pluginId);
+  }
+
   hasActive(pluginId: string): boolean {
     const worker = this.#workers.get(pluginId);
     return worker?.activated === true && !worker.ending && worker.runtime?.active === true;

@@ -32,6 +32,8 @@ export interface PluginWorkerLifecyclePorts {
 
 /** The one way in which a plugin generation ends. No step that fails keeps a later one from running. */
 export class PluginWorkerLifecycle {
+  /** Why a plugin's last generation ended by itself. Unlike a failure, it doesn't keep the plugin from starting again. */
+  readonly endReasons = new Map<string, string>();
   readonly #ports: PluginWorkerLifecyclePorts;
 
   constructor(ports: PluginWorkerLifecyclePorts) {
@@ -46,6 +48,7 @@ export class PluginWorkerLifecycle {
 
   /** Never fails. */
   async deactivate(pluginId: string): Promise<void> {
+    this.endReasons.delete(pluginId);
     const worker = this.#ports.workers.get(pluginId);
     if (worker) await this.end(worker, false);
   }
@@ -57,7 +60,9 @@ export class PluginWorkerLifecycle {
   /** The runtime has ended. While it starts, its activation hears of that and answers for it. */
   terminated(worker: PluginWorker, error: Error | undefined): void {
     if (worker.ending || !worker.activated) return;
+    this.endReasons.delete(worker.id);
     if (error) {
+      this.endReasons.set(worker.id, error.message);
       this.#ports.reportFailure(
         worker.id,
         'plugin.lifecycle.worker',

@@ -43,3 +43,13 @@ export function spendActionSlot(
 ): void {
   host.actions.consume(slot, { invocation });
 }
+
+/** A bridge of the calling plugin. Refuses the call in a window that lacks its feature. */
+export function portOf<Name extends keyof PluginBrokerHost>(
+  { host, method }: BrokerCall,
+  name: Name,
+): NonNullable<PluginBrokerHost[Name]> {
+  const port = host[name];
+  if (port === undefined || port === null) throw new Error(`Host method ${method} is not served in this window`);
+  return port;
+}

@@ -59,7 +59,7 @@ export function insertMaskedSnippet(
   snippet(masked)({ state: view.state, dispatch }, completion, from, to);
 }
 
-function characterAbsentFrom(text: string): string {
+export function characterAbsentFrom(text: string): string {
   let code = FIRST_PRIVATE_CHARACTER;
   while (text.includes(String.fromCharCode(code))) code++;
   return String.fromCharCode(code);

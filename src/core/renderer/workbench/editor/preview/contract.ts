@@ -40,7 +40,7 @@ export interface MarkdownWorkspacePort {
   contains(path: string): boolean;
   enable(binding: MarkdownBinding): Promise<void>;
   /** The declaration of a rule whose plugin is not active yet. */
-  coldRule(pluginId: string, ruleId: string): unknown;
+  coldRule(pluginId: string, ruleId: string): object | null;
   activate(pluginId: string, ruleId: string): void;
   read(path: string): Promise<string | null>;
   /** The workspace folder that holds a path. */

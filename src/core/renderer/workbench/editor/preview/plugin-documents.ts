@@ -37,10 +37,10 @@ export async function renderPluginDocument(
 }
 
 /** Brings sanitised markup to life: links, remote images and the fences that plugins draw. */
-export function hydratePreview(root: ParentNode): void {
+export function hydratePreview(root: ParentNode, ownerPluginId?: string): void {
   bindPreviewLinks(root);
   hydrateRemoteImages(root);
-  hydrateClaimedPluginFences(root, fences, requestFenceOwner, sanitizeSvg);
+  hydrateClaimedPluginFences(root, fences, requestFenceOwner, sanitizeSvg, ownerPluginId);
 }
 
 /** Colours the code of a document that a plugin rendered. */

@@ -10,6 +10,7 @@ import type { MarkdownSource } from './render-request.ts';
 import type { RenderedDocument } from './rendered-document.ts';
 import { ScrollLink } from './scroll-link.ts';
 import { ScrollingBlocks } from './scrolling-blocks.ts';
+import { WholePages } from './whole-pages.ts';
 import './preview.css';
 
 export interface PreviewPaneOptions {
@@ -45,6 +46,7 @@ export class MarkdownPreviewPane {
   });
   readonly #lifetime = new AbortController();
   readonly #scrollLink: ScrollLink;
+  readonly #wholePages: WholePages;
   /** Running renders by the revision of their text. */
   readonly #renders = new Map<number, AbortController>();
   #settlement: Promise<unknown> = Promise.resolve();
@@ -60,7 +62,9 @@ export class MarkdownPreviewPane {
     this.element = options.root ?? element('div');
     this.element.classList.add('markdown-preview');
     this.element.tabIndex = 0;
-    this.element.append(this.#noticeBar, this.#content);
+    const ruleNotices = element('div');
+    this.element.append(this.#noticeBar, ruleNotices, this.#content);
+    this.#wholePages = new WholePages(this.#content, ruleNotices, options.filePath ?? '');
     const { signal } = this.#lifetime;
     this.#scrollLink = new ScrollLink(this.element, options.scrollSync, options.scrollSource, signal);
     this.element.addEventListener('click', (event) => this.#followFragment(event), { signal });
@@ -111,6 +115,7 @@ export class MarkdownPreviewPane {
     for (const render of this.#renders.values()) render.abort();
     this.#scrolling.dispose();
     this.#drawn.clear();
+    this.#wholePages.release();
     this.element.remove();
   }
 
@@ -135,20 +140,45 @@ export class MarkdownPreviewPane {
     try {
       if (await renderPluginDocument(this.#content, this.#options.filePath ?? '', source, isWanted)) {
         this.#drawn.forget();
+        this.#wholePages.release();
         this.#scrolling.watch(this.#content);
         this.#adopt(revision, null);
         return;
       }
+      // What rules drew stays until they have drawn the new text. Otherwise nobody waits for them.
+      const hadRules = this.#wholePages.isShown;
+      if (hadRules && (await this.#showWithRules(revision, source, signal, isWanted))) return;
       const isLong = source.length > WHOLE_AT_ONCE_UNITS;
       if (isLong && this.#drawn.isEmpty)
         void this.#showBeginning(source, () => isWanted() && this.#shownRevision === 0);
       const document = await this.#options.render(source, signal);
       if (isWanted()) await this.#lay(revision, document);
+      if (!hadRules && isWanted()) await this.#showWithRules(revision, source, signal, isWanted);
     } catch (error) {
       if (isWanted()) this.#show(noticeOf(error));
     } finally {
       this.#renders.delete(revision);
       this.#startNext();
+    }
+  }
+
+  /** When the rules fail, the document is shown without them. */
+  async #showWithRules(
+    revision: number,
+    source: MarkdownSource,
+    signal: AbortSignal,
+    isWanted: () => boolean,
+  ): Promise<boolean> {
+    try {
+      const isShown = await this.#wholePages.show(source, signal, isWanted, () => {
+        this.#adopt(revision, null);
+        this.#drawn.forget();
+      });
+      if (isShown) this.#scrolling.watch(this.#content);
+      return isShown;
+    } catch (error) {
+      if (isWanted()) console.error('[markdown] rules and embeds were not drawn', error);
+      return false;
     }
   }
 
@@ -167,6 +197,7 @@ export class MarkdownPreviewPane {
 
   async #lay(revision: number, document: RenderedDocument): Promise<void> {
     const isFirst = this.#shownRevision === 0;
+    this.#wholePages.release();
     const isWhole = document.markup.length <= DRAWN_MARKUP_BYTES;
     this.#adopt(revision, isWhole ? null : { key: 'preview.cut' });
     const isCurrent = (): boolean => this.#shownRevision === revision && !this.#lifetime.signal.aborted;
@@ -189,7 +220,7 @@ export class MarkdownPreviewPane {
 
   #followFragment(event: MouseEvent): void {
     const link = event.target instanceof Element ? event.target.closest('a[href^="#"]') : null;
-    if (!link) return;
+    if (!link || event.defaultPrevented) return;
     event.preventDefault();
     findLinkedHeading(this.#content, link.getAttribute('href')!.slice(1))?.scrollIntoView();
   }

@@ -10,7 +10,7 @@ export interface MarkdownPluginHost {
   activateForMarkdownFence(language: string): void;
   activateForMarkdownDocument(): void;
   readonly markdownRules?: {
-    markdownRuleOf(pluginId: string, ruleId: string): unknown;
+    markdownRuleOf(pluginId: string, ruleId: string): object | null | undefined;
     activateForMarkdownRule(pluginId: string, ruleId: string): void;
   };
 }

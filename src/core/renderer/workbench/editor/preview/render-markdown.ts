@@ -6,7 +6,7 @@ import { prepareMath } from './math.ts';
 import { fences, pluginFns } from './registries.ts';
 import { deferMarkdownFences, deferRemoteImages } from './render-policy.ts';
 import { markdownRenderPool, type MarkdownRenderPool } from './render-pool.ts';
-import type { MarkdownSource } from './render-request.ts';
+import type { MarkdownSegment, MarkdownSource } from './render-request.ts';
 import { packDocument, type RenderedDocument } from './rendered-document.ts';
 
 /** The window's own parser and the extensions that it was built with. */
@@ -22,6 +22,22 @@ export async function renderMarkdown(
   if (markup !== undefined) return markup;
   const [rendered] = await pool.render({ source, plain: false, claimed: [...fences.keys()] }, signal);
   return rendered!;
+}
+
+/** The markup of each stretch of a document, which all know its link definitions. Not sanitised yet. */
+export async function renderMarkdownSegments(
+  source: string,
+  segments: readonly MarkdownSegment[],
+  signal: AbortSignal,
+): Promise<readonly string[]> {
+  if (pluginFns.length === 0)
+    return markdownRenderPool.render({ source, plain: false, claimed: [...fences.keys()], segments }, signal);
+  await prepareCodeFences(source);
+  const parser = await markdownRenderer();
+  signal.throwIfAborted();
+  const env = {};
+  parser.parse(source, env);
+  return segments.map(({ from, to }) => parser.render(source.slice(from, to), env));
 }
 
 /** The markup of a short text that is no document, such as a hover's; no plugin takes part. Not sanitised yet. */

@@ -1,43 +1,17 @@
+import type { PluginMarkdownRequirement } from '#contracts/plugin-api/views/markdown/requirements.ts';
 import type { MarkdownBinding } from './contract.ts';
+import type { TransformContext } from './rules/context.ts';
+import { MarkdownResourceGeneration } from './rules/resource-generation.ts';
 import { sanitizeMarkup } from './sanitize-markup.ts';
-
-/** Names which plugins' rules a view admits. */
-export interface MarkdownRequirement {
-  readonly id: string;
-}
 
 /** The view of a plugin that an element belongs to. */
 export interface MarkdownRootOwner {
   readonly ownerPluginId: string;
-  readonly requirements: readonly MarkdownRequirement[];
+  readonly requirements: readonly PluginMarkdownRequirement[];
   /** Binds what was drawn, such as its links. */
   readonly afterDraw: (element: HTMLElement) => void;
   /** Saves a person's choice between plugins. Absent when the view can't keep one. */
   readonly choose?: ((binding: MarkdownBinding) => Promise<void>) | undefined;
-}
-
-/** What a drawing holds until the next one of the same element. */
-export class ResourceGeneration {
-  readonly #owner = new AbortController();
-  readonly signal = this.#owner.signal;
-
-  get isReleased(): boolean {
-    return this.signal.aborted;
-  }
-
-  release(): void {
-    this.#owner.abort();
-  }
-}
-
-export interface TransformContext extends Pick<
-  MarkdownRootOwner,
-  'ownerPluginId' | 'requirements' | 'afterDraw' | 'choose'
-> {
-  readonly origin: 'owner-view';
-  readonly sourceClass: 'inline';
-  readonly live: { readonly document: true; readonly root: true };
-  readonly resources: ResourceGeneration;
 }
 
 export interface RootRenderPorts {
@@ -58,19 +32,24 @@ export interface RootRenderPorts {
 /** Draws Markdown within the views of plugins. Of several drawings of an element the latest one stays. */
 export class MarkdownRootRenders {
   readonly #ports: RootRenderPorts;
-  readonly #generations = new WeakMap<HTMLElement, ResourceGeneration>();
+  readonly #generations = new WeakMap<HTMLElement, MarkdownResourceGeneration>();
   readonly #drawn = new Map<HTMLElement, { readonly text: string; readonly owner: MarkdownRootOwner }>();
+  readonly #boundRequirements = new WeakMap<HTMLElement, readonly string[]>();
 
   constructor(ports: RootRenderPorts) {
     this.#ports = ports;
   }
 
   /** Starts a new drawing of an element; the one before it loses what it holds. */
-  claim(root: HTMLElement): ResourceGeneration {
+  claim(root: HTMLElement): MarkdownResourceGeneration {
     this.#generations.get(root)?.release();
-    const generation = new ResourceGeneration();
+    const generation = new MarkdownResourceGeneration();
     this.#generations.set(root, generation);
     return generation;
+  }
+
+  bindRequirements(root: HTMLElement, ids: readonly string[]): void {
+    this.#boundRequirements.set(root, ids);
   }
 
   /** Answers whether a plugin changed the drawing. Without `drawBase` the element holds the drawn text already. */
@@ -86,7 +65,7 @@ export class MarkdownRootRenders {
       sourceClass: 'inline',
       live: { document: true, root: true },
       ownerPluginId,
-      requirements,
+      requirements: requirements.filter(({ id }) => this.#boundRequirements.get(element)?.includes(id)),
       afterDraw,
       resources,
       choose:
@@ -114,13 +93,14 @@ export class MarkdownRootRenders {
     this.#generations.get(element)?.release();
     this.#generations.delete(element);
     this.#drawn.delete(element);
+    this.#boundRequirements.delete(element);
   }
 
   async #drawBase(
     element: HTMLElement,
     text: string,
     owner: MarkdownRootOwner,
-    { signal }: ResourceGeneration,
+    { signal }: MarkdownResourceGeneration,
   ): Promise<boolean> {
     try {
       const markup = await this.#ports.render(text, signal);

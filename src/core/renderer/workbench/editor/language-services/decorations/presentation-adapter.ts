@@ -22,7 +22,7 @@ import { documentLinksExtension, pushServerLinks } from './document-links.ts';
 import { PRESENTATION_REFRESH_DELAY_MS } from './limits.ts';
 import { openLink, resolveRelativeLink } from './link-targets.ts';
 import { rangeOf } from './spans.ts';
-import { typingEditsExtension } from './typing-edits.ts';
+import { refreshLinkedRanges, typingEditsExtension } from './typing-edits.ts';
 
 interface PresentationRefresh {
   readonly tabId: string;
@@ -122,6 +122,7 @@ export class LanguagePresentationAdapter {
       const answer = isWanted ? await this.#requests.value(tabId, { method }, isCurrent) : null;
       if (answer !== undefined && isCurrent()) push(answer);
     };
+    refreshLinkedRanges(view);
     await Promise.all([
       show(wantsColors, 'textDocument/documentColor', (answer) =>
         pushDocumentColors(view, this.#context.settings().colorDecorators ? normalizeDocumentColors(answer) : []),

@@ -35,6 +35,13 @@ export function typingEditsExtension(ports: TypingEditsPorts): Extension {
   ];
 }
 
+const views = new WeakMap<EditorView, TypingEditsView>();
+
+/** For when servers have started or come back: what was asked before may never have been answered. */
+export function refreshLinkedRanges(view: EditorView): void {
+  views.get(view)?.askSoon();
+}
+
 /** The character after which a server may format: punctuation, a line break, or a closing sign that was stepped over. */
 export function typedCharacter(transaction: Transaction): string | null {
   const event = transaction.annotation(Transaction.userEvent);
@@ -62,17 +69,19 @@ class TypingEditsView implements PluginValue {
     this.#view = view;
     this.#ports = ports;
     this.#timer = new RestartableTimer(ports.clock, () => this.#refreshLinkedRanges());
-    // The language features load after the first editor: its cursor may have moved by now.
-    if (ports.linkedEditing()) this.#timer.start(LINKED_RANGES_DELAY_MS);
+    views.set(view, this);
   }
 
-  update({ transactions, docChanged, selectionSet, state }: ViewUpdate): void {
+  update({ transactions, docChanged, selectionSet }: ViewUpdate): void {
     const last = transactions.at(-1);
     const character = last && this.#ports.formatOnType() ? typedCharacter(last) : null;
     if (character !== null) void this.#formatOnType(character);
-    const isLinked = state.field(linkedRangesField) !== null;
-    const hasMoved = docChanged || selectionSet || last?.reconfigured;
-    if (hasMoved && (isLinked || this.#ports.linkedEditing())) this.#timer.start(LINKED_RANGES_DELAY_MS);
+    if (docChanged || selectionSet || last?.reconfigured) this.askSoon();
+  }
+
+  askSoon(): void {
+    const isLinked = this.#view.state.field(linkedRangesField, false);
+    if (!this.#isDestroyed && (isLinked || this.#ports.linkedEditing())) this.#timer.start(LINKED_RANGES_DELAY_MS);
   }
 
   destroy(): void {

@@ -1,0 +1,164 @@
+/** The install coordinator, the update graph and the installer, as they hang on the plugin manager. */
+import path from 'node:path';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import type { PluginStoredSchemas } from '#contracts/plugin-api/updates/migrations.ts';
+import type { Shell } from '#contracts/shared/shell/index.ts';
+import { PRODUCT_VERSION } from '../../platform/build-facts.ts';
+import type { ApplicationInstances } from '../../workspace/instances.ts';
+import { pluginPackageDigestFromDirectory } from '../packages/admission/cache/content/directory-inventory.ts';
+import { localizePluginManifest } from '../packages/admission/manifests/manifest-text.ts';
+import { validateManifest } from '../packages/admission/manifests/package-manifest.ts';
+import { readRegularFileBoundedSync } from '../../filesystem/reads/bounded-read.ts';
+import type { UninstallSettlements } from '../packages/installation/contract.ts';
+import { PluginInstallCoordinator } from '../packages/installation/coordinator.ts';
+import type { PluginUpdateStores, UpdateGraphComposition } from '../packages/installation/graph/contract.ts';
+import { PluginUpdateGraph } from '../packages/installation/graph/update-graph.ts';
+import { type PluginInstallMigrations, PluginPackageInstaller } from '../packages/installation/installer.ts';
+import { isPresent } from '../packages/installation/journal/working-directories.ts';
+import { holdRuntimeRollback, preflightRuntimeCandidate } from '../packages/installation/sources/cache-mutations.ts';
+import { pluginUpdateCandidate } from '../packages/updates/rules/candidates.ts';
+import type { PluginManager } from './plugin-manager.ts';
+
+/** What later features add to installs and updates. */
+export interface PluginInstallationPorts extends PluginUpdateStores {
+  readonly settlements: UninstallSettlements | null;
+  readonly migrations: PluginInstallMigrations | null;
+  /** The versions that a plugin's data is stored in. */
+  readonly storedSchemas: (id: string, manifest: PluginManifest) => PluginStoredSchemas | undefined;
+  /** Throws when the plugin's remote transfers forbid an update. Answers what releases the hold. */
+  readonly holdRemoteStagingMutation: (pluginId: string) => () => void;
+}
+
+export interface PluginInstallation {
+  readonly installs: PluginInstallCoordinator;
+  readonly graph: PluginUpdateGraph;
+  readonly installer: PluginPackageInstaller;
+  /** From a feature that loads `withManager`, so that they are there before the first recovery. */
+  usePorts(ports: Partial<PluginInstallationPorts>): void;
+}
+
+export interface PluginInstallationOptions {
+  readonly shell: Pick<Shell, 'openDialog' | 'messageBox'>;
+  readonly instances: ApplicationInstances;
+  readonly report: (line: string) => void;
+}
+
+const FIRST_CATALOGUE = Object.freeze({ first: { generation: 1, signed: true, entries: [] } });
+
+/** Null when the package is refused, which is its card's to say. */
+function unlessRefused<Answer>(read: () => Answer): Answer | null {
+  try {
+    return read();
+  } catch {
+    return null;
+  }
+}
+
+export function createPluginInstallation(
+  manager: PluginManager,
+  { shell, instances, report }: PluginInstallationOptions,
+): PluginInstallation {
+  const { dir: pluginsDir, packageRuntimeCache: cache, consent } = manager;
+  const userDataDir = path.dirname(pluginsDir);
+  let ports: PluginInstallationPorts = {
+    selections: null,
+    automations: null,
+    revalidateProductServiceCatalogue: null,
+    settlements: null,
+    migrations: null,
+    storedSchemas: () => undefined,
+    holdRemoteStagingMutation: () => () => {},
+  };
+
+  const graph = new PluginUpdateGraph({
+    composition: {
+      ...manager.composition,
+      serviceCataloguePlans: manager.composition.serviceCataloguePlans ?? FIRST_CATALOGUE,
+    } as UpdateGraphComposition,
+    userDataDir,
+    pluginsDir,
+    appVersion: PRODUCT_VERSION,
+    installs: () => installs,
+    stores: () => ports,
+    ids: () => [...new Set(manager.pluginIds())],
+    readManifest: (id) =>
+      unlessRefused(() => manager.declarationManifest(id)) ?? unlessRefused(() => manager.readManifest(id)),
+    row(id, manifest) {
+      const installationId = consent.installationFor(id);
+      return {
+        installationId,
+        // The same whether or not its code was asked for meanwhile, and without publishing it when that can be avoided.
+        activeDigest:
+          manager.packageDigest(id) ??
+          unlessRefused(() => manager.declarations.expectedDigest(id)) ??
+          unlessRefused(() => manager.configPackageDigest(id)),
+        enabled: manager.isSwitchedOn(id),
+        consentGeneration: consent.generation(installationId),
+        stored: ports.storedSchemas(id, manifest),
+      };
+    },
+    forget: (id) => manager.forgetCachedPackage(id),
+    holdRetained: (directory) => holdRuntimeRollback(cache.generations, pluginsDir, directory),
+    collectUnleased: () => cache.collect(),
+    report,
+  });
+
+  const installs: PluginInstallCoordinator = new PluginInstallCoordinator({
+    pluginsDir,
+    userDataDir,
+    instances,
+    ownedPaths: (id) => manager.locations.allDataDirectories(id),
+    settlements: () => ports.settlements,
+    report,
+    announce: () => manager.announceChange(),
+    changedUnseen: () => forgetReplacedPackages(manager, report),
+    update: graph.hostPorts((notice) => manager.onQuiesce?.(notice)),
+  });
+
+  const installer = new PluginPackageInstaller({
+    dir: pluginsDir,
+    installs,
+    shell,
+    validateManifest,
+    isBuiltin: (id) => manager.isBuiltin(id),
+    preflightCache(candidate, id) {
+      // An installed package whose code was never asked for gets its inventory row before the candidate does.
+      if (isPresent(path.join(pluginsDir, id))) unlessRefused(() => manager.readManifest(id));
+      return preflightRuntimeCandidate(cache.generations, pluginsDir, () => cache.collect(), candidate);
+    },
+    holdRemoteStagingMutation: (id) => ports.holdRemoteStagingMutation(id),
+    updateCandidate: pluginUpdateCandidate,
+    reviewPermissions: (manifest, staging, window) =>
+      manager.reviewPermissions(localizedAt(staging, manifest), staging, window),
+    forgetCachedPackage: (id) => manager.forgetCachedPackage(id),
+    migrations: {
+      prepare: (...staged) => ports.migrations?.prepare(...staged) ?? null,
+      commit: (manifest) => ports.migrations?.commit(manifest),
+      discard: (id) => ports.migrations?.discard(id),
+    },
+    entry: (id) => manager.entry(id, false),
+    report,
+  });
+
+  return { installs, graph, installer, usePorts: (added) => void (ports = { ...ports, ...added }) };
+}
+
+function localizedAt(staging: string, manifest: PluginManifest): PluginManifest {
+  return localizePluginManifest(manifest, (relative, maxBytes) =>
+    readRegularFileBoundedSync(path.join(staging, relative), maxBytes),
+  );
+}
+
+/** Lets go of every installed package that is held in other bytes than its folder has. */
+function forgetReplacedPackages(manager: PluginManager, report: (line: string) => void): void {
+  for (const id of manager.discovery.userIds().filter((each) => !manager.isBuiltin(each))) {
+    const held = manager.packageDigest(id);
+    try {
+      if (held === null || held === pluginPackageDigestFromDirectory(manager.pluginDir(id))) continue;
+      manager.forgetCachedPackage(id);
+    } catch (error) {
+      report(`the replaced package of ${id} is refused: ${String(error)}`);
+    }
+  }
+  manager.announceChange();
+}

@@ -1,0 +1,140 @@
+/** A picked archive, or a copied folder, as a package that passed every check. Each refusal is a sentence to show. */
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { PLUGIN_MANIFEST_MAX_BYTES } from '#contracts/plugin-api/contracts/identity.ts';
+import { PLUGIN_MANIFEST_FILE } from '#contracts/plugin-api/packages/artifacts/references.ts';
+import { MAX_PLUGIN_FILE_READ } from '#contracts/plugin-api/packages/limits.ts';
+import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { safeRelPath } from '#contracts/plugin-api/packages/paths.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { isNotFound } from '../../../../filesystem/file-errors.ts';
+import { readRegularFileBoundedSync } from '../../../../filesystem/reads/bounded-read.ts';
+import { boundedArchiveBytes, boundedArchiveText } from '../../../../platform/zip/bounded-files.ts';
+import type { ExtractedFiles } from '../../../../platform/zip/contract.ts';
+import { rootedAtMarker } from '../../../../platform/zip/publish-files.ts';
+import { readArchiveFiles } from '../../../../platform/zip/read-archive.ts';
+import { PLUGIN_ARCHIVE_TEXTS } from '../../admission/cache/content/archive-texts.ts';
+import { validatePluginArtifactGraph } from '../../admission/cache/content/artifact-graph.ts';
+import { pluginPackageInventoryFromArtifactHashes } from '../../admission/cache/content/digest.ts';
+import {
+  pluginPackageInventoryFromDirectory,
+  stagedPluginArtifactSizes,
+} from '../../admission/cache/content/directory-inventory.ts';
+import { readPackageBytesBounded } from '../../admission/cache/content/folder-reads.ts';
+import type { PluginPackageInventory } from '../../admission/cache/contract.ts';
+import { PLUGIN_ARCHIVE_LIMITS } from '../../admission/cache/limits.ts';
+import type { ManifestValidator } from '../../admission/manifests/package-manifest.ts';
+import { validateUserWorkerManifest, validateUserWorkerSource } from '../../worker-validation.ts';
+import { manifestBytesAt } from './manifest.ts';
+
+export interface PluginCandidatePorts {
+  readonly validateManifest: ManifestValidator;
+  isBuiltin(id: string): boolean;
+}
+
+export interface PluginPackageCandidate extends PluginPackageInventory {
+  readonly manifest: PluginManifest;
+  /** Of all its files together. */
+  readonly bytes: number;
+}
+
+export async function readPluginZipCandidate(
+  file: string,
+  ports: PluginCandidatePorts,
+): Promise<PluginPackageCandidate & { readonly files: ExtractedFiles }> {
+  const archive = await readArchiveFiles(file, PLUGIN_ARCHIVE_LIMITS, PLUGIN_ARCHIVE_TEXTS);
+  const files = rootedAtMarker(archive, PLUGIN_MANIFEST_FILE, (path) => t('pluginErrors.archiveOutsideRoot', { path }));
+  if (!files) throw new Error(t('pluginErrors.archiveManifestMissing'));
+  const manifestBytes = boundedArchiveBytes(files, PLUGIN_MANIFEST_FILE, PLUGIN_MANIFEST_MAX_BYTES, fileTooLarge);
+  const manifest = checkedManifest(manifestBytes, (entry) => files.has(entry), ports);
+  const sizes = new Map(files.entries().map(([name, bytes]) => [name, bytes.length]));
+  checkFiles(manifest, sizes, (main) => boundedArchiveText(files, main, MAX_PLUGIN_FILE_READ, fileTooLarge));
+  const rows = Array.from(files, ([name, bytes]) => {
+    return { path: name, byteLength: bytes.length, fileSha256: createHash('sha256').update(bytes).digest('hex') };
+  });
+  return { manifest, files, bytes: totalOf(sizes), ...pluginPackageInventoryFromArtifactHashes(rows) };
+}
+
+/** Says which plugin a picked folder is. It may change afterwards: only `readStagedCandidate` of its copy counts. */
+export async function readPickedManifest(folder: string, ports: PluginCandidatePorts): Promise<PluginManifest> {
+  const { bytes } = await readPackageBytesBounded(folder, PLUGIN_MANIFEST_FILE, PLUGIN_MANIFEST_MAX_BYTES).catch(
+    (error: unknown) => {
+      throw isNotFound(error) ? new Error(t('pluginErrors.archiveManifestMissing')) : unreadableManifest(error);
+    },
+  );
+  return checkedManifest(bytes, (entry) => existsSync(path.join(folder, entry)), ports);
+}
+
+export function readStagedCandidate(staging: string, ports: PluginCandidatePorts): PluginPackageCandidate {
+  const sizes = refusingFiles(() => stagedPluginArtifactSizes(staging));
+  if (!sizes.has(PLUGIN_MANIFEST_FILE)) throw new Error(PLUGIN_ARCHIVE_TEXTS.changed());
+  const manifest = checkedManifest(manifestBytesAt(staging), (entry) => sizes.has(entry), ports);
+  checkFiles(manifest, sizes, (main) => {
+    if (sizes.get(main)! > MAX_PLUGIN_FILE_READ) throw new Error(fileTooLarge(main));
+    return readRegularFileBoundedSync(path.join(staging, main), MAX_PLUGIN_FILE_READ).toString();
+  });
+  return { manifest, bytes: totalOf(sizes), ...pluginPackageInventoryFromDirectory(staging) };
+}
+
+/** 0 for a package that can't be measured, which an update may be there to mend. */
+export function installedPackageBytes(directory: string): number {
+  try {
+    return totalOf(stagedPluginArtifactSizes(directory));
+  } catch {
+    return 0;
+  }
+}
+
+function checkedManifest(bytes: Uint8Array, has: (entry: string) => boolean, ports: PluginCandidatePorts) {
+  let raw: unknown;
+  try {
+    raw = parsePluginManifestJson(bytes);
+  } catch (error) {
+    throw unreadableManifest(error);
+  }
+  refuseWith(
+    ports.validateManifest(raw, (main) => {
+      const entry = safeRelPath(main);
+      return entry !== null && has(entry);
+    }),
+  );
+  const manifest = raw as PluginManifest;
+  if (ports.isBuiltin(manifest.id)) throw new Error(t('pluginErrors.builtinId', { id: manifest.id }));
+  refuseWith(validateUserWorkerManifest(manifest));
+  return manifest;
+}
+
+function checkFiles(manifest: PluginManifest, sizes: Map<string, number>, readMain: (main: string) => string): void {
+  refusingFiles(() => validatePluginArtifactGraph(manifest, sizes));
+  refuseWith(validateUserWorkerSource(readMain(safeRelPath(manifest.main)!)));
+}
+
+function refusingFiles<Answer>(check: () => Answer): Answer {
+  try {
+    return check();
+  } catch (error) {
+    throw new Error(t('pluginErrors.archiveFilesRefused', { reason: messageOf(error) }), { cause: error });
+  }
+}
+
+function refuseWith(sentence: string | null): void {
+  if (sentence !== null) throw new Error(sentence);
+}
+
+function unreadableManifest(error: unknown): Error {
+  return new Error(t('pluginErrors.invalidJson', { error: messageOf(error) }), { cause: error });
+}
+
+function fileTooLarge(name: string): string {
+  return t('pluginErrors.archiveFileTooLarge', { path: name });
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+function totalOf(sizes: ReadonlyMap<string, number>): number {
+  return sizes.values().reduce((sum, size) => sum + size, 0);
+}

@@ -1,0 +1,126 @@
+import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
+import { pluginWorkerMethodServed } from '#contracts/plugin-api/workers/methods/table.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { systemClock } from '#core/shared/lifecycle/clock.ts';
+import { publishGeneratedResources, type ResourceOwner } from '../../plugin-host/api/documents/generated-resources.ts';
+import { bindPluginEditorMirrors } from '../../plugin-host/editor/document-sync.ts';
+import { WorkerEditorBridge } from '../../plugin-host/editor/editor-bridge.ts';
+import type { MintPaste } from '../../plugin-host/editor/paste.ts';
+import { WorkerProblemsBridge } from '../../plugin-host/editor/problems-bridge.ts';
+import type { PluginHostFeature, PluginWorkerRecord } from '../../plugin-host/feature.ts';
+import type { PluginHost } from '../../plugin-host/host.ts';
+import type { PluginWorkerPorts } from '../../plugin-host/workers/request.ts';
+import { workerLinkOf } from '../../plugin-host/workers/worker-link.ts';
+import type { WorkbenchServices } from '../features/contract.ts';
+import type { PluginNeighbours } from './features.ts';
+import { resourceApiOf } from './resource-api.ts';
+
+/** Gives each running plugin its way to the editors, the open documents, the tabs and the problems. */
+export function composeEditor(
+  services: WorkbenchServices,
+  host: PluginHost,
+  { code }: PluginNeighbours,
+): PluginHostFeature {
+  const { hostApi, tabs } = services;
+  const { groups, sessions } = tabs;
+  const { internals, contributions } = host;
+  const api = resourceApiOf(hostApi);
+
+  services.join({
+    code: {
+      // Also when the document gets another path.
+      documentClosed(_tabId, path) {
+        for (const { refs } of host.runtimes.workers.values()) refs.closeRetentionScope('document', path);
+      },
+    },
+  });
+
+  function active() {
+    const tab = groups.activeTab;
+    const editor = tab?.kind === 'file' ? sessions.getEditor(tab.id) : undefined;
+    return tab && editor ? { tab, editor } : null;
+  }
+
+  function editorOf(path: string) {
+    const tab = groups.findFileTab(path)?.tab;
+    return tab?.kind === 'file' ? sessions.getEditor(tab.id) : undefined;
+  }
+
+  function pasteMint(spool: ResourceOwner): MintPaste {
+    return (files, path) => {
+      const sources = files.map((file) => ({
+        byteLength: file.size,
+        bytes: async () => new Uint8Array(await file.arrayBuffer()),
+      }));
+      return publishGeneratedResources(spool, sources, { payload: {}, scope: path, retention: 'document' }, () => {
+        if (!editorOf(path)) throw new Error('invalid_document_ref: that document is not open any more');
+      });
+    };
+  }
+
+  function tabsOf(
+    { principal, manifest }: PluginWorkerRecord,
+    editor: WorkerEditorBridge,
+  ): NonNullable<PluginWorkerPorts['tabs']> {
+    return {
+      facts: () =>
+        groups.allTabs().map(({ tab }) => {
+          const { id, kind, title, filePath, ownerPluginId, dirty } = tab;
+          return { id, kind, title, filePath, ownerPluginId, dirty, active: tab === groups.activeTab };
+        }),
+      activateWorkbenchTab: (tabId) => groups.activateTab(tabId),
+      closeWorkbenchTab: (tabId) => tabs.closing.request(tabId),
+      openWorkbenchFile: (path) => tabs.editorTabs.openFilePath(path),
+      async confirmDirtyDocuments(count) {
+        const options = { pluginName: manifest.name, hint: () => t('pluginWrite.keepDirtyHint') };
+        return (await internals.confirm(() => t('pluginWrite.keepDirty', { count }), options)) ? 'keep' : 'cancel';
+      },
+      rootLocation: (root) => api.workspaceRootLocation(root, principal),
+      resolveIn: (root, path) => api.resolveInWorkspaceRoot(root, path, principal),
+      documentRevision(path) {
+        editor.watchRevisions();
+        return editorOf(path) && editor.revisionOf(path);
+      },
+    };
+  }
+
+  return {
+    worker(worker) {
+      const { id: pluginId, manifest, scope, refs: registry, principal } = worker;
+      const link = workerLinkOf(worker);
+      const spool = { registry, api, principal };
+      const editor = scope.own(
+        new WorkerEditorBridge({
+          ...link,
+          pluginId,
+          internals,
+          platform: hostApi.platform,
+          clock: systemClock,
+          previewRules: (manifest.contributes?.markdown?.rules ?? [])
+            .filter((rule) => rule.hoverPreview)
+            .map(({ id }) => id),
+          mintPaste: pasteMint(spool),
+        }),
+      );
+      const problems = scope.own(
+        new WorkerProblemsBridge({
+          pluginId,
+          publish: (id, filePath, diagnostics) =>
+            code.hub.diagnosticPublications.publish({ filePath, serverId: `plugin:${id}`, diagnostics }),
+        }),
+      );
+      scope.own(() => internals.setGitStatus(pluginId, { modified: [], added: [] }));
+      const ports = { editor, problems, spool, tabs: tabsOf(worker, editor) };
+      if (!pluginWorkerMethodServed('editor.watchCaret', worker.tier, pluginDeclaredCapabilities(manifest)))
+        return { ports };
+      const mirrors = bindPluginEditorMirrors({
+        ...link,
+        active,
+        current: () => host.runtimes.workers.get(pluginId) === worker,
+        subscribe: (kind, listener) => contributions.subscribeTo(pluginId, kind, ({ payload }) => listener(payload)),
+        own: (subscription) => scope.own(subscription),
+      });
+      return { ports, editorDocumentSync: (control) => mirrors.sync.accept(control), activated: () => mirrors.start() };
+    },
+  };
+}

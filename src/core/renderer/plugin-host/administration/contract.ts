@@ -1,0 +1,52 @@
+import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { PluginSettingStore } from '../../ui/settings/plugins/contract.ts';
+
+export type Notify = (text: string, isError?: boolean) => void;
+
+/** Nothing when the person cancelled. */
+export type InstalledPackages = PluginPackageEntry | readonly PluginPackageEntry[] | null | undefined;
+
+export interface PluginAdministrationApi extends Pick<
+  HostApi,
+  | 'platform'
+  | 'pluginsList'
+  | 'pluginsSetEnabled'
+  | 'pluginsUninstall'
+  | 'pluginConfigOrigins'
+  | 'pluginsPermissions'
+  | 'pluginsPermissionDecide'
+> {
+  pluginsInstallZip(): Promise<InstalledPackages>;
+  pluginsInstallFolder(): Promise<InstalledPackages>;
+}
+
+/** A text that was kept for the person when its plugin was replaced or removed. */
+export interface RetainedDocumentSummary {
+  readonly key: string;
+  readonly slotId: string;
+  readonly bytes: number;
+  readonly installationId: string;
+}
+
+export interface RetainedDocuments {
+  retainedDocumentSummaries(): readonly RetainedDocumentSummary[];
+  exportRetainedDocument(key: string): Promise<boolean>;
+  discardRetainedDocument(key: string): boolean;
+}
+
+/** The window's plugins, as the screens see them. */
+export interface AdministeredPlugins extends PluginSettingStore, RetainedDocuments {
+  isActive(pluginId: string): boolean;
+  getFailure(pluginId: string): string | undefined;
+  getHoldReason(pluginId: string): string | undefined;
+  reload(pluginId: string): Promise<void>;
+  deactivate(pluginId: string): Promise<void>;
+  syncEnabled(): Promise<void>;
+}
+
+export interface PluginAdministration {
+  readonly api: PluginAdministrationApi;
+  readonly host: AdministeredPlugins;
+  readonly notify: Notify;
+}

@@ -1,0 +1,82 @@
+import {
+  PLUGIN_DECODE_HEADER_MEDIA_TYPES,
+  pluginDecodeHeaderFacts,
+} from '#contracts/plugin-api/media/image-headers.ts';
+import { markdownWorkspacePort } from '../registries.ts';
+import { localImageCandidate, localImageType } from './document-paths.ts';
+import { MARKDOWN_LOCAL_IMAGE_LIMITS as LIMITS } from './limits.ts';
+
+export interface LocalImageOptions {
+  stillCurrent(): boolean;
+  /** The caller holds an image's address until its drawing is released. */
+  keep(release: () => void): void;
+}
+
+/** Whether a node belongs to this root, and not to the page of an embed inside it. */
+export function isOwnedBy(root: Element, node: Element | null): boolean {
+  const page = node?.closest('.md-transclusion');
+  return !page || page === root || !root.contains(page);
+}
+
+/** Shows the files of the workspace that a plugin's nodes name. Answers how many. */
+export async function loadMarkdownLocalImages(
+  root: HTMLElement,
+  documentPath: string,
+  options: LocalImageOptions,
+): Promise<number> {
+  if (!markdownWorkspacePort() || documentPath === '') return 0;
+  const queue = [...root.querySelectorAll<HTMLImageElement>('img[data-md-image-source]')].filter((each) =>
+    isOwnedBy(root, each),
+  );
+  let drawn = 0;
+  async function load(): Promise<void> {
+    for (let image; (image = queue.shift()) && options.stillCurrent();) {
+      const source = image.dataset['mdImageSource']!;
+      delete image.dataset['mdImageSource'];
+      if (await drawLocalImage(image, documentPath, source, options)) drawn += 1;
+    }
+  }
+  await Promise.all(Array.from({ length: LIMITS.concurrency }, load));
+  return drawn;
+}
+
+/** A refused image keeps its alternative text, and says why in its marks. */
+export async function drawLocalImage(
+  image: HTMLImageElement,
+  documentPath: string,
+  source: string,
+  options: LocalImageOptions,
+): Promise<boolean> {
+  const refuse = (reason: 'outside' | 'type' | 'unreadable' | 'bytes' | 'pixels' | 'undecodable'): false => {
+    if (options.stillCurrent()) Object.assign(image.dataset, { mdImageState: 'refused', mdImageRefusal: reason });
+    return false;
+  };
+  const port = markdownWorkspacePort();
+  const path = localImageCandidate(documentPath, source);
+  if (path === undefined || !port?.contains(path)) return refuse('outside');
+  const type = localImageType(path);
+  if (!type) return refuse('type');
+  const bytes = await port.readBytes(path, LIMITS.maxBytes).catch(() => null);
+  if (!options.stillCurrent()) return false;
+  if (!bytes?.length) return refuse('unreadable');
+  if (bytes.length > LIMITS.maxBytes) return refuse('bytes');
+  if (PLUGIN_DECODE_HEADER_MEDIA_TYPES.includes(type)) {
+    const header = pluginDecodeHeaderFacts(type, bytes);
+    if (!header.ok || header.facts.width * header.facts.height > LIMITS.maxPixels) return refuse('pixels');
+  }
+
+  const url = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }));
+  options.keep(() => URL.revokeObjectURL(url));
+  const decoded = Object.assign(new Image(), { src: url });
+  try {
+    await decoded.decode();
+  } catch {
+    return refuse('undecodable');
+  }
+  const { naturalWidth: width, naturalHeight: height } = decoded;
+  if (Math.max(width, height) > LIMITS.maxDimension || width * height > LIMITS.maxPixels) return refuse('pixels');
+  if (!options.stillCurrent()) return false;
+  image.src = url;
+  image.dataset['mdImageState'] = 'drawn';
+  return true;
+}

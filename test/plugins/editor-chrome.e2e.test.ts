@@ -1,0 +1,143 @@
+/** What plugins declare and do in the window's frame and in its editors, in the whole application. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startApplication } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
+import { makeProject } from '../driver/fixture.ts';
+import { bundleSamplePlugin } from './bundle.ts';
+
+async function startWith(name: string, files: Record<string, string>) {
+  const sample = await bundleSamplePlugin(name, makeProject());
+  const folder = makeProject(files);
+  const application = await startApplication({ folder, builtinPackages: [sample.folder] });
+  const { page } = application;
+  const says = (text: string) => page.locator('#status-plugins .status-item', { hasText: text }).waitFor();
+  return {
+    application,
+    page,
+    folder,
+    says,
+    editing: new Editing(application),
+    [Symbol.asyncDispose]: () => application[Symbol.asyncDispose](),
+  };
+}
+
+test('declared chrome is there before its plugin runs, and every piece runs the command once', async () => {
+  await using window = await startWith('chrome', { 'soup.recipe': 'boil water\n' });
+  const { page, editing, says } = window;
+  await says('<b>Not counted</b>');
+  await page.keyboard.press('Control+Alt+u');
+  await editing.open('soup.recipe');
+  await page.locator('#statusbar').getByText('Recipe', { exact: true }).waitFor();
+
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('ste');
+  await page.getByRole('option', { name: 'step' }).click();
+  await page.keyboard.type('hot');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('tea');
+  await expect.poll(() => editing.text.textContent()).toBe('boil water#{a} \\{ tea: hot!');
+  await says('<b>Not counted</b>');
+
+  const fromMenu = (target: ReturnType<typeof page.locator>) => async () => {
+    await target.click({ button: 'right' });
+    expect(await page.getByRole('menuitem', { name: 'Sample: Ask' }).count()).toBe(0);
+    await page.getByRole('menuitem', { name: 'Sample: Count' }).click();
+  };
+  const ways = [
+    () => page.keyboard.press('Control+Alt+u'),
+    () => page.keyboard.press('Control+Alt+y'),
+    () => editing.run('Sample: Count'),
+    () => page.locator('#status-plugins').getByRole('button').click(),
+    ...['toolbar', 'title bar', 'rail'].map((place) => () => page.getByLabel(`Count from the ${place}`).click()),
+    fromMenu(editing.text),
+    fromMenu(editing.tab('soup.recipe')),
+    fromMenu(page.getByRole('treeitem', { name: 'soup.recipe' })),
+  ];
+  for (const [index, way] of ways.entries()) {
+    await way();
+    await says(`Counted ${index + 1}`);
+  }
+
+  await editing.run('Settings');
+  await page.getByText('Moss').first().waitFor({ state: 'attached' });
+});
+
+test('a plugin asks only when the person just acted, fills the bars and guards the close', async () => {
+  await using window = await startWith('chrome', {});
+  const { application, page, editing, says } = window;
+  const dialog = page.locator('.app-modal');
+  await says('Not counted');
+  await editing.run('Sample: Ask');
+  await dialog.getByText('Plum').click();
+  await dialog.getByText('How many?').waitFor();
+  expect(await dialog.textContent()).toContain('Chrome');
+  await page.keyboard.type('3');
+  await page.keyboard.press('Enter');
+  await dialog.getByRole('button', { name: 'Continue' }).click();
+  await page.locator('.status-notice', { hasText: '3 plum true consent_required' }).waitFor();
+
+  await editing.run('Sample: Fill the bars');
+  await page.locator('.titlebar-plugin-item.accent', { hasText: 'Deploy' }).click();
+  await dialog.getByRole('button', { name: 'Continue' }).click();
+  await page.locator('.titlebar-plugin-item', { hasText: 'Deployed' }).waitFor();
+
+  await application.person.close((await application.person.windows())[0] as string);
+  await page.getByText('Chrome: still deploying').waitFor();
+});
+
+test('a plugin that a file in the project starts draws into editors, answers them and changes their text', async () => {
+  await using window = await startWith('editor', { 'deep/a.notes': 'one two\ntwo\n' });
+  const { page, editing, folder, says } = window;
+  const lines = () => editing.text.locator('.cm-line').allTextContents();
+  await says('Editor sample runs');
+  await editing.open('a.notes');
+  await says('Mirror: one two');
+
+  await page.locator('.cm-plugin-gutter').getByText('◆').last().click();
+  await says('Gutter click 2');
+  await editing.text.getByText('<i>tag</i>').click();
+  await says('Label kept 7');
+  await editing.text.focus();
+  await page.keyboard.press('Alt+m');
+  await says('Gutter key 1');
+  await editing.text.hover({ position: { x: 14, y: 12 } });
+  await page.locator('.cm-tooltip-plugin-hover', { hasText: 'A number' }).waitFor();
+  await editing.run('Problems');
+  await page.getByText('Two is too many').waitFor();
+
+  await editing.text.focus();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('z');
+  await page.getByRole('option', { name: 'zebra' }).click();
+  await editing.run('Sample: Replace');
+  await expect.poll(lines).toEqual(['ONE', '1 two', 'two', 'zebra()']);
+  await editing.text.focus();
+  await page.keyboard.press('Control+z');
+  await page.keyboard.type('!');
+  await expect.poll(lines).toEqual(['one two', 'two', 'zebra(!)']);
+  await page.keyboard.press('Shift+Home');
+  await says('|20');
+  await editing.run('Sample: Shout');
+  await expect.poll(lines).toEqual(['one two', 'two', 'ZEBRA(!)']);
+
+  await editing.run('Sample: Write');
+  await says('a.notes has unsaved changes');
+  await editing.text.focus();
+  await page.keyboard.press('Control+s');
+  const onDisk = () => readFileSync(join(folder, 'deep/a.notes'), 'utf8');
+  await expect.poll(onDisk).toContain('ZEBRA');
+  await editing.run('Sample: Write');
+  await says('Write done');
+  expect([onDisk(), await lines()]).toEqual(['written\n', ['written', '']]);
+
+  await editing.run('Sample: Suggest inline');
+  await says('Inline');
+  await editing.text.focus();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('z');
+  await page.locator('.cm-inline-completion', { hasText: 'ebra' }).waitFor();
+  await page.keyboard.press('Tab');
+  await expect.poll(lines).toEqual(['written', 'zebra(|)']);
+});
