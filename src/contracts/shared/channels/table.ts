@@ -14,7 +14,7 @@ import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
 import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
-import { pluginSelectionChannels } from './plugin-updates.ts';
+import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
@@ -55,6 +55,7 @@ export const channelFamilies = {
   pluginListing: pluginListingChannels,
   pluginInstall: pluginInstallChannels,
   pluginManager: pluginManagerChannels,
+  pluginHealth: pluginHealthChannels,
   pluginSelections: pluginSelectionChannels,
   pluginToolRelinks: pluginToolRelinkChannels,
   pluginResources: pluginResourceChannels,

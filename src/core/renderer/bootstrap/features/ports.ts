@@ -23,7 +23,7 @@ export interface FeaturePorts
   protectedClosed(tabId: string): void;
   readonly breakpoints: BreakpointPorts | undefined;
   /** Starts the plugin of a panel that is opened before the plugin runs. */
-  activatePanel(panel: UnboundPanel): void;
+  activatePanel(panel: UnboundPanel): unknown;
   createPreview(filePath: string | undefined, sourceTabId: string): PreviewPane;
   /** Shows the search in the place of the files, or the files again. */
   toggleFind(): void;

@@ -2,8 +2,11 @@ import type { PluginHost } from '../../plugin-host/host.ts';
 import type { Code } from '../features/compose-code.ts';
 import type { Terminals } from '../features/compose-terminals.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
+import { composeViewContent } from './compose-view-content.ts';
+import { composePluginViews } from './compose-views.ts';
 import { composeChrome } from './compose-chrome.ts';
 import { composeEditor } from './compose-editor.ts';
+import { composeStyles } from './compose-styles.ts';
 import { composeTerminalAssistants } from './compose-terminal-assistants.ts';
 import { composeWorkspaceProbes } from './compose-workspace-probes.ts';
 import { composeWorkbenchEvents } from './compose-workbench-events.ts';
@@ -22,7 +25,10 @@ export function joinPluginHostFeatures(
 ): void {
   const { features } = host;
   features.join(composeWorkbenchEvents(services, host));
+  features.join(composePluginViews(services, host));
+  features.join(composeViewContent(services));
   features.join(composeChrome(services, host));
+  features.join(composeStyles(services, host));
   features.join(composeEditor(services, host, neighbours));
   features.join(composeTerminalAssistants(services, host, neighbours));
   features.join(composeWorkspaceProbes(services, host));

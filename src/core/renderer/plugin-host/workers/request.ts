@@ -11,7 +11,8 @@ import type { WorkerStatusBarBridge, WorkerTitleBarBridge } from '../chrome/bar-
 import type { WorkerEditorBridge } from '../editor/editor-bridge.ts';
 import type { WorkerProblemsBridge } from '../editor/problems-bridge.ts';
 import type { WorkerTerminalAssistantBridge } from '../terminals/assistant-bridge.ts';
-import type { PluginConfig, PluginHostInternals } from '../internals.ts';
+import type { PluginHostInternals } from '../internals.ts';
+import type { WorkerViewHost } from '../views/host/worker-view-host.ts';
 import type { PluginSecretDraftStore } from './secret-drafts/store.ts';
 
 /** A plugin whose code the host has admitted for this window. */
@@ -37,7 +38,7 @@ export interface PluginCancellablePort extends PluginBridgePort {
  * Only what the broker itself needs is typed here; a bridge's own type takes the place of its line.
  */
 export interface PluginWorkerPorts {
-  readonly views?: PluginBridgePort & { adoptPluginConfig?(settings: PluginConfig): void };
+  readonly views?: WorkerViewHost;
 
   readonly editor?: WorkerEditorBridge;
   readonly problems?: WorkerProblemsBridge;

@@ -11,7 +11,8 @@ export interface DialogShellOptions {
   readonly details?: string | undefined;
   /** The plugin that asks, if it is not the workbench itself: a person must know who wants an answer. */
   readonly pluginName?: DialogText | undefined;
-  readonly onCancel: () => void;
+  /** For Escape and a press beside the dialog. A form that sees to its own keys has none. */
+  readonly onCancel?: () => void;
 }
 
 export interface DialogShell {
@@ -20,6 +21,19 @@ export interface DialogShell {
   onLanguageChange(refresh: () => void): void;
   /** Takes the dialog away and gives the focus back. */
   close(): void;
+}
+
+/** What a shell has to give back when it closes. */
+interface Covered {
+  behind: readonly HTMLElement[];
+  focusBefore: Element | null;
+}
+
+/** From the lowest up: a question may open above a plugin's form. */
+const shells: Covered[] = [];
+
+export function isShellOpen(): boolean {
+  return shells.length > 0;
 }
 
 /** The frame of every dialog: a box in the middle of the dimmed window, which can't be used meanwhile. */
@@ -48,12 +62,12 @@ export function openShell({ title, hint, details, pluginName, onCancel }: Dialog
   if (hint !== undefined) box.setAttribute('aria-describedby', 'app-modal-hint');
   const overlay = element('div', { class: 'app-modal-overlay' }, box);
   overlay.addEventListener('pointerdown', ({ target }) => {
-    if (target === overlay) onCancel();
+    if (target === overlay) onCancel?.();
   });
   window.addEventListener(
     'keydown',
     (event) => {
-      if (event.key !== 'Escape' || event.isComposing || isInMenu(event.target)) return;
+      if (!onCancel || event.key !== 'Escape' || event.isComposing || isInMenu(event.target)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
       onCancel();
@@ -69,6 +83,8 @@ export function openShell({ title, hint, details, pluginName, onCancel }: Dialog
   );
   for (const other of behind) other.inert = true;
   document.body.append(overlay);
+  const covered: Covered = { behind, focusBefore };
+  shells.push(covered);
 
   return {
     box,
@@ -78,8 +94,16 @@ export function openShell({ title, hint, details, pluginName, onCancel }: Dialog
       listeners.abort();
       for (const unsubscribe of unsubscribers) unsubscribe();
       overlay.remove();
-      for (const other of behind) other.inert = false;
-      if (focusBefore instanceof HTMLElement) focusBefore.focus();
+      const index = shells.indexOf(covered);
+      shells.splice(index, 1);
+      const above = shells[index];
+      if (above) {
+        above.behind = [...above.behind, ...covered.behind];
+        above.focusBefore = covered.focusBefore;
+        return;
+      }
+      for (const other of covered.behind) other.inert = false;
+      if (covered.focusBefore instanceof HTMLElement) covered.focusBefore.focus();
     },
   };
 }

@@ -1,7 +1,7 @@
 import { element } from '../kit/element.ts';
 import { reconcileChildren } from '../kit/reconcile-children.ts';
 import type { PanelSide } from './contract.ts';
-import { createIconButton, drawIcon, entryLabel, labelButton, type DockEntry } from './dock-entry.ts';
+import { createIconButton, applyPluginIcon, entryLabel, labelButton, type DockEntry } from './dock-entry.ts';
 import { FLYOUT_CLOSE_DELAY_MS } from './limits.ts';
 
 export interface EntryGroup {
@@ -52,7 +52,7 @@ export class ActivityBar {
       const open = entries.find(({ key }) => key === activeKey);
       main.classList.toggle('active', open !== undefined);
       labelButton(main, open ? `${name}: ${entryLabel(open)}` : `${name} (${entries.length})`);
-      drawIcon(main, (open ?? entries[0])?.icon ?? '');
+      applyPluginIcon(main, (open ?? entries[0])?.icon ?? '');
     }
   }
 

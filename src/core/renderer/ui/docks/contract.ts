@@ -79,26 +79,29 @@ export interface PinnedActionHandle {
 export interface DeclaredChrome {
   readonly pluginId: string;
   readonly pluginName?: LocalizedText | undefined;
-  readonly panels: readonly Omit<PanelSpec, keyof PanelBehavior>[];
+  readonly panels: readonly (Omit<PanelSpec, keyof PanelBehavior> & { readonly prewarm?: boolean | undefined })[];
   readonly actions: readonly (ActionSpec & { readonly placement?: string | undefined })[];
 }
 
-/** A declared panel that was opened before its plugin said how to draw it. */
+/** A declared panel that was opened, or is prepared, before its plugin said how to draw it. */
 export interface UnboundPanel {
   readonly pluginId: string;
+  readonly pluginName: string;
   readonly viewId: string;
   /** For a sign of progress, or what went wrong. The plugin's own drawing replaces it. */
   readonly body: HTMLElement;
   /** A person asked for it, and not a restored layout. */
   readonly interactive: boolean;
+  /** Its plugin has stopped while it was open. Nothing starts it again unasked. */
+  readonly isAbandoned: boolean;
   /** Whether it is still open, and still waits. */
   isWaiting(): boolean;
 }
 
 export interface SidePanelDockPorts {
   readonly order: PanelOrderStore;
-  /** Starts the plugin of an unbound panel, which then registers the panel. */
-  activate(panel: UnboundPanel): void;
+  /** Starts the plugin of an unbound panel, which then registers the panel. It may answer when that start is over. */
+  activate(panel: UnboundPanel): unknown;
 }
 
 /** The owner of the workbench's own views: their keys begin with it. */

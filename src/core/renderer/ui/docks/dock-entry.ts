@@ -19,6 +19,8 @@ export interface DockEntry {
   icon: string;
   /** Of a declared action that the person can't move. */
   placement?: string | undefined;
+  /** Of a declared panel that is to be drawn before it is opened. */
+  prewarm?: boolean | undefined;
   behavior?: PanelBehavior | undefined;
   onClick?: (() => void) | undefined;
   readonly external?: HostViewSpec | undefined;
@@ -41,11 +43,11 @@ export function labelButton(button: HTMLElement, label: string): void {
 
 export function drawEntryButton(entry: DockEntry): void {
   labelButton(entry.button, entryLabel(entry));
-  drawIcon(entry.button, entry.icon);
+  applyPluginIcon(entry.button, entry.icon);
 }
 
 /** Draws an icon of the catalogue; any other value is shown as the text it is. */
-export function drawIcon(target: HTMLElement, value: string): void {
+export function applyPluginIcon(target: HTMLElement, value: string): void {
   const name = value.trim();
   target.replaceChildren(isIconName(name) ? icon(name) : name);
 }

@@ -36,7 +36,7 @@ export class DockSide {
       entry.external.show();
       return undefined;
     }
-    const body = this.#bodyOf(entry);
+    const body = this.bodyOf(entry);
     for (const other of content.children) other.classList.toggle('hidden', other !== body);
     return body;
   }
@@ -74,9 +74,10 @@ export class DockSide {
     if (this.#open && !this.#open.external) this.#elements.title.textContent = entryLabel(this.#open);
   }
 
-  #bodyOf(entry: DockEntry): HTMLElement {
+  /** A new one is hidden. */
+  bodyOf(entry: DockEntry): HTMLElement {
     if (!entry.body) {
-      entry.body = element('div', { class: 'panel-body' });
+      entry.body = element('div', { class: 'panel-body hidden' });
       this.#elements.content.append(entry.body);
       if (entry.behavior) renderBody(entry.body, entry.behavior);
     }

@@ -18,10 +18,11 @@ import {
   type SidePanelDockPorts,
 } from './contract.ts';
 import { declaredItems } from './declared-chrome.ts';
-import { createIconButton, drawEntryButton, drawIcon, labelButton, type DockEntry } from './dock-entry.ts';
+import { createIconButton, drawEntryButton, applyPluginIcon, labelButton, type DockEntry } from './dock-entry.ts';
 import { DockSide, renderBody } from './dock-side.ts';
 import { installIconDrag } from './icon-drag.ts';
 import { iconMenu } from './icon-menu.ts';
+import { PanelPrewarm } from './panel-prewarm.ts';
 import { groupInOrder, moveKeys, savedSide } from './panel-order.ts';
 
 const SIDES = ['left', 'right'] as const;
@@ -41,6 +42,14 @@ export class SidePanelDock {
   readonly #entries = new Map<string, DockEntry>();
   readonly #pluginNames = new Map<string, LocalizedText>();
   readonly #listeners = new AbortController();
+  readonly #prewarm = new PanelPrewarm({
+    entries: () => this.#entries.values(),
+    prepare: (entry) => {
+      const body = this.#sides[entry.side].bodyOf(entry);
+      return entry.behavior ? undefined : this.#activate(entry, body, false);
+    },
+    signal: this.#listeners.signal,
+  });
   #pinned: readonly PinnedAction[] = [];
   #order: PanelOrder;
   /** The stored order last read. */
@@ -111,7 +120,7 @@ export class SidePanelDock {
     });
     button.dataset['pinned'] = spec.id;
     labelButton(button, t(spec.titleKey));
-    drawIcon(button, spec.icon);
+    applyPluginIcon(button, spec.icon);
     const pinned: PinnedAction = { spec, button };
     this.#pinned = [...this.#pinned, pinned];
     this.#layout();
@@ -134,18 +143,19 @@ export class SidePanelDock {
     for (const entry of this.#entries.values()) {
       if (entry.isDeclared && !wanted.has(entry.key)) this.#remove(entry);
     }
-    for (const [key, { pluginId, title, icon, onClick, placement }] of wanted) {
+    for (const [key, { pluginId, title, icon, onClick, placement, prewarm }] of wanted) {
       const known = this.#entries.get(key);
       if (!known) {
         const chrome = { key, pluginId, title: { text: title }, icon, defaultSide: 'right', isDeclared: true } as const;
-        this.#add({ ...chrome, onClick, placement });
+        this.#add({ ...chrome, onClick, placement, prewarm });
         continue;
       }
-      Object.assign(known, { title: { text: title }, icon, onClick, placement });
+      Object.assign(known, { title: { text: title }, icon, onClick, placement, prewarm });
       drawEntryButton(known);
       this.#moveToSide(known, this.#wantedSide(known));
     }
     this.#layout();
+    this.#prewarm.schedule();
   }
 
   /** Opens a view. `interactive` says that a person asked for it. */
@@ -236,6 +246,7 @@ export class SidePanelDock {
     if (this.#isOpen(entry)) this.#sides[entry.side].leaveEmpty();
     entry.body?.remove();
     this.#entries.delete(entry.key);
+    this.#prewarm.forget(entry);
   }
 
   #removeAndLayout(entry: DockEntry): void {
@@ -249,19 +260,23 @@ export class SidePanelDock {
     if (entry.body) renderBody(entry.body, behavior);
     if (this.#isOpen(entry)) behavior.onShow?.();
     return {
-      dispose() {
-        if (entry.behavior === behavior) entry.behavior = undefined;
+      dispose: () => {
+        if (entry.behavior !== behavior) return;
+        entry.behavior = undefined;
+        if (entry.body && this.#isOpen(entry)) this.#activate(entry, entry.body, false, true);
       },
     };
   }
 
-  #activate(entry: DockEntry, body: HTMLElement, interactive: boolean): void {
+  #activate(entry: DockEntry, body: HTMLElement, interactive: boolean, isAbandoned = false): unknown {
     const { pluginId, key } = entry;
-    this.#ports.activate({
+    return this.#ports.activate({
       pluginId,
+      pluginName: resolveLocalizedText(this.#pluginNames.get(pluginId) ?? pluginId),
       viewId: key.slice(pluginId.length + 1),
       body,
       interactive,
+      isAbandoned,
       isWaiting: () => this.#entries.get(key) === entry && !entry.behavior && this.#isOpen(entry),
     });
   }

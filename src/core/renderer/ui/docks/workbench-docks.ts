@@ -20,7 +20,7 @@ export interface WorkbenchDockPorts {
   persist(patch: SettingsPatch): void;
   readonly sidebar: ExplorerPanel;
   /** Starts the plugin of a panel that is opened before the plugin runs. */
-  activatePanel(panel: UnboundPanel): void;
+  activatePanel(panel: UnboundPanel): unknown;
 }
 
 export interface WorkbenchDocks {

@@ -16,6 +16,8 @@ import type { PluginActionContexts } from '../../api/action-contexts.ts';
 import type { PluginDispatchPolicy } from '../../api/invocation-scopes.ts';
 import type { PluginRefRegistry } from '../../api/ref-registry.ts';
 import type { PluginConfig } from '../../internals.ts';
+import type { ViewMarkdown } from '../markdown/view-markdown.ts';
+import type { ViewMedia } from '../media/view-media.ts';
 import type { PluginViewSurfacePorts, ViewSurface } from '../surface/contract.ts';
 import type { ViewRequestOptions, ViewRequestTable } from './request-table.ts';
 import type { ViewNames } from './view-names.ts';
@@ -32,6 +34,8 @@ export interface WorkerViewHostPorts {
   readonly tier: PluginTrustTier;
   readonly installationTag?: string | undefined;
   post(message: ViewHostMessage): void;
+  /** Nobody waits for the answer to this call any more. */
+  retire?(type: string, requestId: string): void;
   registerSidePanel(panel: PanelSpec): { dispose(): void };
   readonly actions: PluginActionContexts;
   readonly refs: PluginRefRegistry;
@@ -72,6 +76,8 @@ export interface ViewHostFacet {
   surfacePorts?(viewId: string): Partial<PluginViewSurfacePorts>;
   /** A surface was made and is still empty: the moment to join widgets to it. They end with it. */
   mounted?(surface: ViewSurface, mount: ViewMount): void;
+  /** The view shows its failure, and its surface is disposed. It stays mounted until it is unmounted. */
+  failed?(viewId: string): void;
   /** The view's name is released; its surface still stands. */
   unmounting?(viewId: string): void;
   /** The view's surface has gone, by `unmount` or with the host. Its refs close after this. */
@@ -94,9 +100,9 @@ export interface ViewHostFacets {
   widgets?: ViewHostFacet;
   providers?: ViewHostFacet;
 
-  markdown?: ViewHostFacet;
+  markdown?: ViewMarkdown;
   visuals?: ViewHostFacet;
-  media?: ViewHostFacet;
+  media?: ViewMedia;
   transfers?: ViewHostFacet;
 }
 

@@ -78,8 +78,6 @@ export interface PluginViewSurfacePorts {
   ownDocument?(ref: PluginRef): OwnDocumentBinding | null;
 
   completeEditor?(nodeId: number, text: string, pos: number, explicit: boolean): Promise<EditorCompletions | null>;
-
-  renderMarkdown?(element: HTMLElement, text: string, requirements: readonly string[]): unknown;
 }
 
 /** A "paste", or a "drop" of an accepted type, on its way to the plugin. */
@@ -153,4 +151,6 @@ export interface ViewSurface {
   editorView(nodeId: number): EditorView | undefined;
   /** The selected text of the view, without any protected leaf. */
   selectionText(): string;
+  /** The inner size of an element, its place in the window, and its scroll figures. */
+  measure(nodeId: number): Readonly<Record<string, number>>;
 }

@@ -72,7 +72,7 @@ export class PluginWorkerRuntime {
       tokens,
       post,
       protocolFailure,
-      retire: (type, requestId) => this.#worker?.retire?.(type, requestId),
+      retire: (type, requestId) => this.retire(type, requestId),
       openCircuit: (trip) => this.openCircuit(trip),
       undeliveredServiceResult: (value) => options.onUndeliveredServiceResult?.(value),
     });
@@ -253,6 +253,16 @@ export class PluginWorkerRuntime {
     this.postHostMessage({ protocol, type: 'compute-port', name }, [port]);
   }
 
+  /** Nobody waits for the answer to this call any more. */
+  retire(type: string, requestId: string): void {
+    this.#worker?.retire?.(type, requestId);
+  }
+
+  /** What the plugin holds may have changed without a message to the worker. */
+  holdsChanged(): void {
+    this.#worker?.holdsChanged?.();
+  }
+
   postHostMessage(message: object, transfer?: readonly Transferable[]): void {
     if (!this.#worker) throw new Error('Plugin worker is stopped');
     if (!isPluginWorkerHostMessage(message)) throw new Error('Refusing to send an invalid plugin worker message');
@@ -336,7 +346,7 @@ export class PluginWorkerRuntime {
 
   async #call(call: PendingCall): Promise<PluginWorkerValue> {
     if (!this.active) throw new Error(NOT_ACTIVE);
-    return this.#calls.call(call).finally(() => this.#worker?.holdsChanged?.());
+    return this.#calls.call(call).finally(() => this.holdsChanged());
   }
 
   #timeLeft(deadlineAt: number | undefined, otherwiseMs: number): number {

@@ -16,7 +16,7 @@ import { selectLines } from './line-selection.ts';
 const USUAL_LINE_HEIGHT = 20 / 13;
 
 /** Colours come from the page's variables; font and line height from the editor's own, set by `typography`. */
-const editorTheme = EditorView.theme({
+export const editorTheme = EditorView.theme({
   '&': { height: '100%', backgroundColor: 'var(--editor-bg)', color: 'var(--editor-fg)' },
   '&.cm-focused': { outline: 'none' },
   '.cm-scroller': {

@@ -61,6 +61,8 @@ export function createTree(
       closeSync(descriptor);
     }
   }
+  // After all writes, so that the first flush takes the others' changes of the file system with it.
+  if (!asPlaceholders) for (const { relative } of rows) flushFile(path.join(staging, relative));
   for (const directory of directories.toSorted((a, b) => b.length - a.length)) {
     fsyncDirectory(path.join(staging, directory));
     chmodSync(path.join(staging, directory), SEALED_DIRECTORY_MODE);
@@ -71,7 +73,15 @@ export function createTree(
 function fillAndSeal(descriptor: number, bytes: Buffer): void {
   writeFileSync(descriptor, bytes);
   fchmodSync(descriptor, SEALED_FILE_MODE);
-  fsyncSync(descriptor);
+}
+
+function flushFile(file: string): void {
+  const descriptor = openSync(file, constants.O_RDONLY | NO_FOLLOW);
+  try {
+    fsyncSync(descriptor);
+  } finally {
+    closeSync(descriptor);
+  }
 }
 
 /** Fills the placeholders of a staging directory and verifies it. */
@@ -101,6 +111,7 @@ function openStagedDescriptor(file: string, named: BigIntStats, placeholder: Sta
       throw new PluginPackageCacheError('empty stage descriptor changed before write');
     }
     fillAndSeal(descriptor, placeholder.bytes);
+    fsyncSync(descriptor);
     return descriptor;
   } catch (error) {
     closeSync(descriptor);
