@@ -1,7 +1,8 @@
 import type { ExecutionOptions } from '../platform/process/execution.ts';
 import type { PtyBackend, PtyLaunch } from '../terminal/pty/contract.ts';
 import { createPty, type PtyStartPorts } from '../terminal/pty/create-pty.ts';
-IMPORTS
+import { forkPtyHelper, ptyHelperLaunch } from '../terminal/pty/fork-pty-helper.ts';
+import { IsolatedNativePty } from '../terminal/pty/isolated-native-pty.ts';
 import type { HostServices } from './feature.ts';
 
 /** A program in a pseudo-terminal that no window shows. Of the person's variables it gets only those given. */

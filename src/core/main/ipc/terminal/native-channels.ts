@@ -131,7 +131,7 @@ export function registerProcessIpc(channels: ChannelRegistrar, ports: NativeChan
   registerLongProcesses(channels, ports);
 }
 
-export function registerTextStreamProducerIpc(channels: ChannelRegistrar, ports: TextStreamProducerPorts): void {
+export function registerTextStreamProducerIpc(channels: Pick<ChannelRegistrar, 'handle'>, ports: TextStreamProducerPorts): void {
   const { textStreams, sealText } = ports;
   const holder = (page: Page, principal: PluginPrincipal): [ownerId: string, installationId: string] => {
     const { ownerId, installationId } = resolveIssuedCaller(page, principal, ports);
