@@ -3,6 +3,7 @@ import { closeChannels } from './close.ts';
 import { debugChannels } from './debug.ts';
 import { developerEnvironmentChannels } from './developer-environment.ts';
 import { developerQualityChannels } from './developer-quality.ts';
+import { devProfileChannels } from './dev-profile.ts';
 import { devRunChannels } from './dev-run.ts';
 import { devTasksChannels } from './dev-tasks.ts';
 import { devTestChannels } from './dev-test.ts';
@@ -17,6 +18,7 @@ import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
+import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
@@ -39,6 +41,7 @@ export const channelFamilies = {
   debug: debugChannels,
   developerEnvironment: developerEnvironmentChannels,
   developerQuality: developerQualityChannels,
+  devProfile: devProfileChannels,
   devRun: devRunChannels,
   devTasks: devTasksChannels,
   devTest: devTestChannels,
@@ -60,6 +63,9 @@ export const channelFamilies = {
   pluginToolRelinks: pluginToolRelinkChannels,
   pluginResources: pluginResourceChannels,
   pluginRoots: pluginRootChannels,
+  pluginSecrets: pluginSecretChannels,
+  pluginStorage: pluginStorageChannels,
+  pluginStorageSessions: pluginStorageSessionChannels,
   pluginTargets: pluginTargetChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
