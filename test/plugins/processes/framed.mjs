@@ -9,7 +9,8 @@ for await (const line of createInterface({ input: process.stdin })) {
   if (opened) {
     const nonce = mode === 'forge' ? 'another' : opened.nonce;
     if (mode === 'garble') console.log('no frame');
-    else if (mode !== 'idle') send({ nativeChild: { slot: opened.slot, nonce }, frame: { id: 1, method: 'initialize' } });
+    else if (mode !== 'idle')
+      send({ nativeChild: { slot: opened.slot, nonce }, frame: { id: 1, method: 'initialize' } });
   } else if (frame) {
     process.stdout.write(JSON.stringify({ ok: true, ...call, value: frame.result }) + '\n', () => process.exit(0));
   } else {

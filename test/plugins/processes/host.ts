@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -10,7 +9,6 @@ import { makeFolder } from '#test/driver/fixture.ts';
 import { PROCESSES_FILES, PROCESSES_MANIFEST } from './package.ts';
 
 export const SECRET = 'correct-horse-battery';
-export const PATIENT = { timeout: 20_000 };
 
 export async function bearerOf(api: HostApi, id: string): Promise<string> {
   const entry = (await api.pluginsRuntimeList()).find((one) => one.id === id);
@@ -31,7 +29,8 @@ export async function startProcessHost(manifest: object = {}) {
   write(fileURLToPath(host.worker('process-exec')), `import(${JSON.stringify(thread.href)});`);
   shell.answers.messageBox = () => 0;
   for (const id of ['tools', 'other']) {
-    for (const [name, text] of Object.entries(PROCESSES_FILES)) write(path.join(host.userDataDirectory, 'plugins', id, name), text);
+    for (const [name, text] of Object.entries(PROCESSES_FILES))
+      write(path.join(host.userDataDirectory, 'plugins', id, name), text);
   }
   for (const id of ['tools', 'other']) {
     await api.pluginsSetEnabled(id, true);
@@ -47,17 +46,17 @@ export async function startProcessHost(manifest: object = {}) {
   const exits: ServiceExit[] = [];
   api.onServiceOutput(({ id, chunk }) => (printed[id] = (printed[id] ?? '') + chunk));
   api.onServiceExit((exit) => exits.push(exit));
-  const store = (key: string, value: string) => host.contexts.run(started.page, () => host.secrets.set(`tools:${key}`, value));
+  const store = (key: string, value: string) =>
+    host.contexts.run(started.page, () => host.secrets.set(`tools:${key}`, value));
   await store('token', SECRET);
   const launchRoots = (): string[] => readdirSync(temporary).filter((name) => name.startsWith('vorn-native-'));
-  return { ...started, printed, exits, store, launchRoots, bearer: await bearerOf(api, 'tools'), other: await bearerOf(api, 'other') };
-}
-
-/** An ended process that nobody has asked for yet counts as gone. */
-export function isRunning(pid: number): boolean {
-  try {
-    return execFileSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).trim()[0] !== 'Z';
-  } catch {
-    return false;
-  }
+  return {
+    ...started,
+    printed,
+    exits,
+    store,
+    launchRoots,
+    bearer: await bearerOf(api, 'tools'),
+    other: await bearerOf(api, 'other'),
+  };
 }

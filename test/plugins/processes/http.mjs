@@ -14,7 +14,8 @@ const server = createServer(async (request, response) => {
   const body = await text(request);
   const answer = (value) => response.end(JSON.stringify(value));
   if (request.headers.authorization !== `Bearer ${token}`) return response.writeHead(401).end();
-  if (request.url === '/hello') return answer({ protocol: { name: 'sample', version: 2 }, capabilities: { fast: true } });
+  if (request.url === '/hello')
+    return answer({ protocol: { name: 'sample', version: 2 }, capabilities: { fast: true } });
   if (request.url === '/moved') return response.writeHead(302, { location: '/echo' }).end();
   if (request.url === '/never') return console.log('waiting');
   if (request.url === '/leak') printInHalves(body ? JSON.parse(body).payload.auth : token);

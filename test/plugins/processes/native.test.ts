@@ -1,8 +1,9 @@
 import { expect, it, vi } from 'vitest';
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import { isNativeProcessSnapshot } from '#contracts/plugin-api/workers/messages/processes.ts';
-import { isRunning, PATIENT, SECRET, startProcessHost } from './host.ts';
+import { SECRET, startProcessHost } from './host.ts';
 import { PROCESSES_MANIFEST } from './package.ts';
+import { isRunning, PATIENT } from './waiting.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -20,8 +21,10 @@ async function withTool(manifest?: object) {
       [text, cursor] = [text + page.text, page.cursor];
     }
   }
-  const run = (operation: string, params = {}, options = {}, runId?: string) => api.nativeRun('tool', operation, params, options, bearer, runId);
-  const start = (operation: string, params = {}, options = {}) => api.nativeStart('tool', operation, params, options, bearer, 'receipt');
+  const run = (operation: string, params = {}, options = {}, runId?: string) =>
+    api.nativeRun('tool', operation, params, options, bearer, runId);
+  const start = (operation: string, params = {}, options = {}) =>
+    api.nativeStart('tool', operation, params, options, bearer, 'receipt');
   return { ...host, readAll, run, start };
 }
 
@@ -30,7 +33,11 @@ it('runs an operation in a root, once and as a stream, and its paths come relati
   const cwd = { root: (await api.locateInRoots(folder, bearer))!.root, relativePath: '' };
   const text = 'src/a.c and . and <path>/b.c\n';
   expect(await run('where', {}, { cwd })).toEqual({ terminationCode: 'exit', exitCode: 0, stdout: text, stderr: null });
-  expect(await readAll((await start('whereStream', {}, { cwd })).stdout)).toEqual({ text, state: 'ended', failure: null });
+  expect(await readAll((await start('whereStream', {}, { cwd })).stdout)).toEqual({
+    text,
+    state: 'ended',
+    failure: null,
+  });
   expect(await api.exec('git', ['init', '-q'], folder, null, bearer)).toMatchObject({ code: 0 });
   expect((await api.nativeRun('git', 'status', {}, { cwd }, bearer)).stdout).toContain('No commits yet');
   await vi.waitFor(() => expect(launchRoots()).toEqual([]), PATIENT);
@@ -58,7 +65,10 @@ it('refuses what the declaration does not allow, and keeps nothing of it', async
     await expect(api.nativeRun('absent', 'missing', {}, null, bearer)).rejects.toThrow('spawn_failed');
     await expect(api.nativeStart('absent', 'missing', {}, null, bearer)).rejects.toThrow('spawn_failed');
   }
-  expect(await run('contexts')).toMatchObject({ stdout: null, projection: { code: 'native_output_projector_missing' } });
+  expect(await run('contexts')).toMatchObject({
+    stdout: null,
+    projection: { code: 'native_output_projector_missing' },
+  });
   expect(launchRoots()).toEqual([]);
 });
 
@@ -73,7 +83,11 @@ it('runs nothing for an installed plugin without a profile', async () => {
 it('gives a tool its secret, and the plugin no part of it', async () => {
   const { run, start, readAll } = await withTool();
   const { stdout } = await run('facts', { value: 'a b' }, { bindings });
-  expect(stdout).toEqual({ value: 'a b', length: SECRET.length, home: expect.stringContaining('vorn-native-process-') });
+  expect(stdout).toEqual({
+    value: 'a b',
+    length: SECRET.length,
+    home: expect.stringContaining('vorn-native-process-'),
+  });
   await expect(run('leak', {}, { bindings })).rejects.toMatchObject({ code: 'secret_echo_detected' });
   const { text, failure } = await readAll((await start('leak', {}, { bindings })).stdout);
   expect([['', 'token '].includes(text), failure]).toEqual([true, 'secret_echo_detected']);
@@ -84,12 +98,16 @@ it('bounds a run by its ceiling, its time and its caller, and a long one holds u
   const long = run('sleep', {}, {}, 'long');
   const command = api.exec('sleep', ['60'], null, null, bearer, 'command');
   expect((await run('flood', { value: '4096' })).stdout).toHaveLength(4096);
-  expect(await run('flood', { value: '4100' })).toEqual({ terminationCode: 'output_limit', stdout: null, stderr: null });
+  expect(await run('flood', { value: '4100' })).toEqual({
+    terminationCode: 'output_limit',
+    stdout: null,
+    stderr: null,
+  });
   expect(await run('sleep', {}, { timeoutMs: 2000 })).toMatchObject({ terminationCode: 'timeout' });
   await Promise.all([api.nativeCancel('long', bearer), api.execCancel('command', bearer)]);
   expect([(await long).terminationCode, (await command).code]).toEqual(['cancelled', -1]);
   const sealed = await run('echo', {}, { stdin: { a: 1 } });
-  expect(await api.resourceText(sealed.stdout as PluginRef, bearer)).toBe('{"a":1}');
+  expect(await api.openResourceText(sealed.stdout as PluginRef, bearer)).toBe('{"a":1}');
 });
 
 it('feeds a long process by revisions, for its own plugin only', async () => {
@@ -104,8 +122,13 @@ it('feeds a long process by revisions, for its own plugin only', async () => {
   expect(await api.nativeCloseInput(process, 1, bearer)).toBe(2);
   expect((await change).revision).toBeGreaterThan(1);
   expect((await readAll(stdout)).text).toBe('привет\n');
-  await vi.waitFor(() => expect(exits.at(-1)?.nativeState?.snapshot).toMatchObject({ state: 'exited', exitCode: 0 }), PATIENT);
-  expect(exits.every(({ id, nativeState }) => id === 'receipt' && isNativeProcessSnapshot(nativeState?.snapshot))).toBe(true);
+  await vi.waitFor(
+    () => expect(exits.at(-1)?.nativeState?.snapshot).toMatchObject({ state: 'exited', exitCode: 0 }),
+    PATIENT,
+  );
+  expect(exits.every(({ id, nativeState }) => id === 'receipt' && isNativeProcessSnapshot(nativeState?.snapshot))).toBe(
+    true,
+  );
   await api.nativeStop(process, bearer);
   await expect(api.nativeWatch(process, -1, bearer)).rejects.toThrow('invalid_process_ref');
 });
@@ -116,7 +139,8 @@ it('holds a process back for a slow reader and loses nothing; a run, which has n
   const { process, stdout } = await start('floodStream', { value });
   const once = await run('floodStream', { value });
   expect((await api.nativeWatch(process, -1, bearer)).state).toBe('running');
-  for (const stream of [stdout, once.stdout as PluginRef]) expect((await readAll(stream)).text.length).toBe(Number(value));
+  for (const stream of [stdout, once.stdout as PluginRef])
+    expect((await readAll(stream)).text.length).toBe(Number(value));
 });
 
 it('ends processes and runs with their plugin', async () => {
@@ -153,5 +177,5 @@ it('lets a plugin write a text stream of its own and seal it', async () => {
   await expect(api.textStreamFail(stream, other)).rejects.toMatchObject({ code: 'text_stream_unknown' });
   expect(await api.textStreamEnd(stream, bearer)).toBe('ended');
   const sealed = await api.textStreamSnapshot(stream, bearer);
-  expect(await api.resourceText(sealed, bearer)).toBe('line\n');
+  expect(await api.openResourceText(sealed, bearer)).toBe('line\n');
 });

@@ -15,7 +15,10 @@ export const HANDSHAKE = {
 
 function profile(id: string, surface: PluginNativeProfile['surface'], authority: Partial<PluginNativeAuthority> = {}) {
   const platform = process.platform as PluginNativeProfile['platform'];
-  return sampleNativeProfile({ id, surface, platform }, { output: { stdout: 'domain-text', stderr: 'domain-text' }, ...authority });
+  return sampleNativeProfile(
+    { id, surface, platform },
+    { output: { stdout: 'domain-text', stderr: 'domain-text' }, ...authority },
+  );
 }
 
 function operation(id: string, verb: string, stdout: string, more: object = {}) {
@@ -23,9 +26,18 @@ function operation(id: string, verb: string, stdout: string, more: object = {}) 
   return { id, tool: 'tool', argv: [{ literal: verb }], effect: 'read', cwd: 'none', ...streams, ...more };
 }
 
-const valued = (verb: string) => ({ argv: [{ literal: verb }, { param: 'value' }], params: [{ name: 'value', type: 'operand' }] });
+const valued = (verb: string) => ({
+  argv: [{ literal: verb }, { param: 'value' }],
+  params: [{ name: 'value', type: 'operand' }],
+});
 const token = { bindings: [{ id: 'token', kind: 'secret', sink: 'env', env: 'TOKEN' }] };
-const secretSlot = { kind: 'secret', id: 'password', pointer: '/auth', refKinds: ['SecretDraftRef'], secretKind: 'utf8-text' };
+const secretSlot = {
+  kind: 'secret',
+  id: 'password',
+  pointer: '/auth',
+  refKinds: ['SecretDraftRef'],
+  secretKind: 'utf8-text',
+};
 const sink = { id: 'connection', keyPointer: '/name' };
 
 export const PROCESSES_MANIFEST = {
@@ -64,7 +76,16 @@ export const PROCESSES_MANIFEST = {
       operation('sleep', 'sleep', 'text-stream-log'),
       operation('contexts', 'contexts', 'text'),
       { id: 'shell', tool: 'tool', kind: 'pty', effect: 'read', cwd: 'none', ...valued('facts'), ...token },
-      { id: 'serve', tool: 'tool', kind: 'child', stopGraceMs: 500, argv: [{ literal: 'serve' }], stderr: { mode: 'discard' }, effect: 'read', cwd: 'none' },
+      {
+        id: 'serve',
+        tool: 'tool',
+        kind: 'child',
+        stopGraceMs: 500,
+        argv: [{ literal: 'serve' }],
+        stderr: { mode: 'discard' },
+        effect: 'read',
+        cwd: 'none',
+      },
     ],
   },
   sidecars: [
@@ -100,5 +121,8 @@ export const PROCESSES_MANIFEST = {
 };
 
 export const PROCESSES_FILES = Object.fromEntries(
-  ['http.mjs', 'framed.mjs'].map((name) => [`sidecars/${name}`, readFileSync(path.join(import.meta.dirname, name), 'utf8')]),
+  ['http.mjs', 'framed.mjs'].map((name) => [
+    `sidecars/${name}`,
+    readFileSync(path.join(import.meta.dirname, name), 'utf8'),
+  ]),
 );

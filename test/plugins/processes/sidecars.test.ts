@@ -2,14 +2,19 @@ import { appendFileSync, chmodSync } from 'node:fs';
 import { expect, it, vi } from 'vitest';
 import type { ServiceStartOptions } from '#contracts/plugin-api/workers/argument-primitives/process-calls.ts';
 import { apiOf } from '#core/main/bootstrap/testing.ts';
-import { bearerOf, isRunning, PATIENT, SECRET, startProcessHost } from './host.ts';
+import { bearerOf, SECRET, startProcessHost } from './host.ts';
 import { HANDSHAKE } from './package.ts';
+import { isRunning, PATIENT } from './waiting.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 
 const GET = { method: 'GET', timeoutMs: 30_000 } as const;
 const ASK = { sidecar: 'framed', stdin: '{"operation":"ask","correlationId":"c1"}\n' };
-const post = (operation: string, payload: object) => ({ ...GET, method: 'POST' as const, body: JSON.stringify({ operation, payload }) });
+const post = (operation: string, payload: object) => ({
+  ...GET,
+  method: 'POST' as const,
+  body: JSON.stringify({ operation, payload }),
+});
 const backwards = (text: string): string => text.split('').toReversed().join('');
 
 async function withSidecar(options: ServiceStartOptions = {}) {
@@ -19,12 +24,15 @@ async function withSidecar(options: ServiceStartOptions = {}) {
     ((await api.serviceStart(command, args, launch, bearer)) as { id: string }).id;
   const startHttp = () => start({ sidecar: 'http', sidecarHandshake: HANDSHAKE, ...options });
   const id = await startHttp();
-  const get = async (path: string, service = id) => JSON.parse((await api.serviceSidecarCall(service, path, GET, 'r', bearer)).body);
+  const get = async (path: string, service = id) =>
+    JSON.parse((await api.serviceSidecarCall(service, path, GET, 'r', bearer)).body);
   return { ...host, id, start, startHttp, get };
 }
 
 it('starts a sidecar in a private place and calls it; its address, token and secrets stay in the host', async () => {
-  const { api, bearer, other, id, get, printed, openWindow } = await withSidecar({ envSecrets: { KEY: { key: 'token' } } });
+  const { api, bearer, other, id, get, printed, openWindow } = await withSidecar({
+    envSecrets: { KEY: { key: 'token' } },
+  });
   const ready = { ok: true, protocol: 'sample', protocolVersion: 2, capabilities: { fast: true } };
   expect(await api.serviceSidecarReady(id, bearer)).toEqual(ready);
   const headers = { Authorization: 'Bearer mine', Host: 'elsewhere', 'x-own': 'kept' };
@@ -49,7 +57,8 @@ it('starts a sidecar in a private place and calls it; its address, token and sec
 it('binds a typed secret where the manifest says, and cancels a call', async () => {
   const { api, bearer, id, printed } = await withSidecar();
   const secrets = { password: { text: SECRET } };
-  const bound = (request: ReturnType<typeof post>) => api.serviceSidecarSecretCall(id, '/leak', request, 'r', { secrets }, bearer);
+  const bound = (request: ReturnType<typeof post>) =>
+    api.serviceSidecarSecretCall(id, '/leak', request, 'r', { secrets }, bearer);
   const { body } = await bound(post('open', { name: 'a' }));
   expect(JSON.parse(body).auth).toBe(backwards(SECRET));
   expect(body).not.toContain(SECRET);
@@ -61,7 +70,9 @@ it('binds a typed secret where the manifest says, and cancels a call', async () 
   await api.serviceSidecarCall(id, '/echo', post('close', { name: 'a' }), 'r', bearer);
   await bound(post('open', { name: 'b' }));
 
-  const cancelled = expect(api.serviceSidecarCall(id, '/never', GET, 'slow', bearer)).rejects.toThrow('sidecar_request_cancelled');
+  const cancelled = expect(api.serviceSidecarCall(id, '/never', GET, 'slow', bearer)).rejects.toThrow(
+    'sidecar_request_cancelled',
+  );
   await vi.waitFor(() => expect(printed[id]).toContain('waiting'), PATIENT);
   await api.serviceSidecarCancel(id, 'slow', bearer);
   await cancelled;
@@ -106,7 +117,10 @@ it('gives everything back when a start fails', async () => {
   const older = await start({ sidecar: 'http', sidecarHandshake: { ...HANDSHAKE, maxVersion: 1 } });
   expect(await api.serviceSidecarReady(older, bearer)).toMatchObject({ code: 'handshake_mismatch' });
   const absent = await start({}, [], 'vorn-no-such-tool');
-  await vi.waitFor(() => expect(exits.at(-1)).toMatchObject({ id: absent, boundary: { code: 'service_spawn_failed' } }), PATIENT);
+  await vi.waitFor(
+    () => expect(exits.at(-1)).toMatchObject({ id: absent, boundary: { code: 'service_spawn_failed' } }),
+    PATIENT,
+  );
 
   const { manager } = await pluginHost();
   const prepare = manager.prepareSidecarLaunch.bind(manager);
@@ -129,7 +143,7 @@ it('loses none of the output of short processes', async () => {
   await vi.waitFor(() => expect(atExit.map(({ length }) => length)).toEqual(Array(20).fill(200_000)), PATIENT);
 });
 
-it("relays between a framed sidecar and its child, and answers the call only when the child is gone", async () => {
+it('relays between a framed sidecar and its child, and answers the call only when the child is gone', async () => {
   const { api, start, printed, exits } = await withSidecar();
   const wasRunning: boolean[] = [];
   api.onServiceOutput(({ chunk }) => chunk.includes('"ok"') && wasRunning.push(isRunning(JSON.parse(chunk).value.pid)));

@@ -3,7 +3,8 @@ import { readFileSync } from 'node:fs';
 
 const [verb, value] = process.argv.slice(2);
 const verbs = {
-  serve: () => process.stdin.once('data', () => console.log(JSON.stringify({ id: 1, result: { pid: process.pid } }))).resume(),
+  serve: () =>
+    process.stdin.once('data', () => console.log(JSON.stringify({ id: 1, result: { pid: process.pid } }))).resume(),
   cat: () => process.stdin.pipe(process.stdout),
   where: () => console.log(`${process.cwd()}/src/a.c and ${process.cwd()} and /opt/other/b.c`),
   facts: () => console.log(JSON.stringify({ value, home: process.env.HOME, length: process.env.TOKEN?.length ?? 0 })),

@@ -38,7 +38,11 @@ function resourcePorts(registry: PluginResourceRegistry): NativeRunnerPorts['res
     read: (ownerId, ref, installationId) => registry.read(ownerId, ref, installationId),
     close: (ownerId, ref, installationId) => registry.close(ownerId, ref, installationId),
     async seal(ownerId, installationId, chunks, name) {
-      const ticket = registry.beginGenerated(ownerId, installationId, chunks.reduce((total, { length }) => total + length, 0));
+      const ticket = registry.beginGenerated(
+        ownerId,
+        installationId,
+        chunks.reduce((total, { length }) => total + length, 0),
+      );
       const hash = createHash('sha256');
       try {
         for (const [sequence, chunk] of chunks.entries()) {
@@ -46,7 +50,10 @@ function resourcePorts(registry: PluginResourceRegistry): NativeRunnerPorts['res
           hash.update(chunk);
           await nextTurn();
         }
-        return registry.sealGenerated(ownerId, installationId, ticket, digestOf(hash), { mediaType: 'application/octet-stream', name });
+        return registry.sealGenerated(ownerId, installationId, ticket, digestOf(hash), {
+          mediaType: 'application/octet-stream',
+          name,
+        });
       } catch (error) {
         registry.abortGenerated(ownerId, installationId, ticket);
         throw error;
@@ -75,7 +82,12 @@ export function composeNativeOperations(
   const spawn = host.processes.spawnSupervisedProcess;
   const catalogues = admittedNativeCatalogues({ pluginHostComposition: manager.composition });
   const environment: NativeRunnerPorts['environment'] = (derived, literal) =>
-    execEnvironment(person.user.pathWithUserToolDirectories(person.variables['PATH']), derived, literal, person.variables);
+    execEnvironment(
+      person.user.pathWithUserToolDirectories(person.variables['PATH']),
+      derived,
+      literal,
+      person.variables,
+    );
   const shared = {
     quota,
     environment,
@@ -133,7 +145,11 @@ export function composeNativeOperations(
     resolveRootCwd: (...place) => resolveRootCwd(rootPorts, ...place),
     verifyLease: (caller, lease) => hooks.verifyLease(caller, lease),
     terminalLaunches: rights.terminalLaunches,
-    nativeOutput: { bundled: (pluginId) => manager.isBuiltin(pluginId), outputCatalogue: catalogues.output, projector: () => hooks.projector() },
+    nativeOutput: {
+      bundled: (pluginId) => manager.isBuiltin(pluginId),
+      outputCatalogue: catalogues.output,
+      projector: () => hooks.projector(),
+    },
     homeDirectory: host.homeDirectory,
     entityEnvironment: () => environment(undefined, {}),
     reportFailure: host.reportFailure,
@@ -149,7 +165,10 @@ export function composeNativeOperations(
     release: { nativeProcesses: ({ ownerId }) => processes.forget(ownerId) },
     revoke: {
       nativeProcesses: ({ page, pluginId, ownerId, installationId }) =>
-        Promise.all([processes.forget(ownerId, installationId), jobs.cancelAll((job) => job.page === page && job.pluginId === pluginId)]),
+        Promise.all([
+          processes.forget(ownerId, installationId),
+          jobs.cancelAll((job) => job.page === page && job.pluginId === pluginId),
+        ]),
     },
     shutdown: { serviceProcesses: () => Promise.all([processes.forget(), jobs.cancelAll()]) },
   };

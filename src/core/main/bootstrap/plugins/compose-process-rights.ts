@@ -58,14 +58,20 @@ function refusing(code: string, detail: string): () => Promise<never> {
 }
 
 /** A plugin's language servers and debug adapters start under the same rules as its services. */
-function languageProcessPorts({ shell, built }: PluginHostServices, locate: PluginProcessRights['locate']): Partial<PluginCollaborators> {
+function languageProcessPorts(
+  { shell, built }: PluginHostServices,
+  locate: PluginProcessRights['locate'],
+): Partial<PluginCollaborators> {
   const places = { packaged: shell.info.packaged, resourcesPath: built, appPath: shell.getPath('app') };
   return {
     holdSidecarScript: async (scriptPath, digest) => PluginSidecarProcessLaunch.acquire(scriptPath, digest),
     nativeSidecarLauncher: () => (process.platform === 'win32' ? pluginSidecarNativeLauncherPath(places) : null),
-    spawnWindowsProtectedSidecar: (input) => spawnWindowsProtectedSidecar({ ...input, stdin: true }, spawnDirectly) as PluginProcess,
-    admitServiceNativeProfile: (input) => admitServiceNativeProfile({ ...input, pinned: input.pinned as NativeProfile }),
-    prepareServiceNativeLaunch: async (profile, ...rest) => prepareServiceNativeLaunch(profile as NativeProfile, ...rest),
+    spawnWindowsProtectedSidecar: (input) =>
+      spawnWindowsProtectedSidecar({ ...input, stdin: true }, spawnDirectly) as PluginProcess,
+    admitServiceNativeProfile: (input) =>
+      admitServiceNativeProfile({ ...input, pinned: input.pinned as NativeProfile }),
+    prepareServiceNativeLaunch: async (profile, ...rest) =>
+      prepareServiceNativeLaunch(profile as NativeProfile, ...rest),
     async spawnServiceProcess(input) {
       const child = await spawnServiceProcess({ ...input, command: await locate(input.command), spawn: spawnDirectly });
       if (child.pid === undefined) throw (await childEnd(child)).error;
@@ -98,7 +104,8 @@ export function composeProcessRights(host: PluginHostServices): PluginProcessRig
     terminalLaunches,
     quota: new PluginProcessQuota(),
     resolveSecret,
-    prepareSecret: async (pluginId, key) => !plugins.isHostLaunchSlot(pluginId, key) || (await plugins.prepareTerminalSecret(pluginId, key)),
+    prepareSecret: async (pluginId, key) =>
+      !plugins.isHostLaunchSlot(pluginId, key) || (await plugins.prepareTerminalSecret(pluginId, key)),
     locate,
     hooks: {
       privateFiles: { materialize: refusing('native_binding_invalid', 'this host writes no private files') },

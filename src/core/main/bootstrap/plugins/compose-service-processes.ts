@@ -8,7 +8,11 @@ import { asBoundaryFailure } from '../../ipc/terminal/native-channels.ts';
 import { resolveNativeCaller } from '../../ipc/terminal/native-caller.ts';
 import type { LeasedPackage, PluginPackageLeases } from '../../plugin-host/packages/leases/package-leases.ts';
 import type { NativeOwner } from '../../plugin-host/runtime/native/contract.ts';
-import { callSidecar, type SidecarCall, type SidecarCallPorts } from '../../plugin-host/runtime/sidecars/calls/bound-calls.ts';
+import {
+  callSidecar,
+  type SidecarCall,
+  type SidecarCallPorts,
+} from '../../plugin-host/runtime/sidecars/calls/bound-calls.ts';
 import { PluginNativeChildAdmissions } from '../../plugin-host/runtime/sidecars/children/admissions.ts';
 import { PluginNativeChildGroup } from '../../plugin-host/runtime/sidecars/children/group.ts';
 import type { DeclaredSidecar } from '../../plugin-host/runtime/sidecars/contract.ts';
@@ -84,7 +88,8 @@ export function composeServiceProcesses(
     locate: rights.locate,
     resolveSecret: async (pluginId, key, scope) =>
       (await rights.prepareSecret(pluginId, key)) ? rights.resolveSecret(pluginId, key, scope) : null,
-    reserveProcess: (page, pluginId) => rights.quota.reserve(windowOwnerId(page), manager.installationIdentity(pluginId)),
+    reserveProcess: (page, pluginId) =>
+      rights.quota.reserve(windowOwnerId(page), manager.installationIdentity(pluginId)),
     listeners: rights.listeners,
     watchWindowEnd: (page, onEnd) => page.on('destroyed', onEnd),
     nativeSidecarLauncher: plugins.nativeSidecarLauncher,
@@ -92,7 +97,10 @@ export function composeServiceProcesses(
   });
   const declare = createSidecarDeclarer(host, native);
   const callerPorts = { ...native.ports, authorizeExec: native.ports.authorizeService };
-  const callerOf = (page: Page, principal: PluginPrincipal) => ({ page, ...resolveNativeCaller(page, principal, callerPorts) });
+  const callerOf = (page: Page, principal: PluginPrincipal) => ({
+    page,
+    ...resolveNativeCaller(page, principal, callerPorts),
+  });
 
   function call(page: Page, principal: PluginPrincipal, request: SidecarCall) {
     const caller = callerOf(page, principal);
@@ -102,7 +110,8 @@ export function composeServiceProcesses(
       services,
       manifest: manager.admittedManifest(pluginId),
       networkCatalogue: sidecarNetwork,
-      resolvePackage: (lease, binding) => resolveSidecarPackage(host, page, pluginId, lease, binding, request.id) as LeasedPackage,
+      resolvePackage: (lease, binding) =>
+        resolveSidecarPackage(host, page, pluginId, lease, binding, request.id) as LeasedPackage,
       async resolveBinding(binding) {
         if (!('resource' in binding)) return await hooks.resolveSidecarSecret(caller, binding);
         const bytes = await native.ports.resources.read(ownerId, binding.resource, installationId);
@@ -117,14 +126,19 @@ export function composeServiceProcesses(
   channels.handle(rows.serviceStart, async ({ page }, command, args, options, principal) => {
     const caller = callerOf(page, principal);
     const sidecarId = options?.sidecar;
-    if ((command === '') !== (sidecarId !== undefined)) throw new TypeError('A service has a command, or is a declared sidecar');
+    if ((command === '') !== (sidecarId !== undefined))
+      throw new TypeError('A service has a command, or is a declared sidecar');
     const [program, declared] = sidecarId === undefined ? [command] : await declare(caller, sidecarId);
     const cwd = options?.cwd && host.access.assert(options.cwd, 'read', caller.pluginId);
     const launch = { ...options, ...(cwd && { cwd }), ...(declared && { runAsNode: true }) };
     return await services.start(caller, program, args, launch, declared).catch(asBoundaryFailure);
   });
-  channels.handle(rows.serviceStop, ({ page }, id, principal) => services.stop(page, id, resolveIssuedPrincipal(page, principal)));
-  channels.handle(rows.serviceSidecarReady, ({ page }, id, principal) => services.sidecarReady(page, id, callerOf(page, principal).pluginId));
+  channels.handle(rows.serviceStop, ({ page }, id, principal) =>
+    services.stop(page, id, resolveIssuedPrincipal(page, principal)),
+  );
+  channels.handle(rows.serviceSidecarReady, ({ page }, id, principal) =>
+    services.sidecarReady(page, id, callerOf(page, principal).pluginId),
+  );
   channels.handle(rows.serviceSidecarCall, ({ page }, id, path, request, requestId, principal) =>
     call(page, principal, { id, path, request, requestId, lanes: {} }),
   );
@@ -142,7 +156,10 @@ export function composeServiceProcesses(
     services,
     provides: {
       recordPackageUser: (leased, { processId }) =>
-        leases.addUser((leased as LeasedPackage).packageId, { key: processId, drain: () => services.stopService(processId) }),
+        leases.addUser((leased as LeasedPackage).packageId, {
+          key: processId,
+          drain: () => services.stopService(processId),
+        }),
     },
     releaseWindow: (page) => services.disposeWindow(page),
     revoke: { serviceProcesses: ({ page, pluginId }) => services.stopPlugin(page, pluginId) },

@@ -21,7 +21,8 @@ export function createPluginExecComposition(ports: NativeChannelPorts) {
       control?: PluginFileActor,
     ): Promise<NativeExecResult> {
       const caller = resolveNativeCaller(sender, principal, ports);
-      if (control && (control.pluginId !== caller.pluginId || control.ownerId !== caller.ownerId)) throw principalDenied();
+      if (control && (control.pluginId !== caller.pluginId || control.ownerId !== caller.ownerId))
+        throw principalDenied();
       const execPorts: PluginExecPorts = {
         ...ports,
         returnCancelledResult: !control,

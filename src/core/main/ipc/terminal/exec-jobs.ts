@@ -18,7 +18,12 @@ export class ExecJobs {
   }
 
   /** Runs the work with a signal that `cancelExec` aborts. */
-  ownExec<Answer>(page: Page, pluginId: string, requestId: string | undefined, work: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> {
+  ownExec<Answer>(
+    page: Page,
+    pluginId: string,
+    requestId: string | undefined,
+    work: (signal: AbortSignal) => Promise<Answer>,
+  ): Promise<Answer> {
     const { execJobs, disposed } = this.#roomOf(page);
     const controller = new AbortController();
     if (disposed) controller.abort();

@@ -2,7 +2,10 @@
 import { pluginNativeOperation } from '#contracts/plugin-api/native/operations/materialisation.ts';
 import { BoundaryError, createBoundaryCorrelationId, type BoundaryCategory } from '#contracts/shared/boundary/index.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { pluginNativeChannels as rows, textStreamProducerChannels as streams } from '#contracts/shared/channels/plugin-processes.ts';
+import {
+  pluginNativeChannels as rows,
+  textStreamProducerChannels as streams,
+} from '#contracts/shared/channels/plugin-processes.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { PluginNativeRunError, type PreparedNativeOperation } from '../../plugin-host/runtime/native/contract.ts';
@@ -23,10 +26,22 @@ export function asBoundaryFailure(error: unknown): never {
   if (!category) throw error;
   const { code, message } = error;
   const correlationId = createBoundaryCorrelationId();
-  throw new BoundaryError({ code, message, category, retryable: category === 'rate_limit', operationId: 'plugin.process', correlationId });
+  throw new BoundaryError({
+    code,
+    message,
+    category,
+    retryable: category === 'rate_limit',
+    operationId: 'plugin.process',
+    correlationId,
+  });
 }
 
-function outputContext(ports: NativeChannelPorts, pluginId: string, toolId: string, operationId: string): SignedOutputContext {
+function outputContext(
+  ports: NativeChannelPorts,
+  pluginId: string,
+  toolId: string,
+  operationId: string,
+): SignedOutputContext {
   const { bundled, outputCatalogue, projector } = ports.nativeOutput;
   return {
     pluginId,
@@ -42,7 +57,9 @@ function registerRuns(channels: ChannelRegistrar, ports: NativeChannelPorts): vo
   const { jobs, runner, resources, textStreams } = ports;
   const commands = createPluginExecComposition(ports);
   channels.handle(rows.exec, ({ page }, command, args, cwd, options, principal, requestId) =>
-    commands.exec(page, command, args, cwd ?? undefined, options ?? undefined, principal, requestId).catch(asBoundaryFailure),
+    commands
+      .exec(page, command, args, cwd ?? undefined, options ?? undefined, principal, requestId)
+      .catch(asBoundaryFailure),
   );
   channels.handle(rows.execCancel, ({ page }, requestId, principal) => commands.cancel(page, requestId, principal));
   channels.handle(rows.nativeCancel, ({ page }, runId, principal) => commands.cancel(page, runId, principal));
@@ -55,7 +72,18 @@ function registerRuns(channels: ChannelRegistrar, ports: NativeChannelPorts): vo
     const output = outputContext(ports, pluginId, toolId, operationId);
     const beforeDispatch = (): unknown => output.operation?.effect === 'read' || ports.onDispatchedEffect(pluginId);
     const run = jobs.ownExec(page, pluginId, runId, async (signal) => {
-      const result = await runner.run({ ...caller, ...place, toolId, operationId, params, stdin, bindings, timeoutMs, signal, beforeDispatch });
+      const result = await runner.run({
+        ...caller,
+        ...place,
+        toolId,
+        operationId,
+        params,
+        stdin,
+        bindings,
+        timeoutMs,
+        signal,
+        beforeDispatch,
+      });
       // Before anything is routed: the profile of a plugin that has gone would read as none.
       if (result.terminationCode !== 'cancelled') caller.assertCurrent();
       const routed = await routeSignedNativeOutput(
@@ -80,7 +108,15 @@ function registerRuns(channels: ChannelRegistrar, ports: NativeChannelPorts): vo
     const caller = resolveNativeCaller(page, principal, ports);
     const place = nativePlaceOf(ports, page, principal, caller, given ?? {});
     return jobs.ownExec(page, caller.pluginId, undefined, async (signal) => {
-      const launch = await runner.prepareTerminalLaunch({ ...caller, ...place, toolId, operationId, params, bindings: given?.bindings, signal });
+      const launch = await runner.prepareTerminalLaunch({
+        ...caller,
+        ...place,
+        toolId,
+        operationId,
+        params,
+        bindings: given?.bindings,
+        signal,
+      });
       const runToken = ports.terminalLaunches.prepare(caller.ownerId, caller.pluginId, launch);
       return { runToken, backgroundOnClose: launch.backgroundOnClose };
     });
@@ -97,18 +133,36 @@ function registerLongProcesses(channels: ChannelRegistrar, ports: NativeChannelP
     const start = ports.jobs.ownExec(page, pluginId, undefined, async (signal) => {
       const leased = lease && (await ports.verifyLease(caller, lease));
       let released: Promise<unknown> | undefined;
-      const releaseLease = (): Promise<unknown> => (released ??= Promise.try(() => leased?.release()).catch(() => undefined));
+      const releaseLease = (): Promise<unknown> =>
+        (released ??= Promise.try(() => leased?.release()).catch(() => undefined));
       let prepared: PreparedNativeOperation;
       try {
-        const place = leased ? leasedPlace(leased.directory, ports.homeDirectory) : nativePlaceOf(ports, page, principal, caller, given ?? {});
-        prepared = await ports.runner.prepare({ ...caller, ...place, toolId, operationId, params, stdin, bindings, signal });
+        const place = leased
+          ? leasedPlace(leased.directory, ports.homeDirectory)
+          : nativePlaceOf(ports, page, principal, caller, given ?? {});
+        prepared = await ports.runner.prepare({
+          ...caller,
+          ...place,
+          toolId,
+          operationId,
+          params,
+          stdin,
+          bindings,
+          signal,
+        });
       } catch (error) {
         await releaseLease();
         throw error;
       }
       const output = outputContext(ports, pluginId, toolId, operationId);
       const withLease = { ...prepared, cleanup: () => prepared.cleanup().finally(releaseLease) };
-      return await dispatchNativeStartWithState(page, receiptId, caller, { processes, output, onEffect, reportFailure }, withLease);
+      return await dispatchNativeStartWithState(
+        page,
+        receiptId,
+        caller,
+        { processes, output, onEffect, reportFailure },
+        withLease,
+      );
     });
     return start.catch(asBoundaryFailure);
   });
@@ -117,9 +171,15 @@ function registerLongProcesses(channels: ChannelRegistrar, ports: NativeChannelP
     const { ownerId, installationId } = resolveNativeCaller(page, principal, ports);
     return [ownerId, installationId];
   };
-  channels.handle(rows.nativeWrite, ({ page }, ref, revision, text, principal) => processes.write(...holder(page, principal), ref, revision, text));
-  channels.handle(rows.nativeCloseInput, ({ page }, ref, revision, principal) => processes.closeInput(...holder(page, principal), ref, revision));
-  channels.handle(rows.nativeWatch, ({ page }, ref, revision, principal) => processes.watch(...holder(page, principal), ref, revision));
+  channels.handle(rows.nativeWrite, ({ page }, ref, revision, text, principal) =>
+    processes.write(...holder(page, principal), ref, revision, text),
+  );
+  channels.handle(rows.nativeCloseInput, ({ page }, ref, revision, principal) =>
+    processes.closeInput(...holder(page, principal), ref, revision),
+  );
+  channels.handle(rows.nativeWatch, ({ page }, ref, revision, principal) =>
+    processes.watch(...holder(page, principal), ref, revision),
+  );
   channels.handle(rows.nativeStop, ({ page }, ref, principal) => {
     const { ownerId, installationId } = resolveIssuedCaller(page, principal, ports);
     return processes.stop(ownerId, installationId, ref);
@@ -131,16 +191,28 @@ export function registerProcessIpc(channels: ChannelRegistrar, ports: NativeChan
   registerLongProcesses(channels, ports);
 }
 
-export function registerTextStreamProducerIpc(channels: Pick<ChannelRegistrar, 'handle'>, ports: TextStreamProducerPorts): void {
+export function registerTextStreamProducerIpc(
+  channels: Pick<ChannelRegistrar, 'handle'>,
+  ports: TextStreamProducerPorts,
+): void {
   const { textStreams, sealText } = ports;
   const holder = (page: Page, principal: PluginPrincipal): [ownerId: string, installationId: string] => {
     const { ownerId, installationId } = resolveIssuedCaller(page, principal, ports);
     return [ownerId, installationId];
   };
-  channels.handle(streams.textStreamCreate, ({ page }, declaration, principal) => textStreams.create(...holder(page, principal), declaration));
-  channels.handle(streams.textStreamAppend, ({ page }, ref, text, principal) => textStreams.append(...holder(page, principal), ref, text));
-  channels.handle(streams.textStreamEnd, ({ page }, ref, principal) => textStreams.endOwned(...holder(page, principal), ref));
-  channels.handle(streams.textStreamFail, ({ page }, ref, principal) => void textStreams.failOwned(...holder(page, principal), ref));
+  channels.handle(streams.textStreamCreate, ({ page }, declaration, principal) =>
+    textStreams.create(...holder(page, principal), declaration),
+  );
+  channels.handle(streams.textStreamAppend, ({ page }, ref, text, principal) =>
+    textStreams.append(...holder(page, principal), ref, text),
+  );
+  channels.handle(streams.textStreamEnd, ({ page }, ref, principal) =>
+    textStreams.endOwned(...holder(page, principal), ref),
+  );
+  channels.handle(
+    streams.textStreamFail,
+    ({ page }, ref, principal) => void textStreams.failOwned(...holder(page, principal), ref),
+  );
   channels.handle(streams.textStreamSnapshot, ({ page }, ref, principal) => {
     const owner = holder(page, principal);
     if (!sealText) throw new Error('text_stream_snapshot_unavailable: this host seals no text');

@@ -30,7 +30,10 @@ export interface TextStreamProducerPorts extends NativeCallerPorts {
 }
 
 /** A checked copy of an agent's leased workspace, for a process to run in. */
-export type VerifyLease = (caller: NativeCaller, lease: PluginRef) => Promise<{ readonly directory: string; release(): unknown }>;
+export type VerifyLease = (
+  caller: NativeCaller,
+  lease: PluginRef,
+) => Promise<{ readonly directory: string; release(): unknown }>;
 
 export interface NativeChannelPorts
   extends
@@ -43,7 +46,13 @@ export interface NativeChannelPorts
   readonly processes: PluginNativeProcesses;
   readonly jobs: ExecJobs;
   readonly terminalLaunches: SignedTerminalLaunches;
-  readonly resolveRootCwd: (page: Page, root: PluginRef, relativePath: string, installationId: string, pluginId: string) => string;
+  readonly resolveRootCwd: (
+    page: Page,
+    root: PluginRef,
+    relativePath: string,
+    installationId: string,
+    pluginId: string,
+  ) => string;
   readonly verifyLease: VerifyLease;
   readonly homeDirectory: string;
   /** In which the tools' own configuration is found. */

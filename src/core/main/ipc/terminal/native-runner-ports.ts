@@ -20,10 +20,15 @@ const KEY_VERDICTS = { unencrypted: 'ok', encrypted: 'interaction-required', inv
 
 export function nativeRunnerJudges(
   ports: Pick<PluginExecPorts, 'nativeProfile' | 'processNetwork' | 'runProcess' | 'environment'>,
-): Required<Pick<NativeRunnerPorts, 'prepareLaunch' | 'admitNetwork' | 'renderEntities' | 'confirmEntities' | 'inspectSecretFile'>> {
+): Required<
+  Pick<NativeRunnerPorts, 'prepareLaunch' | 'admitNetwork' | 'renderEntities' | 'confirmEntities' | 'inspectSecretFile'>
+> {
   function chooseProfile(pluginId: string, id: string, profile: string | undefined) {
     const coordinate = signedNativeRowCoordinate({ id, profile }, (one) => ports.nativeProfile(pluginId, one));
-    return { resolution: ports.nativeProfile(pluginId, coordinate), signed: coordinate.startsWith(NATIVE_EXEC_OPERATION_PREFIX) };
+    return {
+      resolution: ports.nativeProfile(pluginId, coordinate),
+      signed: coordinate.startsWith(NATIVE_EXEC_OPERATION_PREFIX),
+    };
   }
 
   async function composeConfigFiles(context: string, project: string): Promise<string | null> {
@@ -36,7 +41,12 @@ export function nativeRunnerJudges(
   return {
     prepareLaunch(pluginId, operationId, cwd, environment, literal, profile) {
       const { resolution, signed } = chooseProfile(pluginId, operationId, profile);
-      return prepareNativeLaunch(requireNativeLaunch(resolution, 'process.exec', cwd, signed), cwd, () => environment, literal);
+      return prepareNativeLaunch(
+        requireNativeLaunch(resolution, 'process.exec', cwd, signed),
+        cwd,
+        () => environment,
+        literal,
+      );
     },
     admitNetwork(pluginId, operationId, command, args, profile) {
       const { resolution } = chooseProfile(pluginId, operationId, profile);

@@ -39,13 +39,18 @@ it('holds a port that still accepts against its package until somebody has seen 
   const endpoint = { host: '127.0.0.1', port: (server.address() as AddressInfo).port };
   const supervisor = new PluginPrivateListenerSupervisor({ probeTimeoutMs: 20_000 });
   const first = reserved(supervisor);
-  expect(reserved(supervisor).ready({ ...endpoint, host: '10.0.0.1' })).toMatchObject({ code: 'listener_endpoint_invalid' });
+  expect(reserved(supervisor).ready({ ...endpoint, host: '10.0.0.1' })).toMatchObject({
+    code: 'listener_endpoint_invalid',
+  });
   first.ready(endpoint);
   expect(await Promise.all([first.close(true), first.close(true)])).toEqual(['closure-unknown', 'closure-unknown']);
   expect(reserved(supervisor).ready(endpoint)).toMatchObject({ code: 'listener_endpoint_reused' });
   expect(() => supervisor.assertUnattendedMutationAllowed('db')).toThrow('1 private listener(s) of db');
   const { id } = supervisor.closureUnknown('db')[0]!;
-  expect([supervisor.acknowledgeClosureUnknown('other', id), supervisor.acknowledgeClosureUnknown('db', id)]).toEqual([false, true]);
+  expect([supervisor.acknowledgeClosureUnknown('other', id), supervisor.acknowledgeClosureUnknown('db', id)]).toEqual([
+    false,
+    true,
+  ]);
   expect([first.state, reserved(supervisor).ready(endpoint)]).toEqual(['closed', { ok: true }]);
 });
 
@@ -65,7 +70,10 @@ it('shares one incarnation, and starts no other while its end is unproven', asyn
   const [start, stop] = [vi.fn(async () => undefined), vi.fn(async () => false)];
   const election = new ApplicationListenerElection({ start, stop });
   const answers = await Promise.all(['a', 'b'].map((consumer) => election.acquire('key', consumer, SHARED)));
-  expect(answers).toMatchObject([{ lease: { started: true, incarnation: 1 } }, { lease: { started: false, incarnation: 1 } }]);
+  expect(answers).toMatchObject([
+    { lease: { started: true, incarnation: 1 } },
+    { lease: { started: false, incarnation: 1 } },
+  ]);
   for (const [index, answer] of answers.entries()) {
     expect([stop.mock.calls.length, election.snapshot('key').consumers]).toEqual([0, 2 - index]);
     if (answer.ok) await answer.lease.release();

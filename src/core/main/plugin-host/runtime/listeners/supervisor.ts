@@ -76,7 +76,12 @@ export class PluginPrivateListenerSupervisor {
   #generation = 0;
 
   constructor(ports: ListenerPorts = {}) {
-    this.#ports = { now: Date.now, accepts: loopbackListenerAccepts, probeTimeoutMs: DEFAULT_PROBE_TIMEOUT_MS, ...ports };
+    this.#ports = {
+      now: Date.now,
+      accepts: loopbackListenerAccepts,
+      probeTimeoutMs: DEFAULT_PROBE_TIMEOUT_MS,
+      ...ports,
+    };
   }
 
   /** Before anything is spawned. */

@@ -28,7 +28,8 @@ export interface MaterializeOptions {
 
 const invalid = (detail: string): Error => new PluginNativeRunError('native_binding_invalid', detail);
 const wrongKind = ({ id, kind }: Slot): Error => invalid(`slot ${id} accepts only a ${kind}`);
-const entitySlots = ({ bindings = [] }: PluginNativeOperation): Slot[] => bindings.filter(({ kind }) => kind === 'native-entity');
+const entitySlots = ({ bindings = [] }: PluginNativeOperation): Slot[] =>
+  bindings.filter(({ kind }) => kind === 'native-entity');
 
 function entityRefusal(error: unknown): Error {
   const isStale = error instanceof PluginNativeRunError && error.code === 'native_entity_stale';
@@ -75,7 +76,12 @@ export async function confirmEntities(
   }
 }
 
-async function secretText(request: NativeRequest, { id }: Slot, secret: unknown, ports: NativeBindingPorts): Promise<string> {
+async function secretText(
+  request: NativeRequest,
+  { id }: Slot,
+  secret: unknown,
+  ports: NativeBindingPorts,
+): Promise<string> {
   const { key, scope = 'project' } = membersOf(secret);
   if (typeof key !== 'string' || key === '' || (scope !== 'project' && scope !== 'machine')) {
     throw invalid(`slot ${id} names no secret`);
@@ -111,7 +117,13 @@ export async function nativeBindingBytes(
   throw invalid(`slot ${slot.id} is too large for its sink`);
 }
 
-function gatewayTokenBytes(request: NativeRequest, slot: Slot, value: unknown, secrets: string[], read: () => Buffer): Buffer {
+function gatewayTokenBytes(
+  request: NativeRequest,
+  slot: Slot,
+  value: unknown,
+  secrets: string[],
+  read: () => Buffer,
+): Buffer {
   const { key, scope = 'project' } = membersOf(membersOf(value)['secret']);
   const isDeclared = slot.kind === 'secret' && slot.sink === 'env' && slot.env === GATEWAY_TOKEN_ENV_VAR;
   if (!isDeclared || key !== 'vorn-session-gateway' || scope !== 'project') {

@@ -84,7 +84,10 @@ export interface NativeChildLaunch {
 }
 
 export interface PrivateFileWriter {
-  materialize(bytes: Buffer, slotId: string): Promise<{ readonly path: string; remove(): Promise<'removed' | 'uncertain'> }>;
+  materialize(
+    bytes: Buffer,
+    slotId: string,
+  ): Promise<{ readonly path: string; remove(): Promise<'removed' | 'uncertain'> }>;
 }
 
 export interface NativeProjectorClient {
@@ -111,7 +114,11 @@ export interface NativeBindingPorts {
     close(ownerId: string, ref: unknown, installationId: string): void;
   };
   readonly prepareSecret?: (pluginId: string, key: string) => Promise<boolean>;
-  readonly resolveSecret: (pluginId: string, key: string, scope: 'project' | 'machine') => string | null | Promise<string | null>;
+  readonly resolveSecret: (
+    pluginId: string,
+    key: string,
+    scope: 'project' | 'machine',
+  ) => string | null | Promise<string | null>;
 }
 
 export interface NativeRunnerPorts extends NativeBindingPorts {
@@ -132,7 +139,13 @@ export interface NativeRunnerPorts extends NativeBindingPorts {
     literal: Environment,
     profile?: string,
   ) => PreparedNativeLaunch;
-  readonly admitNetwork: (pluginId: string, operationId: string, command: string, argv: readonly string[], profile?: string) => void;
+  readonly admitNetwork: (
+    pluginId: string,
+    operationId: string,
+    command: string,
+    argv: readonly string[],
+    profile?: string,
+  ) => void;
   readonly textStreams: Pick<PluginTextStreamRegistry, 'open' | 'close'>;
   readonly sessionAdmission?: { assert(permit: object): void };
   readonly now: () => number;

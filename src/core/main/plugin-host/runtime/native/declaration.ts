@@ -1,5 +1,8 @@
 /** Holds a request against the operation that its plugin has declared. */
-import { buildPluginLaunchArgv, type PluginLaunchRefusal } from '#contracts/plugin-api/native/operations/launch-template.ts';
+import {
+  buildPluginLaunchArgv,
+  type PluginLaunchRefusal,
+} from '#contracts/plugin-api/native/operations/launch-template.ts';
 import {
   pluginNativeLaunchTemplate,
   pluginNativeOperation,
@@ -61,7 +64,8 @@ export function workingDirectoryOf({ cwd: policy }: PluginNativeOperation, reque
 
 /** A request can shorten the declared time, and never lengthen it. */
 export function deadlineOf({ timeoutMs = Infinity }: PluginNativeOperation, requested: number | undefined): number {
-  if (requested !== undefined && !isWholeNumber(requested, 1)) throw new PluginNativeRunError('native_params_invalid', 'timeoutMs');
+  if (requested !== undefined && !isWholeNumber(requested, 1))
+    throw new PluginNativeRunError('native_params_invalid', 'timeoutMs');
   return Math.min(timeoutMs, requested ?? Infinity);
 }
 

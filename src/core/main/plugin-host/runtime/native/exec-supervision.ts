@@ -67,7 +67,8 @@ export async function supervisePluginNativeExec(
     sealed.length = 0;
     prepared.publish();
     for (const name of OUTPUT_STREAMS) {
-      if (producers[name] && outputs[name] === null) ports.textStreams.close(ownerId, installationId, producers[name].ref);
+      if (producers[name] && outputs[name] === null)
+        ports.textStreams.close(ownerId, installationId, producers[name].ref);
     }
     return { ...end, ...outputs };
   } finally {

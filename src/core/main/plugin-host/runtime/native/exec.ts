@@ -25,7 +25,11 @@ export interface PluginExecPorts extends Pick<NativeRunnerPorts, 'environment' |
   readonly nativeProfile: (pluginId: string, coordinate: string) => NativeProfile;
   readonly processNetwork: readonly NativeNetworkProcessRow[];
   readonly onDispatchedEffect: (pluginId: string) => void;
-  readonly runProcess: (command: string, args: readonly string[], options: PluginRunOptions) => Promise<ExecutionResult>;
+  readonly runProcess: (
+    command: string,
+    args: readonly string[],
+    options: PluginRunOptions,
+  ) => Promise<ExecutionResult>;
   readonly nativeOutput: NativeOutputPorts;
   /** A run that was cancelled answers the code -1, where it would else fail as no longer current. */
   readonly returnCancelledResult: boolean;
@@ -49,7 +53,10 @@ export async function runPluginExec(
   const resolution = ports.nativeProfile(pluginId, nativeExecProfileId(operation));
   const plan = requireNativeLaunch(resolution, 'process.exec', cwd, operation !== undefined);
   assertNativeProcessNetwork(pluginId, resolution, command, args, process.platform, ports.processNetwork);
-  const userEnvironment: Environment = ports.environment(cwd ? await ports.developerEnvironment?.(cwd) : undefined, requested);
+  const userEnvironment: Environment = ports.environment(
+    cwd ? await ports.developerEnvironment?.(cwd) : undefined,
+    requested,
+  );
   const program = await locateCommand(command, userEnvironment);
   assertCurrent();
   const slot = ports.quota.reserve(actor.ownerId, actor.installationId);

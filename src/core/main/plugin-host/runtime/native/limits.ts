@@ -34,5 +34,11 @@ export const MAX_COMPOSE_LISTING_LENGTH = 1024 * 1024;
 export const COMPOSE_LISTING_TIMEOUT_MS = 20_000;
 
 /** A program in a pseudo-terminal needs a moment to draw its prompt, and to see typed text before its Enter. */
-export const PTY_PROBE_DEFAULTS = { inputDelayMs: 500, submitDelayMs: 50, captureMs: 3000, cols: 120, rows: 40 } as const;
+export const PTY_PROBE_DEFAULTS = {
+  inputDelayMs: 500,
+  submitDelayMs: 50,
+  captureMs: 3000,
+  cols: 120,
+  rows: 40,
+} as const;
 export const MAX_PTY_PROBE_CHARS = 1024 * 1024;

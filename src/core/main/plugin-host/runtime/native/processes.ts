@@ -1,7 +1,11 @@
 /** The long-running native processes of all plugins. Each answers only to the window and installation that started it. */
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import { PLUGIN_NATIVE_LIMITS } from '#contracts/plugin-api/native/operations/vocabulary.ts';
-import type { NativeProcessNotice, NativeStartAnswer, NativeTerminationCode } from '#contracts/plugin-api/native/results.ts';
+import type {
+  NativeProcessNotice,
+  NativeStartAnswer,
+  NativeTerminationCode,
+} from '#contracts/plugin-api/native/results.ts';
 import type { NativeProcessSnapshot } from '#contracts/plugin-api/workers/messages/processes.ts';
 import { resolveProcessLaunch } from '../../../platform/process/launch.ts';
 import { spawnDirectly, type SpawnProcess } from '../../../platform/process/supervised-child.ts';
@@ -49,7 +53,8 @@ export class PluginNativeProcesses {
     notice?: NativeNoticeListener,
   ): Promise<NativeStartAnswer> {
     const { command, argv, operation, producers } = prepared;
-    const sinkOf = (name: OutputName): OutputSink => (producers[name] ? textStreamSink(name, producers[name]) : DISCARDING_SINK);
+    const sinkOf = (name: OutputName): OutputSink =>
+      producers[name] ? textStreamSink(name, producers[name]) : DISCARDING_SINK;
     const sinks = { stdout: sinkOf('stdout'), stderr: sinkOf('stderr') };
     let run: NativeSupervision;
     try {
@@ -90,7 +95,12 @@ export class PluginNativeProcesses {
   }
 
   /** At once when it has changed since that revision, or has ended; else at its next change, or after a while. */
-  async watch(ownerId: string, installationId: string, ref: unknown, seenRevision: number): Promise<NativeProcessSnapshot> {
+  async watch(
+    ownerId: string,
+    installationId: string,
+    ref: unknown,
+    seenRevision: number,
+  ): Promise<NativeProcessSnapshot> {
     const record = this.#recordOf(ownerId, installationId, ref);
     if (record.snapshot.revision > seenRevision || record.snapshot.state !== 'running') return record.snapshot;
     const { promise, resolve } = Promise.withResolvers<void>();
@@ -111,7 +121,8 @@ export class PluginNativeProcesses {
     }
     const input = record.run.child.stdin;
     return await this.#changeInput(record, 'open', (done) => {
-      if (!input?.writable) return done(new PluginNativeRunError('outcome_unknown', 'the process is not accepting input'));
+      if (!input?.writable)
+        return done(new PluginNativeRunError('outcome_unknown', 'the process is not accepting input'));
       // Not sooner: after a time-out the pipe may still be reading these bytes.
       input.write(bytes, (error) => {
         bytes.fill(0);
@@ -138,7 +149,8 @@ export class PluginNativeProcesses {
   /** Those of a window, or of one installation in it; without an owner, all. They get no grace. */
   async forget(ownerId?: string, installationId?: string): Promise<void> {
     const isMeant = (record: ProcessRecord): boolean =>
-      record.ownerId === (ownerId ?? record.ownerId) && record.installationId === (installationId ?? record.installationId);
+      record.ownerId === (ownerId ?? record.ownerId) &&
+      record.installationId === (installationId ?? record.installationId);
     const records = this.#records.all().map(([, record]) => record);
     await Promise.allSettled(records.filter(isMeant).map((record) => this.#end(record, 'revoked')));
   }
@@ -147,7 +159,11 @@ export class PluginNativeProcesses {
     return this.#records.of(ownerId).length;
   }
 
-  async #follow(record: ProcessRecord, prepared: PreparedNativeOperation, sinks: Record<OutputName, OutputSink>): Promise<void> {
+  async #follow(
+    record: ProcessRecord,
+    prepared: PreparedNativeOperation,
+    sinks: Record<OutputName, OutputSink>,
+  ): Promise<void> {
     const end = await record.run.ended;
     for (const name of OUTPUT_STREAMS) {
       if (spoilsOutput(end.terminationCode)) sinks[name].discard(end.terminationCode);
@@ -176,8 +192,12 @@ export class PluginNativeProcesses {
     act: (done: (error?: Error | null) => void) => void,
   ): Promise<number> {
     const { promise, resolve } = Promise.withResolvers<Error | null | undefined>();
-    const timer = setTimeout(() => resolve(new PluginNativeRunError('timeout', 'the input was not accepted in time')), WRITE_DEADLINE_MS);
-    const onChange = (): unknown => record.snapshot.state === 'running' || resolve(inputState === 'open' ? new Error('ended') : null);
+    const timer = setTimeout(
+      () => resolve(new PluginNativeRunError('timeout', 'the input was not accepted in time')),
+      WRITE_DEADLINE_MS,
+    );
+    const onChange = (): unknown =>
+      record.snapshot.state === 'running' || resolve(inputState === 'open' ? new Error('ended') : null);
     record.isInputBusy = true;
     record.watchers.add(onChange);
     act(resolve);
@@ -185,9 +205,14 @@ export class PluginNativeProcesses {
     clearTimeout(timer);
     record.watchers.delete(onChange);
     record.isInputBusy = false;
-    this.#change(record, error ? { inputState: 'uncertain' } : { inputState, inputRevision: record.snapshot.inputRevision + 1 });
+    this.#change(
+      record,
+      error ? { inputState: 'uncertain' } : { inputState, inputRevision: record.snapshot.inputRevision + 1 },
+    );
     if (!error) return record.snapshot.inputRevision;
-    throw error instanceof PluginNativeRunError ? error : new PluginNativeRunError('outcome_unknown', 'the input may have been partly written');
+    throw error instanceof PluginNativeRunError
+      ? error
+      : new PluginNativeRunError('outcome_unknown', 'the input may have been partly written');
   }
 
   #change(record: ProcessRecord, changes: Partial<NativeProcessSnapshot>): void {

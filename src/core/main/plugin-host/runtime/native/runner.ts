@@ -20,11 +20,22 @@ import {
   type NativeRunnerPorts,
   type PreparedNativeOperation,
 } from './contract.ts';
-import { deadlineOf, declarationOf, renderOperation, stdinOf, workingDirectoryOf, type Declared } from './declaration.ts';
+import {
+  deadlineOf,
+  declarationOf,
+  renderOperation,
+  stdinOf,
+  workingDirectoryOf,
+  type Declared,
+} from './declaration.ts';
 import { supervisePluginNativeExec } from './exec-supervision.ts';
 import { PluginNativeExecTurns, type ExecTurn } from './launch/exec-turns.ts';
 import { prepareNativeLaunch } from './launch/plan.ts';
-import { agentSessionRegistryEnvironment, prepareAgentSessionLaunch, type AgentSessionPermit } from './launch/session-admission.ts';
+import {
+  agentSessionRegistryEnvironment,
+  prepareAgentSessionLaunch,
+  type AgentSessionPermit,
+} from './launch/session-admission.ts';
 import { foldForOutput } from './output/fold.ts';
 import { foldingStreamProducer } from './output/stream-fold.ts';
 
@@ -104,11 +115,22 @@ export class PluginNativeOperationRunner {
     const declared = this.#declared(request, 'pty');
     const { tool, operation } = declared;
     assertBindings(operation, request.bindings);
-    const { argv, literalEnv } = renderOperation(declared, request.params, entityTokens(this.#ports, operation, request.bindings));
+    const { argv, literalEnv } = renderOperation(
+      declared,
+      request.params,
+      entityTokens(this.#ports, operation, request.bindings),
+    );
     const cwd = workingDirectoryOf(operation, request);
     const { profile } = operation;
     const backgroundOnClose = pluginNativeTerminalMayBackground(operation);
-    return { command: tool.command, args: argv, literalEnv, backgroundOnClose, ...(cwd && { cwd }), ...(profile && { profile }) };
+    return {
+      command: tool.command,
+      args: argv,
+      literalEnv,
+      backgroundOnClose,
+      ...(cwd && { cwd }),
+      ...(profile && { profile }),
+    };
   }
 
   /** With its secrets. Whoever ends the terminal, or drops the launch, calls `release`. */
@@ -123,7 +145,13 @@ export class PluginNativeOperationRunner {
     try {
       const bound = await materializeBindings(ports, request, declared.operation, cleanups, { attended: true });
       const { argv } = renderOperation(declared, request.params, bound.paths);
-      ports.admitNetwork(request.pluginId, request.operationId, launch.command, argv, launch.profile ?? 'terminal.launch');
+      ports.admitNetwork(
+        request.pluginId,
+        request.operationId,
+        launch.command,
+        argv,
+        launch.profile ?? 'terminal.launch',
+      );
       // Without a search path only a pinned file is found: the terminal looks for a command itself.
       const command = await ports.commandOf(request, declared.tool, {});
       assertWanted(request);
@@ -136,7 +164,11 @@ export class PluginNativeOperationRunner {
 
   /** What `prepareChild`, which can't wait, needs to know ahead. */
   async childCommand(name: NativeOperationName): Promise<string> {
-    return await this.#ports.commandOf(name, this.#declared(name, 'child').tool, this.#ports.environment(undefined, {}));
+    return await this.#ports.commandOf(
+      name,
+      this.#declared(name, 'child').tool,
+      this.#ports.environment(undefined, {}),
+    );
   }
 
   /** Only for a sidecar's native child: no channel leads here. */
@@ -196,7 +228,9 @@ export class PluginNativeOperationRunner {
       return fold ? foldingStreamProducer(producer, fold) : producer;
     };
     try {
-      const bound = await materializeBindings(ports, request, operation, cleanups, { readGatewayToken: session?.readGatewayToken });
+      const bound = await materializeBindings(ports, request, operation, cleanups, {
+        readGatewayToken: session?.readGatewayToken,
+      });
       const { argv, literalEnv } = renderOperation(declared, request.params, bound.paths);
       ports.admitNetwork(pluginId, operation.id, tool.command, argv, operation.profile);
       const derived = cwd === undefined ? undefined : await ports.developerEnvironment?.(cwd);

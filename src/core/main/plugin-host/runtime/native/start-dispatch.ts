@@ -30,7 +30,8 @@ export async function dispatchSignedNativeStart<Answer>(
   const { prepared } = input;
   try {
     const projecting = signedStreamProjection(input, prepared.producers.stdout);
-    if (projecting === 'refused') throw new PluginNativeRunError('native_profile_refused', 'a projected stream this host cannot project');
+    if (projecting === 'refused')
+      throw new PluginNativeRunError('native_profile_refused', 'a projected stream this host cannot project');
     if (projecting) prepared.producers.stdout = projecting;
     if (input.operation?.effect !== 'read') input.onEffect?.(input.pluginId);
   } catch (error) {
@@ -48,7 +49,12 @@ export function nativeStateDelivery(
   { reportFailure }: Pick<StartDispatchPorts, 'reportFailure'>,
 ): NativeNoticeListener | undefined {
   if (receiptId === undefined) return undefined;
-  const delivery = createServiceProcessDelivery({ sender: window, ownerId: 'main:native-processes', reportFailure, disposeOwner() {} });
+  const delivery = createServiceProcessDelivery({
+    sender: window,
+    ownerId: 'main:native-processes',
+    reportFailure,
+    disposeOwner() {},
+  });
   return (notice) => {
     try {
       caller.assertCurrent();
@@ -74,7 +80,8 @@ export async function dispatchNativeStartWithState(
     await prepared.cleanup();
     throw error;
   }
-  const start = () => processes.start(ownerId, installationId, prepared, nativeStateDelivery(window, receiptId, caller, ports));
+  const start = () =>
+    processes.start(ownerId, installationId, prepared, nativeStateDelivery(window, receiptId, caller, ports));
   const answer = await dispatchSignedNativeStart({ ...output, prepared, start, onEffect });
   try {
     caller.assertCurrent();

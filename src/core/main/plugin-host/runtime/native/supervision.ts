@@ -27,7 +27,12 @@ export interface SupervisionOptions {
 
 /** After these its output is not whole, or not to be shown. */
 export function spoilsOutput(code: NativeTerminationCode | undefined): boolean {
-  return code === 'secret_echo_detected' || code === 'output_limit' || code === 'output_decode_failed' || code === 'spawn_failed';
+  return (
+    code === 'secret_echo_detected' ||
+    code === 'output_limit' ||
+    code === 'output_decode_failed' ||
+    code === 'spawn_failed'
+  );
 }
 
 export class NativeSupervision {
@@ -59,7 +64,9 @@ export class NativeSupervision {
       throw new PluginNativeRunError('spawn_failed');
     }
     for (const name of OUTPUT_STREAMS) {
-      this.child[name]?.on('data', (chunk: Buffer) => this.#take(name, chunk)).on('error', () => this.stop('output_decode_failed'));
+      this.child[name]
+        ?.on('data', (chunk: Buffer) => this.#take(name, chunk))
+        .on('error', () => this.stop('output_decode_failed'));
     }
     if (!isInteractive) this.child.stdin?.end(prepared.stdin);
     this.ended = this.#join();
@@ -99,7 +106,9 @@ export class NativeSupervision {
     if (child.stdin?.writableEnded === false) child.stdin.end();
     const graceMs = this.#options.prepared.operation.stopGraceMs ?? DEFAULT_STOP_GRACE_MS;
     const ending = { graceMs, confirmMs: FORCED_KILL_JOIN_MS, label: 'native process', hurry: this.#hurry.signal };
-    const { code, error } = (await endProcessTree(child, ending)) ? await childEnd(child) : { code: null, error: undefined };
+    const { code, error } = (await endProcessTree(child, ending))
+      ? await childEnd(child)
+      : { code: null, error: undefined };
     closeChildPipes(child);
     this.#lease.dispose();
     for (const name of OUTPUT_STREAMS) {

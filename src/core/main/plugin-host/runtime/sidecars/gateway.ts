@@ -53,7 +53,8 @@ export class GatewayAttempts {
   /** Those of one plugin, or all of the window. */
   forget(window: Page, pluginId?: string): void {
     const bound = this.#windows.get(window);
-    for (const [key, attempt] of bound ?? []) if (attempt.pluginId === (pluginId ?? attempt.pluginId)) bound?.delete(key);
+    for (const [key, attempt] of bound ?? [])
+      if (attempt.pluginId === (pluginId ?? attempt.pluginId)) bound?.delete(key);
   }
 }
 

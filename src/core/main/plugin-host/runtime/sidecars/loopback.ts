@@ -28,7 +28,8 @@ const MIN_TOKEN_LENGTH = 16;
 export function parseLoopbackEndpoint(text: string): string {
   for (const [, host = '', digits] of text.matchAll(LOOPBACK_BANNER_RE)) {
     const port = Number(digits);
-    if (port >= 1 && port <= 65_535 && (host === '[::1]' || isNumericLoopbackHost(host))) return `http://${host}:${port}`;
+    if (port >= 1 && port <= 65_535 && (host === '[::1]' || isNumericLoopbackHost(host)))
+      return `http://${host}:${port}`;
   }
   return '';
 }

@@ -57,7 +57,10 @@ export class ServiceProcessManager {
     scope.own(() => this.#owners.get(window.id) === owner && this.#owners.delete(window.id));
     scope.own(() => {
       const stops = [...owner.ids].toReversed().map((id) => this.stopService(id, {}, 'service-owner-disposed'));
-      return allOrAggregate([...stops, ...this.#stopsOf((record) => record.owner === owner)], 'Service owner cleanup failed');
+      return allOrAggregate(
+        [...stops, ...this.#stopsOf((record) => record.owner === owner)],
+        'Service owner cleanup failed',
+      );
     });
     return owner;
   }
@@ -134,7 +137,8 @@ export class ServiceProcessManager {
     if (immediate) record.immediate.abort();
     this.#services.delete(id);
     record.owner.ids.delete(id);
-    const stop = this.#stopping.get(record) ?? record.scope.dispose(reason).finally(() => this.#stopping.delete(record));
+    const stop =
+      this.#stopping.get(record) ?? record.scope.dispose(reason).finally(() => this.#stopping.delete(record));
     this.#stopping.set(record, stop);
     return stop;
   }
@@ -190,7 +194,9 @@ export class ServiceProcessManager {
     const ready = { ok: true, protocol, protocolVersion, ...(capabilities && { capabilities }) } as const;
     if (!record.gatewayAttempt) return ready;
     const endpointUrl = record.sidecar?.target('/mcp')?.url;
-    return endpointUrl ? { ...ready, endpointUrl } : sidecarFailure('sidecar_unavailable', 'Attempt endpoint unavailable');
+    return endpointUrl
+      ? { ...ready, endpointUrl }
+      : sidecarFailure('sidecar_unavailable', 'Attempt endpoint unavailable');
   }
 
   async sidecarRequest(

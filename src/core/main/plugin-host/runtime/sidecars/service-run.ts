@@ -173,8 +173,14 @@ export class ServiceRun {
     await (this.#endedByHost ? undefined : declared?.nativeChildren?.settled());
     if (scope.disposed) return;
     if (code !== 0) declared?.onUnexpectedExit(code);
-    await this.#tellAndStop(code, error && redaction.redact(error), 'service-process-exited').catch((failure: unknown) =>
-      this.#report('service.process.exit_cleanup', 'service_exit_cleanup_failed', 'Service process cleanup after exit failed', failure),
+    await this.#tellAndStop(code, error && redaction.redact(error), 'service-process-exited').catch(
+      (failure: unknown) =>
+        this.#report(
+          'service.process.exit_cleanup',
+          'service_exit_cleanup_failed',
+          'Service process cleanup after exit failed',
+          failure,
+        ),
     );
   }
 

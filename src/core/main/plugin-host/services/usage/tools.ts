@@ -44,7 +44,11 @@ export function createNativeUsageToolBindings(ports: {
     codesignTeam: codesignTeamPort(execute),
   };
   const admitted = new ExternalToolBindings(lookups);
-  return Object.freeze({ ...lookups, ensure: admitted.ensure.bind(admitted), recheck: admitted.recheck.bind(admitted) });
+  return Object.freeze({
+    ...lookups,
+    ensure: admitted.ensure.bind(admitted),
+    recheck: admitted.recheck.bind(admitted),
+  });
 }
 
 export function nativeUsageToolSpec({ contract, probe }: Pick<NativeUsageRecipe, 'contract' | 'probe'>) {

@@ -34,7 +34,10 @@ function generationOf(type: EntityType, hidden: Entity['hidden'], env: Environme
 }
 
 /** A later slot of a type takes the place of an earlier one. */
-function boundEntities(slots: readonly Slot[], bindings: NativeBindings): Map<EntityType, { slot: Slot; entity: Entity }> {
+function boundEntities(
+  slots: readonly Slot[],
+  bindings: NativeBindings,
+): Map<EntityType, { slot: Slot; entity: Entity }> {
   const bound = new Map<EntityType, { slot: Slot; entity: Entity }>();
   for (const slot of slots) {
     const value = ownRow(bindings, slot.id);
@@ -44,7 +47,9 @@ function boundEntities(slots: readonly Slot[], bindings: NativeBindings): Map<En
 }
 
 export function nativeEntityScope(slots: readonly Slot[] = [], bindings: NativeBindings = {}): NativeEntityScope {
-  return Object.fromEntries(Array.from(boundEntities(slots, bindings), ([type, { entity }]) => [type, entity.hidden['name']]));
+  return Object.fromEntries(
+    Array.from(boundEntities(slots, bindings), ([type, { entity }]) => [type, entity.hidden['name']]),
+  );
 }
 
 export function stampNativeEntities(
@@ -69,7 +74,8 @@ function assertSlotTakes({ id, entity: typeName, required }: Slot, value: unknow
   if (value === undefined) throw invalid(`slot ${id} is required`);
   if (!isNativeEntityBindingWire(value)) throw invalid(`slot ${id} accepts only a native entity`);
   const { kind, projector } = value.entity;
-  if (kind !== type.kind || !type.projectors.includes(projector)) throw invalid(`slot ${id} accepts only a ${typeName}`);
+  if (kind !== type.kind || !type.projectors.includes(projector))
+    throw invalid(`slot ${id} accepts only a ${typeName}`);
 }
 
 /** The arguments of each bound slot. */
@@ -83,8 +89,10 @@ export function renderNativeEntityBindings(
   const tokens = Array.from(boundEntities(slots, bindings), ([type, { slot, entity }]) => {
     const { hidden } = entity;
     const { scopedBy } = TYPES[type];
-    if (scopedBy && (hidden['context'] ?? '') !== (scope[scopedBy] ?? '')) throw invalid(`slot ${slot.id} belongs to another context`);
-    if (generationOf(type, hidden, env) !== hidden['generation']) throw stale(`slot ${slot.id} no longer names what it named`);
+    if (scopedBy && (hidden['context'] ?? '') !== (scope[scopedBy] ?? ''))
+      throw invalid(`slot ${slot.id} belongs to another context`);
+    if (generationOf(type, hidden, env) !== hidden['generation'])
+      throw stale(`slot ${slot.id} no longer names what it named`);
     const argv = pluginNativeEntityArgv(type, hidden);
     if (!argv) throw invalid(`slot ${slot.id} cannot be spelled`);
     return [slot.id, argv] as const;
@@ -96,7 +104,9 @@ export function renderNativeEntityBindings(
 export async function confirmNativeEntityBindings(
   slots: readonly Slot[],
   bindings: NativeBindings,
-  { composeConfigFiles }: { readonly composeConfigFiles?: (context: string, project: string) => Promise<string | null> },
+  {
+    composeConfigFiles,
+  }: { readonly composeConfigFiles?: (context: string, project: string) => Promise<string | null> },
 ): Promise<void> {
   const project = boundEntities(slots, bindings).get('docker.compose-project')?.entity;
   if (!project) return;

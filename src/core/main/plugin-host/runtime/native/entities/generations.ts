@@ -52,7 +52,12 @@ export function kubernetesContextGeneration(name: string, env: Environment): str
   };
   const context = find('context', name);
   if (!context) return null;
-  const names = { name, cluster: textOf(context['cluster']), user: textOf(context['user']), namespace: textOf(context['namespace']) };
+  const names = {
+    name,
+    cluster: textOf(context['cluster']),
+    user: textOf(context['user']),
+    namespace: textOf(context['namespace']),
+  };
   const [cluster, user] = [find('cluster', names.cluster), find('user', names.user)];
   const authorityData = textOf(cluster?.['certificate-authority-data']);
   const clusterFacts = cluster && {

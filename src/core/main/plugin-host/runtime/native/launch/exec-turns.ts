@@ -19,7 +19,11 @@ const nextTurn: Schedule = (callback) => {
 };
 
 /** Calls `stop` at the abort, or when the time has passed. Answers the end of the watch. */
-export function watchDeadline(signal: AbortSignal, leftMs: number, stop: (code: 'cancelled' | 'timeout') => void): () => void {
+export function watchDeadline(
+  signal: AbortSignal,
+  leftMs: number,
+  stop: (code: 'cancelled' | 'timeout') => void,
+): () => void {
   const timer = Number.isFinite(leftMs) ? setTimeout(stop, Math.max(0, leftMs), 'timeout') : undefined;
   const cancel = (): void => stop('cancelled');
   signal.addEventListener('abort', cancel);
@@ -42,7 +46,8 @@ export class PluginNativeExecTurns {
 
   async wait(signal: AbortSignal, deadlineMs: number, now: () => number = Date.now): Promise<ExecTurn> {
     if (signal.aborted) throw new PluginNativeRunError('cancelled');
-    if (this.#waiting.size >= PLUGIN_PROCESS_QUOTA.perApplication) throw new PluginNativeRunError('process_capacity_exceeded');
+    if (this.#waiting.size >= PLUGIN_PROCESS_QUOTA.perApplication)
+      throw new PluginNativeRunError('process_capacity_exceeded');
     const started = now();
     const { promise, resolve, reject } = Promise.withResolvers<ExecTurn>();
     const leave = (): void => {

@@ -8,7 +8,14 @@ const GIT = {
   argvPrefix: ['-c', 'core.quotepath=false', '-c', 'core.longpaths=true'],
   env: { GIT_TERMINAL_PROMPT: '0', GIT_ASKPASS: '', SSH_ASKPASS: '', GIT_OPTIONAL_LOCKS: '0' },
 };
-const INDEX_WRITE = { kind: 'exec', effect: 'write', cwd: 'bound-root', stdin: 'none', profile: 'process.exec.index', bindings: [] };
+const INDEX_WRITE = {
+  kind: 'exec',
+  effect: 'write',
+  cwd: 'bound-root',
+  stdin: 'none',
+  profile: 'process.exec.index',
+  bindings: [],
+};
 const COMMITS = [
   { argv: [{ literal: 'commit' }, { literal: '-m' }, { param: 'message' }], params: [['message', 'text']] },
   { argv: [{ literal: 'commit' }, { literal: '--no-edit' }], params: [] },
@@ -20,12 +27,19 @@ function providesGit(manifest: unknown): boolean {
       name === 'vorn.vcs.git' &&
       version === 2 &&
       isPluginContractDigest(contractDigest) &&
-      manifestRows(contracts).some(({ consumerVersion, digest }) => consumerVersion === 2 && isPluginContractDigest(digest)),
+      manifestRows(contracts).some(
+        ({ consumerVersion, digest }) => consumerVersion === 2 && isPluginContractDigest(digest),
+      ),
   );
 }
 
 /** Whether that operation is a provider of the git service committing the index, and nothing besides. */
-export function isSignedGitIndexCommit(manifest: unknown, callerId: string, toolId: string, operationId: string): boolean {
+export function isSignedGitIndexCommit(
+  manifest: unknown,
+  callerId: string,
+  toolId: string,
+  operationId: string,
+): boolean {
   const declared = pluginNativeOperation(manifest, toolId, operationId);
   if (!declared || manifestProperty(manifest, 'id') !== callerId || !providesGit(manifest)) return false;
   const { command, argvPrefix, env } = declared.tool;

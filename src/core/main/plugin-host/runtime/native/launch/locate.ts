@@ -12,7 +12,10 @@ export async function locateCommand(command: string, env: Environment): Promise<
   // A relative entry would find a program of whatever folder the tool is run in.
   const folders = (environmentValue(env, 'PATH') ?? '').split(delimiter).filter(isAbsolute);
   if (process.platform === 'win32' && folders[0]) {
-    const search = { cwd: folders[0], env: { PATH: folders.join(delimiter), PATHEXT: environmentValue(env, 'PATHEXT') } };
+    const search = {
+      cwd: folders[0],
+      env: { PATH: folders.join(delimiter), PATHEXT: environmentValue(env, 'PATHEXT') },
+    };
     return (await resolveProcessExecutable(command, search)) ?? command;
   }
   const files = folders.map((folder) => join(folder, command));

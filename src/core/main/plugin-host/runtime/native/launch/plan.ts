@@ -63,7 +63,8 @@ export function requireNativeLaunch(
   if (!resolution?.ok) throw refusal(resolution?.code ?? 'native_profile_unavailable');
   const { authority, surface } = resolution;
   if (!authority) throw refusal('native_profile_incomplete');
-  if (!PROFILE_SURFACES[operation].includes(surface)) throw refusal(`a profile of the surface ${surface} admits no ${operation}`);
+  if (!PROFILE_SURFACES[operation].includes(surface))
+    throw refusal(`a profile of the surface ${surface} admits no ${operation}`);
   if (cwd !== undefined && authority.workingDirectory === 'private') {
     throw refusal('the profile starts in a private directory, and this launch names another');
   }
@@ -72,11 +73,17 @@ export function requireNativeLaunch(
     environment: authority.launchEnvironment === 'minimal-headless' ? 'minimal' : 'user-profile',
     // Never the host's own folder by default.
     workingDirectory: cwd === undefined ? 'private' : 'caller',
-    disabledHelpers: PLUGIN_NATIVE_INTERACTIVE_HELPERS.filter((name) => authority.interactiveHelpers?.[name] !== 'user'),
+    disabledHelpers: PLUGIN_NATIVE_INTERACTIVE_HELPERS.filter(
+      (name) => authority.interactiveHelpers?.[name] !== 'user',
+    ),
   };
 }
 
-export function withHelpersDisabled(env: Environment, helpers: readonly Helper[], platform: NodeJS.Platform): Environment {
+export function withHelpersDisabled(
+  env: Environment,
+  helpers: readonly Helper[],
+  platform: NodeJS.Platform,
+): Environment {
   return helpers.reduce((result, helper) => serviceEnvironment([], HELPERS_OFF[helper], {}, result, platform), env);
 }
 

@@ -30,7 +30,9 @@ export async function runPtyProbe(
     setTimeout(type, inputDelayMs + submitDelayMs, input && '\r'),
     setTimeout(resolve, inputDelayMs + submitDelayMs + captureMs, { code: 0, stderr: '' }),
   ];
-  const unwatch = watchDeadline(signal, timeoutMs, (code) => stop(code === 'timeout' ? `timed out after ${timeoutMs} ms` : ABORTED));
+  const unwatch = watchDeadline(signal, timeoutMs, (code) =>
+    stop(code === 'timeout' ? `timed out after ${timeoutMs} ms` : ABORTED),
+  );
   if (signal.aborted) stop(ABORTED);
   const end = await promise;
   for (const timer of timers) clearTimeout(timer);

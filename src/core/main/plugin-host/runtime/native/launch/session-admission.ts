@@ -1,6 +1,9 @@
 /** Lets the process of an agent session start. The permit is known by its identity, so no plugin can make one. */
 import { isPluginNativeTerminalEnvName } from '#contracts/plugin-api/native/operations/vocabulary.ts';
-import { PLUGIN_NATIVE_INTERACTIVE_HELPERS, PLUGIN_NATIVE_SESSION_PROTOCOL } from '#contracts/plugin-api/native/profile-vocabulary.ts';
+import {
+  PLUGIN_NATIVE_INTERACTIVE_HELPERS,
+  PLUGIN_NATIVE_SESSION_PROTOCOL,
+} from '#contracts/plugin-api/native/profile-vocabulary.ts';
 import { isWholeNumber, membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { textLike } from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
 import { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
@@ -72,7 +75,8 @@ export async function admitAgentSessionLaunch(input: AgentSessionAdmission): Pro
   assertCurrent();
   await input.assertOwned(identity);
   assertCurrent();
-  if (registryEnvironment !== undefined && typeof registryEnvironment !== 'function') throw codedError(INVALID_REGISTRY);
+  if (registryEnvironment !== undefined && typeof registryEnvironment !== 'function')
+    throw codedError(INVALID_REGISTRY);
   const modelRoute = structuredClone(input.modelRoute);
   if (modelRoute && !routeRules?.admits(modelRoute)) throw codedError('native_route_invalid');
   const permit = Object.freeze({
@@ -96,8 +100,12 @@ export function assertAgentSessionPermit(permit: object): void {
 export function agentSessionRegistryEnvironment(permit: AgentSessionPermit): Readonly<Record<string, string>> {
   assertAgentSessionPermit(permit);
   const variables = Object.entries(permit.registryEnvironment?.() ?? {}).map(([name, value]) => {
-    const nameFits = isPluginNativeTerminalEnvName(name) && name.length <= 128 && (!RESERVED_NAME.test(name) || REGISTRY_NAME.test(name));
-    if (!nameFits || typeof value !== 'string' || value === '' || value.includes('\0')) throw codedError(INVALID_REGISTRY);
+    const nameFits =
+      isPluginNativeTerminalEnvName(name) &&
+      name.length <= 128 &&
+      (!RESERVED_NAME.test(name) || REGISTRY_NAME.test(name));
+    if (!nameFits || typeof value !== 'string' || value === '' || value.includes('\0'))
+      throw codedError(INVALID_REGISTRY);
     if (Buffer.byteLength(value) > PLUGIN_SECRET_SINK_LIMITS.secretBytes) throw codedError(INVALID_REGISTRY);
     return [name, value] as const;
   });
@@ -129,7 +137,12 @@ export function prepareAgentSessionLaunch(input: {
   if (!isSessionProfile || !cwd) throw codedError('agent_session_profile_refused');
   const routed = permit.modelRoute && livePermits.get(permit)?.routeRules?.environment(permit.modelRoute);
   const launch = input.prepare(
-    { kind: 'signed', environment: 'user-profile', workingDirectory: 'caller', disabledHelpers: PLUGIN_NATIVE_INTERACTIVE_HELPERS },
+    {
+      kind: 'signed',
+      environment: 'user-profile',
+      workingDirectory: 'caller',
+      disabledHelpers: PLUGIN_NATIVE_INTERACTIVE_HELPERS,
+    },
     cwd,
     () => ({ ...env, ...routed }),
   );

@@ -16,7 +16,8 @@ function classifyOpenSshBody(body: Buffer): SshKeyClass {
 /** Whether a key file can be used without a person typing its pass phrase. */
 export function classifySshPrivateKey(bytes: Buffer): SshKeyClass {
   const text = bytes.toString('latin1');
-  if (text.includes('-----BEGIN ENCRYPTED PRIVATE KEY-----') || /Proc-Type:\s*4,\s*ENCRYPTED/.test(text)) return 'encrypted';
+  if (text.includes('-----BEGIN ENCRYPTED PRIVATE KEY-----') || /Proc-Type:\s*4,\s*ENCRYPTED/.test(text))
+    return 'encrypted';
   if (/^PuTTY-User-Key-File-/m.test(text)) {
     return /^Encryption:(.*)$/m.exec(text)?.[1]?.trim() === 'none' ? 'unencrypted' : 'encrypted';
   }

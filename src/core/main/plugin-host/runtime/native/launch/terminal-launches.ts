@@ -33,7 +33,9 @@ export class SignedTerminalLaunches {
 
   /** Those of a window, or only of one plugin in it. */
   async forgetOwner(ownerId: string, pluginId?: string): Promise<void> {
-    const meant = [...this.#entries].filter(([, one]) => one.ownerId === ownerId && one.pluginId === (pluginId ?? one.pluginId));
+    const meant = [...this.#entries].filter(
+      ([, one]) => one.ownerId === ownerId && one.pluginId === (pluginId ?? one.pluginId),
+    );
     await Promise.all(meant.map(([token]) => this.#drop(token)));
   }
 

@@ -12,7 +12,10 @@ export const SYSTEM_LOCATIONS = [
 ];
 
 /** What a fold rewrites, so that a stream is not cut in the middle of it. */
-export const FOLD_SPELLINGS = new WeakMap<Fold, { readonly spellings: readonly string[]; readonly insensitive: boolean }>();
+export const FOLD_SPELLINGS = new WeakMap<
+  Fold,
+  { readonly spellings: readonly string[]; readonly insensitive: boolean }
+>();
 /** From a full fold to its twin that leaves unknown paths alone, for the content of files. */
 const CONTENT_FOLDS = new WeakMap<Fold, Fold>();
 
@@ -47,12 +50,17 @@ function isSystemLocation(text: string, start: number, path: string): boolean {
 }
 
 /** The full fold. It reads a text once, and a location counts only at the start of a path. */
-export function rootedNativeOutputScrubber(options: { rootPath: string; home: string; platform?: NodeJS.Platform }): Fold {
+export function rootedNativeOutputScrubber(options: {
+  rootPath: string;
+  home: string;
+  platform?: NodeJS.Platform;
+}): Fold {
   const { platform = process.platform } = options;
   const insensitive = platform === 'win32';
   const roots = spellingsOf(options.rootPath, platform);
   const homes = spellingsOf(options.home, platform).filter((spelling) => spelling.length > 1);
-  const anyOf = (spellings: string[]): string => `(?:${spellings.map((one) => RegExp.escape(one)).join('|') || '(?!)'})`;
+  const anyOf = (spellings: string[]): string =>
+    `(?:${spellings.map((one) => RegExp.escape(one)).join('|') || '(?!)'})`;
   // Elsewhere a backslash is an escape of the text around the path.
   const separator = insensitive ? String.raw`(?:/|\\(?!"))` : '/';
   const rest = `(?:${NAME_CHAR}|${separator})*`;
@@ -103,6 +111,7 @@ export function scrubRootedNativeResult<Result extends { readonly stdout: unknow
   fold: Fold,
   outputs: { readonly stdout?: PluginNativeOutput; readonly stderr?: PluginNativeOutput },
 ): Result {
-  const folded = (name: 'stdout' | 'stderr'): unknown => foldValue(result[name], foldForOutput(outputs[name], fold) ?? fold);
+  const folded = (name: 'stdout' | 'stderr'): unknown =>
+    foldValue(result[name], foldForOutput(outputs[name], fold) ?? fold);
   return { ...result, stdout: folded('stdout'), stderr: folded('stderr') };
 }

@@ -2,7 +2,10 @@
 import type { PluginNativeOperation } from '#contracts/plugin-api/native/operations/vocabulary.ts';
 import type { NativeExecResult, NativeProjection, NativeRunResult } from '#contracts/plugin-api/native/results.ts';
 import { isPluginOpaqueRef, type PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
-import { pluginNativeOutputProjector, type PluginNativeOutputRow } from '#core/shared/plugin-api/native/output-catalogue.ts';
+import {
+  pluginNativeOutputProjector,
+  type PluginNativeOutputRow,
+} from '#core/shared/plugin-api/native/output-catalogue.ts';
 import type { Environment } from '../../../../platform/process/environment.ts';
 import type { NativeProfile } from '../../sidecars/launch/admission.ts';
 import type { NativeBindings, NativeProjectorClient } from '../contract.ts';
@@ -53,7 +56,8 @@ export async function routeNativeOutput(
   const routed = { code, stdout, stderr };
   if (output.stdout !== 'projected-data') return routed;
   const row = operation === undefined ? null : pluginNativeOutputProjector(pluginId, operation, outputCatalogue);
-  if (!bundled || !projector || row?.coordinate !== nativeExecProfileId(operation)) return { ...routed, projection: MISSING };
+  if (!bundled || !projector || row?.coordinate !== nativeExecProfileId(operation))
+    return { ...routed, projection: MISSING };
   if (code !== 0) return routed;
   const made = await projector.project(row.projector, result.stdout);
   if (!made.ok) return { ...routed, projection: { ok: false, code: made.code } };
@@ -67,13 +71,16 @@ export function projectedRowOf({ operation, resolve }: SignedOutputContext) {
   if (!operation) return null;
   const coordinate = signedNativeRowCoordinate(operation, resolve);
   const resolution = resolve(coordinate);
-  return resolution.ok && resolution.authority?.output.stdout === 'projected-data' ? { operation, coordinate, resolution } : null;
+  return resolution.ok && resolution.authority?.output.stdout === 'projected-data'
+    ? { operation, coordinate, resolution }
+    : null;
 }
 
 async function documentOf(context: SignedRunContext, stdout: unknown): Promise<string | NativeProjection> {
   const mode = context.operation?.stdout?.mode;
   if (mode === 'text' && typeof stdout === 'string') return stdout;
-  const bytes = mode === 'resource' && isPluginOpaqueRef(stdout) && (await context.readResource?.(stdout).catch(() => null));
+  const bytes =
+    mode === 'resource' && isPluginOpaqueRef(stdout) && (await context.readResource?.(stdout).catch(() => null));
   if (!bytes) return UNSUPPORTED;
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
@@ -85,7 +92,10 @@ async function documentOf(context: SignedRunContext, stdout: unknown): Promise<s
 }
 
 /** Under a profile that projects, the result has no standard output, whatever became of the projection. */
-export async function routeSignedNativeOutput(context: SignedRunContext, result: NativeRunResult): Promise<NativeRunResult> {
+export async function routeSignedNativeOutput(
+  context: SignedRunContext,
+  result: NativeRunResult,
+): Promise<NativeRunResult> {
   const row = projectedRowOf(context);
   if (!row) return result;
   const { operation, coordinate, resolution } = row;
@@ -100,8 +110,17 @@ export async function routeSignedNativeOutput(context: SignedRunContext, result:
   }
   const code = result.terminationCode === 'exit' ? (result.exitCode ?? -1) : -1;
   const routing = { ...context, operation: operation.id, resolution };
-  const { stderr, projection } = await routeNativeOutput(routing, { code, stdout: document, stderr: given }, context.projector);
-  const routed = { ...result, stdout: null, stderr: isText ? stderr : result.stderr, ...(projection && { projection }) };
+  const { stderr, projection } = await routeNativeOutput(
+    routing,
+    { code, stdout: document, stderr: given },
+    context.projector,
+  );
+  const routed = {
+    ...result,
+    stdout: null,
+    stderr: isText ? stderr : result.stderr,
+    ...(projection && { projection }),
+  };
   if (!projection?.ok) return routed;
   const scope = nativeEntityScope(operation.bindings, context.bindings);
   const entities = stampNativeEntities(projection.projector, projection.entities, scope, context.env);

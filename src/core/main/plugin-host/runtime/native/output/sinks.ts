@@ -85,5 +85,8 @@ export function sinkFor(
   if (producer) return textStreamSink(name, producer);
   if (!output || output.mode === 'discard') return DISCARDING_SINK;
   const { mode } = output;
-  return bufferedSink(pluginNativeOutputCeiling(output), mode === 'resource' ? seal : (chunks) => decoded(name, chunks, mode !== 'text'));
+  return bufferedSink(
+    pluginNativeOutputCeiling(output),
+    mode === 'resource' ? seal : (chunks) => decoded(name, chunks, mode !== 'text'),
+  );
 }

@@ -56,7 +56,11 @@ export function rootedStreamFold(fold: Fold, holdChars = ROOTED_STREAM_HOLD_CHAR
 
   return {
     push: (bytes) => release(() => decoder.decode(bytes, { stream: true }), safeCut),
-    flush: () => release(() => decoder.decode(), ({ length }) => length),
+    flush: () =>
+      release(
+        () => decoder.decode(),
+        ({ length }) => length,
+      ),
   };
 }
 

@@ -3,7 +3,10 @@ import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import { readJsonPointer } from '#contracts/plugin-api/secrets/json-pointer.ts';
 import type { SidecarResponse } from '#contracts/plugin-api/sidecars/answers.ts';
 import type { PluginSidecarSink } from '#contracts/plugin-api/sidecars/call-operations.ts';
-import { admittedPluginSidecarById, admittedPluginSidecarCallById } from '#contracts/plugin-api/sidecars/declarations.ts';
+import {
+  admittedPluginSidecarById,
+  admittedPluginSidecarCallById,
+} from '#contracts/plugin-api/sidecars/declarations.ts';
 import { parseJsonObject } from '#contracts/plugin-api/sidecars/json-object.ts';
 import { PLUGIN_SIDECAR_CALL_LIMITS } from '#contracts/plugin-api/sidecars/limits.ts';
 import { fillSidecarNetworkEndpoints, type SidecarEndpoint } from '#contracts/plugin-api/sidecars/network-endpoints.ts';
@@ -52,7 +55,11 @@ function noEndpoints(): never {
   throw new Error('sidecar_endpoint_binding_invalid: no service handles here');
 }
 
-export async function callSidecar(ports: SidecarCallPorts, caller: ServiceCaller, call: SidecarCall): Promise<SidecarResponse> {
+export async function callSidecar(
+  ports: SidecarCallPorts,
+  caller: ServiceCaller,
+  call: SidecarCall,
+): Promise<SidecarResponse> {
   const { services, manifest, resolveEndpoint } = ports;
   const { page, pluginId } = caller;
   const { id, path, requestId, lanes } = call;
@@ -69,7 +76,8 @@ export async function callSidecar(ports: SidecarCallPorts, caller: ServiceCaller
   function openSink(sink: PluginSidecarSink, secrets: readonly string[]): void {
     const key = sinkName(sink, payload);
     const live = [...sinks].filter((other) => other !== key && other.startsWith(`${sink.id}\0`));
-    if (live.length >= (sink.maxLive ?? PLUGIN_SIDECAR_CALL_LIMITS.liveSinks)) throw sidecarError('sidecar_sink_capacity');
+    if (live.length >= (sink.maxLive ?? PLUGIN_SIDECAR_CALL_LIMITS.liveSinks))
+      throw sidecarError('sidecar_sink_capacity');
     if (!sinks.has(key)) opened = key;
     sinks.add(key);
     record?.redaction.keep(key, secrets);
@@ -77,10 +85,22 @@ export async function callSidecar(ports: SidecarCallPorts, caller: ServiceCaller
 
   const fill = async (given: SidecarRequest): Promise<SidecarRequest> => {
     const resolve = ports.resolvePackage;
-    let request = fillSidecarPackageRoots({ bindings: lanes.packageRoots, request: given, sidecarId, manifest, resolve });
+    let request = fillSidecarPackageRoots({
+      bindings: lanes.packageRoots,
+      request: given,
+      sidecarId,
+      manifest,
+      resolve,
+    });
     const isHostFilled = resolveEndpoint !== undefined;
-    request = await fillSidecarNetworkEndpoints(request, lanes.networkEndpoints, resolveEndpoint ?? noEndpoints, isHostFilled);
-    const filled = lanes.secrets && (await fillSidecarSecrets(request.body, lanes.secrets, operation, ports.resolveBinding));
+    request = await fillSidecarNetworkEndpoints(
+      request,
+      lanes.networkEndpoints,
+      resolveEndpoint ?? noEndpoints,
+      isHostFilled,
+    );
+    const filled =
+      lanes.secrets && (await fillSidecarSecrets(request.body, lanes.secrets, operation, ports.resolveBinding));
     if (filled) request = { ...request, body: filled.body };
     caller.assertCurrent();
     assertNativeSidecarNetwork(pluginId, sidecarId || null, record.profile, request.body, ports.networkCatalogue);

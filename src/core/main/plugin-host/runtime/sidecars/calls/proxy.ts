@@ -37,7 +37,12 @@ export class SidecarProxy {
     return this.#ports.target(path);
   }
 
-  async request(requestId: string, path: string, request: SidecarRequest, fill?: FillRequest): Promise<SidecarResponse> {
+  async request(
+    requestId: string,
+    path: string,
+    request: SidecarRequest,
+    fill?: FillRequest,
+  ): Promise<SidecarResponse> {
     if (this.#running.has(requestId)) throw sidecarError('sidecar_request_duplicate');
     if (this.#running.size >= MAX_SIDECAR_REQUESTS) throw sidecarError('sidecar_request_capacity');
     const controller = new AbortController();
@@ -71,7 +76,15 @@ export class SidecarProxy {
     const own = Object.entries(request.headers ?? {}).filter(([name]) => !HOST_HEADER.test(name));
     const headers = { ...Object.fromEntries(own), ...target.headers };
     const timeout = sidecarError('sidecar_request_timeout');
-    const exchange = { url: target.url, method, headers, body, timeoutMs, maxBytes: MAX_SIDECAR_RESPONSE_BYTES, signal };
+    const exchange = {
+      url: target.url,
+      method,
+      headers,
+      body,
+      timeoutMs,
+      maxBytes: MAX_SIDECAR_RESPONSE_BYTES,
+      signal,
+    };
     const answer = await Promise.try(loopbackExchange, exchange, () => timeout).catch((error: unknown) => {
       signal.throwIfAborted();
       // The system's own message names the address.

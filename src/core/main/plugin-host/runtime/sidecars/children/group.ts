@@ -16,7 +16,11 @@ import { PLUGIN_NATIVE_CHILD_LIMITS, type PluginNativeChildSlot } from '#contrac
 import { parseJsonObject } from '#contracts/plugin-api/sidecars/json-object.ts';
 import { childEnd, closeChildPipes, endProcessTree } from '../../../../platform/process/child-end.ts';
 import { resolveProcessLaunch } from '../../../../platform/process/launch.ts';
-import { spawnDirectly, type SpawnProcess, type SupervisedChild } from '../../../../platform/process/supervised-child.ts';
+import {
+  spawnDirectly,
+  type SpawnProcess,
+  type SupervisedChild,
+} from '../../../../platform/process/supervised-child.ts';
 import type { NativeChildLaunch } from '../../native/contract.ts';
 import { spawnPluginProgram } from '../launch/spawn.ts';
 import { KILL_CONFIRM_MS } from '../limits.ts';
@@ -103,7 +107,8 @@ export class PluginNativeChildGroup {
   fromSidecar(line: string): boolean {
     const envelope = pluginNativeChildEnvelope(line);
     if (!envelope) {
-      const isAddressed = line.includes(`"${ENVELOPE_KEY}"`) && Object.hasOwn(parseJsonObject(line) ?? {}, ENVELOPE_KEY);
+      const isAddressed =
+        line.includes(`"${ENVELOPE_KEY}"`) && Object.hasOwn(parseJsonObject(line) ?? {}, ENVELOPE_KEY);
       if (isAddressed) this.#fail('the sidecar sent a malformed native-child envelope');
       return isAddressed;
     }
@@ -132,12 +137,16 @@ export class PluginNativeChildGroup {
   }
 
   async dispose(): Promise<void> {
-    await Promise.all([...Array.from(this.#children.values(), (child) => this.#stopChild(child)), ...this.#failedLaunches]);
+    await Promise.all([
+      ...Array.from(this.#children.values(), (child) => this.#stopChild(child)),
+      ...this.#failedLaunches,
+    ]);
   }
 
   #startForCall(slot: PluginNativeChildSlot, call: PluginNativeChildCall): void {
     const release = this.#ports.admit?.(slot);
-    if (!release) throw new Error(`native_child_capacity: native-child ${slot.id} has ${slot.maxInstances} live call(s)`);
+    if (!release)
+      throw new Error(`native_child_capacity: native-child ${slot.id} has ${slot.maxInstances} live call(s)`);
     this.#call = call;
     try {
       this.#start(slot, call.correlationId, release);
@@ -161,7 +170,9 @@ export class PluginNativeChildGroup {
     const state = createPluginNativeChildProtocolState(slot.protocol);
     const child: LiveChild = { slot, nonce, state, process, launch, releaseAdmission };
     this.#children.set(slot.id, child);
-    void childEnd(process).then(({ error }) => this.#blame(child, error ? ' could not run' : ` ended before its ${slot.lifetime}`));
+    void childEnd(process).then(({ error }) =>
+      this.#blame(child, error ? ' could not run' : ` ended before its ${slot.lifetime}`),
+    );
     process.stdin?.on('error', () => this.#blame(child, ": the child's input is closed"));
     process.stderr?.on('error', () => undefined).resume();
     this.#read(child);
@@ -209,7 +220,8 @@ export class PluginNativeChildGroup {
     if (violation !== null) return this.#blame(child, `: ${violation}`);
     const input = child.process.stdin;
     if (!input || input.destroyed) return this.#blame(child, ": the child's input is closed");
-    const text = child.slot.protocol.framing === 'content-length-rpc' ? encodeNativeChildContentLength(frame) : `${frame}\n`;
+    const text =
+      child.slot.protocol.framing === 'content-length-rpc' ? encodeNativeChildContentLength(frame) : `${frame}\n`;
     input.write(text, () => child.state.delivered('toChild', Buffer.byteLength(frame)));
   }
 

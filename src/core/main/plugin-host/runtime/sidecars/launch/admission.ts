@@ -50,7 +50,8 @@ const ACCOUNT_USAGE_SIDECARS: readonly unknown[] = ['codex-usage', 'copilot-usag
 
 function isPinned(profile: NativeProfile | undefined, platform: string, operationId: string, pin?: string): boolean {
   if (!profile?.ok || pin === undefined || profile.authorityDigest !== pin) return false;
-  if (profile.operationId !== operationId || profile.platform !== platform || profile.surface !== 'sidecar') return false;
+  if (profile.operationId !== operationId || profile.platform !== platform || profile.surface !== 'sidecar')
+    return false;
   return pluginNativeAuthorityDigest({ platform, surface: 'sidecar', profile: profile.authority }) === pin;
 }
 
@@ -102,7 +103,9 @@ export function admitServiceNativeProfile(input: ServiceProfileInput): ServiceAd
 
   if (!profile?.ok) {
     const mayGoWithout = !framed && isNativeProfileAbsent(profile);
-    return mayGoWithout ? { profile: undefined, attemptGateway } : refused(profile?.code ?? 'native_profile_unavailable');
+    return mayGoWithout
+      ? { profile: undefined, attemptGateway }
+      : refused(profile?.code ?? 'native_profile_unavailable');
   }
   const readsUsage = profile.builtIn === true && ACCOUNT_USAGE_SIDECARS.includes(sidecarId);
   if (

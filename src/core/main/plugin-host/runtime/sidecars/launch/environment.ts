@@ -48,7 +48,12 @@ export function launchRootDisposal({ root }: PrivateLaunchRoot): () => Promise<v
 }
 
 /** It has no search path. */
-export function minimalEnvironment(platform: NodeJS.Platform, home: string, temp: string, parent: Environment): Environment {
+export function minimalEnvironment(
+  platform: NodeJS.Platform,
+  home: string,
+  temp: string,
+  parent: Environment,
+): Environment {
   if (platform !== 'win32') return { HOME: home, LANG: 'C.UTF-8', LC_ALL: 'C.UTF-8', TMPDIR: temp };
   const system = ['SystemRoot', 'windir'].map((name) => [name, environmentValue(parent, name, platform)] as const);
   const inherited = Object.fromEntries(system.filter(([, value]) => value !== undefined));

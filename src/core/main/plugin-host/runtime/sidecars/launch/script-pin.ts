@@ -20,7 +20,7 @@ export function digestDescriptor(descriptor: number, size: number): string {
   if (!(size >= 0 && size <= MAX_SCRIPT_BYTES)) throw changed();
   const digest = createHash('sha256');
   const chunk = Buffer.allocUnsafe(Math.min(size, HASH_CHUNK_BYTES));
-  for (let position = 0; position < size; ) {
+  for (let position = 0; position < size;) {
     const read = readSync(descriptor, chunk, 0, Math.min(chunk.length, size - position), position);
     if (read === 0) throw changed();
     digest.update(chunk.subarray(0, read));

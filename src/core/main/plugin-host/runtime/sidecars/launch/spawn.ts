@@ -9,7 +9,10 @@ import { KILL_CONFIRM_MS } from '../limits.ts';
 import { spawnWindowsProtectedSidecar } from './protected-launcher.ts';
 import { PluginSidecarProcessLaunch } from './script-pin.ts';
 
-export interface ServiceSpawn extends Pick<ServiceManagerPorts, 'spawn' | 'nativeSidecarLauncher' | 'reportLaunchAudit'> {
+export interface ServiceSpawn extends Pick<
+  ServiceManagerPorts,
+  'spawn' | 'nativeSidecarLauncher' | 'reportLaunchAudit'
+> {
   /** With `runAsNode`, the script. */
   readonly command: string;
   readonly args: readonly string[];

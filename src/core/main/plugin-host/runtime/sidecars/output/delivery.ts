@@ -45,17 +45,26 @@ export function createServiceProcessDelivery({ sender, ownerId, reportFailure, d
 
   return Object.freeze({
     output(id: string, stream: OutputStream, text: string): boolean {
-      const isSent = attempt('output_delivery', 'service_output_delivery_failed', 'Service output delivery failed', () => {
-        const chunk = redactServiceOutput(id, stream, text);
-        if (chunk !== '') sendEvent(sender, onServiceOutput, { id, stream, chunk });
-      });
+      const isSent = attempt(
+        'output_delivery',
+        'service_output_delivery_failed',
+        'Service output delivery failed',
+        () => {
+          const chunk = redactServiceOutput(id, stream, text);
+          if (chunk !== '') sendEvent(sender, onServiceOutput, { id, stream, chunk });
+        },
+      );
       if (!isSent) disposeOwner();
       return isSent;
     },
     exit(id: string, code: number, error?: string): void {
       attempt('exit_delivery', 'service_exit_delivery_failed', 'Service exit delivery failed', () => {
         for (const held of flushServiceOutput(id)) sendEvent(sender, onServiceOutput, { id, ...held });
-        sendEvent(sender, onServiceExit, { id, code, ...(error !== undefined && { error, boundary: spawnFailure(code) }) });
+        sendEvent(sender, onServiceExit, {
+          id,
+          code,
+          ...(error !== undefined && { error, boundary: spawnFailure(code) }),
+        });
       });
     },
     nativeState(id: string, nativeState: NativeProcessNotice): void {

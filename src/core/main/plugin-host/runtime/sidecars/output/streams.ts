@@ -23,7 +23,7 @@ export function attachServiceProcessStreams(options: ServiceStreamOptions) {
   let isRetired = false;
 
   function output(stream: OutputStream, text: string): void {
-    for (let start = 0; start < text.length; ) {
+    for (let start = 0; start < text.length;) {
       const splitsPair = (text.codePointAt(start + MAX_CHUNK - 1) ?? 0) > 0xff_ff;
       const end = start + MAX_CHUNK - Number(splitsPair);
       if (!active() || !options.output(stream, text.slice(start, end))) return;
