@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { HeapNode } from '../profile-document.ts';
+import type { HeapConstructorGroup, HeapNode } from '../profile-document.ts';
 import { compareHeaps } from '../profile-presentation.ts';
 import { retainedSizes } from './dominators.ts';
 import { parseHeapSnapshot } from './heap-snapshot.ts';
@@ -67,7 +67,7 @@ const SNAPSHOT = {
   strings: ['', 'Cache', 'a secret', 'Lost'],
 };
 
-const rows = (groups: ReturnType<typeof compareHeaps>): string[] =>
+const rows = (groups: readonly HeapConstructorGroup[]): string[] =>
   groups.map(({ name, count, shallow, retained }) => `${name} ${count} ${shallow} ${retained}`);
 
 test('a snapshot counts an object inside one of its own name once, and follows no weak edge', () => {
