@@ -12,6 +12,11 @@ import {
   pluginRootChannels,
   pluginTargetChannels,
 } from '#contracts/shared/channels/plugin-resources.ts';
+import {
+  pluginSecretChannels,
+  pluginStorageChannels,
+  pluginStorageSessionChannels,
+} from '#contracts/shared/channels/plugin-storage.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -53,6 +58,9 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   );
   plugins.withManager([pluginRootChannels, pluginResourceChannels, pluginTargetChannels], async (host) =>
     (await import('./compose-resources.ts')).composeResources(host, (await containers.load()).dataPlane),
+  );
+  plugins.withManager([pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels], async (host) =>
+    (await import('./compose-storage.ts')).composeStorage(host, (await containers.load()).dataPlane),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-activation-preparation.ts')).composeActivationPreparation(
