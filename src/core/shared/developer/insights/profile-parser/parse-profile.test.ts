@@ -53,7 +53,8 @@ const PPROF = Uint8Array.from([
   ...field(4, number(1, 2), number(3, 0x7f)),
   ...field(5, number(1, 1), number(2, 3), number(5, 10)),
   ...field(5, number(1, 2), number(2, 4)),
-  ...[9 * 8 + 1, 0, 0, 0, 0, 0, 0, 0, 0],
+  9 * 8 + 1,
+  ...new Uint8Array(8),
   ...['', 'count', 'bytes', 'outer', 'inlined'].flatMap((text) => field(6, [...bytesOf(text)])),
 ]);
 const PERF = `# header
