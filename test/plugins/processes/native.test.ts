@@ -107,7 +107,7 @@ it('bounds a run by its ceiling, its time and its caller, and a long one holds u
   await Promise.all([api.nativeCancel('long', bearer), api.execCancel('command', bearer)]);
   expect([(await long).terminationCode, (await command).code]).toEqual(['cancelled', -1]);
   const sealed = await run('echo', {}, { stdin: { a: 1 } });
-  expect(await api.openResourceText(sealed.stdout as PluginRef, bearer)).toBe('{"a":1}');
+  expect(await api.readResourceBase64(sealed.stdout as PluginRef, bearer)).toBe(btoa('{"a":1}'));
 });
 
 it('feeds a long process by revisions, for its own plugin only', async () => {
@@ -177,5 +177,5 @@ it('lets a plugin write a text stream of its own and seal it', async () => {
   await expect(api.textStreamFail(stream, other)).rejects.toMatchObject({ code: 'text_stream_unknown' });
   expect(await api.textStreamEnd(stream, bearer)).toBe('ended');
   const sealed = await api.textStreamSnapshot(stream, bearer);
-  expect(await api.openResourceText(sealed, bearer)).toBe('line\n');
+  expect(await api.readResourceBase64(sealed, bearer)).toBe(btoa('line\n'));
 });

@@ -60,6 +60,9 @@ test('a plugin starts, calls and loses a sidecar, runs git in its project, and l
     await vi.waitFor(async () => expect((await seen.jsonValue()).exits).toEqual([-1]), PATIENT);
     left = pids.slice(1);
     expect(left.map(isRunning)).toEqual([true, true]);
+    await application.person.close((await application.person.windows())[0] as string);
+    expect(await application.ended()).toBe(0);
+    await application.kill();
   }
   await vi.waitFor(() => expect(left.filter(isRunning)).toEqual([]), PATIENT);
 });

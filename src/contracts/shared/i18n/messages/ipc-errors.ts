@@ -31,12 +31,12 @@ export const ipcErrors = {
     ru: 'У плагина {{plugin}} нет разрешения «{{capability}}»',
   },
   execStdinTooLarge: {
-    en: 'The input of a command may be at most {max} bytes',
-    ru: 'Ввод команды не может быть больше {max} байт',
+    en: 'The input of a command may be at most {{max}} bytes',
+    ru: 'Ввод команды не может быть больше {{max}} байт',
   },
   terminalLocationUnavailable: {
-    en: 'The terminal’s folder is not available ({code})',
-    ru: 'Папка терминала недоступна ({code})',
+    en: 'The terminal’s folder is not available ({{code}})',
+    ru: 'Папка терминала недоступна ({{code}})',
   },
   pluginPrincipalDenied: {
     en: 'This plugin may not do that',

@@ -109,7 +109,9 @@ export class PluginPrivateListenerSupervisor {
         return record.state;
       },
       ready: (endpoint) => this.#ready(record, endpoint),
-      fail: () => void (isLive(record) && this.#end(record, 'failed')),
+      fail: () => {
+        if (isLive(record)) this.#end(record, 'failed');
+      },
       close: (joined) => this.#close(record, joined),
     };
     return { ok: true, reservation };

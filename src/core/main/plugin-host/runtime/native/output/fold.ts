@@ -7,8 +7,20 @@ export type Fold = (text: string) => string;
 
 /** The same on every machine, so they tell nothing of this one. */
 export const SYSTEM_LOCATIONS = [
-  ...['/usr', '/bin', '/sbin', '/lib', '/lib64', '/etc', '/dev', '/proc', '/sys', '/System', '/Library'],
-  ...['C:/Windows', 'C:/Program Files', 'C:/Program Files (x86)'],
+  '/usr',
+  '/bin',
+  '/sbin',
+  '/lib',
+  '/lib64',
+  '/etc',
+  '/dev',
+  '/proc',
+  '/sys',
+  '/System',
+  '/Library',
+  'C:/Windows',
+  'C:/Program Files',
+  'C:/Program Files (x86)',
 ];
 
 /** What a fold rewrites, so that a stream is not cut in the middle of it. */

@@ -76,7 +76,7 @@ export function projectingStreamProducer(
       .catch(() => inner.fail('projection_unavailable'))
       .then(() => {
         if (work !== mine) return;
-        for (const listener of [...drainListeners]) if (drainListeners.delete(listener)) listener();
+        for (const listener of new Set(drainListeners)) if (drainListeners.delete(listener)) listener();
       });
     work = mine;
   }
