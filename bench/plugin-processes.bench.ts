@@ -66,7 +66,9 @@ const bench: Bench = async (compare) => {
       run: () => application.page.evaluate(measure, 0),
       peer: {
         name: 'a bare execFile',
-        run: async () => void (await promisify(execFile)(process.execPath, [TOOL, 'flood', '4'])),
+        run: async () => {
+          await promisify(execFile)(process.execPath, [TOOL, 'flood', '4']);
+        },
       },
       atMost: { ratio: 2 },
     });
