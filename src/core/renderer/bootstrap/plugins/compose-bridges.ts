@@ -33,6 +33,7 @@ export function composeBridges(
       return {
         ports: {
           openTerminal,
+          openAddress: (address) => void window.open(address, '_blank', 'noopener'),
           problemsReader,
           nativeOutputCatalogue: product.nativeOutputCatalogue ?? [],
           processes: scope.own(

@@ -60,6 +60,8 @@ export interface PluginWorkerPorts {
   readonly statusBar?: WorkerStatusBarBridge;
   readonly terminalLaunches?: WorkerTerminalLaunchBridge<PluginTerminalOptions>;
   readonly openTerminal?: OpenTerminal;
+  /** In the system's browser. */
+  readonly openAddress?: (address: string) => void;
   readonly terminalAssistant?: WorkerTerminalAssistantBridge;
 
   readonly services?: PluginCancellablePort & { readonly endpointOf?: SidecarEndpointResolver };

@@ -74,10 +74,6 @@ export interface OptionalHostApi {
   printDecodedPdf(handle: string, principal: Principal): Answer<{ readonly ok: true } | DecodedPdfRefusal>;
   closeDecodedPdf(handle: string, principal: Principal): Answer;
 
-  pluginStorageBegin(principal: Principal, expectedRevision: string): Answer<string>;
-  pluginStorageCommit(principal: Principal, txId: string): Answer;
-  pluginStorageAbort(principal: Principal, txId: string): Answer;
-  pluginSecretCloseImported(principal: Principal, handle: string): Answer;
   pluginHostServiceCallDraft(
     principal: Principal,
     localId: string,

@@ -1,7 +1,6 @@
 import type { SecretDraftRef } from '#contracts/plugin-api/secrets/drafts.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { endQuietly } from '../../api/facades/contract.ts';
-import { optionalHostApi } from '../../api/facades/optional-host-api.ts';
 import type { PluginBrokerHost } from '../broker/broker-host.ts';
 import type { PluginImportedSecret } from '../secret-drafts/store.ts';
 import { noteStagedDraft, underTransaction } from './storage-transactions.ts';
@@ -38,7 +37,7 @@ export function secretCallPorts(host: PluginBrokerHost, principal: PluginPrincip
     },
     async adoptImported(imported: PluginImportedSecret): Promise<SecretDraftRef> {
       const name = `imported-${++importedDrafts}`;
-      const api = optionalHostApi(host.internals.api);
+      const { api } = host.internals;
       const close = (): void => void endQuietly(() => api.pluginSecretCloseImported(principal, imported.handle));
       const ref = secretDrafts.adoptImported(name, imported, close);
       await holdDraft(host, invocation, name);

@@ -76,7 +76,7 @@ export function adoptSensitiveSidecarAnswer(
     const { row, text } = found[index]!;
     const mint = { source: 'sidecar-classified', class: row.sensitiveClass, view: viewId, protectedLeaf: true };
     const plan = planPluginSensitiveText({ ...mint, handle, revision, text });
-    if (!plan.ok) throw new Error(plan.code);
+    if (!plan.ok) throw new Error(plan.refusal);
     return { dto: plan.ref, payload: { values: [text] }, scope: viewId };
   }, found.length);
   for (const [index, { row }] of found.entries()) {

@@ -1,15 +1,15 @@
 /** A storage transaction that the window holds for a plugin. Whenever its ref ends without a commit, it is aborted. */
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
-import { PLUGIN_STORAGE_TX_CODES, PLUGIN_STORAGE_TX_LIMITS, pluginStorageTxError } from 'STORAGETX';
+import { PLUGIN_STORAGE_TX_CODES, PLUGIN_STORAGE_TX_LIMITS, pluginStorageTxError } from '#contracts/plugin-api/storage/transactions.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { systemClock, type CancelTimer, type Clock } from '#core/shared/lifecycle/clock.ts';
 import { endQuietly } from '../../api/facades/contract.ts';
-import type { OptionalHostApi } from '../../api/facades/optional-host-api.ts';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { PluginRefRegistry } from '../../api/ref-registry.ts';
 
 const KIND = 'StorageTxRef';
 
-type StorageApi = Pick<OptionalHostApi, 'pluginStorageBegin' | 'pluginStorageCommit' | 'pluginStorageAbort'>;
+type StorageApi = Pick<HostApi, 'pluginStorageBegin' | 'pluginStorageCommit' | 'pluginStorageAbort'>;
 type TakeDrafts = (handles: readonly string[]) => void;
 
 interface Transaction {

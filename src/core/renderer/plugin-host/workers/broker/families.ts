@@ -20,3 +20,4 @@ export { sidecars } from './handlers/sidecars.ts';
 export { terminals } from './handlers/terminals.ts';
 export { textStreams } from './handlers/text-streams.ts';
 export { tools } from './handlers/tools.ts';
+export { storage } from './handlers/storage.ts';

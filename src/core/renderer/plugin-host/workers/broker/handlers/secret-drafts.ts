@@ -1,6 +1,5 @@
 import { optionalHostApi } from '../../../api/facades/optional-host-api.ts';
 import { holdDraft } from '../../bridges/secret-call-ports.ts';
-import { abortWorkerStorageTx } from '../../bridges/storage-transactions.ts';
 import type { BrokerHandlers } from '../contract.ts';
 import { frameOf, runWorkerHostDialog, TEXT_ANSWER } from './dialogs.ts';
 
@@ -28,5 +27,4 @@ export const secretDrafts: BrokerHandlers = {
     host.secretDrafts.use(draft, (secret) =>
       optionalHostApi(api).pluginHostServiceCallDraft(principal, localId, operationId, input, secret, ...options),
     ),
-  'storage.txAbort': ({ host, api, principal }, [ref]) => abortWorkerStorageTx(host.refs, optionalHostApi(api), principal, ref),
 };

@@ -1,4 +1,4 @@
-import { endQuietly, refusing } from '../../../api/facades/contract.ts';
+import { refusing } from '../../../api/facades/contract.ts';
 import { createDiagFacade } from '../../../api/facades/diagnostics.ts';
 import {
   createManagedRuntimesFacade,
@@ -35,7 +35,7 @@ function toolsOf(call: BrokerCall) {
     openDocumentation(address) {
       // The browser opens in the dialog's place, and costs the same.
       spendActionSlot(host, 'dialog', invocation);
-      void endQuietly(() => api.OPENEXTERNAL(address));
+      portOf(call, 'openAddress')(address);
     },
     runInTerminal: (command) => portOf(call, 'openTerminal')({ run: command }).release(),
   });
