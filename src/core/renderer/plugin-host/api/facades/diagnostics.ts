@@ -17,7 +17,9 @@ export function createDiagFacade(api: HostApi, pluginId: string, principal: Plug
     /** Never fails: the failure that it records matters more than its record. */
     recordBoundary(report: BoundaryReport): void {
       void endQuietly(() => {
-        const event = diagnosticEventFromBoundaryReport(report, `renderer:plugin:${pluginId}`, { homeDir: api.homeDir });
+        const event = diagnosticEventFromBoundaryReport(report, `renderer:plugin:${pluginId}`, {
+          homeDir: api.homeDir,
+        });
         return api.diagRecord(event, principal);
       });
     },

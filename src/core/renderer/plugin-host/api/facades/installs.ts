@@ -31,7 +31,12 @@ export function createPackagesFacade(api: HostApi, principal: PluginPrincipal, t
   };
 }
 
-export function createManagedRuntimesFacade(api: HostApi, principal: PluginPrincipal, trusted: boolean, refuse: Refuse) {
+export function createManagedRuntimesFacade(
+  api: HostApi,
+  principal: PluginPrincipal,
+  trusted: boolean,
+  refuse: Refuse,
+) {
   return {
     async inspectOpenCode() {
       if (!trusted) refuse();

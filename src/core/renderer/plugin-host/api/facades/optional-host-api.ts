@@ -69,8 +69,17 @@ export interface OptionalHostApi {
   serviceSidecarTransferCancel(transfer: string | PluginRef, principal: Principal): Answer;
   serviceSidecarTransferClose(transfer: string | PluginRef, principal: Principal): Answer;
 
-  openDecodedPdf(path: unknown, password: string | null, principal: Principal): Answer<DecodedPdfOpened | DecodedPdfRefusal>;
-  callDecodedPdf(handle: string, verb: string, options: object, principal: Principal): Answer<DecodedPdfAnswer | DecodedPdfRefusal>;
+  openDecodedPdf(
+    path: unknown,
+    password: string | null,
+    principal: Principal,
+  ): Answer<DecodedPdfOpened | DecodedPdfRefusal>;
+  callDecodedPdf(
+    handle: string,
+    verb: string,
+    options: object,
+    principal: Principal,
+  ): Answer<DecodedPdfAnswer | DecodedPdfRefusal>;
   printDecodedPdf(handle: string, principal: Principal): Answer<{ readonly ok: true } | DecodedPdfRefusal>;
   closeDecodedPdf(handle: string, principal: Principal): Answer;
 

@@ -37,12 +37,21 @@ export interface TrackedHandle {
 
 export interface ServiceHandle extends TrackedHandle {
   sidecarReady(): Promise<SidecarReadiness>;
-  sidecarRequest(path: string, request: SidecarRequest, requestId: string, lanes?: SidecarLanes): Promise<SidecarResponse>;
+  sidecarRequest(
+    path: string,
+    request: SidecarRequest,
+    requestId: string,
+    lanes?: SidecarLanes,
+  ): Promise<SidecarResponse>;
   sidecarCancel(requestId: string): Promise<void>;
 }
 
 export interface ServiceFacade {
-  start(command: string, args: readonly string[], options: ServiceStartOptions & ServiceEventSink): Promise<ServiceHandle>;
+  start(
+    command: string,
+    args: readonly string[],
+    options: ServiceStartOptions & ServiceEventSink,
+  ): Promise<ServiceHandle>;
 }
 
 const START_OPTIONS = [
@@ -150,7 +159,10 @@ export function createServiceFacade(
     async start(command, args, options) {
       if (!trusted) refuse();
       assertServiceEnvironmentOptions(options);
-      const wire = { ...presentMembers(options, START_OPTIONS), ...(options.runAsNode === true && { runAsNode: true }) };
+      const wire = {
+        ...presentMembers(options, START_OPTIONS),
+        ...(options.runAsNode === true && { runAsNode: true }),
+      };
       return openServiceEventChannels(api).whileStarting(async () => {
         const answer = await api.serviceStart(command, [...args], wire, principal);
         if (!('id' in answer)) throw startFailure(answer);

@@ -32,14 +32,16 @@ export function draftWire(ports: SecretDraftPorts, handle: string): DraftWire {
 }
 
 type Resolved<One> = Exclude<One, Draft> | DraftWire;
-type Binding<Map> = Map extends Readonly<Record<string, infer Slot>> ? Exclude<Slot, { items: unknown } | { members: unknown }> : never;
+type Binding<Map> =
+  Map extends Readonly<Record<string, infer Slot>> ? Exclude<Slot, { items: unknown } | { members: unknown }> : never;
 
 export function resolveBindings<Map extends SecretBindingMap<object>>(
   ports: SecretDraftPorts,
   bindings: Map | undefined,
 ): SecretBindingMap<Resolved<Binding<Map>>> | undefined {
   if (!bindings) return undefined;
-  const resolve = (binding: object): object => ('draft' in binding ? draftWire(ports, (binding as Draft).draft) : binding);
+  const resolve = (binding: object): object =>
+    'draft' in binding ? draftWire(ports, (binding as Draft).draft) : binding;
   const each = (list: unknown): object[] =>
     (list as readonly { readonly binding: object }[]).map((entry) => ({ ...entry, binding: resolve(entry.binding) }));
   const slots = Object.entries<object>(bindings).map(([id, slot]) => {

@@ -124,7 +124,9 @@ export function createWorkerGitStatusProjection(host: PluginBrokerHost, principa
   }
   return {
     replace: (status: GitStatusPaths) => receiver().replace(status),
-    receive: ([root, { modified = [], added = [] }, page]: PluginMethodArguments<'ui.setGitStatusIn'>, effect?: BrokerEffect) =>
-      receiver().receive(root, { modified, added }, page, effect),
+    receive: (
+      [root, { modified = [], added = [] }, page]: PluginMethodArguments<'ui.setGitStatusIn'>,
+      effect?: BrokerEffect,
+    ) => receiver().receive(root, { modified, added }, page, effect),
   };
 }

@@ -7,7 +7,10 @@ import {
 } from '#contracts/plugin-api/native/entities.ts';
 import type { NativeExecResult, NativeProjection, NativeRunResult } from '#contracts/plugin-api/native/results.ts';
 import { isRecord, isWholeNumber } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import { pluginNativeOutputProjector, type PluginNativeOutputRow } from '#core/shared/plugin-api/native/output-catalogue.ts';
+import {
+  pluginNativeOutputProjector,
+  type PluginNativeOutputRow,
+} from '#core/shared/plugin-api/native/output-catalogue.ts';
 import type { PluginNativeProjector } from '#core/shared/plugin-api/native/projectors/descriptor.ts';
 import type { PluginRefRecord, PluginRefRegistry, PluginRefReservation } from '../../api/ref-registry.ts';
 
@@ -71,7 +74,13 @@ export function projectNativeEntities(
   try {
     return reservation.publish((handle, revision, index) => {
       const { localDependencyId, entityKind, displayName, payload } = sources[index]!;
-      const dto: unknown = { handle, localDependencyId, entityKind, displayName: nativeEntityLabel(displayName), revision };
+      const dto: unknown = {
+        handle,
+        localDependencyId,
+        entityKind,
+        displayName: nativeEntityLabel(displayName),
+        revision,
+      };
       if (isNativeEntityRef(dto)) return { dto, payload };
       throw new TypeError(`a native entity cannot be projected: ${localDependencyId}/${entityKind}`);
     });
@@ -81,10 +90,15 @@ export function projectNativeEntities(
 }
 
 /** A copy of the tree in which `replace` has had its say on every record. */
-function rewritten(value: unknown, replace: (record: Readonly<Record<string, unknown>>) => object | undefined): unknown {
+function rewritten(
+  value: unknown,
+  replace: (record: Readonly<Record<string, unknown>>) => object | undefined,
+): unknown {
   if (Array.isArray(value)) return value.map((item) => rewritten(item, replace));
   if (!isRecord(value)) return value;
-  return replace(value) ?? Object.fromEntries(Object.entries(value).map(([key, item]) => [key, rewritten(item, replace)]));
+  return (
+    replace(value) ?? Object.fromEntries(Object.entries(value).map(([key, item]) => [key, rewritten(item, replace)]))
+  );
 }
 
 function isEntitySlot(value: unknown): value is { readonly entity: unknown } {
@@ -122,7 +136,10 @@ function publishProjection(
       })),
     );
     minted.push(...entities);
-    const tree = withEntities(projection.dto, entities.map(({ dto }) => dto));
+    const tree = withEntities(
+      projection.dto,
+      entities.map(({ dto }) => dto),
+    );
     const texts = output?.reservation.publish((handle, revision, index) => {
       const { class: textClass, values } = sets[index]!;
       return { dto: { handle, revision, present: true, class: textClass }, payload: { values }, scope: output.viewId };
@@ -147,7 +164,9 @@ export function publishNativeOutput(
   { projection, ...carrier }: NativeExecResult,
 ): Omit<NativeExecResult, 'projection'> & { readonly projection?: object } {
   try {
-    return projection?.ok ? { ...carrier, projection: publishProjection(registry, output, views, projection) } : carrier;
+    return projection?.ok
+      ? { ...carrier, projection: publishProjection(registry, output, views, projection) }
+      : carrier;
   } finally {
     output?.reservation.cancel();
   }
@@ -177,7 +196,10 @@ export function resolveNativeEntityBindings(
   const resolved = Object.entries(bindings).map(([slot, binding]) => {
     if (!isEntitySlot(binding)) return [slot, binding] as const;
     const { dto, payload } = registry.resolve<EntityPayload, NativeEntityRef>('NativeEntityRef', binding.entity);
-    return [slot, { entity: { projector: payload.projector, kind: dto.entityKind, hidden: { ...payload.hidden } } }] as const;
+    return [
+      slot,
+      { entity: { projector: payload.projector, kind: dto.entityKind, hidden: { ...payload.hidden } } },
+    ] as const;
   });
   return Object.fromEntries(resolved);
 }

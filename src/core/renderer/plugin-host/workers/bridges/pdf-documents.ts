@@ -14,7 +14,10 @@ export const WORKER_PDF_CONCURRENCY = 2;
 
 const UNKNOWN = 'pdf_document_unknown';
 
-export type DecodedPdfApi = Pick<OptionalHostApi, 'openDecodedPdf' | 'callDecodedPdf' | 'printDecodedPdf' | 'closeDecodedPdf'>;
+export type DecodedPdfApi = Pick<
+  OptionalHostApi,
+  'openDecodedPdf' | 'callDecodedPdf' | 'printDecodedPdf' | 'closeDecodedPdf'
+>;
 
 export interface HeldPdf extends Pick<DecodedPdfOpened, 'pages' | 'bytes' | 'mtime'> {
   /** The host's handle, another one after every reopening. */
@@ -74,7 +77,16 @@ export class PdfDocuments {
         throw new Error(stopped);
       }
       const doc = mintPluginRefHandle();
-      this.#held.set(doc, { main: handle, path, password, pages, bytes, mtime, reopening: undefined, windows: new Map() });
+      this.#held.set(doc, {
+        main: handle,
+        path,
+        password,
+        pages,
+        bytes,
+        mtime,
+        reopening: undefined,
+        windows: new Map(),
+      });
       return { doc, pages, bytes, mtime };
     } finally {
       this.#opening -= 1;
@@ -120,7 +132,8 @@ export class PdfDocuments {
     const answer = await ask(main);
     if (answer?.ok !== false || answer.code !== UNKNOWN) return answer;
     // Another call that met the same refusal may have opened it again already.
-    if (held.main === main) await (held.reopening ??= this.#reopen(doc, held).finally(() => (held.reopening = undefined)));
+    if (held.main === main)
+      await (held.reopening ??= this.#reopen(doc, held).finally(() => (held.reopening = undefined)));
     return ask(held.main);
   }
 
@@ -133,7 +146,9 @@ export class PdfDocuments {
     }
     this.#closeInHost(handle);
     throw new Error(
-      isHeld ? 'pdf_document_changed: the file is no longer the version that was opened' : `${UNKNOWN}: that document was closed`,
+      isHeld
+        ? 'pdf_document_changed: the file is no longer the version that was opened'
+        : `${UNKNOWN}: that document was closed`,
     );
   }
 

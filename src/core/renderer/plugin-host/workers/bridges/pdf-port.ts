@@ -31,7 +31,12 @@ export function createWorkerPdfPort(
   /** The latest render of each canvas. */
   const tickets = new Map<string, object>();
 
-  async function listWindow(doc: string, verb: keyof typeof PDF_LIST_SHAPES, page: number, from: number): Promise<PdfWindow> {
+  async function listWindow(
+    doc: string,
+    verb: keyof typeof PDF_LIST_SHAPES,
+    page: number,
+    from: number,
+  ): Promise<PdfWindow> {
     const { windows } = documents.get(doc);
     const key = `${verb}:${page}`;
     let list = from === 0 ? undefined : windows.get(key);

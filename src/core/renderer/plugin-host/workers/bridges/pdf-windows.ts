@@ -28,16 +28,20 @@ export function windowOf(items: readonly object[], from: number, size: (item: ob
 
 export function flattenOutline(nodes: unknown, depth = 0): object[] {
   if (!Array.isArray(nodes)) return [];
-  return nodes.map(membersOf).flatMap((node) => [
-    { title: node['title'], depth, ...presentMembers(node, ['url', 'pageIndex']) },
-    ...flattenOutline(node['items'], depth + 1),
-  ]);
+  return nodes
+    .map(membersOf)
+    .flatMap((node) => [
+      { title: node['title'], depth, ...presentMembers(node, ['url', 'pageIndex']) },
+      ...flattenOutline(node['items'], depth + 1),
+    ]);
 }
 
 export const PDF_LIST_SHAPES = {
   text: (items: readonly unknown[]) => items.map((item) => presentMembers(membersOf(item), ['str', 'transform'])),
   links: (items: readonly unknown[]) =>
-    items.map(membersOf).map((link) => presentMembers(link, ['rect', link['url'] === undefined ? 'pageIndex' : 'url', 'title'])),
+    items
+      .map(membersOf)
+      .map((link) => presentMembers(link, ['rect', link['url'] === undefined ? 'pageIndex' : 'url', 'title'])),
   outline: (items: readonly unknown[]) => flattenOutline(items),
 };
 

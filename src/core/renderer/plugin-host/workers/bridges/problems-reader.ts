@@ -71,7 +71,10 @@ export function readWorkerProblems(
     signal,
     current() {
       signal?.throwIfAborted();
-      scopes.assertCallable(invocation, PLUGIN_WORKER_METHOD_POLICY[path === undefined ? 'problems.all' : 'problems.for']);
+      scopes.assertCallable(
+        invocation,
+        PLUGIN_WORKER_METHOD_POLICY[path === undefined ? 'problems.all' : 'problems.for'],
+      );
     },
   };
   return path === undefined ? problemsReader.all(control) : problemsReader.for(path, control);

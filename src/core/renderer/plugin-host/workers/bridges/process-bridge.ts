@@ -2,7 +2,10 @@ import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { NativeExecResult, NativeProcessNotice, NativeStartAnswer } from '#contracts/plugin-api/native/results.ts';
 import type { SidecarReadiness, SidecarResponse } from '#contracts/plugin-api/sidecars/answers.ts';
 import type { SidecarRequest } from '#contracts/plugin-api/sidecars/requests.ts';
-import type { ExecOptions, ServiceStartOptions } from '#contracts/plugin-api/workers/argument-primitives/process-calls.ts';
+import type {
+  ExecOptions,
+  ServiceStartOptions,
+} from '#contracts/plugin-api/workers/argument-primitives/process-calls.ts';
 import { isWorkerNativeProcessNotice } from '#contracts/plugin-api/workers/messages/processes.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { NativeStartOptions } from '#contracts/shared/channels/plugin-processes.ts';
@@ -85,7 +88,12 @@ export class WorkerProcessBridge {
     if (!this.#disposal) await this.#options.api.execCancel(this.#scoped(requestId), this.#options.principal);
   }
 
-  async start(handle: string, command: string, args: readonly string[], options: ServiceStartOptions = {}): Promise<void> {
+  async start(
+    handle: string,
+    command: string,
+    args: readonly string[],
+    options: ServiceStartOptions = {},
+  ): Promise<void> {
     this.#assertLive();
     await this.#pending(handle, async () => {
       let hasExited = false;

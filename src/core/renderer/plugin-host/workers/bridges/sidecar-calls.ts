@@ -48,7 +48,11 @@ export async function fillSidecarNetworkEndpointBindings(
 }
 
 /** A declared transfer has a size limit and a journal, which only its job keeps. */
-export function assertSidecarTransferUsesJob(manifest: unknown, sidecarId: string | undefined, body: string | undefined): void {
+export function assertSidecarTransferUsesJob(
+  manifest: unknown,
+  sidecarId: string | undefined,
+  body: string | undefined,
+): void {
   const operation = sidecarOperationOf(body);
   if (sidecarId === undefined || operation === undefined) return;
   if (admittedPluginSidecarTransferById(manifest, sidecarId, operation)) {

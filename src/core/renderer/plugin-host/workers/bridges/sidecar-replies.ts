@@ -20,7 +20,9 @@ export function sidecarSensitiveRows(
   operation: string | undefined,
 ): readonly PluginSidecarClassificationRow[] {
   const rows = sidecarId === undefined ? undefined : admittedPluginSidecarById(manifest, sidecarId)?.classification;
-  return (rows ?? []).filter((row) => row.class === 'sensitive-text' && row.position === 'value' && row.operation === operation);
+  return (rows ?? []).filter(
+    (row) => row.class === 'sensitive-text' && row.position === 'value' && row.operation === operation,
+  );
 }
 
 function segmentsOf(pointer: string): string[] {

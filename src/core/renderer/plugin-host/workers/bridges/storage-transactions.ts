@@ -1,6 +1,10 @@
 /** A storage transaction that the window holds for a plugin. Whenever its ref ends without a commit, it is aborted. */
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
-import { PLUGIN_STORAGE_TX_CODES, PLUGIN_STORAGE_TX_LIMITS, pluginStorageTxError } from '#contracts/plugin-api/storage/transactions.ts';
+import {
+  PLUGIN_STORAGE_TX_CODES,
+  PLUGIN_STORAGE_TX_LIMITS,
+  pluginStorageTxError,
+} from '#contracts/plugin-api/storage/transactions.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { systemClock, type CancelTimer, type Clock } from '#core/shared/lifecycle/clock.ts';
 import { endQuietly } from '../../api/facades/contract.ts';
@@ -70,7 +74,11 @@ export async function beginWorkerStorageTx(
       onClose();
       throw pluginStorageTxError('invalid_storage_tx_ref', 'the plugin generation ended while the transaction began');
     }
-    const { dto } = reservation.publish((handle, revision) => ({ dto: { handle, revision }, payload: transaction, onClose }))[0]!;
+    const { dto } = reservation.publish((handle, revision) => ({
+      dto: { handle, revision },
+      payload: transaction,
+      onClose,
+    }))[0]!;
     transaction.cancelTimer = clock.after(deadlineMs, () => registry.close(KIND, dto));
     return dto;
   } finally {

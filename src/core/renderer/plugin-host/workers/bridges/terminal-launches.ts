@@ -23,6 +23,7 @@ export function launchInTerminal(
   options: PluginTerminalOptions,
 ): TerminalLaunchHandle {
   const { runToken } = options;
-  const launch = runToken === undefined ? { command, args: [...args], ...presentMembers(options, ['env']) } : { runToken };
+  const launch =
+    runToken === undefined ? { command, args: [...args], ...presentMembers(options, ['env']) } : { runToken };
   return open({ ...presentMembers(options, TAB_OPTIONS), launch, principal });
 }

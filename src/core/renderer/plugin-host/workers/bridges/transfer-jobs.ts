@@ -34,7 +34,8 @@ export async function createWorkerSidecarTransfer(
   const { manifest, principal, registry } = input;
   const [sidecarId, operationId, value, { bindings }] = input.args;
   const api = optionalHostApi(input.api);
-  if (!admittedPluginSidecarTransferById(manifest, sidecarId, operationId)) throw new Error('sidecar_transfer_undeclared');
+  if (!admittedPluginSidecarTransferById(manifest, sidecarId, operationId))
+    throw new Error('sidecar_transfer_undeclared');
   const serviceId = input.sidecarHandle(sidecarId);
   if (serviceId === null) throw new Error('sidecar_unavailable');
   const reservation = registry.reserve(KIND);
@@ -44,7 +45,14 @@ export async function createWorkerSidecarTransfer(
     const body = JSON.stringify({ operation: operationId });
     forwarded = forwardSidecarTransferBindings(registry, { transfers: bindings }, { sidecarId, body });
     if (!forwarded) throw new Error('transfer_binding_invalid');
-    const job = await api.serviceSidecarTransferCreate(serviceId, sidecarId, operationId, value, forwarded.transfers, principal);
+    const job = await api.serviceSidecarTransferCreate(
+      serviceId,
+      sidecarId,
+      operationId,
+      value,
+      forwarded.transfers,
+      principal,
+    );
     const mainId = (created = job.transfer);
     input.signal?.throwIfAborted();
     const [record] = reservation.publish<TransferPayload>((handle, revision) => ({

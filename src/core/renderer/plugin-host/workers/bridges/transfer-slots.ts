@@ -60,7 +60,9 @@ export function forwardSidecarTransferBindings(
     if (stream !== null) throw new Error(`${REFUSALS.spent}: that transfer source is already being read`);
     const fits =
       !bound ||
-      (bound.slotId === field && bound.sidecarId === call.sidecarId && bound.operationId === sidecarOperationOf(call.body));
+      (bound.slotId === field &&
+        bound.sidecarId === call.sidecarId &&
+        bound.operationId === sidecarOperationOf(call.body));
     if (!fits) throw new Error(`${REFUSALS.slotMismatch}: that source is bound to another upload slot`);
     const source = picked ?? resource;
     if (!source) throw new Error(`${REFUSALS.sourceUnknown}: that source names nothing`);
@@ -70,7 +72,10 @@ export function forwardSidecarTransferBindings(
   return {
     transfers: Object.fromEntries(slots),
     spend(closePicked) {
-      for (const { handle, payload: { picked } } of spent) {
+      for (const {
+        handle,
+        payload: { picked },
+      } of spent) {
         registry.release('TransferSourceRef', handle);
         if (picked) void endQuietly(() => closePicked(picked));
       }

@@ -1,5 +1,11 @@
 import type { NativeRunOptions } from '#contracts/plugin-api/workers/argument-primitives/native-calls.ts';
-import { reserveNativeOutput, publishNativeOutput, publishSignedNativeOutput, resolveNativeEntityBindings, type OutputReservation } from '../../bridges/native-output.ts';
+import {
+  reserveNativeOutput,
+  publishNativeOutput,
+  publishSignedNativeOutput,
+  resolveNativeEntityBindings,
+  type OutputReservation,
+} from '../../bridges/native-output.ts';
 import type { ProcessPayload } from '../../bridges/sidecar-calls.ts';
 import { portOf, type BrokerCall, type BrokerHandlers } from '../contract.ts';
 
@@ -41,7 +47,14 @@ export const processes: BrokerHandlers = {
     return withOutput(call, operation, outputView, async (output) => {
       const { api, host, principal } = call;
       const runId = requestId === undefined ? undefined : nativeRunId(call, requestId);
-      const result = await api.nativeRun(tool, operation, params, nativeOptionsForHost(call, options), principal, runId);
+      const result = await api.nativeRun(
+        tool,
+        operation,
+        params,
+        nativeOptionsForHost(call, options),
+        principal,
+        runId,
+      );
       call.effect?.signal.throwIfAborted();
       return publishSignedNativeOutput(host.refs, output, host.views, result);
     });

@@ -13,7 +13,12 @@ export const secretDrafts: BrokerHandlers = {
       async run() {
         const { host, invocation, effect } = call;
         // A field of several lines can't be masked.
-        const typed = await host.internals.prompt(title, { ...options, ...frameOf(call), password: true, multiline: false });
+        const typed = await host.internals.prompt(title, {
+          ...options,
+          ...frameOf(call),
+          password: true,
+          multiline: false,
+        });
         if (!typed) return null;
         effect?.signal.throwIfAborted();
         host.scopes.assertCallable(invocation, undefined);

@@ -2,7 +2,11 @@ import { CONSENT_REQUIRED_REFUSAL } from '#contracts/plugin-api/contracts/action
 import { pickBoundTransferSource } from '../../../api/documents/transfer-sources.ts';
 import { secretCallPorts } from '../../bridges/secret-call-ports.ts';
 import { callWorkerSidecar } from '../../bridges/sidecar-calls.ts';
-import { createWorkerSidecarTransfer, workerSidecarTransferOperation, type TransferOwner } from '../../bridges/transfer-jobs.ts';
+import {
+  createWorkerSidecarTransfer,
+  workerSidecarTransferOperation,
+  type TransferOwner,
+} from '../../bridges/transfer-jobs.ts';
 import { assertDeclaredTransferSourceSlot, declaredTransferSourceBytes } from '../../bridges/transfer-slots.ts';
 import { portOf, spendActionSlot, type BrokerCall, type BrokerHandlers } from '../contract.ts';
 
@@ -11,7 +15,8 @@ const handleOf = ({ host }: BrokerCall, ref: unknown): string => host.refs.resol
 
 export const sidecars: BrokerHandlers = {
   'process.sidecarReady': (call, [ref]) => portOf(call, 'processes').sidecarReady(handleOf(call, ref)),
-  'process.sidecarCancel': (call, [ref, requestId]) => portOf(call, 'processes').sidecarCancel(handleOf(call, ref), requestId),
+  'process.sidecarCancel': (call, [ref, requestId]) =>
+    portOf(call, 'processes').sidecarCancel(handleOf(call, ref), requestId),
   'process.sidecarCall'(call, args) {
     const { manifest, host, api, principal, invocation } = call;
     return callWorkerSidecar({

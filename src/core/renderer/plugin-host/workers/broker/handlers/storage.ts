@@ -22,11 +22,13 @@ export const storage: BrokerHandlers = {
   'storage.revision': ({ api, principal }) => api.pluginStorageRevision(principal),
   'storage.txBegin': ({ host, api, principal }, [expected]) =>
     beginWorkerStorageTx(host.refs, api, principal, expected, {
-      returnDrafts: (handles) => handles.forEach((handle) => host.secretDrafts.applyMainState({ handle, state: 'returned' })),
+      returnDrafts: (handles) =>
+        handles.forEach((handle) => host.secretDrafts.applyMainState({ handle, state: 'returned' })),
     }),
   'storage.txRead': (call, [ref, path]) => within(call, ref, (api, ...tx) => api.pluginStorageRead(...tx, path)),
   'storage.txList': (call, [ref, path]) => within(call, ref, (api, ...tx) => api.pluginStorageList(...tx, path)),
-  'storage.txWrite': (call, [ref, ...file]) => within(call, ref, (api, ...tx) => api.pluginStorageWrite(...tx, ...file)),
+  'storage.txWrite': (call, [ref, ...file]) =>
+    within(call, ref, (api, ...tx) => api.pluginStorageWrite(...tx, ...file)),
   'storage.txRemove': (call, [ref, path]) => within(call, ref, (api, ...tx) => api.pluginStorageRemove(...tx, path)),
   'storage.txSetSetting': (call, [ref, ...setting]) =>
     within(call, ref, (api, ...tx) => api.pluginStorageSetSetting(...tx, ...setting)),

@@ -11,7 +11,10 @@ import { readWorkerProblems } from '../../bridges/problems-reader.ts';
 import { portOf, spendActionSlot, type BrokerCall, type BrokerHandlers } from '../contract.ts';
 import { frameOf, runWorkerHostDialog } from './dialogs.ts';
 
-function progressTo(tell: (requestId: string, progress: unknown) => void, requestId: string | undefined): InstallOptions {
+function progressTo(
+  tell: (requestId: string, progress: unknown) => void,
+  requestId: string | undefined,
+): InstallOptions {
   return requestId === undefined ? {} : { onProgress: (progress) => tell(requestId, progress) };
 }
 
@@ -22,7 +25,10 @@ function managedRuntimes({ api, principal }: BrokerCall) {
 
 function ensurePackage({ api, principal, host }: BrokerCall, packageId: string, requestId: string | undefined) {
   const refuse = refusing('Package installation serves product-trusted packages only');
-  return createPackagesFacade(api, principal, true, refuse).ensure(packageId, progressTo(host.onPackageProgress, requestId));
+  return createPackagesFacade(api, principal, true, refuse).ensure(
+    packageId,
+    progressTo(host.onPackageProgress, requestId),
+  );
 }
 
 function toolsOf(call: BrokerCall) {
