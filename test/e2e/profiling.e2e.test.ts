@@ -58,7 +58,6 @@ test('a script is profiled after confirming, its flame graph zooms, and its sour
   const { page, box, hotLines, selectToolchain, ask, confirm, openSource } = personAt(application);
 
   await ask('busy.js');
-  await page.waitForTimeout(4000); await application.takePicture('dbg');
   await page.getByText('No toolchain is selected for this language').first().waitFor();
   await selectToolchain(/Node/);
   await ask('busy.js');
@@ -118,7 +117,9 @@ test.skipIf(lacks('systemPython'))('a missing py-spy is asked for once, and then
 
 test.skipIf(lacks('go'))("a Go file is profiled through its package's benchmarks", async () => {
   const folder = makeProject({ ...BUSY.go, 'module/work.test': 'mine' });
-  await using application = await start(folder);
+  const link = join(makeProject({}), 'link');
+  symlinkSync(folder, link);
+  await using application = await start(link);
   const { hotLines, selectToolchain, ask, confirm, openSource } = personAt(application);
   await selectToolchain(/^Go/);
   await ask('work.go');
