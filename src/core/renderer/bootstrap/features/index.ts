@@ -11,6 +11,7 @@ import { composeRunning } from './compose-running.ts';
 import { composeRuns } from './compose-runs.ts';
 import { composeSymbols } from './compose-symbols.ts';
 import { composeTerminals } from './compose-terminals.ts';
+import { composeTests } from './compose-tests.ts';
 import { composeUpdates } from './compose-updates.ts';
 import { createWebPreviewComposition } from './compose-web-preview.ts';
 import type { WorkbenchServices } from './contract.ts';
@@ -27,7 +28,8 @@ export function joinFeatures(services: WorkbenchServices): void {
   const webPreviews = join(createWebPreviewComposition(services));
   const terminals = join(composeTerminals(services, webPreviews));
   const runs = join(composeRuns(services, terminals, code, environment));
-  join(composeDebug(services, code, runs));
+  const debugging = join(composeDebug(services, code, runs));
+  join(composeTests(services, { code, environment, terminals, debugging }));
   join(composeSymbols(services, code));
   join(composeNavigation(services, code));
   join(composePreview(services));
