@@ -68,7 +68,7 @@ async function coloured(window: BenchWindow): Promise<void> {
 }
 
 /** The processor time of the page's main thread for each key, drawing included. */
-async function costOfKey(window: BenchWindow): Promise<number> {
+export async function costOfKey(window: BenchWindow): Promise<number> {
   await window.rest();
   const tasks = await window.tasksDuring(async () => {
     for (const key of KEYS) {

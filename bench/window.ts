@@ -24,6 +24,8 @@ export interface WindowOptions {
   readonly folder: string;
   /** Where the application keeps its data. One that was used before brings its session back. */
   readonly home?: string;
+  /** Another build than the project's own, such as one with plugins. */
+  readonly dist?: string;
   readonly hostSwitches?: readonly string[];
   readonly environment?: Readonly<Record<string, string>>;
 }
@@ -65,6 +67,7 @@ export interface BenchWindow extends AsyncDisposable {
 export async function startWindow({
   folder,
   home,
+  dist,
   hostSwitches = [],
   environment,
 }: WindowOptions): Promise<BenchWindow> {
@@ -73,7 +76,13 @@ export async function startWindow({
   const person = { HOME: ownHome, XDG_CONFIG_HOME: join(ownHome, '.config'), DISPLAY: display.name };
   const host = spawn(
     process.execPath,
-    [...hostSwitches, hostScript, '--vorn-automation', `--vorn-open-folder=${folder}`, `--vorn-home=${ownHome}`],
+    [
+      ...hostSwitches,
+      dist ? join(dist, 'host/main.js') : hostScript,
+      '--vorn-automation',
+      `--vorn-open-folder=${folder}`,
+      `--vorn-home=${ownHome}`,
+    ],
     { env: { ...process.env, ...person, VORN_E2E: '1', ...environment }, stdio: 'ignore' },
   );
   const page = await joinPage(ownHome, host.pid as number);

@@ -26,6 +26,9 @@ const FORMS = {
 const SCRIPTS = [
   ['plugin-worker', 'module', 'plugin-worker/worker/main.ts'],
   ['plugin-compute', 'module', 'plugin-worker/worker/compute.ts'],
+  ['migration-bridge', 'script', 'migration/page/bridge.ts'],
+  ['migration-page', 'script', 'migration/page/main.ts'],
+  ['migration-realm', 'script', 'migration/worker/main.ts'],
   ['container-loader', 'script', 'container-loader/page/main.ts'],
 ];
 

@@ -140,3 +140,18 @@ interface Crypto {
   randomUUID(): `${string}-${string}-${string}-${string}-${string}`;
 }
 declare var crypto: Crypto;
+
+interface ReadableStream<Chunk = any> {
+  pipeThrough<Output>(transform: { readonly readable: ReadableStream<Output> }): ReadableStream<Output>;
+  getReader(): {
+    read(): Promise<{ done: false; value: Chunk } | { done: true; value?: undefined }>;
+    cancel(): Promise<void>;
+  };
+}
+declare var ReadableStream: {
+  prototype: ReadableStream;
+  new <Chunk = any>(source: {
+    pull(controller: { enqueue(chunk: Chunk): void; close(): void }): void;
+  }): ReadableStream<Chunk>;
+};
+declare var DecompressionStream: { new (format: 'gzip'): { readonly readable: ReadableStream<Uint8Array> } };

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import {
   cpSync,
@@ -17,9 +18,11 @@ import { expect, onTestFinished, test } from 'vitest';
 import { pluginArtifactInventoryDigest } from '#core/main/plugin-host/development/artifacts.ts';
 import { pluginPackageInventoryFromDirectory } from '#core/main/plugin-host/packages/admission/cache/content/directory-inventory.ts';
 import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cache/storage/private-tree.ts';
+import { startDisplay } from '#shell/testing/display.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
+import { endProcesses, processesWith } from '../driver/processes.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 
 /** This process is the author's tool. */
@@ -116,4 +119,32 @@ test('an instance that the author quits leaves its closing receipt', async () =>
   application.host.kill('SIGTERM');
   await session.answered({ revision: 1, status: 'closed' });
   expect(switches()).toEqual([false]);
+}, 240_000);
+
+/** Names itself the owner, and starts the instance as its child. */
+const OWNER = `
+  const [main, ...switches] = process.argv.slice(1);
+  const file = switches[0].split('=')[1];
+  fs.writeFileSync(file, JSON.stringify({ ...JSON.parse(fs.readFileSync(file, 'utf8')), ownerPid: process.pid }));
+  child_process.spawn(process.execPath, [main, ...switches], { stdio: 'ignore' });
+`;
+
+test('an instance whose owner is killed quits, although no plugin runs', async () => {
+  const session = developmentSession(false);
+  await session.build(1);
+  const { home, parameters } = session.options;
+  const display = await startDisplay();
+  const main = join(import.meta.dirname, '../../dist/host/main.js');
+  const env = { ...process.env, HOME: home, DISPLAY: display.name, VORN_E2E: '1' };
+  const owner = spawn(process.execPath, ['-e', OWNER, '--', main, ...parameters], { env, stdio: 'ignore' });
+  try {
+    await session.answered({ revision: 1, status: 'applied' });
+    expect(processesWith(home).length).toBeGreaterThan(2);
+    owner.kill('SIGKILL');
+    await session.answered({ revision: 1, status: 'closed' });
+    await expect.poll(() => processesWith(home), { timeout: 60_000 }).toEqual([]);
+  } finally {
+    endProcesses(processesWith(home));
+    await display.end();
+  }
 }, 240_000);

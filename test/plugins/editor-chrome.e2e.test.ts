@@ -5,12 +5,23 @@ import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
+import { program } from '../program.ts';
 import { bundleSamplePlugin } from './bundle.ts';
+
+const PASTE_IMAGE = `{
+  const clipboardData = new DataTransfer();
+  clipboardData.items.add(new File(['.PNG'], 'shot.png', { type: 'image/png' }));
+  document.activeElement.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+}`;
 
 async function startWith(name: string, files: Record<string, string>) {
   const sample = await bundleSamplePlugin(name, makeProject());
   const folder = makeProject(files);
-  const application = await startApplication({ folder, builtinPackages: [sample.folder] });
+  const application = await startApplication({
+    folder,
+    builtinPackages: [sample.folder],
+    environment: { SHELL: program('bash') },
+  });
   const { page } = application;
   const says = (text: string) => page.locator('#status-plugins .status-item', { hasText: text }).waitFor();
   return {
@@ -27,6 +38,7 @@ test('declared chrome is there before its plugin runs, and every piece runs the 
   await using window = await startWith('chrome', { 'soup.recipe': 'boil water\n' });
   const { page, editing, says } = window;
   await says('<b>Not counted</b>');
+  await page.locator('style[data-plugin="sample.chrome"]').waitFor({ state: 'attached' });
   await page.keyboard.press('Control+Alt+u');
   await editing.open('soup.recipe');
   await page.locator('#statusbar').getByText('Recipe', { exact: true }).waitFor();
@@ -61,7 +73,8 @@ test('declared chrome is there before its plugin runs, and every piece runs the 
   }
 
   await editing.run('Settings');
-  await page.getByText('Moss').first().waitFor({ state: 'attached' });
+  await page.locator('select', { hasText: 'Moss' }).selectOption('sample-moss');
+  await expect.poll(() => page.evaluate("document.documentElement.style.getPropertyValue('--accent')")).toBe('#4c9a52');
 });
 
 test('a plugin asks only when the person just acted, fills the bars and guards the close', async () => {
@@ -88,7 +101,7 @@ test('a plugin asks only when the person just acted, fills the bars and guards t
 });
 
 test('a plugin that a file in the project starts draws into editors, answers them and changes their text', async () => {
-  await using window = await startWith('editor', { 'deep/a.notes': 'one two\ntwo\n' });
+  await using window = await startWith('editor', { 'deep/a.notes': 'one two\ntwo\n', 'b.txt': '' });
   const { page, editing, folder, says } = window;
   const lines = () => editing.text.locator('.cm-line').allTextContents();
   await says('Editor sample runs');
@@ -140,4 +153,23 @@ test('a plugin that a file in the project starts draws into editors, answers the
   await page.locator('.cm-inline-completion', { hasText: 'ebra' }).waitFor();
   await page.keyboard.press('Tab');
   await expect.poll(lines).toEqual(['written', 'zebra(|)']);
+
+  await page.evaluate(PASTE_IMAGE);
+  await says('Pasted image/png 4');
+  await editing.run('Sample: Restore tabs');
+  await page.locator('.app-modal').getByRole('button', { name: 'Continue' }).click();
+  await says('Opened 1, kept 1, sealed string');
+  await Promise.all([editing.tab('a.notes').waitFor(), editing.tab('b.txt').waitFor()]);
+});
+
+test('a terminal starts the plugin that declares an advisor, and a "#" line gets its answer', async () => {
+  await using window = await startWith('chrome', {});
+  const { page, editing, says } = window;
+  await says('Not counted');
+  await editing.run('New terminal');
+  await page.locator('.xterm-rows', { hasText: /[$#]/ }).waitFor();
+  await page.keyboard.type('false\n');
+  await says('Counted 0');
+  await page.keyboard.type('# list files\n');
+  await page.getByText('The sample heard: list files').waitFor();
 });

@@ -51,6 +51,15 @@ export const activate = plugin(async ({ call, command, on, send }) => {
       (error: Error) => say(error.message),
     ),
   );
+  command('editor.tabs', async () => {
+    const { document } = await call('editor.activeDocument');
+    const snapshot = await call('editor.snapshot', document);
+    const { root } = await call('workspace.locate', path);
+    const { layoutRevision } = await call('tabs.listDocuments', root);
+    const spec = { openRelativePaths: ['b.txt'], activeRelativePath: 'b.txt' };
+    const { opened, kept } = await call('tabs.reconcileDocuments', root, layoutRevision, spec);
+    await say(`Opened ${opened}, kept ${kept}, sealed ${typeof snapshot.handle}`);
+  });
   command('editor.inline', async () => {
     await call('editor.watchCompletions', true, { mode: 'inline' });
     await say('Inline');

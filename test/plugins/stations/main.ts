@@ -1,4 +1,4 @@
-/** A side panel with a filter, a list and an editor, and a dialog with a secret. */
+/** A side panel with a filter, a list and an editor, and a dialog that adds to the list. */
 import { plugin, type Invocation } from '../client.ts';
 import { createViews, editor, h, type View } from '../view-builder.ts';
 
@@ -59,23 +59,15 @@ export const activate = plugin((client) => {
       (outcome: string) =>
       (_data: unknown, { call }: Invocation) =>
         call('view.closeDialog', dialog, outcome, outcome === 'submit' ? { name } : null);
-    const onKey = ({ secretDraft, value }: { secretDraft: { lengthClass: string }; value?: string }) =>
-      view.fill('key', `The key is ${secretDraft.lengthClass}${value ?? ''}`);
+    const onTidal = ({ checked }: { checked: boolean }) =>
+      view.fill('hint', checked ? 'It has tides' : 'It has no tides');
     view.draw(
       h(
         'div',
         { class: 'v-form' },
         field('Name', h('input', { class: 'v-input', on: { input: ({ value }) => (name = value) } })),
-        field(
-          'Key',
-          h('input', {
-            class: 'v-input',
-            type: 'password',
-            ops: [{ op: 'secret', handle: 'key' }],
-            on: { input: onKey },
-          }),
-        ),
-        h('p', { class: 'v-hint', as: 'key' }, 'The key is empty'),
+        h('label', { class: 'v-check' }, h('input', { type: 'checkbox', on: { change: onTidal } }), 'Tidal'),
+        h('p', { class: 'v-hint', as: 'hint' }, 'It has no tides'),
       ),
       h(
         'div',

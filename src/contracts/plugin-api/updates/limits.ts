@@ -9,3 +9,18 @@ export const PLUGIN_UPDATE_LIMITS = Object.freeze({
   previousGenerations: 1,
   packageUndoWindowMs: 24 * 60 * MINUTE_MS,
 });
+
+/** What one run of a package's `migrate` may ask of the host. Each call is served within one turn. */
+export const PLUGIN_MIGRATION_LIMITS = Object.freeze({
+  maxPathLength: 1024,
+  maxSecretKeyLength: 200,
+  maxSettingsKeys: 1024,
+  maxSettingsBytes: 256 * 1024,
+  maxFileBytes: 16 * 1024 * 1024,
+  maxListEntries: 10_000,
+  maxStageFiles: 20_000,
+  maxStageBytes: 1024 * 1024 * 1024,
+  maxSecretOps: 1024,
+  /** From the start of its container; well within the time that an update has. */
+  timeLimitMs: 2 * MINUTE_MS,
+});

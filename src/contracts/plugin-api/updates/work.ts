@@ -2,7 +2,7 @@
 import { oneOf } from '../workers/argument-primitives/shapes.ts';
 
 export const PLUGIN_UPDATE_WORK_SURFACES = Object.freeze([
-  'command',
+  'action',
   'view',
   'provider',
   'service',

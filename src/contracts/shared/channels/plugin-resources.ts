@@ -152,6 +152,11 @@ export const pluginResourceChannels = {
 /** The window spends the person's gesture before it asks for a dialog. Both dialogs answer null when cancelled. */
 export const pluginTargetChannels = {
   pickFileTarget: request<(principal: Principal) => PluginRef | null>('targets:pick-file', [principal]),
+  /** A file that the person dropped on the plugin's view, as if they had picked it. */
+  adoptDroppedFile: request<(path: string, principal: Principal) => PluginRef>('targets:adopt-dropped', [
+    filePath,
+    principal,
+  ]),
   describePickedFile: request<(picked: PluginRef, principal: Principal) => { readonly displayName: string }>(
     'targets:describe-picked',
     [ref, principal],

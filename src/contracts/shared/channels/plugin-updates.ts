@@ -16,9 +16,9 @@ const word = text({ min: 1, max: 32 });
 
 /** The durable choices of providers, which all windows and instances share. */
 export const pluginSelectionChannels = {
-  pluginsSelectionRead: request<() => PluginSelections>('plugins:selection-read', [], windowBound),
+  pluginSelectionRead: request<() => PluginSelections>('plugins:selection-read', [], windowBound),
   /** Succeeds only over the revision that the window last saw; null for a new record. The journal checks the record. */
-  pluginsSelectionCommit: request<
+  pluginSelectionCommit: request<
     (key: string, baseRevision: number | null, next: PluginSelectionRecord) => PluginSelectionAnswer
   >(
     'plugins:selection-commit',
@@ -26,7 +26,7 @@ export const pluginSelectionChannels = {
     windowBound,
   ),
   /** Also for a window's own commit, and perhaps for a record that it knows. */
-  onPluginsSelectionChanged: event<{ readonly key: string; readonly record: PluginSelectionRecord }>(
+  onPluginSelectionChanged: event<{ readonly key: string; readonly record: PluginSelectionRecord }>(
     'plugins:selection-changed',
   ),
 };

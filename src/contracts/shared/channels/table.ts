@@ -3,6 +3,7 @@ import { closeChannels } from './close.ts';
 import { debugChannels } from './debug.ts';
 import { developerEnvironmentChannels } from './developer-environment.ts';
 import { developerQualityChannels } from './developer-quality.ts';
+import { devProfileChannels } from './dev-profile.ts';
 import { devRunChannels } from './dev-run.ts';
 import { devTasksChannels } from './dev-tasks.ts';
 import { devTestChannels } from './dev-test.ts';
@@ -14,9 +15,10 @@ import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
 import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
-import { pluginSelectionChannels } from './plugin-updates.ts';
+import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
+import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
@@ -39,6 +41,7 @@ export const channelFamilies = {
   debug: debugChannels,
   developerEnvironment: developerEnvironmentChannels,
   developerQuality: developerQualityChannels,
+  devProfile: devProfileChannels,
   devRun: devRunChannels,
   devTasks: devTasksChannels,
   devTest: devTestChannels,
@@ -55,10 +58,14 @@ export const channelFamilies = {
   pluginListing: pluginListingChannels,
   pluginInstall: pluginInstallChannels,
   pluginManager: pluginManagerChannels,
+  pluginHealth: pluginHealthChannels,
   pluginSelections: pluginSelectionChannels,
   pluginToolRelinks: pluginToolRelinkChannels,
   pluginResources: pluginResourceChannels,
   pluginRoots: pluginRootChannels,
+  pluginSecrets: pluginSecretChannels,
+  pluginStorage: pluginStorageChannels,
+  pluginStorageSessions: pluginStorageSessionChannels,
   pluginTargets: pluginTargetChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,

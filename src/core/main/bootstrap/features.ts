@@ -1,6 +1,7 @@
 import { debugChannels } from '#contracts/shared/channels/debug.ts';
 import { developerEnvironmentChannels } from '#contracts/shared/channels/developer-environment.ts';
 import { developerQualityChannels } from '#contracts/shared/channels/developer-quality.ts';
+import { devProfileChannels } from '#contracts/shared/channels/dev-profile.ts';
 import { devRunChannels } from '#contracts/shared/channels/dev-run.ts';
 import { devTasksChannels } from '#contracts/shared/channels/dev-tasks.ts';
 import { devTestChannels } from '#contracts/shared/channels/dev-test.ts';
@@ -48,6 +49,7 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   const tests = features.lazy([devTestChannels], async (host) =>
     (await import('./compose-tests.ts')).composeTests(host, await workflow.load()),
   );
+  features.lazy([devProfileChannels], async (host) => (await import('./compose-profiling.ts')).composeProfiling(host));
   // Language servers and debug adapters share it. Its threads start with their first large message.
   const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));
   const packages = features.lazy([packageChannels, managedRuntimeChannels], async (host) =>

@@ -209,6 +209,18 @@ export class SettingsStore extends WorkspaceBoundStore {
     return this.get();
   }
 
+  /** The options of a plugin that one of the person's own files states. */
+  pluginConfigFor(folder: string | null, id: string, scope: SettingScope): PluginState['config'] {
+    const file = scope === 'machine' ? this.userFile : this.projectFileFor(folder);
+    return pluginStateOf(this.#layers.read(file, scope).plugins ?? {}, id)?.config ?? {};
+  }
+
+  /** Replaces them all in one write. */
+  setPluginConfigFor(folder: string | null, id: string, config: PluginState['config'], scope: SettingScope): void {
+    const file = scope === 'machine' ? this.userFile : this.projectFileFor(folder);
+    this.#changePlugin(file, scope, id, ({ enabled }) => pluginState(enabled, config));
+  }
+
   /** Switches a plugin on or off for the window's project. */
   setPluginEnabled(id: string, enabled: boolean): SettingsSnapshot {
     this.#changePlugin(this.projectPath, 'project', id, ({ config }) => ({ enabled, config }));

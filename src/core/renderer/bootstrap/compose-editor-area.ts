@@ -79,7 +79,7 @@ export function composeEditorArea(ports: EditorAreaPorts): EditorArea {
     pluginEditorExtensions: (tabId, filePath) => createIdeEditorExtensions(extensions, tabId, filePath),
     openWithHandler(path, options) {
       pluginHost()?.demandFileOpen(path);
-      return fileHandlers.open(path, options);
+      return features.ports.openProfileFile(path, options) ?? fileHandlers.open(path, options);
     },
     computeDiff: new DiffJobs(() => new Worker('workers/diff.js', { type: 'module' })).compute,
     createPreview: (filePath, sourceTabId) => features.ports.createPreview(filePath, sourceTabId),

@@ -1,5 +1,6 @@
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import type { PluginDataScope } from '#contracts/plugin-api/packages/manifest.ts';
+import { pluginDeclaredPanels } from '#contracts/plugin-api/views/declarations.ts';
 import type { PluginEventKind } from '#contracts/plugin-api/workers/events.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
@@ -249,10 +250,13 @@ export class PluginHost {
     return true;
   }
 
-  /** Leaves the chrome of the plugins that run, wait or are held. */
+  /** Leaves the chrome of the plugins that run, wait or are held, and of a failed one whose open panel says why. */
   pruneDeclared(): void {
     const { deferred } = this;
-    this.#syncDeclared(deferred.withHeld(deferred.plan.ordered.filter(({ id }) => !this.failures.has(id))));
+    const stays = ({ id, manifest }: PluginEntry): boolean =>
+      !this.failures.has(id) ||
+      pluginDeclaredPanels(manifest).some((panel) => this.features.ports.viewShown(id, panel.id));
+    this.#syncDeclared(deferred.withHeld(deferred.plan.ordered.filter(stays)));
   }
 
   stop(): Promise<void> {

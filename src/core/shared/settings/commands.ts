@@ -112,6 +112,7 @@ const COMMANDS = {
   'profile-stop': ['debug', ''],
   'profile-reveal': ['debug', ''],
   'profile-open': ['debug', ''],
+  'select-py-spy': ['debug', ''],
 
   'new-terminal': ['terminal', 'Control+`'],
   'run-task': ['terminal', ''],

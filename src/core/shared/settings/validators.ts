@@ -1,3 +1,4 @@
+import { isDeveloperProfilerSelections } from '#contracts/shared/developer/profiling/plans.ts';
 import { isLanguageCode } from '#contracts/shared/i18n/languages.ts';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { isDeveloperEnvironmentSelections } from '#contracts/shared/developer/environment.ts';
@@ -51,7 +52,7 @@ export const SETTING_VALIDATORS: Readonly<Record<SettingKey, Check>> = {
   recentDirectories: listOf(isPath),
   telemetry: isBoolean,
   terminalHistoryRetentionDays: (value) => TERMINAL_HISTORY_RETENTION_OPTIONS.some((days) => days === value),
-  developerProfilers: recordOf(isPath, isName),
+  developerProfilers: isDeveloperProfilerSelections,
 
   lineHeight: numberWithin({ min: 0, max: 10 }),
   fontLigatures: isBoolean,

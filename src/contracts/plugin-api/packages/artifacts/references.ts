@@ -17,6 +17,8 @@ import {
 import { pluginSidecarEntries } from './sidecar-entries.ts';
 
 export const PLUGIN_MANIFEST_FILE = 'plugin.json';
+/** Of a builtin package, which lists it among its `assets`. */
+export const DECLARED_PLUGIN_STYLESHEET = 'styles.css';
 
 type Reference = readonly [path: unknown, kind: PackageArtifactKind, role: string, name?: unknown];
 

@@ -30,14 +30,6 @@ export type PluginMarkdownAdoption =
   | Unrefused<{ adopted: readonly PluginMarkdownStagedResource[]; release(): number }>
   | PluginMarkdownRefusal;
 
-/** Where the preview finds the images that a plugin's rules have generated. */
-export interface PluginMarkdownResourceSource {
-  /** Null for what the plugin has not staged, or no longer has. */
-  describe(handle: string, revision: string): { readonly bytes: number; readonly mime: string } | null;
-  /** The content, which is the caller's to keep. Take it as soon as the rule has answered: a stage is short-lived. */
-  read(handle: string, revision: string): Uint8Array<ArrayBuffer> | null;
-}
-
 export function planPluginMarkdownStaging(request: {
   readonly generated: unknown;
   readonly limits?: StagingLimits;

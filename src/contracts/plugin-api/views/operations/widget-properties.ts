@@ -14,6 +14,7 @@ import {
   wholeNumber,
   type Tested,
 } from '../../workers/argument-primitives/shapes.ts';
+import { isPluginWorkerRpcValue } from '../../workers/values.ts';
 import {
   DIFF_LIMITS,
   LANE_GRAPH_LIMITS,
@@ -238,12 +239,7 @@ export const isPluginViewVisualProps = having(
     accessibleLabel: text(0, 256),
     resources: optional(isRecord),
   }),
-  (props) => {
-    try {
-      return JSON.stringify(props).length <= VISUAL_PROPS_MAX_CHARS;
-    } catch {
-      return false;
-    }
-  },
+  // Only a bounded value is written out: one whose parts are shared would take for ever.
+  (props) => isPluginWorkerRpcValue(props) && JSON.stringify(props).length <= VISUAL_PROPS_MAX_CHARS,
 );
 export type PluginViewVisualProps = Tested<typeof isPluginViewVisualProps>;

@@ -5,6 +5,7 @@ export { editor } from './editor.ts';
 export { hostHousekeeping, logicalMessages, workerHousekeeping } from './housekeeping.ts';
 export { invocations } from './invocations.ts';
 export { lifecycle } from './lifecycle.ts';
+export { markdown } from './markdown.ts';
 export { processes } from './processes.ts';
 export { serviceCalls } from './service-calls.ts';
 export { subscriptions } from './subscriptions.ts';

@@ -1,7 +1,7 @@
 import { isPluginWorkerPath } from '../argument-primitives/files.ts';
 import { isFileEditorOperation } from '../argument-primitives/file-editor.ts';
 import { PDF_DOCUMENT_ARGUMENTS as ARGUMENTS } from '../argument-primitives/pdf.ts';
-import { isErrorText, isIdentifier } from '../argument-primitives/primitives.ts';
+import { isErrorText, isIdentifier, isNumber } from '../argument-primitives/primitives.ts';
 import { argumentList, listOf, nullable, optional, text, wholeNumber } from '../argument-primitives/shapes.ts';
 import { isImageLimits, isRasterizeOptions } from '../argument-primitives/views.ts';
 import { PLUGIN_WORKER_LIMITS } from '../limits.ts';
@@ -32,6 +32,8 @@ export const documents = {
 export const views = {
   'view.rasterize': method({ args: argumentList(...NODE, isRasterizeOptions) }),
   'view.loadImage': method({ capability: 'files', args: argumentList(...NODE, isPluginWorkerPath, isImageLimits) }),
+  'view.samplePixel': method({ args: argumentList(...NODE, isNumber, isNumber) }),
+  'view.copyImage': method({ args: argumentList(...NODE), refs: ['ActionContext'] }),
   /** It reaches only the file that the person opened in this view. */
   'view.fileEditor': method({ args: argumentList(isIdentifier, isFileEditorOperation) }),
 

@@ -5,6 +5,7 @@ export { dialogs } from './dialogs.ts';
 export { documents, views } from './documents.ts';
 export { editor } from './editor.ts';
 export { files } from './files.ts';
+export { markdown } from './markdown.ts';
 export { network } from './network.ts';
 export { processes } from './processes.ts';
 export { resources } from './resources.ts';

@@ -46,7 +46,7 @@ export const resources = {
     args: argumentList(isRef, wholeNumber(), wholeNumber(1, PLUGIN_RESOURCE_TEXT_LIMITS.windowLines)),
   }),
   'resource.closeLines': method(reader),
-  /** Any ref of these kinds, but for a workspace root, which is the window's. */
+  /** The host's side of any ref of these kinds. A workspace root stays; for a snapshot prefer "resource.close". */
   'resource.release': method({
     ...held,
     refs: ['RootRef', 'ResourceRef', 'TextStreamRef', 'PickedFileRef', 'SaveTargetRef', 'SavedLocationRef'],

@@ -119,6 +119,7 @@ export const commands = {
   'profile-current-file': { en: 'Profile current file', ru: 'Профилировать текущий файл' },
   'profile-stop': { en: 'Stop profiling', ru: 'Остановить профилирование' },
   'profile-reveal': { en: 'Show profile in file manager', ru: 'Показать профиль в файловом менеджере' },
+  'select-py-spy': { en: 'Select py-spy…', ru: 'Выбрать py-spy…' },
   'profile-open': { en: 'Open profile', ru: 'Открыть профиль' },
 
   'new-terminal': { en: 'New terminal', ru: 'Новый терминал' },

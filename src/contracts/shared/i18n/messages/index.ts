@@ -22,6 +22,7 @@ export { environment } from './environment.ts';
 export { explorer } from './explorer.ts';
 export { fileDialog } from './file-dialog.ts';
 export { ideAssist } from './ide-assist.ts';
+export { insights } from './insights.ts';
 export { journal } from './journal.ts';
 export { language } from './language.ts';
 export { lspInstall } from './lsp-install.ts';

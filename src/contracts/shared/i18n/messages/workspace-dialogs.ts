@@ -5,8 +5,8 @@ export const workspaceDialogs = {
   openFolder: { en: 'Open folder', ru: 'Открыть папку' },
   openFile: { en: 'Open file', ru: 'Открыть файл' },
   saveAs: { en: 'Save as', ru: 'Сохранить как' },
-  pickForPlugin: { en: 'Choose a file for {plugin}', ru: 'Выбрать файл для плагина {plugin}' },
-  saveFromPlugin: { en: 'Save a file from {plugin}', ru: 'Сохранить файл из плагина {plugin}' },
+  pickForPlugin: { en: 'Choose a file for {{plugin}}', ru: 'Выбрать файл для плагина {{plugin}}' },
+  saveFromPlugin: { en: 'Save a file from {{plugin}}', ru: 'Сохранить файл из плагина {{plugin}}' },
   adoptTitle: { en: 'Is this the same project?', ru: 'Это тот же проект?' },
   adoptHint: {
     en: 'This folder looks like a project that used to be elsewhere. Its open files, settings and secrets can move here.',

@@ -8,15 +8,15 @@ import type { HostFeature, HostServices } from '../feature.ts';
 export function composeSelections(
   host: HostServices,
 ): HostFeature & { readonly selections: PluginSelectionJournalStore } {
-  const { pluginsSelectionRead, pluginsSelectionCommit, onPluginsSelectionChanged } = pluginSelectionChannels;
+  const { pluginSelectionRead, pluginSelectionCommit, onPluginSelectionChanged } = pluginSelectionChannels;
   const selections = new PluginSelectionJournalStore({
     file: path.join(host.userDataDirectory, PluginSelectionJournalStore.FILENAME),
     changed(key, record) {
-      for (const { page } of host.registry.list()) sendEvent(page, onPluginsSelectionChanged, { key, record });
+      for (const { page } of host.registry.list()) sendEvent(page, onPluginSelectionChanged, { key, record });
     },
   });
   const watch = host.contexts.outside(() => selections.watchForeign());
-  host.channels.handle(pluginsSelectionRead, () => selections.read());
-  host.channels.handle(pluginsSelectionCommit, (_call, key, base, next) => selections.commit(key, base, next));
+  host.channels.handle(pluginSelectionRead, () => selections.read());
+  host.channels.handle(pluginSelectionCommit, (_call, key, base, next) => selections.commit(key, base, next));
   return { selections, shutdown: { lifecycle: () => watch.dispose() } };
 }

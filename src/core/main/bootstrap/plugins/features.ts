@@ -6,12 +6,17 @@ import {
   pluginServiceProcessChannels,
   textStreamProducerChannels,
 } from '#contracts/shared/channels/plugin-processes.ts';
-import { pluginSelectionChannels } from '#contracts/shared/channels/plugin-updates.ts';
+import { pluginHealthChannels, pluginSelectionChannels } from '#contracts/shared/channels/plugin-updates.ts';
 import {
   pluginResourceChannels,
   pluginRootChannels,
   pluginTargetChannels,
 } from '#contracts/shared/channels/plugin-resources.ts';
+import {
+  pluginSecretChannels,
+  pluginStorageChannels,
+  pluginStorageSessionChannels,
+} from '#contracts/shared/channels/plugin-storage.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -25,8 +30,25 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
     (await import('./compose-installation.ts')).composeInstallation(host),
   );
   plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
-  plugins.lazy([pluginSelectionChannels], async (host) =>
+  const selections = plugins.withManager([pluginSelectionChannels], async (host) =>
     (await import('./compose-selections.ts')).composeSelections(host),
+  );
+  plugins.withManager([pluginHealthChannels], async (host) =>
+    (await import('./compose-update-evidence.ts')).composeUpdateEvidence(
+      host,
+      await installation.load(),
+      (await selections.load()).selections,
+    ),
+  );
+  const migration = plugins.withManager([], async (host) =>
+    (await import('./compose-migration.ts')).composeMigration(host, await installation.load()),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-removal.ts')).composeRemoval(
+      host,
+      await installation.load(),
+      (await migration.load()).runtime,
+    ),
   );
   plugins.lazy([pluginWorkerChannels], async (host) =>
     (await import('./compose-worker-channels.ts')).composeWorkerChannels(host),
@@ -36,6 +58,9 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   );
   plugins.withManager([pluginRootChannels, pluginResourceChannels, pluginTargetChannels], async (host) =>
     (await import('./compose-resources.ts')).composeResources(host, (await containers.load()).dataPlane),
+  );
+  plugins.withManager([pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels], async (host) =>
+    (await import('./compose-storage.ts')).composeStorage(host, (await containers.load()).dataPlane),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-activation-preparation.ts')).composeActivationPreparation(

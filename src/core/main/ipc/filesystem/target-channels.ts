@@ -46,6 +46,13 @@ export function registerPluginTargetIpc(
     access.grant(chosen[0], pluginId, 'read');
     return picked;
   });
+  channels.handle(rows.adoptDroppedFile, (call, dropped, principal) => {
+    const { ownerId, pluginId } = actors.picking(call, principal);
+    const file = access.assert(dropped, 'read');
+    const picked = targets.mintPicked(ownerId, pluginId, file);
+    access.grant(file, pluginId, 'read');
+    return picked;
+  });
   channels.handle(rows.describePickedFile, (call, picked, principal) => {
     const { ownerId, pluginId } = actors.picking(call, principal);
     return { displayName: path.basename(targets.pickedPath(ownerId, pluginId, picked)) };

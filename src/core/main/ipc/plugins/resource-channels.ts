@@ -29,7 +29,7 @@ export function registerPluginResourceIpc(
   );
   channels.handle(rows.closeResource, (call, resource, principal) => {
     const actor = actors.closing(call, principal);
-    if (actor) resources.close(actor.ownerId, resource, actor.installationId);
+    if (actor) effects.close(actor, resource);
   });
   channels.handle(rows.readResourceBase64, async (call, resource, principal) => {
     const actor = actors.running(call, principal);

@@ -24,6 +24,7 @@ export interface PluginHostComposition
   /** The plugin under which the product's own actions are offered to agents. */
   readonly ideActionProvider?: string;
   readonly ideActions?: readonly object[];
+  readonly legacyCredentialPathRows?: readonly unknown[];
   readonly registries?: object;
 }
 

@@ -209,18 +209,9 @@ describe('permissions', () => {
 describe('removal', () => {
   it('stops at a cancelled export, and otherwise ends the installation, its settings and its bearer', async () => {
     const { api, shell, host, page, manager, bearer, features } = await running();
-    const uninstallPluginPackage = vi.fn(
-      async (options: Parameters<typeof manager.ports.uninstallPluginPackage>[0]) => {
-        options.removeState();
-        options.forgetConsent();
-        options.forgetRuntime();
-        return existsSync(options.destination);
-      },
-    );
-    manager.usePorts({ uninstallPluginPackage });
     shell.answers.saveDialog = () => null;
     expect(await api.pluginsUninstall('notes', 'export', 'export')).toBe(false);
-    expect(uninstallPluginPackage).not.toHaveBeenCalled();
+    expect(existsSync(manager.pluginDir('notes'))).toBe(true);
 
     const installationId = manager.knownInstallationIdentity('notes');
     const resources = vi.fn();

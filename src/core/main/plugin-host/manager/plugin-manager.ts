@@ -24,6 +24,7 @@ import {
 import { pluginDrainPorts } from '../permissions/quiesced-change.ts';
 import type { PluginManagerOptions } from './manager-base.ts';
 import { PluginManagerConfiguration } from './manager-configuration.ts';
+import type { PluginUninstallOptions } from './ports.ts';
 
 /**
  * The host's one owner of plugins. Its questions stand in the classes that it extends, a file each: admission, listing,
@@ -145,24 +146,11 @@ export class PluginManager extends PluginManagerConfiguration {
       return uninstallPluginPackage({
         id,
         destination: path.join(this.dir, id),
-        dataDir: this.pluginDataDir(id),
         dataDirs: this.locations.allDataDirectories(id),
         installs,
         holdRemoteStaging: () => this.onRemoteStagingMutation?.(id, 'uninstall'),
         hasOutstandingAgentWorkspace: () => this.onUninstallWorkspaceGuard?.(id, installationId) ?? false,
-        removeState: () => {
-          this.store.removePluginState(id);
-          this.onUninstallStateCleanup?.(id);
-        },
-        forgetConsent: () => {
-          // First, since what the windows hold for the plugin is found by its installation.
-          this.authority.revoke(id);
-          this.consent.forget(id);
-        },
-        forgetRuntime: () => {
-          this.#forgetPackage(id);
-          this.authority.revoke(id);
-        },
+        ...this.#forgetting(id),
         retention: {
           attended: true,
           choice: { secrets, 'buffer-recovery': buffers },
@@ -176,11 +164,34 @@ export class PluginManager extends PluginManagerConfiguration {
     });
   }
 
+  /** A recovery has finished the plugin's uninstall. */
+  forgetUninstalled(id: string): void {
+    for (const step of Object.values(this.#forgetting(id))) step();
+  }
+
   /** At the application's end. */
   disposePublication(): Promise<unknown> {
     this.deploymentLifecycle?.dispose();
     const declarations = disposePluginPackageAttestation(this.attestation, this.declarations.dispose());
     return this.packageRuntimeCache.disposePublication(declarations);
+  }
+
+  #forgetting(id: string): Pick<PluginUninstallOptions, 'removeState' | 'forgetConsent' | 'forgetRuntime'> {
+    return {
+      removeState: () => {
+        this.store.removePluginState(id);
+        this.onUninstallStateCleanup?.(id);
+      },
+      forgetConsent: () => {
+        // First, since what the windows hold for the plugin is found by its installation.
+        this.authority.revoke(id);
+        this.consent.forget(id);
+      },
+      forgetRuntime: () => {
+        this.#forgetPackage(id);
+        this.authority.revoke(id);
+      },
+    };
   }
 
   #forgetPackage(id: string): void {

@@ -43,7 +43,7 @@ export interface PluginSchemaHolds {
 export interface PluginUninstallOptions {
   readonly id: string;
   readonly destination: string;
-  readonly dataDir: string;
+  /** Of the machine and of every project. Finding them reads no manifest, so a broken package can be removed. */
   readonly dataDirs: readonly string[];
   readonly installs: PluginInstalls;
   readonly holdRemoteStaging: () => unknown;

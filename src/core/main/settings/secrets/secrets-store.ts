@@ -59,6 +59,14 @@ export class SecretsStore extends WorkspaceBoundStore {
     this.#encryptPlainValues(options.file(this.activeFolder));
   }
 
+  get machineFile(): string {
+    return this.#options.machineFile;
+  }
+
+  get packageFolds(): readonly PluginPackageFold[] {
+    return this.#folds;
+  }
+
   setActiveWorkspace(folder: string | null): void {
     this.activeFolder = folder;
     this.#encryptPlainValues(this.#options.file(folder));

@@ -148,7 +148,8 @@ export class SessionController {
       assertCurrent();
       await this.#save(this.#folders(), FLUSH_ROUNDS);
       assertCurrent();
-      if (this.#isListFailing) throw new Error('document_retirement_unavailable: the session was not stored');
+      if (this.#isListFailing || this.#pluginRefusal !== undefined)
+        throw new Error('document_retirement_unavailable: the session was not stored');
     };
   }
 

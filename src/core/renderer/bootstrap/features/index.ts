@@ -2,6 +2,7 @@ import { composeCode } from './compose-code.ts';
 import { composeDebug } from './compose-debug.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
+import { composeInsights } from './compose-insights.ts';
 import { composeNavigation } from './compose-navigation.ts';
 import { composePlugins } from './compose-plugins.ts';
 import { composePreview } from './compose-preview.ts';
@@ -25,6 +26,7 @@ export function joinFeatures(services: WorkbenchServices): void {
   const edits = join(composeEdits(services));
   const code = join(composeCode(services, edits));
   const environment = join(composeEnvironment(services, code));
+  join(composeInsights(services, code));
   const webPreviews = join(createWebPreviewComposition(services));
   const terminals = join(composeTerminals(services, webPreviews));
   const runs = join(composeRuns(services, terminals, code, environment));

@@ -1,4 +1,5 @@
 import type { PreviewPane } from '../../application/documents/contract.ts';
+import type { OpenFileOptions } from '../../application/documents/editor-tabs.ts';
 import type { FileHandlersPorts } from '../../application/file-handlers/file-handlers.ts';
 import type { BreakpointPorts, PluginLayoutPorts } from '../../application/session/restore-targets.ts';
 import type { WindowPluginHost } from '../../plugin-host/contract.ts';
@@ -25,6 +26,8 @@ export interface FeaturePorts
   /** Starts the plugin of a panel that is opened before the plugin runs. */
   activatePanel(panel: UnboundPanel): unknown;
   createPreview(filePath: string | undefined, sourceTabId: string): PreviewPane;
+  /** Answers the tab of a file that the profile viewer takes; undefined, at once, for any other. */
+  openProfileFile(path: string, options: OpenFileOptions): Promise<string> | undefined;
   /** Shows the search in the place of the files, or the files again. */
   toggleFind(): void;
   /** Moves what the explorer renames or drags, with whatever depends on it. Answers whether it moved. */
@@ -47,6 +50,7 @@ export const NO_FEATURE_PORTS: FeaturePorts = {
   createPreview() {
     throw new Error('this window draws no previews');
   },
+  openProfileFile: () => undefined,
   toggleFind: () => undefined,
   movePaths: async () => false,
 };

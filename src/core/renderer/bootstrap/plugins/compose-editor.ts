@@ -13,7 +13,6 @@ import type { PluginWorkerPorts } from '../../plugin-host/workers/request.ts';
 import { workerLinkOf } from '../../plugin-host/workers/worker-link.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 import type { PluginNeighbours } from './features.ts';
-import { resourceApiOf } from './resource-api.ts';
 
 /** Gives each running plugin its way to the editors, the open documents, the tabs and the problems. */
 export function composeEditor(
@@ -24,7 +23,6 @@ export function composeEditor(
   const { hostApi, tabs } = services;
   const { groups, sessions } = tabs;
   const { internals, contributions } = host;
-  const api = resourceApiOf(hostApi);
 
   services.join({
     code: {
@@ -75,8 +73,8 @@ export function composeEditor(
         const options = { pluginName: manifest.name, hint: () => t('pluginWrite.keepDirtyHint') };
         return (await internals.confirm(() => t('pluginWrite.keepDirty', { count }), options)) ? 'keep' : 'cancel';
       },
-      rootLocation: (root) => api.workspaceRootLocation(root, principal),
-      resolveIn: (root, path) => api.resolveInWorkspaceRoot(root, path, principal),
+      rootLocation: (root) => hostApi.workspaceRootLocation(root, principal),
+      resolveIn: (root, path) => hostApi.resolveInWorkspaceRoot(root, path, principal),
       documentRevision(path) {
         editor.watchRevisions();
         return editorOf(path) && editor.revisionOf(path);
@@ -88,7 +86,7 @@ export function composeEditor(
     worker(worker) {
       const { id: pluginId, manifest, scope, refs: registry, principal } = worker;
       const link = workerLinkOf(worker);
-      const spool = { registry, api, principal };
+      const spool = { registry, api: hostApi, principal };
       const editor = scope.own(
         new WorkerEditorBridge({
           ...link,

@@ -1,4 +1,5 @@
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
+import { workReporter } from '../../plugin-host/workers/work-reports.ts';
 import type { PluginHostFeature } from '../../plugin-host/feature.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
 import { WorkerViewHost } from '../../plugin-host/views/host/worker-view-host.ts';
@@ -34,7 +35,7 @@ export function composePluginViews({ join, docks }: WorkbenchServices, host: Plu
         registerSidePanel: (panel) => dock.register(pluginId, panel, manifest.name),
         onViolation: (message) => reports.onLog('error', message),
         reportBlocked: (message) => host.internals.notify(message, true),
-        onProviderWorkSucceeded: () => undefined,
+        onProviderWorkSucceeded: () => workReporter(host.internals.api, worker.principal)('provider', 'host'),
       });
       worker.scope.own(() => views.dispose());
       return { ports: { views }, runtime: { views } };

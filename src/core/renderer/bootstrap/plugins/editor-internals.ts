@@ -62,6 +62,11 @@ export function createEditorInternals(services: WorkbenchServices): PluginEditor
         },
       };
     },
+    bindMarkdownPreviewAnchor(label, anchor) {
+      import('../../workbench/editor/preview/rules/hover-previews.ts')
+        .then((previews) => previews.bindMarkdownPreviewAnchor(label, anchor))
+        .catch((error: unknown) => services.reportBackgroundError('load hover previews', error));
+    },
     setGitStatus(pluginId, paths) {
       if (paths.modified.length + paths.added.length > 0) gitStatus.set(pluginId, paths);
       else if (!gitStatus.delete(pluginId)) return;

@@ -30,7 +30,6 @@ export interface WriteTarget extends Readonly<Pick<Tab, 'title' | 'dirty' | 'enc
 export interface MarkdownPreviewAnchor extends TextRange {
   readonly pluginId: string;
   readonly ruleId: string;
-  readonly previewKey: string;
   readonly sourceRevision: number;
 }
 
@@ -59,8 +58,8 @@ export interface PluginEditorInternals {
     paths: { readonly modified: readonly string[]; readonly added: readonly string[] },
   ): void;
   terminalProfiles(): readonly PluginTerminalProfile[];
-  /** Whoever draws hover previews puts it here. Answers how to unbind the label. */
-  bindMarkdownPreviewAnchor?: (label: HTMLElement, anchor: MarkdownPreviewAnchor) => () => void;
+  /** Resting the pointer on the label then opens the rule's preview. */
+  bindMarkdownPreviewAnchor(label: HTMLElement, anchor: MarkdownPreviewAnchor): void;
 }
 
 /** What the parts of one plugin's editor bridge share. */

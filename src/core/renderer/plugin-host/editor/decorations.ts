@@ -5,18 +5,10 @@ import { element } from '../../ui/kit/element.ts';
 import type { EditorHooks } from './contract.ts';
 import { PathLists } from './drawing.ts';
 
-/** Answers how to unbind the label again. */
-export type BindLabel = (
-  label: HTMLElement,
-  decoration: PluginDecoration,
-  sourceRevision: number,
-) => (() => void) | undefined;
+export type BindLabel = (label: HTMLElement, decoration: PluginDecoration, sourceRevision: number) => void;
 
 /** Beside the element, since not every key of a label's data can be the name of an attribute. */
-const labels = new WeakMap<
-  Element,
-  { readonly owner: object; readonly data: object; readonly unbind: (() => void) | undefined }
->();
+const labels = new WeakMap<Element, { readonly owner: object; readonly data: object }>();
 
 class Label extends WidgetType {
   readonly decoration: PluginDecoration;
@@ -37,10 +29,6 @@ class Label extends WidgetType {
     const label = element('span', { class: classes, title, 'data-vorn-decoration': '' }, text);
     this.#drawn(label);
     return label;
-  }
-
-  override destroy(label: HTMLElement): void {
-    labels.get(label)?.unbind?.();
   }
 
   override ignoreEvent(): boolean {
@@ -89,8 +77,8 @@ export function createPluginDecorations(spec: DecorationSpec, hooks: EditorHooks
   function buildDecorationExtension(path: string): Extension {
     const labelOf = (decoration: PluginDecoration): Label =>
       new Label(decoration, (label) => {
-        const unbind = bindLabel?.(label, decoration, revisions.get(path) ?? 0);
-        labels.set(label, { owner: spec, data: decoration.data ?? {}, unbind });
+        bindLabel?.(label, decoration, revisions.get(path) ?? 0);
+        labels.set(label, { owner: spec, data: decoration.data ?? {} });
       });
     /** Other sets, also those of other plugins, draw labels into the same text. */
     const onLabel =

@@ -1,4 +1,5 @@
 /** Keeps a plugin's copy of the active document, and tells it which editor that is. Neither lets it write. */
+import { Text } from '@codemirror/state';
 import { PLUGIN_WORKER_EDITOR_LIMITS } from '#contracts/plugin-api/workers/limits.ts';
 import type { PluginWorkerSubscriptionControl } from '#contracts/plugin-api/workers/subscriptions.ts';
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';
@@ -12,12 +13,20 @@ const LEAST_SAVING = 128;
 /** Equal blocks are passed by the engine's own comparison, far faster than character by character. */
 const BLOCK = 2048;
 
+type DocumentText = Pick<Text, 'length' | 'sliceString'>;
+
+interface SentText {
+  readonly text: string;
+  /** Of the whole document. */
+  readonly length: number;
+  readonly identity: string | null;
+}
+
 export interface PluginEditorDocumentSyncPorts extends Pick<WorkerLink, 'post'> {
   current(): boolean;
   /** Of the active editor. */
   identity(): string | null;
-  /** The active document's text, if need be cut a little past `documentLength`. */
-  read(): string;
+  read(): DocumentText;
   subscribe(changed: () => void): Subscription;
 }
 
@@ -25,7 +34,7 @@ export class PluginEditorDocumentSync {
   readonly #ports: PluginEditorDocumentSyncPorts;
   #demand = 0;
   #source: Subscription | undefined;
-  #sent: { readonly text: string; readonly identity: string | null; readonly truncated: boolean } | undefined;
+  #sent: SentText | undefined;
   #revision = 0;
   #closed = false;
 
@@ -44,33 +53,46 @@ export class PluginEditorDocumentSync {
     this.publish(ports.read());
   }
 
-  publish(whole: string): void {
+  publish(document: DocumentText): void {
     if (!this.#source || !this.#ports.current()) return;
     const next = {
-      text: whole.slice(0, documentLength),
+      text: document.sliceString(0, documentLength),
+      length: document.length,
       identity: this.#ports.identity(),
-      truncated: whole.length > documentLength,
     };
-    const { text, truncated } = next;
     const before = this.#sent?.identity === next.identity ? this.#sent : undefined;
-    if (before?.text === text && before.truncated === truncated) return;
+    if (before && Math.min(before.length, next.length) > documentLength) {
+      // A key also moves the place where the text is cut. As one edit, that would be all the text behind the caret.
+      const growth = next.length - before.length;
+      const shorter = growth > 0 ? before.text.slice(0, -growth) : next.text.slice(0, growth);
+      const isShifted =
+        growth > 0 ? next.text.endsWith(shorter.slice(-BLOCK)) : before.text.endsWith(shorter.slice(-BLOCK));
+      if (growth !== 0 && Math.abs(growth) < BLOCK && isShifted) this.#send({ ...next, text: shorter });
+    }
+    this.#send(next);
+  }
+
+  dispose(): void {
+    this.#closed = true;
+    this.#stop();
+  }
+
+  #send(next: SentText): void {
+    const { text } = next;
+    const truncated = next.length > documentLength;
+    const before = this.#sent?.identity === next.identity ? this.#sent : undefined;
+    this.#sent = next;
+    if (before?.text === text && before.length > documentLength === truncated) return;
     const edit = before && editBetween(before.text, text);
     const content =
       edit && edit.insert.length + LEAST_SAVING < text.length ? { ...edit, baseRevision: this.#revision } : { text };
     this.#ports.post({
       type: 'editor-doc',
       subscriptionRevision: this.#demand,
-      revision: this.#revision + 1,
+      revision: ++this.#revision,
       truncated,
       ...content,
     });
-    this.#revision++;
-    this.#sent = next;
-  }
-
-  dispose(): void {
-    this.#closed = true;
-    this.#stop();
   }
 
   #stop(): void {
@@ -124,7 +146,7 @@ export function bindPluginEditorMirrors(ports: PluginEditorMirrorPorts) {
   const sync = new PluginEditorDocumentSync({
     ...ports,
     identity,
-    read: () => ports.active()?.editor.view.state.sliceDoc(0, documentLength + 1) ?? '',
+    read: () => ports.active()?.editor.view.state.doc ?? Text.empty,
     subscribe: (changed) => follow(['fileOpen', 'doc'], changed),
   });
   ports.own(sync);

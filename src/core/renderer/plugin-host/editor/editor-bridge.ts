@@ -178,9 +178,8 @@ export class WorkerEditorBridge {
     if (ruleId === undefined) return undefined;
     if (!previewRules.includes(ruleId)) throw new Error(`markdown rule "${ruleId}" declares no hoverPreview provider`);
     return (label, { from, to, data }, sourceRevision) => {
-      const previewKey = data?.['previewKey'];
-      if (previewKey === undefined) return undefined;
-      return internals.bindMarkdownPreviewAnchor?.(label, { pluginId, ruleId, previewKey, from, to, sourceRevision });
+      if (data?.['previewKey'] === undefined) return;
+      internals.bindMarkdownPreviewAnchor(label, { pluginId, ruleId, from, to, sourceRevision });
     };
   }
 }

@@ -92,6 +92,8 @@ export interface UnboundPanel {
   readonly body: HTMLElement;
   /** A person asked for it, and not a restored layout. */
   readonly interactive: boolean;
+  /** Its plugin has stopped while it was open. Nothing starts it again unasked. */
+  readonly isAbandoned: boolean;
   /** Whether it is still open, and still waits. */
   isWaiting(): boolean;
 }

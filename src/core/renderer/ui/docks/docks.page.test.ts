@@ -109,6 +109,20 @@ describe('a declared panel', () => {
     expect(waiting?.body.textContent).toBe('again');
   });
 
+  test('that asks for it is prepared out of sight, one after another and only a few', async () => {
+    const panels = ['a', 'b', 'c', 'd', 'e'].map((id) => ({ id, title: id, icon: 'table', prewarm: id !== 'a' }));
+    const prepared = () => activatePanel.mock.calls.map(([{ viewId, interactive }]) => interactive || viewId);
+    docks.sidePanels.syncDeclared([{ ...declared, panels, actions: [] }]);
+    await expect.poll(prepared, { timeout: 20_000 }).toEqual(['b', 'c', 'd']);
+    const { body } = activatePanel.mock.calls[0]![0];
+    const registration = docks.sidePanels.register('data', panel('b', 'drawn'));
+    expect([body.textContent, isShown(body)]).toEqual(['drawn', false]);
+    docks.sidePanels.show('data:b');
+    expect([isShown(body), prepared().length]).toEqual([true, 3]);
+    registration.dispose();
+    expect(activatePanel.mock.lastCall?.[0]).toMatchObject({ viewId: 'b', isAbandoned: true });
+  });
+
   test('goes when the manifest no longer has it, and actions run in place of opening', () => {
     const onClick = vi.fn();
     const action = { id: 'run', title: 'Run', icon: 'play', placement: 'bottom-left', onClick };

@@ -260,13 +260,15 @@ export class SidePanelDock {
     if (entry.body) renderBody(entry.body, behavior);
     if (this.#isOpen(entry)) behavior.onShow?.();
     return {
-      dispose() {
-        if (entry.behavior === behavior) entry.behavior = undefined;
+      dispose: () => {
+        if (entry.behavior !== behavior) return;
+        entry.behavior = undefined;
+        if (entry.body && this.#isOpen(entry)) this.#activate(entry, entry.body, false, true);
       },
     };
   }
 
-  #activate(entry: DockEntry, body: HTMLElement, interactive: boolean): unknown {
+  #activate(entry: DockEntry, body: HTMLElement, interactive: boolean, isAbandoned = false): unknown {
     const { pluginId, key } = entry;
     return this.#ports.activate({
       pluginId,
@@ -274,6 +276,7 @@ export class SidePanelDock {
       viewId: key.slice(pluginId.length + 1),
       body,
       interactive,
+      isAbandoned,
       isWaiting: () => this.#entries.get(key) === entry && !entry.behavior && this.#isOpen(entry),
     });
   }

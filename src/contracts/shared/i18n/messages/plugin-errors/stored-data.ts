@@ -30,5 +30,20 @@ export const storedData = {
     en: 'There is no room for it, or its size cannot be told. You can remove the plugin and delete its data for good.',
     ru: 'Для них нет места или их размер не удаётся определить. Можно удалить плагин и безвозвратно стереть его данные.',
   },
+  removalTitle: { en: 'Remove plugin', ru: 'Удаление плагина' },
+  removalImpact: {
+    en: 'Other plugins lose something with "{{id}}"',
+    ru: 'Вместе с «{{id}}» другие плагины кое-что потеряют',
+  },
+  removalOfOpenInput: {
+    en: 'What was typed into the open forms and dialogs of "{{id}}" will be lost',
+    ru: 'Введённое в открытых формах и диалогах «{{id}}» будет потеряно',
+  },
+  removalConsumerBroken: {
+    en: 'The plugin has not been removed, since these require it: {{consumers}}',
+    ru: 'Плагин не удалён, потому что он нужен этим плагинам: {{consumers}}',
+  },
+  removalRefused: { en: 'The plugin has not been removed ({{code}})', ru: 'Плагин не удалён ({{code}})' },
+  removeAnyway: { en: 'Remove anyway', ru: 'Всё равно удалить' },
   removeAndDiscard: { en: 'Remove and delete data', ru: 'Удалить вместе с данными' },
 } satisfies Messages;

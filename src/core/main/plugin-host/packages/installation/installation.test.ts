@@ -6,6 +6,7 @@ import { canMount, SmallDisk } from '#test/driver/small-disk.ts';
 import { apiOf } from '../../../bootstrap/testing.ts';
 import { holdCrossProcessFilesSync } from '../../../filesystem/durable/file-lease.ts';
 import { startPluginTestHost } from '../../manager/testing.ts';
+import { put } from '../removal/testing.ts';
 import { pluginInstallJournalPath } from './journal/document.ts';
 import { filesOf, versionOf, zipOf } from './testing.ts';
 
@@ -99,6 +100,13 @@ it('keeps the old version able to run when an update is declined, breaks a consu
     expect(await host.listed()).toEqual(['notes 1.0.0', 'reader 1.0.0']);
   };
 
+  put(
+    path.join(
+      host.host.contexts.run(host.page, () => manager.pluginDataDir('notes')),
+      'note.txt',
+    ),
+    'to be migrated',
+  );
   host.answer(1);
   await expect(host.folder(versionOf('notes', '2.0.0', SCHEMA_2))).rejects.toThrow('was cancelled');
   expect(host.asked.at(-1)).toMatchObject({ type: 'warning', detail: expect.stringContaining('• The data of notes') });
@@ -195,4 +203,17 @@ it('installs nothing with plugins disabled', async () => {
   const host = await start({}, ['--disable-plugins']);
   await expect(host.folder(versionOf('notes', '1.0.0'))).rejects.toThrow();
   expect(host.folders()).toEqual([]);
+});
+
+it("counts a plugin's work for the health of its update", async () => {
+  const host = await start({ notes: {} });
+  await host.api.pluginsSetEnabled('notes', true);
+  await host.folder(versionOf('notes', '2.0.0'));
+  const [{ principal } = expect.unreachable()] = await host.api.pluginsRuntimeList();
+  const journal = path.join(host.host.userDataDirectory, 'plugin-update-journal.json');
+  const hasWorked = () => /"work": ?true/.test(readFileSync(journal, 'utf8'));
+  await host.api.reportPluginWorkSucceeded(principal!, 'action', 'plugin');
+  expect(hasWorked()).toBe(false);
+  await host.api.reportPluginWorkSucceeded(principal!, 'action', 'user');
+  await expect.poll(hasWorked).toBe(true);
 });

@@ -37,7 +37,7 @@ export function provenExportTarget(chosen: string, userDataDir: string, otherExp
     throw unusable(error);
   }
   if (target === otherExport || look(target)) throw new Error(t('pluginErrors.exportExists', { file: chosen }));
-  if (!validSecretExportTarget(target, userDataDir)) throw unusable();
+  if (!validSecretExportTarget(target, realpathSync.native(userDataDir))) throw unusable();
   const probe = temporaryBeside(target);
   try {
     writeFileSync(probe, '', { flag: 'wx', mode: 0o600 });

@@ -14,7 +14,7 @@ import type { PluginUpdateCandidate } from './rules/candidates.ts';
 import { handoverDigest, type PluginUpdateHandover } from './rules/handover.ts';
 import { installedRow, secondSchema, service } from './testing.ts';
 
-const WORK = { kind: 'work', outcome: 'succeeded', surface: 'command', origin: 'user' } as const;
+const WORK = { kind: 'work', outcome: 'succeeded', surface: 'action', origin: 'user' } as const;
 
 /** One profile with the packages "a" and "b", of which "b" can use a service of "a". */
 function profile() {

@@ -7,7 +7,7 @@ import {
   type PluginServiceCataloguePlan as Plan,
 } from '#core/shared/plugin-api/services/catalogue.ts';
 import { VersionedDocumentStore } from '../../../filesystem/durable/versioned-document-store.ts';
-import type { PluginUpdateCoordinator } from './coordinator.ts';
+import type { ProductCatalogueTransition } from '../installation/graph/contract.ts';
 import { taggedFormatVersion } from './format-tag.ts';
 import { MAX_CATALOGUE_HISTORY_BYTES } from './limits.ts';
 import { type InstallationRow, PRODUCT_UPDATE_ROW_ID, productUpdateOffers } from './rules/candidates.ts';
@@ -36,26 +36,6 @@ export class ProductCatalogueTransitionError extends Error {
     this.phase = phase;
     this.reason = told;
   }
-}
-
-export interface ProductCatalogueTransition {
-  readonly userDataDir: string;
-  readonly next: Plan;
-  /** Counts as the last one while there is no history. */
-  readonly bootstrapPrevious: Plan;
-  /** The build's own copies of older plans, which win over a stored one of their generation. */
-  readonly trustedHistoricalPlans: readonly Plan[];
-  installations(): readonly InstallationRow[];
-  /** Makes the product's row show that plan; null ends it. */
-  usePrevious(plan: Plan | null): void;
-  readonly coordinator: Pick<
-    PluginUpdateCoordinator,
-    'admit' | 'barrier' | 'refusalOf' | 'committing' | 'released' | 'abandon'
-  >;
-}
-
-export function productCatalogueOperationId(generation: number): string {
-  return `product-catalogue-${generation}`;
 }
 
 export function historicalDocument(file: string): VersionedDocumentStore<ProductCatalogueHistory> {
@@ -99,7 +79,7 @@ export async function revalidateProductServiceCatalogue(input: ProductCatalogueT
   const { next, bootstrapPrevious, trustedHistoricalPlans } = input;
   if (!isSignedPlan(next)) throw refused('plan', 'product_catalogue_invalid');
   const file = path.join(input.userDataDir, PRODUCT_CATALOGUE_HISTORY_FILENAME);
-  const history = readHistorical(file);
+  const history = await Promise.try(readHistorical, file).catch(goOnWithoutHistory);
   const digest = pluginServiceCatalogueDigest(next);
   if (history?.digest === digest && history.plan.generation === next.generation) return;
 
@@ -110,9 +90,10 @@ export async function revalidateProductServiceCatalogue(input: ProductCatalogueT
     const result = await historicalDocument(file).publish(
       `${JSON.stringify({ format: FORMAT, plan: next, digest })}\n`,
     );
-    if (!result.ok) throw refused('history', result.code);
+    if (!result.ok) throw new Error(result.code);
   };
-  if (previous === next || unchangedPins(previous, next, input.installations())) await record();
+  if (previous === next || unchangedPins(previous, next, input.installations()))
+    await record().catch(goOnWithoutHistory);
   else await passBarrier(input, previous, record);
 }
 
@@ -121,8 +102,7 @@ async function passBarrier(
   previous: Plan,
   record: () => Promise<void>,
 ): Promise<void> {
-  const { next, coordinator } = input;
-  const opId = productCatalogueOperationId(next.generation);
+  const { opId, next, coordinator } = input;
   const pluginId = PRODUCT_UPDATE_ROW_ID;
   input.usePrevious(previous);
   try {
@@ -130,7 +110,7 @@ async function passBarrier(
     const refusal = coordinator.admit(opId, pluginId, { pluginId, offers });
     if (refusal) throw refused('admission', refusal.code);
     if (!(await coordinator.barrier(opId))) throw refused('barrier', coordinator.refusalOf(opId)?.code);
-    await record();
+    await record().catch(goOnWithoutHistory);
     coordinator.committing(opId);
   } catch (error) {
     coordinator.abandon(opId);
@@ -139,6 +119,12 @@ async function passBarrier(
     input.usePrevious(null);
   }
   await coordinator.released(opId);
+}
+
+/** A history that can't be read or written must not keep every plugin from running. Its file is left as it is. */
+function goOnWithoutHistory(error: unknown): null {
+  console.error('[plugins] the history of the product catalogue is not available:', error);
+  return null;
 }
 
 function refused(phase: string, reason: unknown): Error {

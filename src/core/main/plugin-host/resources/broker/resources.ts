@@ -15,7 +15,7 @@ export interface PluginResourceBindingPorts {
   readonly minted: <Answer extends object>(answer: Answer, ref: PluginRef) => Answer;
 }
 
-/** The methods on snapshots, and the wait for several text streams. */
+/** The methods on snapshots, and the wait for several text streams. "resource.close" goes through the window. */
 export function bindMainPluginResources(ports: PluginResourceBindingPorts): PluginMethodBinder {
   const { effects, targetEffects, lines, streams, minted } = ports;
   const fresh = (ref: PluginRef): PluginRef => minted(ref, ref);
@@ -27,7 +27,6 @@ export function bindMainPluginResources(ports: PluginResourceBindingPorts): Plug
     'resource.export': (actor, [resource, target]) => targetEffects.exportResource(actor, target, resource).then(fresh),
     'resource.stat': (actor, [resource]) => effects.stat(actor, resource),
     'resource.readText': (actor, [resource]) => effects.readText(actor, resource),
-    'resource.close': (actor, [resource]) => effects.close(actor, resource),
     'resource.openStream': (actor, [resource]) => fresh(effects.openStream(actor, resource)),
     'resource.readStream': (actor, [stream]) => effects.readStream(actor, stream),
     'resource.closeStream': (actor, [stream]) => effects.closeStream(actor, stream),

@@ -1,4 +1,9 @@
 import { activationEventTarget, type PluginActivationEventKind } from '#contracts/plugin-api/activation/events.ts';
+import {
+  selectPluginNotebookSerializers,
+  type PluginNotebookClaim,
+} from '#contracts/plugin-api/packages/contributions/notebook-selection.ts';
+import { resolveFileHandler } from '#core/shared/files/resolve-file-handler.ts';
 import type { PluginActivationHold } from '#core/shared/plugin-api/activation/provider-choice.ts';
 import type { PluginActivationPriority, PluginEntry, PluginLifecycleTurn } from '../contract.ts';
 import { activationEventsOf, DeferredPlan, type DeferredPlanInput } from './deferred-plan.ts';
@@ -97,6 +102,20 @@ export class DeferredActivation {
 
   ownerOfFile(path: string): string | null {
     return this.#ports.fileOwnerAmong(this.withHeld(this.pending()), path);
+  }
+
+  /** Who reads and writes the notebooks of this path's extension. A held plugin doesn't. */
+  declaredNotebookSerializerOwner(path: string): PluginNotebookClaim | null {
+    const plugins = this.plan.ordered.filter(({ id }) => !this.#ports.hasFailed(id));
+    const { selected } = selectPluginNotebookSerializers(
+      plugins.map(({ id, manifest }) => ({ pluginId: id, manifest })),
+    );
+    return (
+      resolveFileHandler(
+        path,
+        selected.map((claim) => ({ ...claim, patterns: [claim.extension], owner: claim })),
+      )?.claim.owner ?? null
+    );
   }
 
   /** The waiting plugins that a file in the project would start, each with its patterns. */

@@ -22,6 +22,7 @@ import { createWorkerRuntimeReports } from '../../workers/runtime/reports.ts';
 import { PluginWorkerRuntime } from '../../workers/runtime/worker-runtime.ts';
 import { PluginSecretDraftStore } from '../../workers/secret-drafts/store.ts';
 import type { PluginEntry, PluginLifecycleTurn } from '../contract.ts';
+import { workReporter } from '../../workers/work-reports.ts';
 import type { PrincipalRelease } from './code-admissions.ts';
 import type { PluginWorker } from './worker-lifecycle.ts';
 
@@ -176,6 +177,7 @@ export class PluginWorkerFactory {
       invocations: worker.invocations,
       registerCommand: (command, handler) => contributions.registerCommand(id, command, handler),
       onSubscriptionControl,
+      onWorkSucceeded: workReporter(internals.api, worker.principal),
       onTerminated,
     });
     worker.scope.own(actions.observeDialogWaits((invocation, waiting) => runtime.dialogWaiting(invocation, waiting)));

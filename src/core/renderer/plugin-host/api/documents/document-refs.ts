@@ -130,6 +130,15 @@ export interface MarkdownSourcePayload {
   readonly ranges: readonly { readonly from: number; readonly to: number }[];
 }
 
+export function mintMarkdownSourceRef(
+  registry: PluginRefRegistry,
+  text: string,
+  regions: MarkdownSourcePayload['ranges'],
+): PluginRef {
+  const payload: MarkdownSourcePayload = { text, ranges: regions.map(({ from, to }) => ({ from, to })) };
+  return registry.mint('ResourceRef', (handle, revision) => ({ dto: { handle, revision }, payload })).dto;
+}
+
 export function readMarkdownSourceRange(registry: PluginRefRegistry, ref: unknown, from: number, to: number): string {
   const { text, ranges } = registry.resolve<Partial<MarkdownSourcePayload> | null>('ResourceRef', ref).payload ?? {};
   if (text === undefined || to < from || !ranges?.some((range) => range.from <= from && to <= range.to)) {

@@ -1,11 +1,15 @@
 /** Bytes that the window makes for a plugin go into the host's spool, and the plugin gets a ref. A failure leaves nothing. */
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
+import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import type { PluginRefRegistry, PluginRefSpec } from '../ref-registry.ts';
 
 /** A message of this size holds up no other. */
 export const CHUNK_BYTES = 64 * 1024;
+
+/** A plugin closes a resource in the host, and the window never hears of it: so only its latest snapshots are kept. */
+const KEPT_SNAPSHOTS = 64;
 
 export interface GeneratedResourceApi {
   beginEditorSnapshot(byteLength: number, principal: PluginPrincipal): Promise<string>;
@@ -120,6 +124,10 @@ export async function publishOwnBufferSnapshot(
   stillCurrent: StillCurrent,
   owner: ResourceOwner,
 ): Promise<PluginRef> {
+  const snapshots = [...owner.registry.records.values()].filter(
+    ({ kind, payload }) => kind === 'ResourceRef' && 'documentRevision' in membersOf(payload),
+  );
+  for (const { handle } of snapshots.slice(0, 1 - KEPT_SNAPSHOTS)) owner.registry.close('ResourceRef', handle);
   const source = { byteLength: utf8Length(text), bytes: () => new TextEncoder().encode(text) };
   return (await publishGeneratedResources(owner, [source], { payload: { documentRevision } }, stillCurrent))[0]!;
 }

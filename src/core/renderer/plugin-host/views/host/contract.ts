@@ -16,6 +16,8 @@ import type { PluginActionContexts } from '../../api/action-contexts.ts';
 import type { PluginDispatchPolicy } from '../../api/invocation-scopes.ts';
 import type { PluginRefRegistry } from '../../api/ref-registry.ts';
 import type { PluginConfig } from '../../internals.ts';
+import type { ViewMarkdown } from '../markdown/view-markdown.ts';
+import type { ViewMedia } from '../media/view-media.ts';
 import type { PluginViewSurfacePorts, ViewSurface } from '../surface/contract.ts';
 import type { ViewRequestOptions, ViewRequestTable } from './request-table.ts';
 import type { ViewNames } from './view-names.ts';
@@ -98,9 +100,9 @@ export interface ViewHostFacets {
   widgets?: ViewHostFacet;
   providers?: ViewHostFacet;
 
-  markdown?: ViewHostFacet;
+  markdown?: ViewMarkdown;
   visuals?: ViewHostFacet;
-  media?: ViewHostFacet;
+  media?: ViewMedia;
   transfers?: ViewHostFacet;
 }
 

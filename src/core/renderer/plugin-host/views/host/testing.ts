@@ -6,6 +6,7 @@ import {
   type PluginMessage,
   type PluginMessageType,
 } from '#contracts/plugin-api/workers/messages/table.ts';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import { onTestFinished } from 'vitest';
 import type { PanelSpec } from '../../../ui/docks/contract.ts';
@@ -27,6 +28,7 @@ export interface TestViewHostOptions extends Partial<WorkerViewHostPorts> {
  * checks. Batches are applied when they arrive, unless `frames` is given. It ends with the test.
  */
 export function createTestViewHost({ contributes = {}, ...ports }: TestViewHostOptions = {}) {
+  setLanguage('en');
   const refs = new PluginRefRegistry('sample', createPluginRefApplicationBudget(), reportError);
   const actions = new PluginActionContexts(refs, ports.clock);
   const secretDrafts = new PluginSecretDraftStore(refs);

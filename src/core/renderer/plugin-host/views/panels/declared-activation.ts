@@ -30,6 +30,7 @@ export class DeclaredPanelActivations {
   /** Settles when the plugin's start has; it never fails. */
   show(panel: UnboundPanel): Promise<void> {
     const { pluginId, viewId, interactive } = panel;
+    if (panel.isAbandoned) return this.#run(panel, async () => ({ current: () => true, failed: true }));
     return this.#run(panel, () => this.#hooks.onDeclaredViewShown(pluginId, viewId, interactive));
   }
 
@@ -54,7 +55,7 @@ export class DeclaredPanelActivations {
         return this.#hooks.onDeclaredViewShown(pluginId, panel.viewId, false);
       });
     };
-    const banner = createFailureBanner(panel.pluginName, reason ?? t('plugins.viewNotStarted'));
+    const banner = createFailureBanner(panel.pluginName, reason ?? t('plugins.viewNotRunning'));
     banner.append(kitButton({ label: t('plugins.viewRetry'), onClick: retry }));
     body.replaceChildren(banner);
   }

@@ -78,8 +78,6 @@ export interface PluginViewSurfacePorts {
   ownDocument?(ref: PluginRef): OwnDocumentBinding | null;
 
   completeEditor?(nodeId: number, text: string, pos: number, explicit: boolean): Promise<EditorCompletions | null>;
-
-  renderMarkdown?(element: HTMLElement, text: string, requirements: readonly string[]): unknown;
 }
 
 /** A "paste", or a "drop" of an accepted type, on its way to the plugin. */

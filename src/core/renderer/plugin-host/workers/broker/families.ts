@@ -7,5 +7,6 @@ export { notices } from './handlers/notices.ts';
 export { pickers } from './handlers/pickers.ts';
 export { scopes } from './handlers/scopes.ts';
 export { settings } from './handlers/settings.ts';
+export { viewContent } from './handlers/view-content.ts';
 export { viewHost } from './handlers/view-host.ts';
 export { tabs } from './handlers/tabs.ts';

@@ -1,4 +1,5 @@
 import { element } from '../../../ui/kit/element.ts';
+import { containSvg } from './contained-svg.ts';
 import type { FenceImage, FenceOwner } from './contract.ts';
 import { FENCE_IMAGE_MS } from './limits.ts';
 import { sanitizeSvgTree } from './sanitize-svg.ts';
@@ -49,7 +50,7 @@ async function drawFence(
 ): Promise<void> {
   try {
     const drawing = await owner.render(language, source);
-    if (typeof drawing === 'string') place.replaceChildren(parseDrawing(sanitizeSvg(drawing)));
+    if (typeof drawing === 'string') place.replaceChildren(containSvg(parseDrawing(sanitizeSvg(drawing))));
     else place.replaceChildren(showImage(drawing, `${language} diagram`));
     place.classList.add('md-plugin-fence-drawn');
   } catch (error) {

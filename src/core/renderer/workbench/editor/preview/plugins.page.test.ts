@@ -60,9 +60,10 @@ it('hands fences to the plugin that claimed them last, and asks once for a missi
   undoFirst();
   const root = place(`<pre><code class="language-chart">c</code></pre>${FENCE}`);
   hydratePreview(root);
-  await vi.waitFor(() => expect(root.querySelectorAll('.md-plugin-fence-drawn > svg')).toHaveLength(2));
-  expect(root.textContent).toBe('chart: cchart: a < b');
-  expect(root.querySelector('script, [onclick], pre')).toBeNull();
+  await vi.waitFor(() => expect(root.querySelectorAll('.md-plugin-fence-drawn')).toHaveLength(2));
+  const drawings = [...root.querySelectorAll('.plugin-view-svg')].map(({ shadowRoot }) => shadowRoot!);
+  expect(drawings.map(({ textContent }) => textContent)).toEqual(['chart: c', 'chart: a < b']);
+  expect([root, ...drawings].flatMap((tree) => [...tree.querySelectorAll('script, [onclick], pre')])).toEqual([]);
 
   undoSecond();
   expect(fences.size).toBe(0);

@@ -1,4 +1,5 @@
 /** Single files of a package. A builtin's bytes are released only once the attestation has verified them. */
+import { DECLARED_PLUGIN_STYLESHEET } from '#contracts/plugin-api/packages/artifacts/references.ts';
 import {
   isPluginId,
   pluginApiRequiresWorkerPackage,
@@ -14,8 +15,6 @@ import { packageRefusalMessage } from '../builtins/refusals.ts';
 import type { PluginDeclarationSnapshots } from '../declarations/snapshots.ts';
 import { type ArtifactApproval, PluginPackageRefusedError } from '../records.ts';
 import { validateWorkerFileSource } from '../verdicts/worker-main-source.ts';
-
-export const DECLARED_PLUGIN_STYLESHEET = 'styles.css';
 
 interface AttestedPorts<Verification extends keyof BuiltinPackageAttestation> {
   builtin(id: string): boolean;

@@ -112,7 +112,7 @@ test('a rule is offered, runs once enabled, and leaves links, diagrams and the r
   await show();
   expect([words(), all('.md-transform-offer').length]).toEqual([expect.stringContaining('@@'), 1]);
   all('.md-transform-offer button')[0]!.click();
-  await expect.poll(() => all('details[open] math, .md-plugin-fence svg').length, patience).toBe(2);
+  await expect.poll(() => all('details[open] math, .md-plugin-fence-drawn').length, patience).toBe(2);
   expect(words()).toMatch(/^a <b> ?<i>Note›x2/);
   expect([all('a').map((link) => link.getAttribute('href')), all('.md-transform-notice')]).toEqual([
     ['https://example.org/', null],

@@ -1,0 +1,41 @@
+import type {
+  ProfileActionAnswer,
+  ProfilePresetsAnswer,
+  ProfileReadAnswer,
+  ProfileRunAnswer,
+  ProfileStopAnswer,
+  PySpySelectionAnswer,
+} from '../developer/profiling/answers.ts';
+import {
+  profilerId,
+  type ProfilerId,
+  profileRunRequest,
+  type ProfileRunRequest,
+  profileWorkspaceRoot as workspaceRoot,
+} from '../developer/profiling/plans.ts';
+import { workspaceRelativePath as target } from '../developer/workspace-relative-path.ts';
+import { bulkRequest, request } from './channel.ts';
+import { record } from './checks.ts';
+
+interface InRoot {
+  readonly workspaceRoot: string;
+}
+
+const inRoot = record({ workspaceRoot });
+
+/** Profiling. One run is: presets; the person confirms one; run with its token; read the artifact. */
+export const devProfileChannels = {
+  devProfilePresets: request<(request: InRoot & { readonly target: string }) => ProfilePresetsAnswer>(
+    'dev-profile:presets',
+    [record({ workspaceRoot, target })],
+  ),
+  /** Answers when the run has ended. */
+  devProfileRun: request<(request: ProfileRunRequest) => ProfileRunAnswer>('dev-profile:run', [profileRunRequest]),
+  devProfileStop: request<(request: InRoot) => ProfileStopAnswer>('dev-profile:stop', [inRoot]),
+  devProfileReveal: request<(request: InRoot) => ProfileActionAnswer>('dev-profile:reveal', [inRoot]),
+  devProfileOpen: request<(request: InRoot) => ProfileActionAnswer>('dev-profile:open', [inRoot]),
+  devProfileRead: bulkRequest<(request: InRoot) => ProfileReadAnswer>('dev-profile:read', [inRoot]),
+  /** Both let the person choose the tool in a dialog of the host. */
+  devPySpySelect: request<() => PySpySelectionAnswer>('dev-profile:select-py-spy', []),
+  devProfilerSelect: request<(profiler: ProfilerId) => ProfileActionAnswer>('dev-profile:select-tool', [profilerId]),
+};

@@ -1,0 +1,99 @@
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { ProfileFrame, ProfileTreeNode } from '#core/shared/developer/insights/profile-document.ts';
+import { MAX_FLAME_BOXES, MIN_FLAME_SHARE, MIN_LABELLED_FLAME_SHARE } from './limits.ts';
+
+export interface FlameGraphPorts {
+  readonly frames: readonly ProfileFrame[];
+  weight(value: number): string;
+  zoom(node: ProfileTreeNode): void;
+  openSource(frame: ProfileFrame): void;
+}
+
+interface Box {
+  readonly node: ProfileTreeNode;
+  /** The weight to the left of it. */
+  readonly start: number;
+  readonly depth: number;
+}
+
+const ROW_HEIGHT = 28;
+
+export function frameName({ name }: Pick<ProfileFrame, 'name'>): string {
+  return name || t('profiles.anonymous');
+}
+
+function drawn(tag: string, attributes: Record<string, string | number>, ...children: (Node | string)[]): SVGElement {
+  const made = document.createElementNS('http://www.w3.org/2000/svg', tag);
+  for (const [name, value] of Object.entries(attributes)) made.setAttribute(name, String(value));
+  made.append(...children);
+  return made;
+}
+
+/** One file has one colour; what belongs to the runtime is grey. */
+function toneOf(frame: ProfileFrame | undefined): string {
+  if (!frame?.file || frame.file.startsWith('node:')) return 'runtime';
+  let sum = 0;
+  for (let index = 0; index < frame.file.length; index += 1) sum += frame.file.charCodeAt(index);
+  return String((sum % 3) + 1);
+}
+
+/** Level by level. */
+function layOut(root: ProfileTreeNode): Box[] {
+  const boxes: Box[] = [{ node: root, start: 0, depth: 0 }];
+  for (const { node, start, depth } of boxes) {
+    let next = start;
+    for (const child of node.children) {
+      const isVisible = child.total >= root.total * MIN_FLAME_SHARE && boxes.length < MAX_FLAME_BOXES;
+      if (isVisible) boxes.push({ node: child, start: next, depth: depth + 1 });
+      next += child.total;
+    }
+  }
+  return boxes;
+}
+
+/** Draws a node across the whole width, and what it called below it. Its total must be above zero. */
+export function flameGraph(root: ProfileTreeNode, ports: FlameGraphPorts): SVGElement {
+  const boxes = layOut(root);
+  const nodes = new Map<Element, ProfileTreeNode>();
+  const graph = drawn('svg', { class: 'profile-flame', height: (boxes.at(-1)!.depth + 1) * ROW_HEIGHT });
+  for (const { node, start, depth } of boxes) {
+    const frame = ports.frames[node.frame];
+    const [name, weight] = [frame ? frameName(frame) : t('profiles.all'), ports.weight(node.total)];
+    const share = node.total / root.total;
+    const isLabelled = share >= MIN_LABELLED_FLAME_SHARE;
+    const place = {
+      x: `${(start / root.total) * 100}%`,
+      y: depth * ROW_HEIGHT,
+      width: `${share * 100}%`,
+      height: ROW_HEIGHT,
+    };
+    const group = drawn(
+      'g',
+      { role: 'button', tabindex: isLabelled ? 0 : -1, 'aria-label': `${name}, ${weight}`, 'data-tone': toneOf(frame) },
+      drawn('title', {}, `${name} · ${weight}\n${t('profiles.zoomHint')}`),
+      drawn('rect', place),
+    );
+    if (isLabelled) {
+      // A drawing of its own cuts the label off at the box's edge, however wide the graph is.
+      const label = drawn('text', { x: 8, y: 18 }, name, drawn('tspan', { class: 'weight', dx: 8 }, weight));
+      group.append(drawn('svg', place, label));
+    }
+    nodes.set(group, node);
+    graph.append(group);
+  }
+
+  const activate = (event: MouseEvent | KeyboardEvent): void => {
+    const group = (event.target as Element).closest('g');
+    const node = group && nodes.get(group);
+    if (!node) return;
+    event.preventDefault();
+    const frame = ports.frames[node.frame];
+    if (!event.shiftKey && node !== root) ports.zoom(node);
+    else if (frame) ports.openSource(frame);
+  };
+  graph.addEventListener('click', activate);
+  graph.addEventListener('keydown', (event) => {
+    if (event.key === 'Enter' || event.key === ' ') activate(event);
+  });
+  return graph;
+}

@@ -1,0 +1,76 @@
+/** Folded stacks, and the text of `perf script`. Lines are cut by position: one may be megabytes of blanks. */
+import { PROFILE_VIEW_LIMITS as LIMITS } from '../limits.ts';
+import type { ProfileFrame, ProfileSample, SampledProfile } from '../profile-document.ts';
+import { profileLimit } from './fields.ts';
+
+/** Cuts "text (inside)" at the first parenthesis that follows a blank. */
+function beforeParenthesis(text: string): { readonly head: string; readonly inside: string } | undefined {
+  const at = text.endsWith(')') ? text.search(/\s\(/) : -1;
+  return at > 0 ? { head: text.slice(0, at).trimEnd(), inside: text.slice(at + 2, -1) } : undefined;
+}
+
+function namedFrame(name: string): ProfileFrame {
+  const parts = beforeParenthesis(name);
+  const colon = parts?.inside.lastIndexOf(':') ?? -1;
+  const line = parts?.inside.slice(colon + 1) ?? '';
+  if (!parts || colon < 1 || !/^\d+$/.test(line)) return { name, file: '', line: 0, column: 0 };
+  return { name: parts.head, file: parts.inside.slice(0, colon), line: Number(line), column: 0 };
+}
+
+export function parseCollapsedStacks(text: string): SampledProfile {
+  const frames: ProfileFrame[] = [];
+  const indexes = new Map<string, number>();
+  const frameOf = (name: string): number => {
+    const known = indexes.get(name);
+    if (known !== undefined) return known;
+    profileLimit(frames.length < LIMITS.nodes, 'collapsed frame limit');
+    indexes.set(name, frames.length);
+    return frames.push(namedFrame(name)) - 1;
+  };
+  const samples: ProfileSample[] = [];
+  let entries = 0;
+  for (const line of text.split('\n')) {
+    const row = line.trimEnd();
+    if (row === '' || row.startsWith('#')) continue;
+    const gap = Math.max(row.lastIndexOf(' '), row.lastIndexOf('\t'));
+    const [stack, count] = [row.slice(0, Math.max(gap, 0)).trimEnd(), row.slice(gap + 1)];
+    profileLimit(stack !== '' && /^\d+(?:\.\d+)?$/.test(count), 'invalid collapsed-stack row');
+    const names = stack.split(';', LIMITS.depth + 1);
+    profileLimit(names.length <= LIMITS.depth, 'collapsed stack depth');
+    entries += names.length;
+    profileLimit(entries <= LIMITS.stackEntries, 'collapsed cumulative stack limit');
+    profileLimit(samples.length < LIMITS.samples, 'collapsed sample limit');
+    samples.push({ stack: names.map(frameOf), weight: Number(count) });
+  }
+  profileLimit(samples.length > 0, 'empty collapsed profile');
+  return { kind: 'samples', unit: 'samples', frames, samples };
+}
+
+function perfSymbol(line: string): string | undefined {
+  const address = /^\s+[\da-f]+\s+/i.exec(line);
+  return address ? beforeParenthesis(line.slice(address[0].length).trimEnd())?.head : undefined;
+}
+
+/** Turns the records of `perf script`, which list the leaf first, into folded stacks. */
+export function perfCollapsed(text: string): string {
+  const folded: string[] = [];
+  let stack: string[] = [];
+  const endRecord = (): void => {
+    if (stack.length > 0) folded.push(`${stack.reverse().join(';')} 1`);
+    profileLimit(folded.length <= LIMITS.samples, 'perf sample limit');
+    stack = [];
+  };
+  for (const line of text.split('\n')) {
+    if (line.startsWith('#')) continue;
+    const symbol = perfSymbol(line);
+    if (symbol === undefined) {
+      profileLimit(line.trim() === '' || (/^\S/.test(line) && /\d:\s/.test(line)), 'invalid perf-script record');
+      endRecord();
+    } else {
+      profileLimit(stack.length < LIMITS.depth, 'perf stack depth');
+      stack.push(symbol.replaceAll(';', ':'));
+    }
+  }
+  endRecord();
+  return folded.join('\n');
+}
