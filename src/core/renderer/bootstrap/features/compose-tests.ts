@@ -27,7 +27,7 @@ export interface TestNeighbours {
   readonly environment: Environment;
   readonly terminals: Pick<Terminals, 'terminalTabs'>;
   readonly debugging: Pick<Debugging, 'launchTest'>;
-  readonly insights?: { readonly acceptTestCoverage: TestCoverageAcceptor };
+  readonly insights: { readonly acceptTestCoverage: TestCoverageAcceptor };
 }
 
 /** Runs and debugs tests. Only the editors' column is there from the start. */
@@ -37,7 +37,8 @@ export function composeTests(services: WorkbenchServices, neighbours: TestNeighb
   let ingress: TestFailureIngress | undefined;
   const workbench = lazy(
     () => import('./test-workbench.ts'),
-    (code) => new code.TestWorkbench(services, { ...neighbours, column, ingress: { file: (each) => ingress?.file(each) } }),
+    (code) =>
+      new code.TestWorkbench(services, { ...neighbours, column, ingress: { file: (each) => ingress?.file(each) } }),
     lifecycle.signal,
   );
   const withWorkflow = (act: (workflow: TestWorkbench['workflow']) => unknown): void =>

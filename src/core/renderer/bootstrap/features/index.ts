@@ -26,12 +26,12 @@ export function joinFeatures(services: WorkbenchServices): void {
   const edits = join(composeEdits(services));
   const code = join(composeCode(services, edits));
   const environment = join(composeEnvironment(services, code));
-  join(composeInsights(services, code));
+  const insights = join(composeInsights(services, code));
   const webPreviews = join(createWebPreviewComposition(services));
   const terminals = join(composeTerminals(services, webPreviews));
   const runs = join(composeRuns(services, terminals, code, environment));
   const debugging = join(composeDebug(services, code, runs));
-  join(composeTests(services, { code, environment, terminals, debugging }));
+  join(composeTests(services, { code, environment, terminals, debugging, insights }));
   join(composeSymbols(services, code));
   join(composeNavigation(services, code));
   join(composePreview(services));

@@ -162,7 +162,12 @@ function buildAppTestWorkflow(
       };
     },
     launchTerminal: (runToken, label, cwd) =>
-      terminals.terminalTabs.open({ cwd, launch: { runToken }, title: t('tests.terminalTitle', { label }), quiet: true }),
+      terminals.terminalTabs.open({
+        cwd,
+        launch: { runToken },
+        title: t('tests.terminalTitle', { label }),
+        quiet: true,
+      }),
     gutter,
     showResults: () => docks.panels.bottom.show('tests'),
     warnUnsaved: (path) => notify(t('tests.unsaved', { path })),
@@ -170,6 +175,6 @@ function buildAppTestWorkflow(
     runBackground,
   });
   workflow.connectDebug((token, label, root) => debugging.launchTest(token, label, root));
-  if (insights) workflow.connectCoverage((root, coverage, runCurrent) => insights.acceptTestCoverage(root, coverage, runCurrent));
+  workflow.connectCoverage((root, coverage, runCurrent) => insights.acceptTestCoverage(root, coverage, runCurrent));
   return workflow;
 }

@@ -123,7 +123,10 @@ function collectFailures(
   return node.children.every((child) => collectFailures(child, suite, target, budget));
 }
 
-function failureProjection({ name, location, message = '', output = '' }: TestResultNode, suite: string): TestFailureRow {
+function failureProjection(
+  { name, location, message = '', output = '' }: TestResultNode,
+  suite: string,
+): TestFailureRow {
   return Object.freeze({
     suite: suite.slice(0, FAILURE_TEXT_CHARS.suite),
     name: name.slice(0, FAILURE_TEXT_CHARS.name),

@@ -38,9 +38,10 @@ function blockEndByIndent(lines: readonly string[], start: number, indentation: 
   for (let index = start + 1; index < lines.length; index += 1) {
     const line = lines[index] ?? '';
     if (!isInString && /^\s*(?:#|$)/.test(line)) continue;
-    if (!isInString && indentOf(line) <= indentation && !/^\s*[)\]{]/.test(line)) break;
+    if (!isInString && indentOf(line) <= indentation && !/^\s*[)\]{}]/.test(line)) break;
     if ((line.match(/"""|'''/g)?.length ?? 0) % 2 === 1) isInString = !isInString;
     last = index;
+    if (indentOf(line) === indentation && line.trim() === '}') break;
   }
   return last + 1;
 }

@@ -1,8 +1,5 @@
 /** What the controller checks before it launches a prepared test or believes a report. */
-import {
-  MAX_TEST_ROOT_CHARS,
-  TEST_WORKFLOW_CONTRACT_VERSION,
-} from '#contracts/shared/developer/test/limits.ts';
+import { MAX_TEST_ROOT_CHARS, TEST_WORKFLOW_CONTRACT_VERSION } from '#contracts/shared/developer/test/limits.ts';
 import { sealedTestRunResult, testRunResultValidation } from '#contracts/shared/developer/test/result-validation.ts';
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import { isTestRunRef, isTestRunScope, sameTestRef, sameTestScope } from '#contracts/shared/developer/test/runs.ts';

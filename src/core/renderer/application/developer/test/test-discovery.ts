@@ -29,7 +29,13 @@ const LANGUAGES = [
   ['javascript', /\.(?:jsx?|[cm]js)$/i],
   ['typescript', /\.(?:tsx?|[cm]ts)$/i],
 ] as const;
-const ONLY_RUNNERS = { python: 'pytest', go: 'go-test', dotnet: 'dotnet-test', php: 'phpunit', cmake: 'ctest' } as const;
+const ONLY_RUNNERS = {
+  python: 'pytest',
+  go: 'go-test',
+  dotnet: 'dotnet-test',
+  php: 'phpunit',
+  cmake: 'ctest',
+} as const;
 
 export type TestLanguage = (typeof LANGUAGES)[number][0];
 
@@ -99,7 +105,8 @@ export function exactScope(
   [meant, ...others]: readonly TestCandidate[],
   all: readonly TestCandidate[],
 ): TestRunScope | null {
-  if (!meant || others.length > 0 || all.some((each) => each !== meant && each.selector === meant.selector)) return null;
+  if (!meant || others.length > 0 || all.some((each) => each !== meant && each.selector === meant.selector))
+    return null;
   return Object.freeze({ kind: 'node', path, selector: meant.selector });
 }
 

@@ -66,7 +66,8 @@ export class TestToolchains {
     this.#generation += 1;
     const { runner, environmentGeneration } = this.#controller.snapshot();
     const language = runner ? runnerLanguage(runner) : '';
-    const isOlder = environmentGeneration !== null && environmentGeneration < (this.#ports.environment()?.generation ?? 0);
+    const isOlder =
+      environmentGeneration !== null && environmentGeneration < (this.#ports.environment()?.generation ?? 0);
     if (isOlder && before.has(language) && before.get(language) !== now.get(language))
       this.#switchTail = this.#controller.stop();
     return true;

@@ -252,7 +252,10 @@ export class AppTestWorkflow implements TestWorkflow {
     if (!open) throw new Error('Managed test debugger is unavailable');
     this.#toolchains.runStarted();
     if (this.#runsTool()) this.#toolRuns.add(prepared.ref.runId);
-    return launchPreparedTest(this.#ports, prepared, open);
+    const launch = launchPreparedTest(this.#ports, prepared, open);
+    // Only its terminal tells where the viewer listens.
+    if (this.#controller.lastRequest?.playwright?.mode === 'trace') launch.terminal.reveal();
+    return launch;
   }
 
   #runsTool(): boolean {

@@ -1,4 +1,7 @@
-import { isPlaywrightRunOptions, type PlaywrightRunOptions } from '#contracts/shared/developer/test/playwright-options.ts';
+import {
+  isPlaywrightRunOptions,
+  type PlaywrightRunOptions,
+} from '#contracts/shared/developer/test/playwright-options.ts';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { TestWorkflow } from '../../../model/developer/test/contract.ts';
@@ -29,7 +32,9 @@ export function playwrightControls(ports: PlaywrightControlPorts): PlaywrightCon
     const isCheck = type === 'checkbox';
     const text = element('span', { class: isCheck ? undefined : 'v-label' });
     const input = element('input', { type, class: isCheck ? undefined : 'v-input', spellcheck: false });
-    panes[name].append(element('label', { class: isCheck ? 'v-check' : 'v-field' }, ...(isCheck ? [input, text] : [text, input])));
+    panes[name].append(
+      element('label', { class: isCheck ? 'v-check' : 'v-field' }, ...(isCheck ? [input, text] : [text, input])),
+    );
     labels.push(() => (text.textContent = input.placeholder = t(key)));
     return input;
   }

@@ -92,5 +92,8 @@ function* preparationSteps(
   const roots = yield* input.model.treeSteps();
   const collapsed = input.collapseRoots && (yield* collapseTestingBranches(input.collapseRoots, input.collapsed));
   const expansion = { version: input.expansion, collapsed: (id: string) => (collapsed ?? input.collapsed).has(id) };
-  return { projection: yield* projectTestingTree(roots, input.term, input.state, expansion, input.previous), collapsed };
+  return {
+    projection: yield* projectTestingTree(roots, input.term, input.state, expansion, input.previous),
+    collapsed,
+  };
 }

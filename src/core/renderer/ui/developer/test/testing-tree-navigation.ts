@@ -12,7 +12,12 @@ export const ROW = '[role="treeitem"]';
 export const NAME_BUTTON = '.testing-node-name';
 
 /** The index that a key leads to, "activate" for one that clicks the row, or nothing. */
-export function treeKeyEffect(key: string, row: Element, index: number, count: number): number | 'activate' | undefined {
+export function treeKeyEffect(
+  key: string,
+  row: Element,
+  index: number,
+  count: number,
+): number | 'activate' | undefined {
   const expanded = row.getAttribute('aria-expanded');
   switch (key) {
     case 'ArrowDown':

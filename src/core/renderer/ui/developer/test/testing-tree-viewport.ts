@@ -76,7 +76,8 @@ export class TestingTreeViewport {
     const roving = focused ?? (active !== undefined && wanted.has(active) ? active : first);
     this.#activeId = rows[roving]?.node.id;
 
-    for (const [index, { row }] of this.#mounted) if (!wanted.has(index) || row !== rows[index]) this.#mounted.delete(index);
+    for (const [index, { row }] of this.#mounted)
+      if (!wanted.has(index) || row !== rows[index]) this.#mounted.delete(index);
     const elements = [...wanted]
       .toSorted((left, right) => left - right)
       .flatMap((index) => {

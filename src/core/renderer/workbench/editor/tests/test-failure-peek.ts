@@ -1,4 +1,4 @@
-import type { EditorView } from '@codemirror/view';
+import { EditorView } from '@codemirror/view';
 import type { TestAssertion, TestResultNode, TestStackFrame } from '#contracts/shared/developer/test/results.ts';
 import { isTestSourceLocation } from '#contracts/shared/developer/test/runs.ts';
 import { diffLines } from '#contracts/shared/diff/line-diff.ts';
@@ -19,6 +19,8 @@ import './test-failure-peek.css';
 const PEEK_HEIGHT = 260;
 /** Room for the scroll bar. */
 const PEEK_MARGIN = 24;
+/** The failing line goes near the top, so that a low editor shows the whole block. */
+const LINES_ABOVE_PX = 64;
 
 /** What went wrong with one test, under a line of its editor. Shows one block at a time. */
 export class TestFailurePeek {
@@ -67,6 +69,7 @@ export class TestFailurePeek {
       wantsFocus &&= !dom.isConnected;
     };
     showPeekBlock(view, to, dom, PEEK_HEIGHT, attached, () => this.close());
+    view.dispatch({ effects: EditorView.scrollIntoView(to, { y: 'start', yMargin: LINES_ABOVE_PX }) });
     attached();
   }
 
@@ -106,7 +109,10 @@ function fitInto({ scrollDOM, contentDOM }: EditorView, dom: HTMLElement): void 
   dom.style.maxWidth = `${Math.max(0, scrollDOM.clientWidth - contentDOM.offsetLeft - PEEK_MARGIN)}px`;
 }
 
-export function testFailureDetails({ message, assertion, stack = [] }: TestResultNode, open: OpenLocation): HTMLElement {
+export function testFailureDetails(
+  { message, assertion, stack = [] }: TestResultNode,
+  open: OpenLocation,
+): HTMLElement {
   return element(
     'div',
     { class: 'test-failure-details' },
@@ -122,7 +128,8 @@ export function testFailureDetails({ message, assertion, stack = [] }: TestResul
 }
 
 function comparison({ expected, actual }: TestAssertion): HTMLElement {
-  const cell = (line: number | null, text: string) => element('td', { 'data-line': line ?? '' }, element('pre', {}, text));
+  const cell = (line: number | null, text: string) =>
+    element('td', { 'data-line': line ?? '' }, element('pre', {}, text));
   return element(
     'table',
     { class: 'test-failure-diff', 'aria-label': t('tests.expectedActual') },

@@ -62,7 +62,12 @@ class TestStatusMarker extends GutterMarker {
 
 function createTestGutterMarkerElement(status: TestGutterStatus): HTMLElement {
   const label = t(GUTTER_LABEL_KEYS[status]);
-  const attributes = { class: `cm-test-status cm-test-status-${status}`, role: 'img', 'aria-label': label, title: label };
+  const attributes = {
+    class: `cm-test-status cm-test-status-${status}`,
+    role: 'img',
+    'aria-label': label,
+    title: label,
+  };
   return element('span', attributes, GLYPHS[status]);
 }
 
