@@ -28,7 +28,7 @@ const bench: Bench = async (compare) => {
         );
         await window.waitFor('.profile-table tbody tr');
         const took = performance.now() - start;
-        await window.evaluate(`document.querySelector('.editor-group [role="tab"] button').click()`);
+        await window.evaluate(`document.querySelector('.editor-group .tab-close').click()`);
         return took;
       },
       peer: { name: 'a bare JSON.parse', run: () => void JSON.parse(text) },

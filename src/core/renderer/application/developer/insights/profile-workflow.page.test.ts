@@ -128,7 +128,7 @@ test('a bad file says why and can be tried again; one of a project that was left
   const { workflow, notices, panes, state } = openWindow(files);
   workflow.openPath('/p/a.folded');
   await expect.poll(() => notices, patience).toEqual([expect.stringContaining('invalid collapsed-stack row')]);
-  expect(texts('.profile-message')).toEqual(notices);
+  expect(texts('.profile-message')).toEqual([t('profiles.failed') + notices[0]]);
   files['/p/a.folded'] = FOLDED;
   workflow.openPath('/p/a.folded');
   state.generation += 1;

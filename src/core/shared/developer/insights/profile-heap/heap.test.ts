@@ -1,12 +1,20 @@
 import { expect, test } from 'vitest';
 import type { HeapConstructorGroup, HeapNode } from '../profile-document.ts';
 import { compareHeaps } from '../profile-presentation.ts';
-import { retainedSizes } from './dominators.ts';
+import { type HeapEdges, retainedSizes } from './dominators.ts';
 import { parseHeapSnapshot } from './heap-snapshot.ts';
 import { parseSamplingHeap } from './sampling-heap.ts';
 
 function nodesFor(edges: readonly unknown[]): HeapNode[] {
   return edges.map((_, id) => ({ id, name: 'Thing', shallow: 1, retained: 1, parent: null }));
+}
+
+function packed(edges: readonly (readonly number[])[]): HeapEdges {
+  let end = 0;
+  return {
+    starts: Int32Array.from([[], ...edges], ({ length }) => (end += length)),
+    targets: Int32Array.from(edges.flat()),
+  };
 }
 
 function reachedWithout(edges: readonly (readonly number[])[], removed: number): Set<number> {
@@ -22,7 +30,7 @@ test('a node retains exactly what is lost without it, in random graphs', () => {
     const size = 2 + below(24);
     const edges = Array.from({ length: size }, () => Array.from({ length: below(4) }, () => below(size)));
     const nodes = nodesFor(edges);
-    const dominators = retainedSizes(nodes, edges);
+    const dominators = retainedSizes(nodes, packed(edges));
     const all = reachedWithout(edges, -1);
     const expected = nodes.map(({ id }) => (all.has(id) ? all.size - reachedWithout(edges, id).size : 1));
     expect(
@@ -37,7 +45,7 @@ test('a long list whose members all hold one class is neither refused nor too de
   const length = 200_000;
   const edges = Array.from({ length }, (_, id) => (id < length - 1 ? [id + 1, length - 1, Math.max(id - 1, 0)] : []));
   const nodes = nodesFor(edges);
-  retainedSizes(nodes, edges);
+  retainedSizes(nodes, packed(edges));
   expect([nodes[0]!.retained, nodes[1]!.retained, nodes.at(-1)!.parent]).toEqual([length, length - 2, 0]);
 });
 
