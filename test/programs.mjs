@@ -48,6 +48,7 @@ export const PROGRAMS = {
   javac: { command: 'javac', package: 'default-jdk-headless' },
   npm: { command: 'npm', package: 'npm' },
   perf: { command: 'perf', package: 'linux-perf' },
+  chromium: { command: 'chromium', package: 'chromium' },
   ps: { command: '/bin/ps', package: 'procps' },
 
   // Plugins and agents
