@@ -142,6 +142,9 @@ test.skipIf(lacks('cmake', 'make', 'gcc', 'perf') || !perfMayRecord(program('per
     await confirm('record -F 499 -g');
     await box('crunch').waitFor(patience);
     await application.takePicture('profile-perf');
-    expect(readdirSync(join(folder, '.vorn/profiles'))).toEqual(['.gitignore', expect.stringMatching(/\.perf-script$/)]);
+    expect(readdirSync(join(folder, '.vorn/profiles'))).toEqual([
+      '.gitignore',
+      expect.stringMatching(/\.perf-script$/),
+    ]);
   },
 );

@@ -6,7 +6,14 @@ import type {
   ProfileStopAnswer,
   PySpySelectionAnswer,
 } from '../developer/profiling/answers.ts';
-import { type PerformanceGitChange, type PerformanceProfileFact, type ProfileEvidenceAnswer, profileEvidenceRequest, type ProfileEvidenceRequest, type ProfileMetadata } from '../developer/profiling/evidence.ts';
+import {
+  type PerformanceGitChange,
+  type PerformanceProfileFact,
+  type ProfileEvidenceAnswer,
+  profileEvidenceRequest,
+  type ProfileEvidenceRequest,
+  type ProfileMetadata,
+} from '../developer/profiling/evidence.ts';
 import {
   profilerId,
   type ProfilerId,

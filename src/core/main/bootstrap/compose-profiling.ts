@@ -39,7 +39,9 @@ export function composeProfiling(host: HostServices, developer: DeveloperWorkflo
   const persistProfilerTool = (key: ProfilerToolKey, realPath: string): void =>
     settings.changePersonal((layer) => ({ developerProfilers: { ...layer.developerProfilers, [key]: realPath } }));
   const createFactWorker = () =>
-    new Worker(host.worker('profile-fact'), { resourceLimits: { maxOldGenerationSizeMb: PROFILE_FACT_HEAP_MEGABYTES } });
+    new Worker(host.worker('profile-fact'), {
+      resourceLimits: { maxOldGenerationSizeMb: PROFILE_FACT_HEAP_MEGABYTES },
+    });
 
   function composeWindow(page: Page): ComposedWindow {
     const workflow = developer.workflowFor(page);

@@ -61,7 +61,10 @@ export interface ProfilingCollaborators<Owner extends ProfileOwner> {
 }
 
 export interface ProfilingHostPorts {
-  readonly workflow: Pick<DeveloperWorkflow, 'authorizeWithin' | 'resolveToolchain' | 'environment' | 'composeEnvironment'>;
+  readonly workflow: Pick<
+    DeveloperWorkflow,
+    'authorizeWithin' | 'resolveToolchain' | 'environment' | 'composeEnvironment'
+  >;
   readonly dataDirectory: string;
   /** Null once the window is gone. */
   readonly windowId: () => string | null;

@@ -9,10 +9,7 @@ import type {
   ProfileTreeNode,
   SampledProfile,
 } from '#core/shared/developer/insights/profile-document.ts';
-import {
-  compareHeaps,
-  profileTree,
-} from '#core/shared/developer/insights/profile-presentation.ts';
+import { compareHeaps, profileTree } from '#core/shared/developer/insights/profile-presentation.ts';
 import { element } from '../../ui/kit/element.ts';
 import { kitButton } from '../../ui/kit/kit-button.ts';
 import { flameGraph } from './flame-graph.ts';

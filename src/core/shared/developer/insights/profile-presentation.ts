@@ -1,5 +1,9 @@
 /** What people and assistants look at: functions, call trees, the difference of two heaps, and a profile in brief. */
-import { MAX_PROFILE_FACT_FUNCTIONS, type PerformanceProfileFact, type ProfileFactOrigin } from '#contracts/shared/developer/profiling/evidence.ts';
+import {
+  MAX_PROFILE_FACT_FUNCTIONS,
+  type PerformanceProfileFact,
+  type ProfileFactOrigin,
+} from '#contracts/shared/developer/profiling/evidence.ts';
 import { PROFILE_VIEW_LIMITS } from './limits.ts';
 import type {
   HeapConstructorGroup,

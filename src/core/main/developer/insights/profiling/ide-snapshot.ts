@@ -106,7 +106,11 @@ export async function createIdeSnapshotProfileOwner(
 }
 
 /** Arguments that name a file of the project name its copy instead. */
-export function profilePlanForIdeSnapshot(original: ProfilePlan, originRoot: string, snapshotRoot: string): ProfilePlan {
+export function profilePlanForIdeSnapshot(
+  original: ProfilePlan,
+  originRoot: string,
+  snapshotRoot: string,
+): ProfilePlan {
   const moved = (argument: string): string =>
     path.isAbsolute(argument) && isInsideFsPath(argument, originRoot)
       ? path.join(snapshotRoot, path.relative(originRoot, argument))
@@ -185,7 +189,16 @@ export async function prepareIdeSnapshotProfileExecution(
       signal.throwIfAborted();
       if (!isCurrent()) throw new IdeToolError('ide_call_cancelled', 'Profile source changed');
       const hasArtifact = artifactPath !== null;
-      return { planId: PLAN_ID, agentOrigin: true, taskId, attemptId, configurationId, runId, diagnostics, hasArtifact };
+      return {
+        planId: PLAN_ID,
+        agentOrigin: true,
+        taskId,
+        attemptId,
+        configurationId,
+        runId,
+        diagnostics,
+        hasArtifact,
+      };
     },
   };
 }

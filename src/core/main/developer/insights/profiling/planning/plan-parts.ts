@@ -50,10 +50,7 @@ export const ARTIFACT_EXTENSION: Readonly<Record<ProfilerId, string>> = {
 /** The stem follows from the path alone, so that a plan stays the same plan and finds its baseline again. */
 export function targetOf(path: string): ProfilingTarget {
   const slashed = path.replaceAll('\\', '/');
-  const name = posix
-    .parse(slashed)
-    .name.replaceAll(/\W+/g, '_')
-    .slice(0, 64);
+  const name = posix.parse(slashed).name.replaceAll(/\W+/g, '_').slice(0, 64);
   const digest = createHash('sha256').update(slashed).digest('hex').slice(0, 8);
   return { path, outputDirectory: PROFILE_DIRECTORY, artifactStem: `${name || '_'}-${digest}` };
 }

@@ -19,7 +19,11 @@ const PLANNERS: Readonly<Record<ProfilerId, Planner>> = {
   etw: planEtw,
 };
 
-export function planProfilingPreset(profiler: ProfilerId, facts: PlanningFacts, target: ProfilingTarget): ProfilePreset {
+export function planProfilingPreset(
+  profiler: ProfilerId,
+  facts: PlanningFacts,
+  target: ProfilingTarget,
+): ProfilePreset {
   return PLANNERS[profiler](facts, target);
 }
 

@@ -77,7 +77,10 @@ export class ProfileEvidence {
   }
 
   metadata(request: ProfileEvidenceRequest) {
-    return this.#answer(request, ({ metadata: { configurationId, gitRevision } }) => ({ configurationId, gitRevision }));
+    return this.#answer(request, ({ metadata: { configurationId, gitRevision } }) => ({
+      configurationId,
+      gitRevision,
+    }));
   }
 
   readBaseline(request: ProfileEvidenceRequest) {

@@ -136,12 +136,17 @@ export async function profileArtifactAction(
   }
 }
 
-export async function readCurrentProfile(ports: ArtifactActionPorts, requestedRoot: string): Promise<ProfileReadAnswer> {
+export async function readCurrentProfile(
+  ports: ArtifactActionPorts,
+  requestedRoot: string,
+): Promise<ProfileReadAnswer> {
   const root = ports.workspaceRoot(requestedRoot);
   if (root === null) return { ok: false, reason: NOT_OPEN };
   try {
     const artifact = await ports.profilesFor(root).read();
-    return artifact ? { ok: true, ...artifact, realRoot: root } : { ok: false, reason: 'There is no current profile artifact' };
+    return artifact
+      ? { ok: true, ...artifact, realRoot: root }
+      : { ok: false, reason: 'There is no current profile artifact' };
   } catch (error) {
     return { ok: false, reason: (error as Error).message };
   }

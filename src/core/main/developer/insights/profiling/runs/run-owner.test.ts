@@ -187,7 +187,10 @@ test('a baseline is not lost to a racing save, nor written over when it is damag
   const saves = await Promise.allSettled([1, 2].map((total) => store.save({ ...fact, total }, () => {})));
   const lost = saves.flatMap((save) => (save.status === 'rejected' ? [(save.reason as Error).message] : []));
   expect(lost).toEqual(['document_concurrent_owner']);
-  const file = join(directory, readdirSync(directory).find((name) => name.endsWith('.json'))!);
+  const file = join(
+    directory,
+    readdirSync(directory).find((name) => name.endsWith('.json'))!,
+  );
   writeFileSync(file, JSON.stringify({ ...fact, configurationId: artifactRevision }));
   expect(() => store.read('/project', configurationId)).toThrow('damaged');
   await expect(store.save(fact, () => {})).rejects.toThrow('document_unreadable');
