@@ -56,11 +56,11 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   const containers = plugins.withManager([pluginContainerChannels], async (host) =>
     (await import('./compose-containers.ts')).composeContainers(host),
   );
-  plugins.withManager([pluginRootChannels, pluginResourceChannels, pluginTargetChannels], async (host) =>
+  const resources = plugins.withManager([pluginRootChannels, pluginResourceChannels, pluginTargetChannels], async (host) =>
     (await import('./compose-resources.ts')).composeResources(host, (await containers.load()).dataPlane),
   );
   plugins.withManager([pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels], async (host) =>
-    (await import('./compose-storage.ts')).composeStorage(host, (await containers.load()).dataPlane),
+    (await import('./compose-storage.ts')).composeStorage(host, (await containers.load()).dataPlane, await resources.load()),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-activation-preparation.ts')).composeActivationPreparation(
