@@ -15,6 +15,7 @@ import { createPluginStorageTransactions, pluginConfigIn } from '../../plugin-ho
 import { createPluginStorageEffects } from '../../plugin-host/storage/transactions/effects.ts';
 import type { HostFeature } from '../feature.ts';
 import type { WindowOwner } from '../release.ts';
+import type { PluginProcessHooks } from './compose-process-rights.ts';
 import type { PluginResources } from './compose-resources.ts';
 import type { PluginHostServices } from './feature.ts';
 
@@ -48,6 +49,7 @@ export function composeStorage(
   host: PluginHostServices,
   dataPlane: PluginDataPlane,
   resources: PluginResources,
+  processHooks: PluginProcessHooks,
 ): PluginStorage {
   const { manager, settings, instances, principals } = host;
   const reportFailure = (message: string, error: unknown = new Error(message)): void =>
@@ -97,6 +99,11 @@ export function composeStorage(
 
   const privateHomes = path.join(host.userDataDirectory, 'plugin-private-files');
   const privateFiles = new PluginPrivateFiles(path.join(privateHomes, instances.id));
+  processHooks.privateFiles = privateFiles;
+  processHooks.resolveSidecarSecret = async (owner, binding) => {
+    if ('resource' in binding || !manager.allows(owner.pluginId, 'secrets')) throw principals.principalDenied();
+    return secrets.bindingValue(owner, binding);
+  };
   const forget = ({ page, ownerId }: WindowOwner, pluginId?: string): void => {
     transactions.dropSender(page.id, pluginId);
     secrets.forget(ownerId, pluginId);

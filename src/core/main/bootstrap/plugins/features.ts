@@ -58,15 +58,16 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   const containers = plugins.withManager([pluginContainerChannels], async (host) =>
     (await import('./compose-containers.ts')).composeContainers(host),
   );
-  const resources = plugins.withManager([pluginRootChannels, pluginResourceChannels, pluginTargetChannels], async (host) =>
-    (await import('./compose-resources.ts')).composeResources(host, (await containers.load()).dataPlane),
   const resources = plugins.withManager(
     [pluginRootChannels, pluginResourceChannels, pluginTargetChannels],
     async (host) =>
       (await import('./compose-resources.ts')).composeResources(host, (await containers.load()).dataPlane),
   );
+  const processRights = plugins.withManager([], async (host) =>
+    (await import('./compose-process-rights.ts')).composeProcessRights(host),
+  );
   plugins.withManager([pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels], async (host) =>
-    (await import('./compose-storage.ts')).composeStorage(host, (await containers.load()).dataPlane, await resources.load()),
+    (await import('./compose-storage.ts')).composeStorage(host, (await containers.load()).dataPlane, await resources.load(), (await processRights.load()).hooks),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-activation-preparation.ts')).composeActivationPreparation(
@@ -86,9 +87,6 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   const whole = plugins.lazy([], async () => ({}));
   const toolRelinks = plugins.lazy([pluginToolRelinkChannels], async (host) =>
     (await import('./compose-tool-relinks.ts')).composeToolRelinks(host),
-  );
-  const processRights = plugins.withManager([], async (host) =>
-    (await import('./compose-process-rights.ts')).composeProcessRights(host),
   );
   const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
     (await import('./compose-native-operations.ts')).composeNativeOperations(

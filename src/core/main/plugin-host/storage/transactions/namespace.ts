@@ -8,7 +8,7 @@ import {
   pluginStorageTxTextBytes,
   type PluginStorageEntry,
 } from '#contracts/plugin-api/storage/transactions.ts';
-import { isTemporaryName as isTemporaryName } from '../../../filesystem/durable/temporary-file.ts';
+import { isTemporaryName } from '../../../filesystem/durable/temporary-file.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { readRegularFileBoundedSync } from '../../../filesystem/reads/bounded-read.ts';
 import { isInsideFsPath, isSameFsPath } from '../../../platform/paths/comparable-path.ts';
