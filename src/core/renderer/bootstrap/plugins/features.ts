@@ -4,6 +4,7 @@ import type { Terminals } from '../features/compose-terminals.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 import { composeViewContent } from './compose-view-content.ts';
 import { composePluginViews } from './compose-views.ts';
+import { composeBridges } from './compose-bridges.ts';
 import { composeChrome } from './compose-chrome.ts';
 import { composeEditor } from './compose-editor.ts';
 import { composeStyles } from './compose-styles.ts';
@@ -31,5 +32,6 @@ export function joinPluginHostFeatures(
   features.join(composeStyles(services, host));
   features.join(composeEditor(services, host, neighbours));
   features.join(composeTerminalAssistants(services, host, neighbours));
+  features.join(composeBridges(services, host, neighbours));
   features.join(composeWorkspaceProbes(services, host));
 }
