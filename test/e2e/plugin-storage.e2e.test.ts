@@ -14,12 +14,16 @@ async function openVault({ page }: Application) {
   const panel = page.locator('.panel-body');
   const icon = page.locator('[data-panel-key="sample.vault:vault"]');
   await expect
-    .poll(async () => (await panel.getByLabel('Token').isVisible()) || void (await icon.click()), { interval: 3000, timeout: 60_000 })
+    .poll(async () => (await panel.getByLabel('Token').isVisible()) || void (await icon.click()), {
+      interval: 3000,
+      timeout: 60_000,
+    })
     .toBe(true);
   return {
     panel,
     press: (name: string) => panel.getByRole('button', { name, exact: true }).click(),
-    says: (text: string) => expect.poll(() => panel.getByRole('status').textContent(), { timeout: 30_000 }).toContain(text),
+    says: (text: string) =>
+      expect.poll(() => panel.getByRole('status').textContent(), { timeout: 30_000 }).toContain(text),
   };
 }
 
@@ -56,7 +60,9 @@ test('a plugin saves a note, a setting and a typed secret together, finds them a
   await vault.says('Found: Low water, 2 saves, a token');
 
   await application.kill();
-  const files = globSync(join(application.userData, '**')).filter((file) => statSync(file, { throwIfNoEntry: false })?.isFile());
+  const files = globSync(join(application.userData, '**')).filter((file) =>
+    statSync(file, { throwIfNoEntry: false })?.isFile(),
+  );
   expect(files.filter((file) => readFileSync(file).includes(TOKEN))).toEqual([]);
   await using other = await startApplication({ folder: makeProject(), home, builtinPackages });
   await (await openVault(other)).says('Found: no note, 0 saves, no token');

@@ -37,13 +37,21 @@ export const activate = plugin((client) => {
       const [resource, was] = [await call('resource.snapshot', root, 'token.txt'), await expected(call)];
       const answer = await call(method, resource, 'token', { root }, was);
       if (method !== 'secrets.importDraft') return;
-      await call('secrets.applyMany', [{ slotId: 'token', selector: { root }, expected: was, value: { draft: answer.handle } }]);
+      await call('secrets.applyMany', [
+        { slotId: 'token', selector: { root }, expected: was, value: { draft: answer.handle } },
+      ]);
     };
 
     function button(label: string, work: (call: Call) => Promise<void>) {
       const click = async (_data: unknown, { call }: Invocation) =>
-        show(call, await work(call).then(() => `${label} done`, (error: Error) => error.message));
-      return h('button', { class: 'v-btn', on: { click: [click, { actionSlots: ['permission'] }] } }, label);
+        show(
+          call,
+          await work(call).then(
+            () => `${label} done`,
+            (error: Error) => error.message,
+          ),
+        );
+      return h('button', { class: 'v-btn', on: { click: [click, { actionSlots: ['dialog'] }] } }, label);
     }
 
     view.draw(
@@ -51,7 +59,12 @@ export const activate = plugin((client) => {
         'div',
         { class: 'v-panel v-form' },
         h('input', { class: 'v-input', 'aria-label': 'Note', on: { input: ({ value }) => (note = value) } }),
-        h('input', { class: 'v-input', 'aria-label': 'Token', type: 'password', ops: [{ op: 'secret', handle: 'field' }] }),
+        h('input', {
+          class: 'v-input',
+          'aria-label': 'Token',
+          type: 'password',
+          ops: [{ op: 'secret', handle: 'field' }],
+        }),
         button('Save', save),
         button('Import', importing('secrets.importResource')),
         button('Import as a draft', importing('secrets.importDraft')),

@@ -294,7 +294,9 @@ export class SettingsStore extends WorkspaceBoundStore {
 }
 
 function pluginChange(id: string, change: (state: PluginState) => PluginState): SettingsChange {
-  return ({ plugins = {} }) => ({ plugins: { ...plugins, [id]: change(pluginStateOf(plugins, id) ?? { config: {} }) } });
+  return ({ plugins = {} }) => ({
+    plugins: { ...plugins, [id]: change(pluginStateOf(plugins, id) ?? { config: {} }) },
+  });
 }
 
 function ensureFile(file: string): string {

@@ -53,7 +53,13 @@ export function composeStorage(
 ): PluginStorage {
   const { manager, settings, instances, principals } = host;
   const reportFailure = (message: string, error: unknown = new Error(message)): void =>
-    host.reportFailure({ ownerId: 'main:plugins', operationId: 'plugin.storage', code: 'plugin_storage_failed', message, error });
+    host.reportFailure({
+      ownerId: 'main:plugins',
+      operationId: 'plugin.storage',
+      code: 'plugin_storage_failed',
+      message,
+      error,
+    });
   const manifestFor = (pluginId: string): unknown => manager.admittedManifest(pluginId);
   const transactions = createPluginStorageTransactions({
     userDataDir: host.userDataDirectory,
@@ -74,6 +80,7 @@ export function composeStorage(
     manifestFor,
     imports: importPorts(host, resources),
     onDispatchedEffect: (pluginId) => host.plugins.onDispatchedEffect(pluginId),
+    activeFolder: () => settings.activeWorkspace,
     isHostOwnedSecret: (key) => manager.ports.isHostOwnedSecret(key),
     rootFolder(ownerId, root) {
       // A root has its real path, while a project's state is kept under the path by which it was opened.

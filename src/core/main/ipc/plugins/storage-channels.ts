@@ -21,7 +21,11 @@ export interface PluginStorageChannelPorts {
   readonly windowOwnerId: (page: Page) => string;
 }
 
-type Handler<Rest extends unknown[], Answer> = (call: Call, principal: PluginPrincipal, ...rest: Rest) => Promise<Answer>;
+type Handler<Rest extends unknown[], Answer> = (
+  call: Call,
+  principal: PluginPrincipal,
+  ...rest: Rest
+) => Promise<Answer>;
 type Effect<Rest extends unknown[], Answer> = (actor: PluginSecretActor, ...rest: Rest) => Answer | Promise<Answer>;
 
 /** The window hands a failure's text on to the plugin, and that of a file error names a path. */

@@ -79,7 +79,11 @@ export function createPluginStorageFamily(ports: PluginStorageFamilyPorts): Plug
       return { ...identity, signal: actor.signal, assertCurrent };
     }
     const methodPorts = { secrets, drafts, actorOf };
-    const binders = [storage.bind, bindMainPluginSecrets(methodPorts), bindMainPluginStorageSecrets(methodPorts, storage)];
+    const binders = [
+      storage.bind,
+      bindMainPluginSecrets(methodPorts),
+      bindMainPluginStorageSecrets(methodPorts, storage),
+    ];
     return {
       bind: (method) =>
         binders

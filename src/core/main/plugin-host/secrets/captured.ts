@@ -40,7 +40,12 @@ export class PluginCapturedSecrets {
   }
 
   /** A leaf that `capturePluginSecrets` has passed, with its declaration in the manifest. */
-  retain(holder: PluginSecretHolder, { handle, revision }: CapturedSecretRef, text: string, declaration: unknown): void {
+  retain(
+    holder: PluginSecretHolder,
+    { handle, revision }: CapturedSecretRef,
+    text: string,
+    declaration: unknown,
+  ): void {
     const clock = this.#clock;
     const stopTimer = clock.after(lifetimeMs, () => (captured.text = ''), { background: true });
     const captured: Captured = { revision, declaration, issuedAt: clock.now(), text, stopTimer };

@@ -81,7 +81,8 @@ export class PluginSecretCoordinates {
     }
     const location = Object.freeze(locationOf(slot, root, rootFolder));
     const local = pluginSecretSlotStoreKey(slot, recordId);
-    if (local === null) throw new PluginSecretError('secret_selector_invalid', 'that selector does not address a record');
+    if (local === null)
+      throw new PluginSecretError('secret_selector_invalid', 'that selector does not address a record');
     const key = namespacedSecretKey(pluginId, local);
     return Object.freeze({ pluginId, slot, location, key, identity: `${locationKey(location)}\0${key}` });
   }
@@ -119,7 +120,11 @@ export class PluginSecretCoordinates {
    * Plans and seals one change. `earlier` are those that will be published with it: they count towards the budgets,
    * or many together could pass what each alone may not.
    */
-  stage(manifest: unknown, change: PluginSecretChange, earlier: readonly StagedSecretChange[] = []): StagedSecretChange {
+  stage(
+    manifest: unknown,
+    change: PluginSecretChange,
+    earlier: readonly StagedSecretChange[] = [],
+  ): StagedSecretChange {
     const { coordinate, value } = change;
     const { location, key, identity, slot } = coordinate;
     this.#plan(manifest, change, earlier);
@@ -142,7 +147,8 @@ export class PluginSecretCoordinates {
         slot,
         selector: selectorShape(coordinate),
         draft: value === null ? {} : { kind, bytes: Buffer.byteLength(value), changed: true },
-        expected: expected === 'absent' ? expected : { handle: PLACEHOLDER, revision: expected.revision, kind: slot.kind },
+        expected:
+          expected === 'absent' ? expected : { handle: PLACEHOLDER, revision: expected.revision, kind: slot.kind },
         handle: PLACEHOLDER,
         nextRevision: PLACEHOLDER,
       },

@@ -74,7 +74,9 @@ export class PluginSecretDirectWrites {
   /** Removes a key unless it has another blob by now. */
   async removeIfSame(actor: PluginSecretActor, location: SecretLocation, key: string, blob: string): Promise<void> {
     const { store } = this.#ports;
-    await this.#transact(actor, location, () => (store.storedBlob(location, key) === blob ? [{ key, blob: null }] : []));
+    await this.#transact(actor, location, () =>
+      store.storedBlob(location, key) === blob ? [{ key, blob: null }] : [],
+    );
   }
 
   forget(ownerId: string, pluginId?: string): void {

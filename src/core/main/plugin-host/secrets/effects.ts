@@ -11,7 +11,11 @@ import type {
   PluginSecretWritten,
 } from '#contracts/plugin-api/secrets/changes.ts';
 import type { CapturedSecretRef, SecretRef } from '#contracts/plugin-api/secrets/refs.ts';
-import { isPluginSecretKey, pluginSecretSlotForKey, type PluginSecretKind } from '#contracts/plugin-api/secrets/slots.ts';
+import {
+  isPluginSecretKey,
+  pluginSecretSlotForKey,
+  type PluginSecretKind,
+} from '#contracts/plugin-api/secrets/slots.ts';
 import type { SecretLocation } from '../../settings/secrets/secrets-store.ts';
 import { createPluginScopePolicy } from '../storage/scope-policy.ts';
 import type { PluginStorageEffects } from '../storage/transactions/effects.ts';
@@ -29,6 +33,7 @@ export interface PluginSecretPorts extends Omit<DirectWritePorts, 'coordinates'>
   readonly storage: Pick<PluginStorageEffects, 'run'>;
   readonly imports: PluginSecretImportPorts;
   readonly rootFolder: (ownerId: string, root: PluginRef) => string | null;
+  readonly activeFolder: () => string | null;
   readonly isHostOwnedSecret: (key: string) => boolean;
 }
 
@@ -78,7 +83,9 @@ export function createPluginSecrets(ports: PluginSecretPorts) {
   ): Promise<Answer> {
     const { coordinate } = placeOf(actor, to);
     // The root may have gone while the person was asked.
-    return withPluginImportedSecret(actor, coordinate, resource, imports, (value) => use({ ...placeOf(actor, to), value }));
+    return withPluginImportedSecret(actor, coordinate, resource, imports, (value) =>
+      use({ ...placeOf(actor, to), value }),
+    );
   }
 
   async function write(actor: Actor, changes: readonly PluginSecretChange[]) {
@@ -125,7 +132,7 @@ export function createPluginSecrets(ports: PluginSecretPorts) {
       throw new PluginSecretError('secret_write_unsupported', 'that key is not a free one');
     }
     const scope = createPluginScopePolicy(manifestFor).freeSecretScope(pluginId, legacyScope);
-    const location: SecretLocation = scope === 'machine' ? { scope } : { scope, folder: store.activeWorkspace };
+    const location: SecretLocation = scope === 'machine' ? { scope } : { scope, folder: ports.activeFolder() };
     const occupant = refs.current(actor, coordinate);
     if (occupant) return { outcome: 'occupied', ref: occupant };
     const blob = store.storedBlob(location, key);
@@ -165,14 +172,17 @@ export function createPluginSecrets(ports: PluginSecretPorts) {
       return written;
     },
     importDraft: (actor: Actor, resource: PluginRef, ...to: Destination) =>
-      importing(actor, resource, to, (change) => imported.hold(actor, change.coordinate, change.expected, change.value)),
+      importing(actor, resource, to, (change) =>
+        imported.hold(actor, change.coordinate, change.expected, change.value),
+      ),
     importResource: (actor: Actor, resource: PluginRef, ...to: Destination) =>
       importing(actor, resource, to, (change) => writeOne(actor, change)),
     adoptLegacy,
 
     /** These write nothing: the transaction's commit does. A capture stays, since the commit may fail. */
     staging: {
-      apply: (actor: Actor, txId: string, wire: PluginSecretChangeWire) => stage(actor, txId, () => changeOf(actor, wire)),
+      apply: (actor: Actor, txId: string, wire: PluginSecretChangeWire) =>
+        stage(actor, txId, () => changeOf(actor, wire)),
       delete: (actor: Actor, txId: string, ref: SecretRef) => stage(actor, txId, () => removalOf(actor, ref)),
       storeCaptured: (actor: Actor, txId: string, ref: CapturedSecretRef, ...to: Destination) =>
         stage(actor, txId, () => captureOf(actor, ref, to, 'tx')),

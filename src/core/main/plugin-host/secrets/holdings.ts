@@ -44,7 +44,8 @@ export class SecretHoldings<Value> {
 
   /** All of a window, or of one plugin in it. */
   forget(ownerId: string, pluginId?: string): void {
-    for (const [handle] of this.entries(pluginId === undefined ? { ownerId } : { ownerId, pluginId })) this.#drop(handle);
+    for (const [handle] of this.entries(pluginId === undefined ? { ownerId } : { ownerId, pluginId }))
+      this.#drop(handle);
   }
 
   #drop(handle: string): void {

@@ -126,7 +126,11 @@ export class PluginPrivateFiles {
     this.#secure(this.#root);
     await mkdir(receipt.directory, DIRECTORY);
     const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW } = constants;
-    await using file = await open(receipt.file, O_WRONLY | O_CREAT | O_EXCL | (this.#isWindows ? 0 : O_NOFOLLOW), FILE_MODE);
+    await using file = await open(
+      receipt.file,
+      O_WRONLY | O_CREAT | O_EXCL | (this.#isWindows ? 0 : O_NOFOLLOW),
+      FILE_MODE,
+    );
     const { dev, ino } = await file.stat({ bigint: true });
     Object.assign(receipt, { state: 'created', dev: String(dev), ino: String(ino) });
     await this.#persist();
@@ -178,7 +182,8 @@ export class PluginPrivateFiles {
 async function removeProven({ file, directory, state, dev, ino }: Receipt): Promise<boolean> {
   const status = await lstat(file, { bigint: true }).catch(unlessAbsent);
   if (status) {
-    if (state !== 'created' || !status.isFile() || String(status.dev) !== dev || String(status.ino) !== ino) return false;
+    if (state !== 'created' || !status.isFile() || String(status.dev) !== dev || String(status.ino) !== ino)
+      return false;
     await unlink(file);
   }
   await rmdir(directory).catch(unlessAbsent);

@@ -23,7 +23,8 @@ export function readProductRemoteCredential(
   const scope = admittedPluginHttpOriginScopeById(manifest, scopeId);
   if (slot?.scope !== 'machine' || slot.kind !== 'utf8-text' || slot.cardinality !== 'single' || !scope) return null;
   if (!origin.startsWith('https://') || pluginHttpUrlOrigin(origin) !== origin) return null;
-  const isGranted = (): boolean => ports.originGrants.has(pluginId, ports.originGrantPartition(pluginId), scopeId, origin);
+  const isGranted = (): boolean =>
+    ports.originGrants.has(pluginId, ports.originGrantPartition(pluginId), scopeId, origin);
   if (!scope.fixed?.includes(origin) && !(scope.allowUserOrigins && isGranted())) return null;
   const coordinate = coordinates.resolve(pluginId, manifest, slot.id);
   const generation = coordinates.generation(coordinate);

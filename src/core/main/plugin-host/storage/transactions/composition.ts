@@ -54,7 +54,8 @@ export function createPluginStorageTransactions(sources: PluginStorageSources): 
           settings.assertPluginConfigWritable(folder, pluginId, values, scope);
         }
       },
-      apply: (pluginId, key, value, scope, folder) => settings.setPluginConfigKeyFor(folder, pluginId, key, value, scope),
+      apply: (pluginId, key, value, scope, folder) =>
+        settings.setPluginConfigKeyFor(folder, pluginId, key, value, scope),
     },
     secrets: { hold: (locations) => secrets.holdSync(locations) },
   });

@@ -45,7 +45,8 @@ export function createPluginStorageEffects(
     },
     read: (actor: Actor, txId: string, path: string) => run(actor, txId, (open) => open.read(path)),
     list: (actor: Actor, txId: string, path: string) => run(actor, txId, (open) => open.list(path)),
-    write: (actor: Actor, txId: string, path: string, text: string) => run(actor, txId, (open) => open.write(path, text)),
+    write: (actor: Actor, txId: string, path: string, text: string) =>
+      run(actor, txId, (open) => open.write(path, text)),
     remove: (actor: Actor, txId: string, path: string) => run(actor, txId, (open) => open.remove(path)),
     setSetting: (actor: Actor, txId: string, key: string, value: unknown, requested?: unknown) =>
       run(actor, txId, (open) => {

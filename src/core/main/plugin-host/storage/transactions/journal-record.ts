@@ -31,12 +31,16 @@ const SECRET_BLOB_MAX = 5 * MAX_SECRET_VALUE_LENGTH;
 export const MAX_JOURNAL_BYTES = 2 * LIMITS.maxTxBytes;
 
 const isFolder = having(text(1, MAX_PATH_LENGTH), (folder) => path.isAbsolute(folder) && !folder.includes('\0'));
-const isSecretLocation = either(shape({ scope: oneOf('machine') }), shape({ scope: oneOf('project'), folder: isFolder }));
+const isSecretLocation = either(
+  shape({ scope: oneOf('machine') }),
+  shape({ scope: oneOf('project'), folder: isFolder }),
+);
 const isJournalOp = shape({ path: isPluginStorageTxPath, text: nullable(text(0, LIMITS.maxFileBytes)) });
 export const isJournalSettingOp = shape({
   key: isPluginStorageTxSettingKey,
   scope: isPluginStorageTxSettingScope,
-  value: (value: unknown) => value !== undefined && isPluginStorageTxSettingValue(value),
+  value: (value: unknown): value is NonNullable<unknown> | null =>
+    value !== undefined && isPluginStorageTxSettingValue(value),
 });
 const isSecretOp = shape({ location: isSecretLocation, key: isSecretKey, blob: nullable(text(1, SECRET_BLOB_MAX)) });
 

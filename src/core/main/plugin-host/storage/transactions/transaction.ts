@@ -54,7 +54,9 @@ export class PluginStorageTransaction {
       folder: this.base.folder,
       ops: [...this.#staged].map(([path, text]) => ({ path, text })),
       settings: [...this.#settings.values()],
-      secrets: this.secretChanges.flatMap(({ location, key, blob }) => (blob === undefined ? [] : { location, key, blob })),
+      secrets: this.secretChanges.flatMap(({ location, key, blob }) =>
+        blob === undefined ? [] : { location, key, blob },
+      ),
     };
   }
 
@@ -76,7 +78,8 @@ export class PluginStorageTransaction {
       if (text !== null) kinds.set(name, deeper === undefined ? 'file' : 'directory');
       else if (deeper === undefined && kinds.get(name) === 'file') kinds.delete(name);
     }
-    if (kinds.size > LIMITS.maxListEntries) throw overQuota('the directory holds more entries than one listing answers');
+    if (kinds.size > LIMITS.maxListEntries)
+      throw overQuota('the directory holds more entries than one listing answers');
     return [...kinds].map(([name, kind]) => ({ name, kind })).sort((one, other) => (one.name < other.name ? -1 : 1));
   }
 
@@ -125,7 +128,8 @@ export class PluginStorageTransaction {
       throw overQuota('the transaction touches more paths than it may');
     }
     const growth = pluginStorageTxTextBytes(text ?? '') - pluginStorageTxTextBytes(this.#staged.get(path) ?? '');
-    if (this.#stagedBytes + growth > LIMITS.maxTxBytes) throw overQuota('the transaction changes more bytes than it may');
+    if (this.#stagedBytes + growth > LIMITS.maxTxBytes)
+      throw overQuota('the transaction changes more bytes than it may');
     this.#staged.set(path, text);
     this.#stagedBytes += growth;
   }

@@ -153,7 +153,8 @@ export class PluginStorageTransactions {
 
   #assertNotFenced(pluginId: string): void {
     if (!isPluginId(pluginId)) throw new PluginStorageArgumentError('not a plugin id');
-    if (this.#fenced.has(pluginId)) throw pluginStorageTxError('storage_update_barrier', 'the package is being changed');
+    if (this.#fenced.has(pluginId))
+      throw pluginStorageTxError('storage_update_barrier', 'the package is being changed');
   }
 
   #find({ pluginId, senderId }: PluginStorageOwner, txId: string): PluginStorageTransaction | undefined {
