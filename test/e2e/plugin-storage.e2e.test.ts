@@ -14,7 +14,7 @@ async function openVault({ page }: Application) {
   const panel = page.locator('.panel-body');
   const icon = page.locator('[data-panel-key="sample.vault:vault"]');
   await expect
-    .poll(async () => (await panel.getByLabel('Token').isVisible()) || void (await icon.click()), {
+    .poll(async () => (await panel.getByLabel('Token').isVisible()) || icon.click(), {
       interval: 3000,
       timeout: 60_000,
     })
