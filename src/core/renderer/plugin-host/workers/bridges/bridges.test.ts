@@ -154,14 +154,14 @@ test('git runs are bounded and cancelled; any other failure is a result', async 
       args[5] ? new Promise((end) => runs.set(args[5], end)) : Promise.reject(new Error('no git')),
     execCancel: (id: string) => runs.get(id)!({ code: -1 }),
   });
-  let folder: string | undefined;
+  const folders: string[] = [];
   const bridge = new WorkerRepositoryBridge({
     pluginId: 'notes',
     principal: 'bearer',
-    internals: { api, currentFolder: () => folder },
+    internals: { api, currentFolder: () => folders[0] },
   });
   expect(await bridge.run(['status'])).toMatchObject({ code: -1, stderr: 'No folder is open' });
-  folder = '/p';
+  folders.push('/p');
   const running = Array.from({ length: GIT_OPEN_RUN_LIMIT }, (_, id) =>
     bridge.run([], null, String(id)).catch((error: Error) => error.message),
   );
