@@ -18,6 +18,7 @@ import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
+import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
@@ -62,6 +63,9 @@ export const channelFamilies = {
   pluginToolRelinks: pluginToolRelinkChannels,
   pluginResources: pluginResourceChannels,
   pluginRoots: pluginRootChannels,
+  pluginSecrets: pluginSecretChannels,
+  pluginStorage: pluginStorageChannels,
+  pluginStorageSessions: pluginStorageSessionChannels,
   pluginTargets: pluginTargetChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
