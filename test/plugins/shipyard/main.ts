@@ -17,8 +17,8 @@ export const activate = plugin((client) => {
 
 async function answerChildren({ call }: Client, requestId: string, folder: string | null): Promise<void> {
   const [root] = await call('workspace.roots');
-  const entries: { name: string; path: string; isDir: boolean }[] = await call('fs.readDirIn', root, folder ?? '.');
-  const rows = entries.map(({ name, path, isDir }) => ({ id: path, label: name, hasChildren: isDir }));
+  const entries: { name: string; path: string; type: string }[] = await call('fs.readDirIn', root, folder ?? '');
+  const rows = entries.map(({ name, path, type }) => ({ id: path, label: name, hasChildren: type === 'directory' }));
   await call('view.treeChildren', requestId, rows);
 }
 

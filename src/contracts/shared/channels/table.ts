@@ -14,6 +14,7 @@ import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
+import { pluginDecoderChannels } from './plugin-decoder.ts';
 import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
@@ -53,6 +54,7 @@ export const channelFamilies = {
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,
+  pluginDecoder: pluginDecoderChannels,
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,

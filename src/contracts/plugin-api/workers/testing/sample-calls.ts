@@ -28,6 +28,13 @@ function each(args: readonly unknown[], prefix: string, verbs: string) {
 }
 
 export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly unknown[]>>> = {
+  ...each(['jq'], '', 'packages.ensure tools.status tools.offerInstall native.cancel ui.promptSecret'),
+  ...each([REF], '', 'packages.close native.stop'),
+  ...each([REF, 0], 'native.', 'closeInput watch'),
+  'native.write': [REF, 0, 'text'],
+  'sidecar.transfer.pickSource': [{ sidecarId: 'store', operationId: 'put', slotId: 'file' }],
+  'ui.setGitStatus': [{ modified: ['/p/a'] }],
+  'diag.emit': [{ name: 'started' }],
   'editor.activeDocument': [],
   ...each([REF], 'editor.', 'snapshot selection'),
   'editor.replaceSelection': [REF, 'text'],

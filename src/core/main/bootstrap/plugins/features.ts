@@ -1,5 +1,6 @@
 import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
+import { pluginDecoderChannels } from '#contracts/shared/channels/plugin-decoder.ts';
 import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugin-relinks.ts';
 import {
   pluginNativeChannels,
@@ -81,12 +82,18 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       return (await installation.load()).installer;
     });
   });
+  plugins.lazy([pluginDecoderChannels], async (host) =>
+    (await import('./compose-decoder.ts')).composeDecoder(host, (await resources.load()).actors),
+  );
   const whole = plugins.lazy([], async () => ({}));
   const toolRelinks = plugins.lazy([pluginToolRelinkChannels], async (host) =>
     (await import('./compose-tool-relinks.ts')).composeToolRelinks(host),
   );
   const processRights = plugins.withManager([], async (host) =>
     (await import('./compose-process-rights.ts')).composeProcessRights(host),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-utility-processes.ts')).composeUtilityProcesses(host, (await processRights.load()).hooks),
   );
   const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
     (await import('./compose-native-operations.ts')).composeNativeOperations(

@@ -62,6 +62,7 @@ test('a log is searched in slices, steps through its matches, and keeps the care
   const { view, log, editor, draw, write, counts } = await openLog();
   write(lines(0, 12_000));
   await counts(0, 12_000);
+  await expect.poll(() => log.ariaBusy, patience).toBe('false');
   editor.dispatch({ selection: { anchor: editor.state.doc.line(3).to - 1 } });
   await view.apply(draw({ query: 'ROW 777', timestamps: false, follow: false }));
   await counts(11, 12_000);
