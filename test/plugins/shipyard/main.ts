@@ -27,7 +27,11 @@ function splitPane(view: View, ...parts: ReturnType<typeof h>[]) {
   const limits = { minFirstPermille: 100, minSecondPermille: 100, defaultRatioPermille: 500 };
   const split = (moved: object) => ({ op: 'split-pane', props: { orientation: 'vertical', ...limits, ...moved } });
   const ops = [split({ ratioPermille: 500, splitRevision: 0 })];
-  return h('div', { as: 'split', ops, on: { 'split-resize': (moved) => view.change('split', split(moved)) } }, ...parts);
+  return h(
+    'div',
+    { as: 'split', ops, on: { 'split-resize': (moved) => view.change('split', split(moved)) } },
+    ...parts,
+  );
 }
 
 function drawHistory(view: View): void {
@@ -132,7 +136,11 @@ async function drawOutput(view: View, { call }: Client): Promise<void> {
     h(
       'div',
       { class: 'v-toolbar', style: 'padding: 4px 8px' },
-      h('input', { class: 'v-input', 'aria-label': 'Find', on: { input: ({ value }) => view.change('log', log(value)) } }),
+      h('input', {
+        class: 'v-input',
+        'aria-label': 'Find',
+        on: { input: ({ value }) => view.change('log', log(value)) },
+      }),
       h('button', { class: 'v-btn', on: { click: () => void flood() } }, 'Flood'),
       h('button', { class: 'v-btn', on: { click: () => call('textStream.close', ref) } }, 'Close'),
       status(),

@@ -12,7 +12,17 @@ import {
   isPath,
   isRecord,
 } from '../argument-primitives/primitives.ts';
-import { distinct, having, listOf, nullable, oneOf, optional, shape, text, wholeNumber } from '../argument-primitives/shapes.ts';
+import {
+  distinct,
+  having,
+  listOf,
+  nullable,
+  oneOf,
+  optional,
+  shape,
+  text,
+  wholeNumber,
+} from '../argument-primitives/shapes.ts';
 import type { Test } from '../argument-primitives/shapes.ts';
 import {
   isPluginViewMountInstance,
@@ -104,7 +114,9 @@ export const viewLifecycle = {
   /** These four are answered by broker calls. The node of a tree's top level is null. */
   'view-tree-children': fromHost(message({ ...treeQuestion, nodeId: nullable(isPluginTreeNodeId) })),
   'view-tree-reveal': fromHost(message({ ...treeQuestion, nodeId: isPluginTreeNodeId })),
-  'notebook-deserialize': fromHost(message({ ...notebookQuestion, source: text(0, PLUGIN_WORKER_LIMITS.stringLength) })),
+  'notebook-deserialize': fromHost(
+    message({ ...notebookQuestion, source: text(0, PLUGIN_WORKER_LIMITS.stringLength) }),
+  ),
   'notebook-serialize': fromHost(message({ ...notebookQuestion, model: isPluginWorkerRpcValue })),
 
   'fence-register': fromWorker(message({ languages: listOf(text(1, 64), 1, MAX_FENCE_LANGUAGES) })),

@@ -57,7 +57,8 @@ export class PluginTreeSources {
     const accepted = !isTooLong && rows?.every(isPluginTreeRow) ? rows : null;
     this.#treeChildrenRequests.settle(requestId, accepted);
     if (accepted) ports.onProviderWorkSucceeded();
-    else if (isTooLong) ports.onViolation(`${ports.pluginId}: a tree source returned ${rows.length} rows in one answer`);
+    else if (isTooLong)
+      ports.onViolation(`${ports.pluginId}: a tree source returned ${rows.length} rows in one answer`);
     else if (rows) ports.onViolation(`${ports.pluginId}: a tree source returned a row that is not valid`);
     else if (error) ports.reportBlocked(`${ports.pluginId}: tree children refused: ${error}`);
   }

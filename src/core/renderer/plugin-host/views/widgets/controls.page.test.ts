@@ -12,7 +12,11 @@ test('a moved separator waits for its confirmation, and goes back without one', 
   const { mount, violations } = createWidgetHost({}, { clock: { ...systemClock, after } });
   const limits = { minFirstPermille: 100, minSecondPermille: 200, defaultRatioPermille: 500 };
   const split = (ratioPermille: number, splitRevision: number) =>
-    ({ op: 'split-pane', id: 1, props: { orientation: 'horizontal', ...limits, ratioPermille, splitRevision } }) as const;
+    ({
+      op: 'split-pane',
+      id: 1,
+      props: { orientation: 'horizontal', ...limits, ratioPermille, splitRevision },
+    }) as const;
   const children = [...child(2, 'div', 1), ...child(3, 'div', 1)];
   const view = await mount(...child(1, 'div'), split(300, 0), ...children, ...listen(1, 'split-resize'));
   const width = () => view.surface.element(2).offsetWidth;
@@ -91,7 +95,9 @@ test('a review in an editor decides once, and never after the text has changed',
   const accept = (id: string) => view.root.querySelector<HTMLElement>(`.cm-editor [data-hunk=${id}] button`)!;
   accept('one').focus();
   await userEvent.keyboard('{Enter}{Enter}');
-  expect(view.events().map(({ data }) => data.inlineDiffDecision)).toEqual([{ ...revision, hunkId: 'one', decision: 'accept' }]);
+  expect(view.events().map(({ data }) => data.inlineDiffDecision)).toEqual([
+    { ...revision, hunkId: 'one', decision: 'accept' },
+  ]);
   acknowledge(view.events()[0]!, { inlineDiffOutcome: 'applied' });
   await expect.poll(() => view.root.textContent).toContain('Accepted');
 

@@ -44,7 +44,10 @@ test('a list goes to its last row by keys, draws only the newest page, and drops
   await answer();
   await userEvent.keyboard('{ArrowDown}{ArrowUp}{Enter}');
   expect([document.activeElement?.textContent, list.scrollHeight]).toEqual(['Row 9998', 200_000]);
-  expect([view.events('list-select').map(({ data }) => data), view.events('keydown')]).toEqual([[{ rowId: 'r9998' }], []]);
+  expect([view.events('list-select').map(({ data }) => data), view.events('keydown')]).toEqual([
+    [{ rowId: 'r9998' }],
+    [],
+  ]);
 
   await view.apply(draw({ total: 3 }));
   expect(texts(list, '[role=option]')).toEqual([]);
@@ -78,7 +81,8 @@ test('a tree asks for what is opened, and stays open when everything is read aga
   async function answer(): Promise<unknown[]> {
     const asks = messages('view-tree-children').slice(answered);
     answered += asks.length;
-    for (const { requestId, nodeId } of asks) providers.trees.viewTreeChildrenResult(requestId, source[nodeId ?? 'top']!);
+    for (const { requestId, nodeId } of asks)
+      providers.trees.viewTreeChildrenResult(requestId, source[nodeId ?? 'top']!);
     await new Promise((resolve) => setTimeout(resolve));
     return asks.map(({ nodeId }) => nodeId);
   }
@@ -128,7 +132,10 @@ test('the answers of a plugin to trees, notebooks and completions are judged, an
     providers.completeEditor('v', 1, 'se', 2, true),
     providers.completeEditor('v', 1, 'sel', 3, true),
   ];
-  trees.viewTreeChildrenResult('tree:1', Array.from({ length: 2001 }, () => ({ id: 'a', label: 'a' })));
+  trees.viewTreeChildrenResult(
+    'tree:1',
+    Array.from({ length: 2001 }, () => ({ id: 'a', label: 'a' })),
+  );
   trees.viewTreeChildrenResult('tree:2', null, 'offline');
   trees.viewTreeRevealResult('reveal:3', ['top', 'a']);
   notebooks.notebookDeserializeResult('nbdes:1', { cells: [] });
@@ -136,7 +143,18 @@ test('the answers of a plugin to trees, notebooks and completions are judged, an
   notebooks.notebookSerializeResult('nbser:1', null, 'broken');
   send({ type: 'editor-complete-result', requestId: 'complete:1', from: 0, options: [] });
   await host.dispose();
-  const answers = [null, null, ['top', 'a'], null, { cells: [] }, null, null, 'Error: broken', { from: 0, options: [] }, null];
+  const answers = [
+    null,
+    null,
+    ['top', 'a'],
+    null,
+    { cells: [] },
+    null,
+    null,
+    'Error: broken',
+    { from: 0, options: [] },
+    null,
+  ];
   expect(await Promise.all(asks)).toEqual(answers);
   expect([...violations, ...blocked]).toEqual([
     'sample registered an undeclared notebook format: other',

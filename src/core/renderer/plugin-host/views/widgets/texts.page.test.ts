@@ -15,7 +15,14 @@ async function openLog() {
     async read(_stream: PluginRef, cursor: number) {
       const text = pages[cursor] ?? '';
       if (text instanceof Error) throw text;
-      return { text, cursor: cursor + Number(text !== ''), dropped: 0, droppedBytes: 0, state: 'open', failure: null } as const;
+      return {
+        text,
+        cursor: cursor + Number(text !== ''),
+        dropped: 0,
+        droppedBytes: 0,
+        state: 'open',
+        failure: null,
+      } as const;
     },
     wait: async (_stream: PluginRef, cursor: number) => cursor < pages.length || arrival.promise,
   };
@@ -55,7 +62,10 @@ test('a log follows its end until the person scrolls up, and keeps its cap', asy
   await expect.poll(() => inSight(10), patience).toMatch(/row 0$/);
   await view.apply(draw({ lineCap: 3 }));
   await counts(0, 3);
-  expect([editor.state.doc.toString().replaceAll(/^\S+ /gm, ''), texts(log, '.cut')]).toEqual(['row 2\nrow 3\nrow 4\n', ['Cut']]);
+  expect([editor.state.doc.toString().replaceAll(/^\S+ /gm, ''), texts(log, '.cut')]).toEqual([
+    'row 2\nrow 3\nrow 4\n',
+    ['Cut'],
+  ]);
 });
 
 test('a log is searched in slices, steps through its matches, and keeps the caret without the timestamps', async () => {

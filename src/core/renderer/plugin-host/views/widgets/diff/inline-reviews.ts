@@ -28,7 +28,8 @@ export class PluginViewInlineDiffs extends NodeDrawings<PluginInlineDiffReview> 
   *applyInlineDiffReview(nodeId: number, container: HTMLElement, props: PluginInlineDiffProps | null): Steps {
     const { surface } = this;
     const { ports } = surface;
-    if (props?.placement && !surface.editorView(props.placement.nodeId)) throw new Error('inline_diff_editor_not_owned');
+    if (props?.placement && !surface.editorView(props.placement.nodeId))
+      throw new Error('inline_diff_editor_not_owned');
     const drawn = this.drawings.get(nodeId);
     if (drawn && props && withoutCurrent(drawn.props) === withoutCurrent(props)) {
       return drawn.updateCurrent(props.current);
@@ -95,7 +96,10 @@ class PluginInlineDiffReview {
   #placeIn(editor: EditorView): void {
     const widget = Decoration.widget({ widget: new ReviewWidget(this.#review.element), block: true, side: -1 });
     const update = ({ docChanged }: ViewUpdate): void => void (docChanged && this.#review.updateCurrent(null));
-    const extension = [EditorView.decorations.of(Decoration.set(widget.range(0))), ViewPlugin.define(() => ({ update }))];
+    const extension = [
+      EditorView.decorations.of(Decoration.set(widget.range(0))),
+      ViewPlugin.define(() => ({ update })),
+    ];
     const free = freeCompartments.get(editor)?.pop();
     this.#compartment = free ?? new Compartment();
     editor.dispatch({

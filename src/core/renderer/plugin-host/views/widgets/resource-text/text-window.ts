@@ -52,7 +52,8 @@ export class ResourceTextWindow {
 
   draw(first: number, lines: readonly string[]): void {
     const rowOf = (text: string, index: number): HTMLElement =>
-      this.#rows.get(index) ?? createElement('div', { 'data-line': index + 1, class: rowClass(this.#kind, text) }, text);
+      this.#rows.get(index) ??
+      createElement('div', { 'data-line': index + 1, class: rowClass(this.#kind, text) }, text);
     this.#rows = new Map(lines.map((text, offset) => [first + offset, rowOf(text, first + offset)]));
     this.#drawn = { first, count: lines.length };
     arrangeChildren(this.#element, [...this.#rows.values()]);

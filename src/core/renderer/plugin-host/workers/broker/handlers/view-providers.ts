@@ -10,8 +10,10 @@ function providersOf({ host }: BrokerCall): ViewProviders {
 /** A plugin's answers to the questions of its trees and notebooks. */
 export const viewProviders: BrokerHandlers = {
   'view.treeChildren': (call, answer) => providersOf(call).trees.viewTreeChildrenResult(...answer),
-  'view.treeReveal': (call, [requestId, chain = null]) => providersOf(call).trees.viewTreeRevealResult(requestId, chain),
-  'view.treeInvalidate': (call, [treeId, nodeIds = null]) => providersOf(call).trees.viewTreeInvalidate(treeId, nodeIds),
+  'view.treeReveal': (call, [requestId, chain = null]) =>
+    providersOf(call).trees.viewTreeRevealResult(requestId, chain),
+  'view.treeInvalidate': (call, [treeId, nodeIds = null]) =>
+    providersOf(call).trees.viewTreeInvalidate(treeId, nodeIds),
   'notebook.deserialize': (call, answer) => providersOf(call).notebooks.notebookDeserializeResult(...answer),
   'notebook.serialize': (call, answer) => providersOf(call).notebooks.notebookSerializeResult(...answer),
 };
