@@ -95,7 +95,9 @@ class PluginInlineDiffReview {
 
   #placeIn(editor: EditorView): void {
     const widget = Decoration.widget({ widget: new ReviewWidget(this.#review.element), block: true, side: -1 });
-    const update = ({ docChanged }: ViewUpdate): void => void (docChanged && this.#review.updateCurrent(null));
+    const update = ({ docChanged }: ViewUpdate): void => {
+      if (docChanged) this.#review.updateCurrent(null);
+    };
     const extension = [
       EditorView.decorations.of(Decoration.set(widget.range(0))),
       ViewPlugin.define(() => ({ update })),
