@@ -19,7 +19,12 @@ const bench: Bench = async (compare) => {
       const outcome = await pool.run(task);
       if (!outcome.ok) throw new Error(outcome.message);
     },
-    peer: { name: 'node -e 0', run: async () => void (await promisify(execFile)(process.execPath, ['-e', '0'])) },
+    peer: {
+      name: 'node -e 0',
+      async run() {
+        await promisify(execFile)(process.execPath, ['-e', '0']);
+      },
+    },
     rounds: 15,
     atMost: { ratio: 1.5 },
   });

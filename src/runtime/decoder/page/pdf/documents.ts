@@ -101,7 +101,7 @@ export function withDocument(
   const open = findDocument(String(options['doc']));
   const { promise, resolve, reject } = Promise.withResolvers<UtilityAnswer>();
   open.running.add(reject);
-  operation(open, options).then(resolve, reject);
+  void operation(open, options).then(resolve, reject);
   return promise.finally(() => open.running.delete(reject));
 }
 
