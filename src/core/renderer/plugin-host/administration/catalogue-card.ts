@@ -9,7 +9,7 @@ import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 import { element } from '../../ui/kit/element.ts';
 import { kitButton } from '../../ui/kit/kit-button.ts';
 import { renderPluginSettingRows } from '../../ui/settings/plugins/plugin-setting-rows.ts';
-import { type PluginGroup, pluginName } from './catalogue-text.ts';
+import { describePluginFailure, type PluginGroup, pluginName } from './catalogue-text.ts';
 import type { PluginAdministration } from './contract.ts';
 import { renderUnmetRequirements, type UnmetRequirement } from './dependency-report.ts';
 import { appendNativeAuthorityDisclosure } from './native-authority.ts';
@@ -139,7 +139,7 @@ export function renderCatalogueCard(
     else if (!isOn) badges.append(badge(t('plugins.offBadge')));
     else if (isActive) badges.append(badge(t('plugins.runningBadge'), 'v-ok'));
     state.replaceChildren();
-    if (failure) state.append(element('p', { class: 'v-error-text' }, failure));
+    if (failure) state.append(...renderFailure(failure));
     else if (hold) state.append(element('p', { class: 'plugin-description', 'data-activation-hold': true }, hold));
     if (unmet.length === 0) return;
     const partial = badge(t('plugins.partialBadge', { count: unmet.length }), 'v-warn');
@@ -151,6 +151,12 @@ export function renderCatalogueCard(
   };
   update(first, firstUnmet, ports.entries);
   return { el, update, dispose: () => lifetime.abort() };
+}
+
+function renderFailure(failure: string): HTMLElement[] {
+  const { summary, detail } = describePluginFailure(failure);
+  const first = element('p', { class: 'v-error-text' }, summary);
+  return detail ? [first, element('p', { class: 'plugin-description', lang: 'en' }, detail)] : [first];
 }
 
 function lazySettings(
