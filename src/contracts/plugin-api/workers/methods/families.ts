@@ -15,3 +15,4 @@ export { streams } from './streams.ts';
 export { terminals } from './terminals.ts';
 export { windowBasics } from './window.ts';
 export { viewHost } from './view-host.ts';
+export { viewTabs } from './view-tabs.ts';

@@ -10,3 +10,4 @@ export { settings } from './handlers/settings.ts';
 export { viewContent } from './handlers/view-content.ts';
 export { viewHost } from './handlers/view-host.ts';
 export { tabs } from './handlers/tabs.ts';
+export { viewTabs } from './handlers/view-tabs.ts';
