@@ -2,8 +2,8 @@
 // serves only what is pinned, and a restricted process may read nothing but its entry.
 import { build } from 'esbuild';
 import { createHash } from 'node:crypto';
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { globSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const FORMS = {
@@ -22,6 +22,15 @@ const FORMS = {
   },
 };
 
+/** The fonts, character maps and image codecs that the PDF renderer would otherwise fetch, in base64 by file name. */
+function pdfRendererAssets() {
+  const cwd = fileURLToPath(new URL('../node_modules/pdfjs-dist', import.meta.url));
+  const files = globSync(['standard_fonts/*.{pfb,ttf}', 'cmaps/*.bcmap', 'wasm/{jbig2,openjpeg,qcms_bg}.wasm'], {
+    cwd,
+  });
+  return Object.fromEntries(files.sort().map((file) => [basename(file), readFileSync(join(cwd, file), 'base64')]));
+}
+
 /** One row for each script: its name in dist/runtime, its form, its entry below src/runtime, further esbuild options. */
 const SCRIPTS = [
   ['plugin-worker', 'module', 'plugin-worker/worker/main.ts'],
@@ -29,6 +38,14 @@ const SCRIPTS = [
   ['migration-bridge', 'script', 'migration/page/bridge.ts'],
   ['migration-page', 'script', 'migration/page/main.ts'],
   ['migration-realm', 'script', 'migration/worker/main.ts'],
+  ['utility-worker', 'process', 'utility-worker/process/main.ts'],
+  ['native-projector', 'process', '../product/main/native-projector.ts'],
+  [
+    'decoder',
+    'script',
+    'decoder/page/main.ts',
+    { define: { PDF_RENDERER_ASSETS: JSON.stringify(pdfRendererAssets()), 'import.meta.url': '"about:blank"' } },
+  ],
   ['container-loader', 'script', 'container-loader/page/main.ts'],
 ];
 

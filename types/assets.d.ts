@@ -11,3 +11,5 @@ declare module 'emmet' {
   const emmet: typeof import('../node_modules/emmet/dist/index.js');
   export = emmet;
 }
+/** The half of the PDF renderer that parses. It is imported for its effect. */
+declare module 'pdfjs-dist/build/pdf.worker.mjs';

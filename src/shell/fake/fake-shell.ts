@@ -9,6 +9,7 @@ import type {
   OpenDialogOptions,
   PathName,
   Port,
+  PrintOptions,
   ProcessMetrics,
   Rect,
   Remove,
@@ -28,6 +29,7 @@ import { createChannel } from '../ports/host-port.ts';
 import { QuitSequence } from '../quit.ts';
 import { isPng } from '../services/clipboard.ts';
 import { itemForKey } from '../services/menu/shortcuts.ts';
+import { forkUtilityProcess } from '../services/utility-process.ts';
 import { createVault } from '../services/vault/vault.ts';
 import { FakeHiddenPage } from './fake-isolated-pages.ts';
 import { FakeWindow } from './fake-window.ts';
@@ -37,6 +39,7 @@ export interface PreparedAnswers {
   messageBox?(options: MessageBoxOptions): number | Promise<number>;
   openDialog?(options: OpenDialogOptions): readonly string[] | null;
   saveDialog?(options: SaveDialogOptions): string | null;
+  print?(options: PrintOptions): boolean | Promise<boolean>;
 }
 
 export interface FakeShellOptions {
@@ -63,6 +66,8 @@ export class FakeShell implements Shell {
   readonly ipc = new ChannelTable();
   readonly clipboard = memoryClipboard();
   readonly vault: Vault;
+  /** A real process, unless a test puts its own here. */
+  fork: Shell['fork'] = forkUtilityProcess;
   readonly answers: PreparedAnswers = {};
   readonly systemCalls: SystemCall[] = [];
   /** Every hidden page that was made, also those that are destroyed. */
@@ -207,6 +212,10 @@ export class FakeShell implements Shell {
 
   async saveDialog(options: SaveDialogOptions, _window?: ShellWindow): Promise<string | null> {
     return prepared(this.answers.saveDialog, options.title)(options);
+  }
+
+  async print(options: PrintOptions, _window?: ShellWindow): Promise<boolean> {
+    return await prepared(this.answers.print, options.title)(options);
   }
 
   async trash(path: string): Promise<void> {

@@ -7,9 +7,11 @@ import type { ApplicationWindow } from '../windows/application-window.ts';
 import { createClipboard } from './clipboard.ts';
 import { createDialogs } from './dialogs/dialogs.ts';
 import { createMenu } from './menu/application-menu.ts';
+import { createPrinting } from './printing.ts';
 import { openExternal, openPath, revealItem } from './system/open.ts';
 import { hasScreenReader } from './system/screen-reader.ts';
 import { trashItem } from './system/trash.ts';
+import { forkUtilityProcess } from './utility-process.ts';
 import { KeyStore } from './vault/key-store.ts';
 import { systemKeyring } from './vault/keyring.ts';
 import { createVault } from './vault/vault.ts';
@@ -25,6 +27,8 @@ export type ShellServices = Pick<
   | 'messageBox'
   | 'openDialog'
   | 'saveDialog'
+  | 'print'
+  | 'fork'
   | 'trash'
   | 'reveal'
   | 'openPath'
@@ -54,6 +58,8 @@ export function createServices(desktop: Desktop, options: ShellOptions): ShellSe
     }),
     clipboard: createClipboard(() => desktop.protocol),
     vault: createVault(new KeyStore(() => join(desktop.paths.get('userData'), 'keys'), keyring)),
+    print: createPrinting(desktop.openDialog, () => page('print.js')),
+    fork: forkUtilityProcess,
     trash: trashItem,
     reveal: revealItem,
     openPath,

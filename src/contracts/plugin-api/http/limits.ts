@@ -38,3 +38,6 @@ export const PLUGIN_HTTP_SECRET_HEADERS = Object.freeze([
   'x-goog-api-key',
   'x-vault-token',
 ] as const);
+
+/** Open at once in one plugin generation, in the window as in the host. */
+export const MAX_PLUGIN_HTTP_STREAMS = 16;

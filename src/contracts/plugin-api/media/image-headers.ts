@@ -65,16 +65,17 @@ export function readPngHeader(bytes: Uint8Array): ImageSize | null {
   return { width: view.getUint32(16), height: view.getUint32(20) };
 }
 
-export function readJpegHeader(bytes: Uint8Array): ImageSize | null {
+export function readJpegHeader(bytes: Uint8Array, skipsStrayBytes = false): ImageSize | null {
   if (!hasTag(bytes, 0, '\xff\xd8')) return null;
   const view = viewOf(bytes);
   for (let at = 2; at + 4 <= bytes.length;) {
-    if (view.getUint8(at) !== 0xff) return null;
+    const isStray = view.getUint8(at) !== 0xff;
+    if (isStray && !skipsStrayBytes) return null;
     const marker = view.getUint8(at + 1);
     const length = view.getUint16(at + 2);
     const isFill = marker === 0xff;
     const standsAlone = marker === 0x01 || (marker >= 0xd0 && marker <= 0xd9);
-    if (isFill) at += 1;
+    if (isStray || isFill) at += 1;
     else if (standsAlone) at += 2;
     else if (marker === JPEG_START_OF_SCAN || length < 2) return null;
     else if (!JPEG_FRAME_MARKERS.has(marker)) at += 2 + length;

@@ -18,6 +18,9 @@ export interface PluginProductPolicy {
   /** Names of services that only the product's packages may provide or require. */
   readonly legacyServiceAliases?: readonly string[];
   readonly infrastructureCredentials?: readonly PluginInfrastructureCredential[];
+  /** By platform: the one native profile under which an attempt's gateway, or an account's usage reader, may start. */
+  readonly ATTEMPT_GATEWAY_AUTHORITY_DIGESTS?: Readonly<Record<string, string>>;
+  readonly CODEX_USAGE_AUTHORITY_DIGESTS?: Readonly<Record<string, string>>;
 }
 
 /** `authoring`: the package is being written, and not admitted. */

@@ -14,10 +14,12 @@ import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
+import { pluginDecoderChannels } from './plugin-decoder.ts';
 import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
+import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
@@ -52,6 +54,7 @@ export const channelFamilies = {
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,
+  pluginDecoder: pluginDecoderChannels,
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,
@@ -62,6 +65,9 @@ export const channelFamilies = {
   pluginToolRelinks: pluginToolRelinkChannels,
   pluginResources: pluginResourceChannels,
   pluginRoots: pluginRootChannels,
+  pluginSecrets: pluginSecretChannels,
+  pluginStorage: pluginStorageChannels,
+  pluginStorageSessions: pluginStorageSessionChannels,
   pluginTargets: pluginTargetChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,

@@ -31,3 +31,9 @@ export interface SaveDialogOptions {
   readonly filters?: readonly FileFilter[];
   readonly startIn?: string;
 }
+
+export interface PrintOptions {
+  readonly title: string;
+  /** PNG images. */
+  readonly pages: readonly Uint8Array[];
+}

@@ -7,6 +7,7 @@ export type * from './page.ts';
 export type * from './ports.ts';
 export type * from './sessions.ts';
 export type * from './shell.ts';
+export type * from './utility-processes.ts';
 export type * from './values.ts';
 export type * from './window.ts';
 export { BulkText } from './bulk-text.ts';

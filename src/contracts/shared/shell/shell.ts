@@ -1,10 +1,11 @@
 import type { Appearance } from './appearance.ts';
-import type { MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from './dialogs.ts';
+import type { MessageBoxOptions, OpenDialogOptions, PrintOptions, SaveDialogOptions } from './dialogs.ts';
 import type { HiddenPage, HiddenPageOptions, ProcessMetrics } from './isolated-pages.ts';
 import type { MenuItem } from './menu.ts';
 import type { HostMessages } from './messages.ts';
 import type { Port } from './ports.ts';
 import type { Session } from './sessions.ts';
+import type { ForkOptions, UtilityProcess } from './utility-processes.ts';
 import type { Rect, Remove, Veto } from './values.ts';
 import type { ShellWindow, WindowOptions } from './window.ts';
 
@@ -77,6 +78,8 @@ export interface Shell {
   session(partition: string): Session;
   /** Answers at once; the page's process follows with its load. Pages live only as long as a window is open. */
   createPage(options: HiddenPageOptions): HiddenPage;
+  /** The script must be one file. Throws when it is not there. */
+  fork(script: string, options: ForkOptions): UtilityProcess;
   /** Two connected ports. */
   channel(): [Port, Port];
   /** A row for each process of the browser that can be measured, among them every page whose process id was read. */
@@ -95,6 +98,11 @@ export interface Shell {
   /** The chosen paths, or null when the person chose none. */
   openDialog(options: OpenDialogOptions, window?: ShellWindow): Promise<readonly string[] | null>;
   saveDialog(options: SaveDialogOptions, window?: ShellWindow): Promise<string | null>;
+  /**
+   * Opens the print dialog for pictures, a sheet for each, and answers when it has closed. False when its window was
+   * closed instead. The browser does not tell Print from Cancel: both answer true.
+   */
+  print(job: PrintOptions, window?: ShellWindow): Promise<boolean>;
 
   /** Rejects with a text that can be shown. */
   trash(path: string): Promise<void>;

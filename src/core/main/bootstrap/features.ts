@@ -34,6 +34,9 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
     (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),
   );
+  features.join({
+    provides: { developerEnvironment: async (cwd) => (await workflow.load()).terminalEnvironment(cwd) },
+  });
   features.lazy([developerQualityChannels], async (host) =>
     (await import('./compose-quality.ts')).composeQuality(host, await workflow.load()),
   );

@@ -47,6 +47,8 @@ export interface PluginCollaborators
   agentTaskOperations(pluginId: string): readonly string[];
   /** Keeps a web preview's checked screenshot as a resource of the plugin, and answers its ref. */
   sealWebPreviewImage(page: Page, principal: PluginPrincipal, png: Uint8Array): Promise<PluginRef>;
+  /** What the toolchains chosen for a folder add to a plugin's process there. The developer workflow provides it. */
+  developerEnvironment(cwd: string): Promise<Readonly<Record<string, string | undefined>>>;
   /** Told before a plugin changes anything outside the application. */
   onDispatchedEffect(pluginId: string): void;
   /** Asked before the application installs an update of itself. Null when no plugin could lose by it. */
@@ -101,6 +103,7 @@ export const NO_PLUGINS: PluginCollaborators = {
   retainFilePermission: refusing(() => new Error('plugin_file_permission_revoked')),
   agentTaskOperations: () => [],
   sealWebPreviewImage: refusing(() => new Error('web_preview_consumer_unavailable')),
+  developerEnvironment: () => Promise.resolve({}),
   onDispatchedEffect() {},
   applicationReleaseGate: () => null,
   resolveLeaseForSidecar: refusing(leaseNotHeld),

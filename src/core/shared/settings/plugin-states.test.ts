@@ -1,7 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import { MAX_PLUGIN_CONFIG_VALUE_BYTES } from './limits.ts';
+import { MAX_PLUGIN_CONFIG_VALUE_BYTES, isPluginSettingValue } from '#contracts/shared/settings/plugin-values.ts';
 import { isPluginStateMap, machinePluginStates, mergePluginState } from './plugin-states.ts';
-import { isPluginSettingValue } from './plugin-values.ts';
 
 const nested = (levels: number): unknown => (levels === 0 ? 1 : [nested(levels - 1)]);
 const shared = {};

@@ -1,8 +1,8 @@
 import { isPluginConfigKey, isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { PluginState, PluginStateMap } from '#contracts/shared/settings/snapshot.ts';
-import { MAX_PLUGIN_CONFIG_KEYS, MAX_PLUGIN_STATE_ENTRIES } from './limits.ts';
-import { isPluginSettingValue } from './plugin-values.ts';
+import { MAX_PLUGIN_STATE_ENTRIES } from './limits.ts';
+import { MAX_PLUGIN_CONFIG_KEYS, isPluginSettingValue } from '#contracts/shared/settings/plugin-values.ts';
 
 /** Whether one entry of the stored map can be used. Members beside the two known ones do no harm. */
 export function isPluginStateEntry(id: string, state: unknown): state is PluginState {

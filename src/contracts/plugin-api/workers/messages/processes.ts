@@ -86,8 +86,11 @@ const isHttpStreamEvent = either(
 );
 
 const isTerminalNews = message({ handle: isMintedPluginRefHandle, value: isPluginWorkerRpcRecord });
+const isInstallProgress = message({ requestId: isIdentifier, progress: isPluginWorkerRpcRecord });
 
 export const processes = {
+  'package-progress': fromHost(isInstallProgress),
+  'runtime-progress': fromHost(isInstallProgress),
   'process-output': fromHost(isProcessOutput),
   'process-exit': fromHost(isProcessExit),
   'http-stream': fromHost(isHttpStreamEvent),

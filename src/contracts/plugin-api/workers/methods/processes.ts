@@ -66,6 +66,12 @@ export const processes = {
   'git.run': method({ ...git, ...run, args: isGitRunArgs }),
   'git.cancel': method({ ...git, args: argumentList(isIdentifier) }),
   'git.remoteUrl': method({ ...git, args: argumentList(optional(nullable(remoteName)), optional(nullable(isPath))) }),
+  /** The changed paths of all folders, in the place of whatever the plugin has said before. */
+  'ui.setGitStatus': method({
+    args: argumentList(shape({ modified: changedPaths, added: changedPaths })),
+    capability: 'files-workspace',
+    detachable: true,
+  }),
   /** The root, its changed paths, and which page of them this is when they come in several. */
   'ui.setGitStatusIn': method({
     args: argumentList(

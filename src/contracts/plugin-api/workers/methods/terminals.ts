@@ -22,6 +22,7 @@ export const terminals = {
   'terminal.launch': method({ ...launching, args: isTerminalLaunchArgs }),
   'terminal.launchSpec': method({ ...launching, args: isTerminalLaunchSpecArgs }),
   'terminal.launchPrepared': method({ ...launching, also: ['managed-opencode'], args: isTerminalLaunchPreparedArgs }),
+  'terminal.profiles': method({ capability: 'exec', args: argumentList() }),
   'terminal.reveal': method(held),
   'terminal.stop': method(held),
   'terminal.release': method(held),

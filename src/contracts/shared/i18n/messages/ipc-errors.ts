@@ -30,6 +30,14 @@ export const ipcErrors = {
     en: 'The plugin {{plugin}} does not have the permission “{{capability}}”',
     ru: 'У плагина {{plugin}} нет разрешения «{{capability}}»',
   },
+  execStdinTooLarge: {
+    en: 'The input of a command may be at most {{max}} bytes',
+    ru: 'Ввод команды не может быть больше {{max}} байт',
+  },
+  terminalLocationUnavailable: {
+    en: 'The terminal’s folder is not available ({{code}})',
+    ru: 'Папка терминала недоступна ({{code}})',
+  },
   pluginPrincipalDenied: {
     en: 'This plugin may not do that',
     ru: 'Этому плагину это не разрешено',

@@ -1,5 +1,6 @@
 import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
+import { pluginDecoderChannels } from '#contracts/shared/channels/plugin-decoder.ts';
 import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugin-relinks.ts';
 import {
   pluginNativeChannels,
@@ -12,6 +13,11 @@ import {
   pluginRootChannels,
   pluginTargetChannels,
 } from '#contracts/shared/channels/plugin-resources.ts';
+import {
+  pluginSecretChannels,
+  pluginStorageChannels,
+  pluginStorageSessionChannels,
+} from '#contracts/shared/channels/plugin-storage.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -24,7 +30,9 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   const installation = plugins.withManager([pluginInstallChannels], async (host) =>
     (await import('./compose-installation.ts')).composeInstallation(host),
   );
-  plugins.withManager([], async () => (await import('./compose-package-leases.ts')).composePackageLeases());
+  const packageLeases = plugins.withManager([], async () =>
+    (await import('./compose-package-leases.ts')).composePackageLeases(),
+  );
   const selections = plugins.withManager([pluginSelectionChannels], async (host) =>
     (await import('./compose-selections.ts')).composeSelections(host),
   );
@@ -51,8 +59,13 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   const containers = plugins.withManager([pluginContainerChannels], async (host) =>
     (await import('./compose-containers.ts')).composeContainers(host),
   );
-  plugins.withManager([pluginRootChannels, pluginResourceChannels, pluginTargetChannels], async (host) =>
-    (await import('./compose-resources.ts')).composeResources(host, (await containers.load()).dataPlane),
+  const resources = plugins.withManager(
+    [pluginRootChannels, pluginResourceChannels, pluginTargetChannels],
+    async (host) =>
+      (await import('./compose-resources.ts')).composeResources(host, (await containers.load()).dataPlane),
+  );
+  plugins.withManager([pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels], async (host) =>
+    (await import('./compose-storage.ts')).composeStorage(host, (await containers.load()).dataPlane),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-activation-preparation.ts')).composeActivationPreparation(
@@ -69,12 +82,34 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       return (await installation.load()).installer;
     });
   });
+  plugins.lazy([pluginDecoderChannels], async (host) =>
+    (await import('./compose-decoder.ts')).composeDecoder(host, (await resources.load()).actors),
+  );
   const whole = plugins.lazy([], async () => ({}));
-  plugins.lazy([pluginToolRelinkChannels], async (host) =>
+  const toolRelinks = plugins.lazy([pluginToolRelinkChannels], async (host) =>
     (await import('./compose-tool-relinks.ts')).composeToolRelinks(host),
   );
-  plugins.lazy([pluginServiceProcessChannels, pluginNativeChannels, textStreamProducerChannels], async (host) =>
-    (await import('./compose-plugin-processes.ts')).composePluginProcesses(host),
+  const processRights = plugins.withManager([], async (host) =>
+    (await import('./compose-process-rights.ts')).composeProcessRights(host),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-utility-processes.ts')).composeUtilityProcesses(host, (await processRights.load()).hooks),
+  );
+  const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
+    (await import('./compose-native-operations.ts')).composeNativeOperations(
+      host,
+      await processRights.load(),
+      await resources.load(),
+      (await toolRelinks.load()).relinks,
+    ),
+  );
+  plugins.lazy([pluginServiceProcessChannels], async (host) =>
+    (await import('./compose-service-processes.ts')).composeServiceProcesses(
+      host,
+      await processRights.load(),
+      await nativeOperations.load(),
+      (await packageLeases.load()).leases,
+    ),
   );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
     (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),

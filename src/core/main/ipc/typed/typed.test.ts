@@ -180,7 +180,7 @@ describe('the channel table', () => {
 
   it('names every channel and every member once, in one form', () => {
     const names = rows.map(({ channel }) => channel.name);
-    expect(names.filter((name) => !/^[a-z-]+:[a-z-]+$/.test(name))).toEqual([]);
+    expect(names.filter((name) => !/^[a-z-]+:[a-z][a-z\d-]*$/.test(name))).toEqual([]);
     expect(new Set(names).size).toBe(names.length);
     expect(new Set(rows.map(({ member }) => member)).size).toBe(rows.length);
   });

@@ -46,3 +46,9 @@ export const MAX_ANSWER_CHARS = 512 * 1024;
 
 /** A person who has just installed a tool looks again after some seconds. */
 export const TOOL_CACHE_MS = 5000;
+
+/** After a program's exit its pipes hold little; they stay open for longer only when a descendant has them. */
+export const PIPE_DRAIN_MS = 2000;
+
+/** A tool that can't tell its version in this time is not admitted. */
+export const TOOL_VERSION_TIMEOUT_MS = 10_000;

@@ -1,4 +1,5 @@
 import type { PluginProductPolicy } from '#contracts/plugin-api/packages/worker-policy.ts';
+import type { NativeCatalogueRows } from '#core/shared/plugin-api/native/catalogues.ts';
 import type { PluginCatalogueComposition } from '#core/shared/plugin-api/packages/release-compatibility.ts';
 import type { PluginDeclarationDeployment } from '../packages/admission/declarations/deployment-lifecycle.ts';
 import type { HostServiceComposition } from '../services/contract.ts';
@@ -14,7 +15,7 @@ export interface ServiceCataloguePlan {
 
 /** What a product adds to the plugin host: its own plugins and what they may do. The empty one has none of it. */
 export interface PluginHostComposition
-  extends PluginCatalogueComposition<ServiceCataloguePlan>, HostServiceComposition {
+  extends PluginCatalogueComposition<ServiceCataloguePlan>, HostServiceComposition, NativeCatalogueRows {
   readonly declarationDeployment?: PluginDeclarationDeployment;
   readonly policy?: PluginProductPolicy;
   /** Folders among the builtin packages that hold data, and are never plugins. */

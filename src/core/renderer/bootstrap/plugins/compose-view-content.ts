@@ -30,7 +30,13 @@ export function composeViewContent({ hostApi, tabs }: Pick<WorkbenchServices, 'h
       views.join('markdown', markdown);
       views.join(
         'media',
-        new ViewMedia(views, { writeClipboardImage: (png) => hostApi.clipboardWriteImage(png, principal) }),
+        new ViewMedia(views, {
+          decoder: {
+            render: (path, request) => hostApi.renderDecodedImage(path, request, principal),
+            part: (token, index) => hostApi.readDecodedImagePart(token, index, principal),
+          },
+          writeClipboardImage: (png) => hostApi.clipboardWriteImage(png, principal),
+        }),
       );
       views.join('visuals', createViewVisuals(NO_VISUAL_SESSIONS));
       views.join('transfers', createViewTransfers(views, pluginViewTransferIo(hostApi, principal)));

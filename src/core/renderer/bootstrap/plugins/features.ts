@@ -5,6 +5,7 @@ import type { WorkbenchServices } from '../features/contract.ts';
 import { composeViewContent } from './compose-view-content.ts';
 import { composeViewTabs } from './compose-view-tabs.ts';
 import { composePluginViews } from './compose-views.ts';
+import { composeBridges } from './compose-bridges.ts';
 import { composeChrome } from './compose-chrome.ts';
 import { composeEditor } from './compose-editor.ts';
 import { composeStyles } from './compose-styles.ts';
@@ -33,5 +34,6 @@ export function joinPluginHostFeatures(
   features.join(composeStyles(services, host));
   features.join(composeEditor(services, host, neighbours));
   features.join(composeTerminalAssistants(services, host, neighbours));
+  features.join(composeBridges(services, host, neighbours));
   features.join(composeWorkspaceProbes(services, host));
 }

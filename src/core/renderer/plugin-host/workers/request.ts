@@ -1,6 +1,7 @@
 /** All that one plugin generation gets of the window. Its runtime and its broker are both made from this record. */
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import type { PluginNativeOutputRow } from '#core/shared/plugin-api/native/output-catalogue.ts';
 import type { PluginActionContexts } from '../api/action-contexts.ts';
 import type { ResourceOwner } from '../api/documents/generated-resources.ts';
 import type { TabDocumentsHost } from '../api/documents/tab-documents.ts';
@@ -13,6 +14,15 @@ import type { WorkerProblemsBridge } from '../editor/problems-bridge.ts';
 import type { WorkerTerminalAssistantBridge } from '../terminals/assistant-bridge.ts';
 import type { PluginHostInternals } from '../internals.ts';
 import type { WorkerViewHost } from '../views/host/worker-view-host.ts';
+import type { WorkerTerminalLaunchBridge } from '../terminals/launch-bridge.ts';
+import type { WorkerHttpStreamBridge } from './bridges/http-stream-bridge.ts';
+import type { WorkerPdfPort } from './bridges/pdf-port.ts';
+import type { ProblemsReader } from './bridges/problems-reader.ts';
+import type { WorkerProcessBridge } from './bridges/process-bridge.ts';
+import type { WorkerRepositoryBridge } from './bridges/repository-bridge.ts';
+import type { SidecarEndpointResolver } from './bridges/sidecar-calls.ts';
+import type { OpenTerminal, PluginTerminalOptions } from './bridges/terminal-launches.ts';
+import type { TunnelDelegationPort, WorkerTunnelPort } from './bridges/tunnels.ts';
 import type { PluginSecretDraftStore } from './secret-drafts/store.ts';
 
 /** A plugin whose code the host has admitted for this window. */
@@ -42,22 +52,27 @@ export interface PluginWorkerPorts {
 
   readonly editor?: WorkerEditorBridge;
   readonly problems?: WorkerProblemsBridge;
+  readonly problemsReader?: ProblemsReader;
   readonly tabs?: WorkbenchTabs & Required<TabDocumentsHost>;
   /** Where the window's own bytes become resources of the plugin. */
   readonly spool?: ResourceOwner;
   readonly titleBar?: WorkerTitleBarBridge;
   readonly statusBar?: WorkerStatusBarBridge;
-  readonly terminalLaunches?: PluginBridgePort;
+  readonly terminalLaunches?: WorkerTerminalLaunchBridge<PluginTerminalOptions>;
+  readonly openTerminal?: OpenTerminal;
+  /** In the system's browser. */
+  readonly openAddress?: (address: string) => void;
   readonly terminalAssistant?: WorkerTerminalAssistantBridge;
 
-  readonly services?: PluginCancellablePort;
+  readonly services?: PluginCancellablePort & { readonly endpointOf?: SidecarEndpointResolver };
 
-  readonly processes?: PluginCancellablePort;
-  readonly repository?: Pick<PluginCancellablePort, 'cancel'>;
-  readonly httpStreams?: PluginBridgePort;
-  readonly tunnels?: PluginBridgePort;
-  readonly delegatedTunnels?: object;
-  readonly pdf?: PluginBridgePort;
+  readonly processes?: WorkerProcessBridge;
+  readonly nativeOutputCatalogue?: readonly PluginNativeOutputRow[];
+  readonly repository?: WorkerRepositoryBridge;
+  readonly httpStreams?: WorkerHttpStreamBridge;
+  readonly tunnels?: PluginBridgePort & WorkerTunnelPort;
+  readonly delegatedTunnels?: TunnelDelegationPort;
+  readonly pdf?: WorkerPdfPort;
 
   readonly agents?: PluginCancellablePort;
   readonly agentTasks?: PluginBridgePort;

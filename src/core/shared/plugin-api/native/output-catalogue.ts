@@ -2,6 +2,7 @@
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import { oneOf } from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
 import { admitCatalogue, isCatalogueId } from './catalogue-rows.ts';
+import type { PluginNativeProjector } from './projectors/descriptor.ts';
 import { PLUGIN_NATIVE_PROJECTORS } from './projectors/table.ts';
 
 export interface PluginNativeOutputRow {
@@ -27,4 +28,15 @@ export function admitPluginNativeOutputCatalogue(rows?: readonly unknown[]): rea
     }),
     key: ['packageId', 'operation', 'projectorId'],
   });
+}
+
+/** The row of a package's operation, with its projector; null when it has none. */
+export function pluginNativeOutputProjector(
+  packageId: string,
+  operation: string,
+  catalogue: readonly PluginNativeOutputRow[],
+): (PluginNativeOutputRow & { readonly projector: PluginNativeProjector }) | null {
+  const row = catalogue.find((one) => one.packageId === packageId && one.operation === operation);
+  const projector = ownRow(PLUGIN_NATIVE_PROJECTORS, row?.projectorId);
+  return row && projector ? Object.freeze({ ...row, projector }) : null;
 }

@@ -42,7 +42,8 @@ const NATIVE_PUBLISH_MS = 3000;
 /** While another instance publishes a script, it has two links for a moment. */
 const PUBLICATION_SETTLE_MS = 100;
 
-function ownedPrivate(status: BigIntStats, isDirectory: boolean): boolean {
+/** A folder that only this user can enter, or a file under one name that nobody may write. */
+export function privateEntry(status: BigIntStats, isDirectory: boolean): boolean {
   if (isDirectory ? !status.isDirectory() : !status.isFile() || status.nlink !== 1n) return false;
   if (process.platform === 'win32') return true;
   return Number(status.uid) === process.getuid?.() && (status.mode & (isDirectory ? 0o077n : 0o222n)) === 0n;
@@ -51,7 +52,7 @@ function ownedPrivate(status: BigIntStats, isDirectory: boolean): boolean {
 export function inspectSidecarCacheRoot(root: string): FileIdentity {
   if (!statusIfPresent(root)) mkdirSync(root, { recursive: true, mode: 0o700 });
   const status = lstatSync(root, { bigint: true });
-  if (!ownedPrivate(status, true)) throw new Error('package_cache_untrusted: cache root is not private');
+  if (!privateEntry(status, true)) throw new Error('package_cache_untrusted: cache root is not private');
   return identityOf(status);
 }
 
@@ -61,7 +62,7 @@ export function inspectSidecarScript(path: string, size: number, digest: string)
   try {
     const named = lstatSync(path, { bigint: true });
     const isIt = (status: BigIntStats): boolean =>
-      ownedPrivate(status, false) && status.size === BigInt(size) && isSameIdentity(status, named);
+      privateEntry(status, false) && status.size === BigInt(size) && isSameIdentity(status, named);
     if (!isIt(named)) return null;
     descriptor = openSync(path, SAFE_READ_FLAGS);
     if (!isIt(fstatSync(descriptor, { bigint: true }))) return null;

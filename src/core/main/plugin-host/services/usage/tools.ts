@@ -2,11 +2,12 @@
 import { delimiter, isAbsolute } from 'node:path';
 import { codesignTeamPort } from '../../../platform/process/executable-identity.ts';
 import { resolveProcessExecutable } from '../../../platform/process/executable.ts';
+import { ExternalToolBindings } from '../../../platform/process/external-tool-bindings.ts';
 import type { ExecuteProcess } from '../../../platform/process/process-execution.ts';
 import type { NativeUsageRecipe } from './recipe.ts';
 
 /** What admitting a tool rests on. */
-export interface NativeUsageToolBindings {
+export interface NativeUsageToolBindings extends Pick<ExternalToolBindings, 'ensure' | 'recheck'> {
   /** The real path of the executable, or null. */
   locate(name: string, searchPath?: string): Promise<string | null>;
   searchEnvironment(): { readonly PATH: string };
@@ -31,7 +32,7 @@ export function createNativeUsageToolBindings(ports: {
 }): NativeUsageToolBindings {
   const { execute, pathWithUserToolDirectories = (path) => path } = ports;
   const searchEnvironment = () => ({ PATH: ports.path ?? pathWithUserToolDirectories(process.env['PATH'] ?? '') });
-  return Object.freeze({
+  const lookups = {
     locate(name: string, searchPath: string = searchEnvironment().PATH) {
       // A relative entry would find a program of whatever folder the tool is run in.
       const folders = searchPath.split(delimiter).filter(isAbsolute);
@@ -41,6 +42,12 @@ export function createNativeUsageToolBindings(ports: {
     searchEnvironment,
     execute,
     codesignTeam: codesignTeamPort(execute),
+  };
+  const admitted = new ExternalToolBindings(lookups);
+  return Object.freeze({
+    ...lookups,
+    ensure: admitted.ensure.bind(admitted),
+    recheck: admitted.recheck.bind(admitted),
   });
 }
 

@@ -167,7 +167,7 @@ export class AppProfileWorkflow {
       if (isWanted()) {
         const message = (error instanceof Error && error.message) || t('profiles.failed');
         opening.hasFailed = true;
-        pane.replaceChildren(element('p', { class: 'profile-message' }, message));
+        pane.replaceChildren(element('p', { class: 'profile-message' }, t('profiles.failed'), element('br'), message));
         notify(message, true);
       }
     }

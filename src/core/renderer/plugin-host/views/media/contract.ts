@@ -1,41 +1,14 @@
+import type {
+  DecodedImageAnswer,
+  DecoderFailure,
+  ImageDecodeRequest,
+  ImageFacts,
+} from '#contracts/plugin-api/decoder/records.ts';
 import type { PluginMethodArguments } from '#contracts/plugin-api/workers/methods/table.ts';
 
+export type { DecodedImageAnswer, DecoderFailure, ImageDecodeRequest, ImageFacts };
 export type ViewImagePath = PluginMethodArguments<'view.loadImage'>[2];
 export type ViewImageLimits = PluginMethodArguments<'view.loadImage'>[3];
-export type ImageDecodeRequest = Pick<ViewImageLimits, 'maxBytes' | 'maxPixels'>;
-
-export interface DecoderFailure {
-  readonly ok: false;
-  readonly code: string;
-  readonly message: string;
-}
-
-/** Of the source image. */
-export interface ImageFacts {
-  readonly mediaType: string;
-  readonly alpha: unknown;
-  readonly color: unknown;
-  readonly width: number;
-  readonly height: number;
-  readonly vector: boolean;
-  readonly frames: number;
-  readonly durationMs: number;
-  readonly bytes: number;
-}
-
-/** RGBA pixels, frame after frame, in `parts` parts. */
-export interface DecodedImageAnswer extends ImageFacts {
-  readonly ok: true;
-  readonly rasterWidth: number;
-  readonly rasterHeight: number;
-  /** One for each frame, also of a still. */
-  readonly delays: readonly number[];
-  readonly plays: number;
-  readonly parts: number;
-  readonly first: Uint8Array;
-  /** Names the parts after the first. */
-  readonly token: string;
-}
 
 /** The isolated decoder, acting for one plugin. The window never decodes a plugin's file. */
 export interface ViewImageDecoder {

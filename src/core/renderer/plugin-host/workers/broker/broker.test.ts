@@ -24,7 +24,8 @@ test.each(Object.keys(HANDWRITTEN_DISPATCH) as PluginBrokerMethod[])('a refused 
     return createPluginWorkerBroker({ manifest, principal: 'bearer', tier, host, onSettingChanged() {} });
   };
   const broker = brokerWith('product');
-  const args = SAMPLE_CALLS[method] ?? [];
+  // As on the wire, where no record stands twice.
+  const args: unknown = JSON.parse(JSON.stringify(SAMPLE_CALLS[method] ?? []));
   const { capability, also = [] } = PLUGIN_WORKER_METHOD_POLICY[method]!;
   const refusals: [Promise<unknown>, RegExp][] = [
     [

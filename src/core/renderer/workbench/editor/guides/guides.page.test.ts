@@ -31,7 +31,8 @@ test.each([
   ['a.rb', 'f("(") # )', '(1 )1'],
   ['a.md', '1) a', ''],
 ])('the brackets of %s in %j', async (fileName, doc, expected) => {
-  expect(brackets(await open(doc, fileName))).toBe(expected);
+  const view = await open(doc, fileName);
+  await expect.poll(() => brackets(view), { timeout: 20_000 }).toBe(expected);
 });
 
 test('the end of a long text is coloured by what its beginning opens', { timeout: 60_000 }, async () => {

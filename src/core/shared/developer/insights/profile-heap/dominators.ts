@@ -3,8 +3,11 @@ import { MAX_DOMINATOR_STEPS } from '../limits.ts';
 import type { HeapNode } from '../profile-document.ts';
 import { profileLimit } from '../profile-parser/fields.ts';
 
-/** For each node, the indexes of the nodes that it holds. */
-export type HeapEdges = readonly ArrayLike<number>[];
+/** Node `n` holds the nodes `targets[starts[n]]` up to `targets[starts[n + 1]]`: a list for each would cost more. */
+export interface HeapEdges {
+  readonly starts: Int32Array;
+  readonly targets: Int32Array;
+}
 
 const NONE = -1;
 
@@ -17,46 +20,50 @@ interface Walk {
   readonly parents: Int32Array;
 }
 
-function walkDepthFirst(edges: HeapEdges): Walk {
-  const nodeAt = new Int32Array(edges.length);
-  const numberOf = new Int32Array(edges.length).fill(NONE);
-  const parents = new Int32Array(edges.length).fill(NONE);
-  const followed = new Int32Array(edges.length);
+function walkDepthFirst({ starts, targets }: HeapEdges): Walk {
+  const nodeAt = new Int32Array(starts.length - 1);
+  const numberOf = nodeAt.slice().fill(NONE);
+  const parents = numberOf.slice();
+  const nextEdge = starts.slice();
   let count = 1;
   numberOf[0] = 0;
   for (let current = 0; current !== NONE;) {
-    const next = edges[nodeAt[current]!]![followed[current]!++];
-    if (next === undefined) {
+    const node = nodeAt[current]!;
+    if (nextEdge[node] === starts[node + 1]) {
       current = parents[current]!;
-    } else if (numberOf[next] === NONE) {
-      [nodeAt[count], numberOf[next], parents[count]] = [next, count, current];
-      current = count++;
+      continue;
     }
+    const next = targets[nextEdge[node]!++]!;
+    if (numberOf[next] !== NONE) continue;
+    nodeAt[count] = next;
+    numberOf[next] = count;
+    parents[count] = current;
+    current = count++;
   }
   return { count, nodeAt, numberOf, parents };
 }
 
-/** The holders of number `n` are `holders[starts[n]]` up to `holders[starts[n + 1]]`. */
-function holdersOf(edges: HeapEdges, { count, nodeAt, numberOf }: Walk): { starts: Int32Array; holders: Int32Array } {
+/** The edges turned round, between the numbers of the walk. */
+function holdersOf(edges: HeapEdges, { count, nodeAt, numberOf }: Walk): HeapEdges {
   const eachEdge = (visit: (from: number, to: number) => void): void => {
     for (let from = 0; from < count; from += 1) {
-      const held = edges[nodeAt[from]!]!;
-      for (let index = 0; index < held.length; index += 1) visit(from, numberOf[held[index]!]!);
+      const end = edges.starts[nodeAt[from]! + 1]!;
+      for (let edge = edges.starts[nodeAt[from]!]!; edge < end; edge += 1) visit(from, numberOf[edges.targets[edge]!]!);
     }
   };
   const starts = new Int32Array(count + 1);
   eachEdge((_, to) => starts[to]!++);
   for (let number = 1; number <= count; number += 1) starts[number]! += starts[number - 1]!;
-  const holders = new Int32Array(starts[count]!);
-  eachEdge((from, to) => (holders[--starts[to]!] = from));
-  return { starts, holders };
+  const targets = new Int32Array(starts[count]!);
+  eachEdge((from, to) => (targets[--starts[to]!] = from));
+  return { starts, targets };
 }
 
 /** Immediate dominators by number, after Lengauer and Tarjan. */
 function immediateDominators(edges: HeapEdges, walk: Walk): Int32Array {
   const { count, parents } = walk;
-  const { starts, holders } = holdersOf(edges, walk);
-  const semi = Int32Array.from({ length: count }, (_, number) => number);
+  const { starts, targets: holders } = holdersOf(edges, walk);
+  const semi = new Int32Array(count).map((_, number) => number);
   const best = semi.slice();
   const ancestors = new Int32Array(count).fill(NONE);
   const [bucketHeads, bucketLinks] = [ancestors.slice(), ancestors.slice()];
@@ -102,14 +109,13 @@ function immediateDominators(edges: HeapEdges, walk: Walk): Int32Array {
 }
 
 /** Breadth first, so that following the parents gives a shortest way from the root. */
-function setRetainers(nodes: readonly HeapNode[], edges: HeapEdges): void {
+function setRetainers(nodes: readonly HeapNode[], { starts, targets }: HeapEdges): void {
   const reached = new Uint8Array(nodes.length);
   const queue = [0];
   reached[0] = 1;
   for (const from of queue) {
-    const held = edges[from]!;
-    for (let index = 0; index < held.length; index += 1) {
-      const to = held[index]!;
+    for (let edge = starts[from]!; edge < starts[from + 1]!; edge += 1) {
+      const to = targets[edge]!;
       if (reached[to]) continue;
       reached[to] = 1;
       nodes[to]!.parent = nodes[from]!.id;
@@ -130,7 +136,8 @@ export function retainedSizes(nodes: readonly HeapNode[], edges: HeapEdges): Int
   dominators[0] = 0;
   // A dominator is entered before all that it dominates.
   for (let number = walk.count - 1; number > 0; number -= 1) {
-    const [node, dominator] = [walk.nodeAt[number]!, walk.nodeAt[byNumber[number]!]!];
+    const node = walk.nodeAt[number]!;
+    const dominator = walk.nodeAt[byNumber[number]!]!;
     dominators[node] = dominator;
     nodes[dominator]!.retained += nodes[node]!.retained;
   }

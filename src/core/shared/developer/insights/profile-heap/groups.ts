@@ -17,7 +17,8 @@ export function grouped(nodes: readonly HeapNode[], parents: ArrayLike<number>):
   const nextSibling = firstChild.slice();
   /** An index enters its node; its complement leaves it. */
   const steps: number[] = [];
-  for (const [index, { id, name, shallow }] of nodes.entries()) {
+  for (let index = 0; index < nodes.length; index += 1) {
+    const { id, name, shallow } = nodes[index]!;
     const number = numbers.get(name) ?? groups.push({ name, count: 0, shallow: 0, retained: 0, nodeIds: [] }) - 1;
     const group = groups[number]!;
     if (group.count === 0) numbers.set(name, number);

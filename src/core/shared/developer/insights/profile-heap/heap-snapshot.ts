@@ -70,19 +70,22 @@ function readNodes(table: Table, texts: readonly unknown[]): HeapNode[] {
 function readStrongEdges(nodes: Table, edges: Table): HeapEdges {
   const [edgeCount, toNode] = [nodes.column('edge_count'), edges.column('to_node')];
   const targets = new Int32Array(edges.rows);
-  let [edge, kept] = [0, 0];
-  const held = Array.from({ length: nodes.rows }, (_, row) => {
-    const [first, end] = [kept, edge + nodes.at(row, edgeCount)];
+  const starts = new Int32Array(nodes.rows + 1);
+  let edge = 0;
+  let kept = 0;
+  for (let row = 0; row < nodes.rows; row += 1) {
+    const end = edge + nodes.at(row, edgeCount);
     profileLimit(Number.isInteger(end) && end <= edges.rows, 'heap edge count');
     for (; edge < end; edge += 1) {
-      const [type, target] = [edges.typeOf(edge), edges.at(edge, toNode) / nodes.width];
+      const type = edges.typeOf(edge);
+      const target = edges.at(edge, toNode) / nodes.width;
       profileLimit(Number.isInteger(target) && target < nodes.rows, 'heap edge target');
       if (type !== 'weak' && (type !== 'shortcut' || row === 0)) targets[kept++] = target;
     }
-    return targets.subarray(first, kept);
-  });
+    starts[row + 1] = kept;
+  }
   profileLimit(edge === edges.rows, 'heap edge count');
-  return held;
+  return { starts, targets };
 }
 
 /** Reads a heap snapshot of V8. */

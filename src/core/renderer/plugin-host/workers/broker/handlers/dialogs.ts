@@ -5,7 +5,7 @@ import type { PluginActionContexts } from '../../../api/action-contexts.ts';
 import { DIALOG_RESULT_INVALID } from '../../../api/dialog-continuation.ts';
 import type { BrokerCall, BrokerHandlers } from '../contract.ts';
 
-const TEXT_ANSWER = { type: 'string', maxLength: PLUGIN_WORKER_PROMPT_LIMITS.valueLength };
+export const TEXT_ANSWER = { type: 'string', maxLength: PLUGIN_WORKER_PROMPT_LIMITS.valueLength };
 
 type Answer = string | boolean | null;
 
@@ -52,7 +52,7 @@ async function runDialog(request: DialogRequest): Promise<Answer> {
   }
 }
 
-function runWorkerHostDialog(
+export function runWorkerHostDialog(
   { host, invocation, effect }: BrokerCall,
   dialog: Pick<DialogRequest, 'schema' | 'accepted' | 'run'>,
 ): Promise<Answer> {
@@ -61,7 +61,7 @@ function runWorkerHostDialog(
 }
 
 /** Every dialog says which plugin asks. */
-function frameOf({ manifest, effect }: BrokerCall) {
+export function frameOf({ manifest, effect }: BrokerCall) {
   return { pluginName: manifest.name, signal: effect?.signal };
 }
 

@@ -1,10 +1,10 @@
-import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
-import {
-  MAX_PLUGIN_CONFIG_VALUE_BYTES,
-  MAX_PLUGIN_CONFIG_VALUE_DEPTH,
-  MAX_PLUGIN_CONFIG_VALUE_ITEMS,
-  MAX_PLUGIN_CONFIG_VALUE_NODES,
-} from './limits.ts';
+import { isPlainRecord } from '../channels/checks.ts';
+
+export const MAX_PLUGIN_CONFIG_KEYS = 256;
+export const MAX_PLUGIN_CONFIG_VALUE_BYTES = 256 * 1024;
+export const MAX_PLUGIN_CONFIG_VALUE_NODES = 10_000;
+export const MAX_PLUGIN_CONFIG_VALUE_ITEMS = 10_000;
+export const MAX_PLUGIN_CONFIG_VALUE_DEPTH = 12;
 
 export interface StructuredValueBounds {
   /** UTF-8 bytes of all texts and member names together. */

@@ -1,0 +1,102 @@
+/** The gateway sidecar of one attempt of an agent task lives only while that attempt does. */
+import type { GatewayAttemptBinding } from '#contracts/plugin-api/agents/gateway-attempt.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import type { ServiceRecord } from './contract.ts';
+
+type AttemptIdentity = Omit<GatewayAttemptBinding, 'admission'>;
+
+/** Of one window: far more attempts than anybody runs at once. */
+const MAX_BOUND_ATTEMPTS = 256;
+
+function isSameAttempt(one: AttemptIdentity | undefined, other: AttemptIdentity): boolean {
+  return one?.taskId === other.taskId && one.attemptId === other.attemptId && one.generation === other.generation;
+}
+
+export class GatewayAttempts {
+  readonly #now: () => number;
+  readonly #windows = new WeakMap<Page, Map<string, AttemptIdentity & { pluginId: string; deadline: number }>>();
+
+  constructor(now: () => number = Date.now) {
+    this.#now = now;
+  }
+
+  /** An admission names one attempt for as long as it lives; binding it again only moves its deadline. */
+  bind(
+    window: Page,
+    pluginId: string,
+    admission: string,
+    taskId: string,
+    attemptId: string,
+    generation: number,
+    deadline: number,
+  ): boolean {
+    const bound = this.#windows.get(window) ?? new Map();
+    this.#windows.set(window, bound);
+    for (const [key, attempt] of bound) if (attempt.deadline <= this.#now()) bound.delete(key);
+    const key = `${pluginId}\0${admission}`;
+    const attempt = { pluginId, taskId, attemptId, generation, deadline };
+    const fits = bound.has(key) ? isSameAttempt(bound.get(key), attempt) : bound.size < MAX_BOUND_ATTEMPTS;
+    if (!fits || !(deadline > this.#now())) return false;
+    bound.set(key, attempt);
+    return true;
+  }
+
+  revoke(window: Page, pluginId: string, admission: string): boolean {
+    return this.#windows.get(window)?.delete(`${pluginId}\0${admission}`) ?? false;
+  }
+
+  live(window: Page, pluginId: string, binding: GatewayAttemptBinding | undefined): boolean {
+    const attempt = binding && this.#windows.get(window)?.get(`${pluginId}\0${binding.admission}`);
+    return attempt !== undefined && attempt.deadline > this.#now() && isSameAttempt(binding, attempt);
+  }
+
+  /** Those of one plugin, or all of the window. */
+  forget(window: Page, pluginId?: string): void {
+    const bound = this.#windows.get(window);
+    for (const [key, attempt] of bound ?? [])
+      if (attempt.pluginId === (pluginId ?? attempt.pluginId)) bound?.delete(key);
+  }
+}
+
+export interface SessionGateway {
+  readonly url: string;
+  assertCurrent(): void;
+  /** A copy, for the caller to overwrite after use. */
+  readToken(): Buffer;
+  onRetired(listener: () => unknown): void;
+}
+
+/** The one gateway of an attempt, for the agent session that is to talk to it. */
+export async function captureServiceSessionGateway(input: {
+  readonly records: ReadonlyMap<string, ServiceRecord>;
+  readonly window: Page;
+  readonly pluginId: string;
+  readonly identity: AttemptIdentity;
+  readonly attempts: Pick<GatewayAttempts, 'live'>;
+}): Promise<SessionGateway> {
+  const { records, window, pluginId, identity, attempts } = input;
+  const [record, ...others] = [...records.values()].filter(
+    (one) => one.owner.sender === window && one.pluginId === pluginId && isSameAttempt(one.gatewayAttempt, identity),
+  );
+  if (!record || others.length > 0) throw new Error('agent_session_gateway_ambiguous');
+  const currentToken = (): Buffer => {
+    const { id, owner, scope, gatewayToken, gatewayAttempt } = record;
+    const stands = !window.destroyed && records.get(id) === record && !owner.scope.disposed && !scope.disposed;
+    if (stands && gatewayToken?.length && attempts.live(window, pluginId, gatewayAttempt)) return gatewayToken;
+    throw new Error('agent_session_gateway_retired');
+  };
+  currentToken();
+  const outcome = await record.sidecarReady;
+  currentToken();
+  const url = outcome?.ok ? record.sidecar?.target('/mcp')?.url : undefined;
+  if (url === undefined) throw new Error('agent_session_gateway_not_ready');
+  return Object.freeze({
+    url,
+    assertCurrent: () => void currentToken(),
+    readToken: () => Buffer.from(currentToken()),
+    onRetired(listener: () => unknown) {
+      currentToken();
+      record.scope.own(() => listener());
+    },
+  });
+}

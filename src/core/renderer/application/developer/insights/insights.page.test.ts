@@ -1,0 +1,208 @@
+import { EditorView } from '@codemirror/view';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { ProfileRunAnswer } from '#contracts/shared/developer/profiling/answers.ts';
+import type { PreparedProfilePreset } from '#contracts/shared/developer/profiling/plans.ts';
+import type { CoverageImportAnswer } from '#contracts/shared/developer/test/requests.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { coverageGutterExtension } from '../../../workbench/editor/insights/gutter-slots.ts';
+import { AppDeveloperWorkflowUi, type DeveloperWorkflowUiPorts, type TestCoverage } from './developer-workflow-ui.ts';
+import { InsightsActions } from './insights-actions.ts';
+
+function coverage(hits: readonly number[], currentFiles = [0]): TestCoverage {
+  const lines = hits.map((count, index) => ({ line: index + 1, hits: count }));
+  const summary = { files: 1, instrumentedLines: hits.length, coveredLines: hits.filter(Boolean).length };
+  const head = { contractVersion: 1, format: 'lcov', runId: 'run', revision: 'r', truncated: false } as const;
+  return { report: { ...head, files: [{ path: 'src\\a.js', lines }], summary }, currentFiles };
+}
+
+const PRESET: PreparedProfilePreset = {
+  profiler: 'node-cpu-prof',
+  state: 'available',
+  runToken: 'token',
+  plan: {
+    contractVersion: 1,
+    profiler: 'node-cpu-prof',
+    label: 'node',
+    command: 'node',
+    args: ['src/a.js'],
+    cwd: '',
+    outputPath: 'a.cpuprofile',
+    format: 'cpuprofile',
+  },
+};
+const FINISHED = {
+  ok: true,
+  runId: '1',
+  presetId: 'node-cpu-prof',
+  outcome: 'completed',
+  exitCode: 0,
+  artifactPath: 'a.cpuprofile',
+  artifactBytes: 10,
+  cleanupFailed: false,
+} as const;
+
+function openWindow(host: Partial<DeveloperWorkflowUiPorts['host']> = {}) {
+  const view = new EditorView({ doc: 'a\nb\nc', extensions: coverageGutterExtension(), parent: document.body });
+  const state = { root: '/p', generation: 0 };
+  const source = { id: 'tab', file: '/p/src/a.js', view, dirty: false, revision: 0 };
+  const notices: string[] = [];
+  const shared = {
+    workspaceId: () => state.root,
+    workspaceGeneration: () => state.generation,
+    notify: (text: string) => void notices.push(text),
+    openProfileViewer: vi.fn(async () => undefined),
+  };
+  const ui = new AppDeveloperWorkflowUi({
+    ...shared,
+    host: {
+      platform: 'linux',
+      devProfilePresets: async () => ({ workspaceId: '/p', presets: [PRESET] }),
+      ...host,
+    } as DeveloperWorkflowUiPorts['host'],
+    signal: new AbortController().signal,
+    documents: () => [source],
+    document: () => source,
+    activeFile: () => source.file,
+    statusChanged: () => undefined,
+    runBackground: (_, work) => void work(),
+  });
+  ui.insights.retainWorkspaces(['/p']);
+  onTestFinished(() => view.destroy());
+  const profile = (confirmProfile: () => Promise<boolean> = async () => true): Promise<boolean> =>
+    new InsightsActions({
+      ...shared,
+      insights: ui.insights,
+      confirmProfile,
+      activeTarget: () => ui.activeTarget(),
+      pickCoverageReport: async () => null,
+      relativePath: () => null,
+      selectProfilerTool: async () => true,
+      pickProfiler: async () => null,
+    }).profileCurrentFile();
+  const marks = (): string =>
+    Array.from(view.dom.querySelectorAll('.cm-coverage-status'), ({ className }) => className.split('-').at(-1)).join(
+      ' ',
+    );
+  return { ui, view, state, source, notices, marks, profile, opened: shared.openProfileViewer };
+}
+
+test('marks turn stale with an edit, and stay so when the file is opened anew', async () => {
+  const { ui, source, marks } = openWindow();
+  await ui.acceptTestCoverage('/p', coverage([1, 0, 2, 1]));
+  expect(marks()).toBe('covered uncovered covered');
+  source.revision = 1;
+  ui.documentChanged('tab');
+  expect(marks()).toBe('stale stale stale');
+  source.revision = 0;
+  ui.refreshCoverageDecorations('tab');
+  expect(marks()).toBe('stale stale stale');
+  ui.insights.retainWorkspaces([]);
+  expect(marks()).toBe('');
+});
+
+test.each([
+  ['unsaved', true, [0]],
+  ['newer than the report', false, []],
+])('a file that is %s is stale from the start', async (_, dirty, currentFiles) => {
+  const { ui, source, marks } = openWindow();
+  source.dirty = dirty;
+  await ui.acceptTestCoverage('/p', coverage([1], currentFiles));
+  source.dirty = false;
+  ui.refreshCoverageDecorations();
+  expect(marks()).toBe('stale');
+});
+
+test('a report that is invalid or overtaken leaves the marks as they are', async () => {
+  const { ui, marks } = openWindow();
+  const long = ui.acceptTestCoverage('/p', coverage(Array<number>(5000).fill(0)));
+  await Promise.all([long, ui.acceptTestCoverage('/p', coverage([1]))]);
+  await ui.acceptTestCoverage('/p', coverage([0, -1]));
+  await ui.acceptTestCoverage('/p', coverage([0], [3]));
+  await ui.acceptTestCoverage('/p', coverage([0]), () => false);
+  expect(marks()).toBe('covered');
+});
+
+test('an assistant is offered only the uncovered lines of current coverage', async () => {
+  const { ui, view, source } = openWindow();
+  const cover = vi.fn(async () => undefined);
+  await ui.acceptTestCoverage('/p', coverage([1, 0]));
+  ui.connectTestingAssistant({ enabled: () => true, cover });
+  const rightClickAll = (): void => {
+    for (const mark of view.dom.querySelectorAll('.cm-coverage-status')) {
+      mark.dispatchEvent(
+        new MouseEvent('contextmenu', { bubbles: true, clientY: mark.getBoundingClientRect().top + 2 }),
+      );
+    }
+  };
+  rightClickAll();
+  source.dirty = true;
+  ui.documentChanged('tab');
+  rightClickAll();
+  expect(cover.mock.calls).toEqual([['src/a.js', 2]]);
+});
+
+test.each([
+  ['/p/LCOV.INFO', () => t('insights.coverageImported', { covered: 1, instrumented: 2, files: 1 })],
+  ['/p/coverage.json', () => t('insights.coverageFormatUnsupported')],
+  ['/q/lcov.info', () => t('insights.coverageOutsideWorkspace')],
+  ['/p/cover.out', () => t('insights.coverageTooLarge')],
+])('importing %s ends in one notice', async (path, notice) => {
+  const { ui, notices } = openWindow({
+    chooseFile: async () => path,
+    devCoverageImport: async ({ format }) =>
+      format === 'lcov'
+        ? { ok: true, ...coverage([1, 0]) }
+        : { ok: false, failureCode: 'coverage_report_too_large', message: '' },
+  });
+  await ui.actions.importCoverage();
+  expect(notices).toEqual([notice()]);
+});
+
+test('an answer for a folder that was closed and opened again is dropped in silence', async () => {
+  const answer = Promise.withResolvers<CoverageImportAnswer>();
+  const { ui, notices, marks } = openWindow({ devCoverageImport: () => answer.promise });
+  const imported = ui.insights.importCoverage('/p', 'lcov.info', 'lcov');
+  ui.insights.retainWorkspaces([]);
+  ui.insights.retainWorkspaces(['/p']);
+  answer.resolve({ ok: true, ...coverage([1]) });
+  expect([await imported, notices, marks()]).toEqual([false, [], '']);
+});
+
+test.each<[ProfileRunAnswer, () => string[]]>([
+  [FINISHED, () => []],
+  [{ ...FINISHED, artifactBytes: 0 }, () => [t('insights.profileArtifactInvalid')]],
+  [{ ...FINISHED, outcome: 'failed', exitCode: 3 }, () => [t('insights.profileExited', { code: 3 })]],
+  [{ ok: false, failureCode: 'profile_plan_stale', reason: '' }, () => [t('insights.profilePlanStale')]],
+  [{ ok: false, failureCode: 'profile_unavailable', reason: 'tool-missing' }, () => [t('insights.profileToolMissing')]],
+])('only a run that left a profile opens the viewer: %#', async (answer, expected) => {
+  const { profile, notices, opened } = openWindow({ devProfileRun: async () => answer });
+  await profile();
+  expect(notices).toEqual(expected());
+  expect(opened).toHaveBeenCalledTimes(notices.length === 0 ? 1 : 0);
+});
+
+test('nothing runs that was declined, or planned anew behind the question', async () => {
+  const devProfileRun = vi.fn();
+  const { ui, profile, notices } = openWindow({ devProfileRun });
+  await profile(async () => false);
+  await profile(async () => ui.insights.profiling.setPresets('/p', 'src/a.js', [{ ...PRESET, runToken: 'other' }]));
+  expect(devProfileRun).not.toHaveBeenCalled();
+  expect(notices).toEqual([t('insights.profilePlanStale')]);
+});
+
+test('a run shows in the status bar, admits no second one, and stops from there', async () => {
+  const run = Promise.withResolvers<ProfileRunAnswer>();
+  const { ui, profile, notices } = openWindow({
+    devProfileRun: () => run.promise,
+    async devProfileStop() {
+      run.resolve({ ...FINISHED, outcome: 'cancelled', artifactPath: null });
+      return { ok: true };
+    },
+  });
+  const first = profile();
+  await expect.poll(() => ui.runningRows().map(({ label }) => label)).toEqual(['node src/a.js']);
+  expect(await profile()).toBe(false);
+  ui.statusSections()[0]!.action!();
+  expect(await first).toBe(false);
+  expect([ui.statusSections(), notices]).toEqual([[], [t('insights.profileBusy'), t('insights.profileCancelled')]]);
+});

@@ -1,0 +1,114 @@
+/** The members of the host API that only a host with their subsystem has. */
+import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
+import type { SidecarResponse } from '#contracts/plugin-api/sidecars/answers.ts';
+import type { SidecarNetworkEndpointBindings } from '#contracts/plugin-api/sidecars/network-endpoints.ts';
+import type { SidecarRequest } from '#contracts/plugin-api/sidecars/requests.ts';
+import type { HttpRequestOptions } from '#contracts/plugin-api/workers/argument-primitives/http.ts';
+import type { PluginSidecarTransferWireSlots } from '#contracts/plugin-api/workers/sidecar-transfer.ts';
+import type { PluginPrincipal as Principal } from '#contracts/shared/channels/principal.ts';
+
+export type HttpStreamEvent = { readonly id: string } & (
+  | { readonly kind: 'open'; readonly status: number; readonly ok: boolean }
+  | { readonly kind: 'chunk'; readonly text: string }
+  | { readonly kind: 'error'; readonly error: string }
+  | { readonly kind: 'done'; readonly status: number }
+);
+
+export interface DecodedPdfRefusal {
+  readonly ok: false;
+  readonly code: string;
+  readonly message?: string;
+}
+
+export interface DecodedPdfOpened {
+  readonly ok: true;
+  readonly handle: string;
+  readonly pages: number;
+  readonly bytes: number;
+  readonly mtime: number;
+}
+
+export interface DecodedPdfAnswer {
+  readonly ok: true;
+  readonly facts?: Readonly<Record<string, unknown>>;
+  readonly data?: unknown;
+  readonly bytes?: unknown;
+}
+
+type Answer<Value = unknown> = Promise<Value>;
+type Revision = string | null;
+
+export interface OptionalHostApi {
+  httpRequest(request: HttpRequestOptions, principal: Principal, requestId?: string): Answer;
+  httpRequestWithResources(request: HttpRequestOptions, parts: unknown, principal: Principal, id?: string): Answer;
+  httpRequestCancel(requestId: string, principal: Principal): Answer;
+  netStreamStart(streamId: string, request: HttpRequestOptions, principal: Principal): Answer;
+  netStreamCancel(streamId: string, principal: Principal): Answer;
+  onNetStream(listener: (event: HttpStreamEvent) => void): () => void;
+
+  serviceSidecarTransferCall(
+    id: string,
+    path: string,
+    request: SidecarRequest,
+    requestId: string,
+    transfers: PluginSidecarTransferWireSlots,
+    principal: Principal,
+    networkEndpoints?: SidecarNetworkEndpointBindings,
+  ): Answer<SidecarResponse>;
+  serviceSidecarTransferCreate(
+    id: string,
+    sidecarId: string,
+    operationId: string,
+    input: unknown,
+    transfers: PluginSidecarTransferWireSlots,
+    principal: Principal,
+  ): Answer<{ readonly transfer: string | PluginRef; readonly revision: number }>;
+  serviceSidecarTransferStart(transfer: string | PluginRef, revision: number, principal: Principal): Answer;
+  serviceSidecarTransferSnapshot(transfer: string | PluginRef, principal: Principal): Answer;
+  serviceSidecarTransferWatch(transfer: string | PluginRef, observedRevision: number, principal: Principal): Answer;
+  serviceSidecarTransferCancel(transfer: string | PluginRef, principal: Principal): Answer;
+  serviceSidecarTransferClose(transfer: string | PluginRef, principal: Principal): Answer;
+
+  openDecodedPdf(
+    path: unknown,
+    password: string | null,
+    principal: Principal,
+  ): Answer<DecodedPdfOpened | DecodedPdfRefusal>;
+  callDecodedPdf(
+    handle: string,
+    verb: string,
+    options: object,
+    principal: Principal,
+  ): Answer<DecodedPdfAnswer | DecodedPdfRefusal>;
+  printDecodedPdf(handle: string, principal: Principal): Answer<{ readonly ok: true } | DecodedPdfRefusal>;
+  closeDecodedPdf(handle: string, principal: Principal): Answer;
+
+  pluginHostServiceCallDraft(
+    principal: Principal,
+    localId: string,
+    operationId: string,
+    input: unknown,
+    secret: string,
+    options?: unknown,
+  ): Answer;
+
+  mcpRegistryInspect(principal: Principal): Answer;
+  mcpRegistrySave(principal: Principal, scope: string, expected: Revision, server: unknown): Answer;
+  mcpRegistryRemove(principal: Principal, scope: string, expected: Revision, id: string): Answer;
+  mcpRegistryOAuth(principal: Principal, scope: string, id: string, name: string): Answer;
+  skillsRegistryInspect(principal: Principal): Answer;
+  skillsRegistryRead(principal: Principal, scope: string, id: string): Answer;
+  skillsRegistrySave(principal: Principal, scope: string, expected: Revision, skill: unknown): Answer;
+  skillsRegistryRemove(principal: Principal, scope: string, expected: Revision, id: string): Answer;
+}
+
+/** Reading a member that this host lacks throws, so a call to it is refused and never counts as done. */
+export function optionalHostApi(api: object): OptionalHostApi {
+  return new Proxy({} as OptionalHostApi, {
+    get(_nothing, name): unknown {
+      const member: unknown = Reflect.get(api, name);
+      if (member === undefined) throw new Error(`host_operation_unavailable: this host has no ${String(name)}`);
+      return member;
+    },
+  });
+}

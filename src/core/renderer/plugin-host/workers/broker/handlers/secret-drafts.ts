@@ -1,0 +1,35 @@
+import { optionalHostApi } from '../../../api/facades/optional-host-api.ts';
+import { holdDraft } from '../../bridges/secret-call-ports.ts';
+import type { BrokerHandlers } from '../contract.ts';
+import { frameOf, runWorkerHostDialog, TEXT_ANSWER } from './dialogs.ts';
+
+/** One count for all plugins of the window. */
+let promptedDrafts = 0;
+
+export const secretDrafts: BrokerHandlers = {
+  'ui.promptSecret': (call, [title, options]) =>
+    runWorkerHostDialog(call, {
+      schema: TEXT_ANSWER,
+      async run() {
+        const { host, invocation, effect } = call;
+        // A field of several lines can't be masked.
+        const typed = await host.internals.prompt(title, {
+          ...options,
+          ...frameOf(call),
+          password: true,
+          multiline: false,
+        });
+        if (!typed) return null;
+        effect?.signal.throwIfAborted();
+        host.scopes.assertCallable(invocation, undefined);
+        const name = `prompt-${++promptedDrafts}`;
+        host.secretDrafts.adoptTyped(name, typed);
+        await holdDraft(host, invocation, name);
+        return name;
+      },
+    }),
+  'secrets.draftHostService': ({ host, api, principal }, [draft, localId, operationId, input, ...options]) =>
+    host.secretDrafts.use(draft, (secret) =>
+      optionalHostApi(api).pluginHostServiceCallDraft(principal, localId, operationId, input, secret, ...options),
+    ),
+};

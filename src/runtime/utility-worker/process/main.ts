@@ -1,0 +1,3 @@
+import { handleUtilityTask } from '../tasks.ts';
+
+process.on('message', (request) => process.send?.(handleUtilityTask(request)));
