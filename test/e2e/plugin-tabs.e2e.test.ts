@@ -130,7 +130,6 @@ test('no text is lost when its plugin is switched off, and its removal leaves th
   await press(application, 'Install from folder');
   await application.choose(sample.folder);
   await card.getByRole('switch').check();
-  await card.getByRole('button', { name: 'Reload' }).or(card.getByText('Waiting')).first().waitFor({ timeout: 5000 }).catch(() => undefined);
   await editing.run('Almanac: Open query');
   await query.getByText('select').click();
   await page.keyboard.press('End');

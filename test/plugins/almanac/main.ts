@@ -5,7 +5,7 @@ import { createViews, editor, h, type View } from '../view-builder.ts';
 export const activate = plugin((client) => {
   const views = createViews(client);
   client.command('almanac.open', () => {
-    const tab = { localId: 'query', templateId: 'query', title: { literal: 'Query' }, params: { port: 'Brest' } };
+    const tab = { localId: 'query', templateId: 'query', title: 'Query', params: { port: 'Brest' } };
     client.send({ type: 'tab-open', ...tab });
   });
 
@@ -36,7 +36,10 @@ export const activate = plugin((client) => {
 
   async function drawTable(view: View): Promise<void> {
     const { text, revision } = await ask(view, { kind: 'snapshot' });
-    const rows: string[][] = text.trimEnd().split('\n').map((line: string) => line.split(','));
+    const rows: string[][] = text
+      .trimEnd()
+      .split('\n')
+      .map((line: string) => line.split(','));
     const at = (line: number) => ({ start: { line, character: 0 }, end: { line, character: 0 } });
     const add = () => ask(view, { kind: 'apply', revision, edits: [{ range: at(rows.length), text: 'Dover,6\n' }] });
     view.draw(
@@ -48,7 +51,9 @@ export const activate = plugin((client) => {
       ),
       h('table', { class: 'v-table' }, ...rows.map((cells) => h('tr', {}, ...cells.map((cell) => h('td', {}, cell))))),
     );
-    const bad = rows.flatMap((cells, line) => (cells.length === 2 ? [] : { range: at(line), message: 'Not two cells' }));
+    const bad = rows.flatMap((cells, line) =>
+      cells.length === 2 ? [] : { range: at(line), message: 'Not two cells' },
+    );
     await client.call('problems.publish', view.mount.key, bad);
   }
 

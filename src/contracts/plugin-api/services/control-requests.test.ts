@@ -4,7 +4,7 @@ import { isPublishProblemsArgs } from '../workers/argument-primitives/problems.t
 import { isPluginServiceControlRequest } from './control-requests.ts';
 
 const uuid = '3b241101-e2bb-4255-8caf-4136c566a962';
-const identity = { ticket: uuid, pluginId: 'sample.notes', sessionId: uuid, generation: 1 };
+const identity = { ticket: uuid, pluginId: 'sample.notes', sessionId: uuid, generation: 'a'.repeat(32) };
 const scope = { phase: 'scope-open', invocationId: 'a', deadlineAt: 1 };
 
 test.each([
@@ -29,6 +29,11 @@ test('a file editor request has the members of its phase alone', () => {
 test('published problems are few and well formed', () => {
   const start = { line: 0, character: 0 };
   const problem = { range: { start, end: start }, message: 'wrong' };
-  const calls = [['/a', [problem]], ['/a', [{ ...problem, severity: 5 }]], ['/a', Array(101).fill(problem)], ['/a', [], null]];
+  const calls = [
+    ['/a', [problem]],
+    ['/a', [{ ...problem, severity: 5 }]],
+    ['/a', Array(101).fill(problem)],
+    ['/a', [], null],
+  ];
   expect(calls.map((call) => isPublishProblemsArgs(call))).toEqual([true, false, false, false]);
 });

@@ -1,7 +1,16 @@
 /** What the host asks of a window for plugin services. The window's bridge delivers nothing else. */
 import { PLUGIN_ACTIVATION_GRAPH_LIMITS } from '../activation/limits.ts';
 import { isIdentifier, isRecord } from '../workers/argument-primitives/primitives.ts';
-import { distinct, either, having, listOf, oneOf, optional, shape, wholeNumber } from '../workers/argument-primitives/shapes.ts';
+import {
+  distinct,
+  either,
+  having,
+  listOf,
+  oneOf,
+  optional,
+  shape,
+  wholeNumber,
+} from '../workers/argument-primitives/shapes.ts';
 import type { Members, Tested } from '../workers/argument-primitives/shapes.ts';
 import { PLUGIN_SERVICE_CONTROL_IDENTITY as IDENTITY } from './control.ts';
 import { isPluginServiceDocumentDto, isPluginServiceDocumentReceiver } from './ref-delegation.ts';

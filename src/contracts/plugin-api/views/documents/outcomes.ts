@@ -41,7 +41,8 @@ export function restorePluginDocumentBuffer(
     return refuse('bufferMalformed', 'a recovery record carries the text it recovers');
   }
   const { schemaVersion, recovery, dirtyMode, language, revision, dirty, text } = record;
-  if (schemaVersion !== PLUGIN_DOCUMENT_SCHEMA_VERSION) return refuse('recoveryIncompatible', 'another schema wrote this');
+  if (schemaVersion !== PLUGIN_DOCUMENT_SCHEMA_VERSION)
+    return refuse('recoveryIncompatible', 'another schema wrote this');
   if (ADDRESS_FIELDS.some((field) => record[field] !== address[field])) {
     return refuse('recoveryForeign', 'this record belongs to another installation, view or slot');
   }
@@ -73,7 +74,8 @@ export function closePluginDocumentBuffer(
   }
   const record = outcome === 'keep-in-session' ? pluginDocumentRecoveryRecord(buffer) : null;
   return (
-    outcomeRefusal(buffer, outcome, 'keep-in-session', saved) ?? Object.freeze({ ok: true, closed: true, outcome, record })
+    outcomeRefusal(buffer, outcome, 'keep-in-session', saved) ??
+    Object.freeze({ ok: true, closed: true, outcome, record })
   );
 }
 

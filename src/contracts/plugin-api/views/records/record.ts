@@ -4,7 +4,12 @@ import type { PluginValueSchema } from '../../contracts/value-schema.ts';
 import { isRecord, isWholeNumber } from '../../workers/argument-primitives/primitives.ts';
 import { isPluginViewIdentityKey, isPluginViewRecordId } from '../ids.ts';
 import type { PluginViewSnapshot } from '../layout.ts';
-import { freezeState, PLUGIN_VIEW_STATE_LIMITS as LIMITS, pluginViewStateBytes, pluginViewStateIssue } from '../state.ts';
+import {
+  freezeState,
+  PLUGIN_VIEW_STATE_LIMITS as LIMITS,
+  pluginViewStateBytes,
+  pluginViewStateIssue,
+} from '../state.ts';
 import type { PluginViewParams, PluginViewState } from '../state.ts';
 
 export const PLUGIN_VIEW_RECORD_CODES = Object.freeze({
@@ -128,7 +133,10 @@ export function applyPluginViewRestore(
   const refusal = restoreStateRefusal(record, next);
   if (refusal) return refusal;
   if (aggregateBytes + pluginViewStateBytes(next) > LIMITS.restoreAggregateBytes) {
-    return refuse('restoreQuotaExceeded', `restore state exceeds the ${LIMITS.restoreAggregateBytes} byte window budget`);
+    return refuse(
+      'restoreQuotaExceeded',
+      `restore state exceeds the ${LIMITS.restoreAggregateBytes} byte window budget`,
+    );
   }
   const restore = freezeState(next as PluginViewState);
   const restoreCommits = Object.freeze([...recent, now]);

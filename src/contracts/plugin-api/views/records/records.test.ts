@@ -56,7 +56,10 @@ test.each([
 });
 
 test('unsaved text goes only on an answer that can be carried out', () => {
-  const { buffer } = createPluginDocumentBuffer({ address: documentAddress(), slot: SAMPLE_SLOT }) as PluginDocumentCreation;
+  const { buffer } = createPluginDocumentBuffer({
+    address: documentAddress(),
+    slot: SAMPLE_SLOT,
+  }) as PluginDocumentCreation;
   const dirty = { ...buffer, dirty: true };
   const unattended = { unattended: true, retentionPolicy: 'full-retain' };
   expect([

@@ -17,7 +17,8 @@ export interface RestoredPluginViewRecord {
 
 /** Only a tab that declares both a schema and its version has restore state. */
 export function pluginViewRestoreDeclaration(view: PluginDeclaredView | undefined): PluginViewRestoreDeclaration {
-  if (view?.surface !== 'tab' || !view.restoreSchema || view.restoreSchemaVersion === undefined) return RESTORE_DISABLED;
+  if (view?.surface !== 'tab' || !view.restoreSchema || view.restoreSchemaVersion === undefined)
+    return RESTORE_DISABLED;
   return { restoreEnabled: true, restoreSchemaVersion: view.restoreSchemaVersion, restoreSchema: view.restoreSchema };
 }
 

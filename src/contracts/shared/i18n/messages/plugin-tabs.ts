@@ -11,7 +11,10 @@ export const pluginTabs = {
     ru: 'Текст будет потерян, если его не экспортировать.',
   },
   keep: { en: 'Keep for later', ru: 'Оставить на потом' },
-  notOpened: { en: 'The plugin can’t show “{{title}}”. {{error}}', ru: 'Плагин не может показать «{{title}}». {{error}}' },
+  notOpened: {
+    en: 'The plugin can’t show “{{title}}”. {{error}}',
+    ru: 'Плагин не может показать «{{title}}». {{error}}',
+  },
   dirtyTitle: { en: 'Unsaved documents', ru: 'Несохранённые документы' },
   dirtyHint: {
     en: '{{id}} is restoring a set of tabs. Documents with unsaved changes: {{count}}.',

@@ -8,8 +8,10 @@ import type { Tabs } from '../tabs/compose-tabs.ts';
 import { fileTab } from '../tabs/file-tabs.ts';
 import type { FileHandlerRegistration, HandledFile } from './file-handlers.ts';
 
-export interface HandledFilePorts
-  extends Pick<Tabs, 'groups' | 'sessions' | 'persistence' | 'sync' | 'editorTabs' | 'saves' | 'session'> {
+export interface HandledFilePorts extends Pick<
+  Tabs,
+  'groups' | 'sessions' | 'persistence' | 'sync' | 'editorTabs' | 'saves' | 'session'
+> {
   readonly isRunning: () => boolean;
   readonly notify: (message: string, isError?: boolean) => void;
   readonly updateStatus: () => void;

@@ -45,7 +45,9 @@ export class FileViews implements ViewHostFacet {
     'file-handler-register': ({ handlerId }) => this.registerDeclaredFileHandler(handlerId),
     'file-set-dirty': ({ viewId, dirty }) => this.#fileViews.get(viewId)?.info.setDirty(dirty),
     'file-save-result': (result) =>
-      result.ok ? this.#saves.settle(result.requestId, null) : this.#saves.fail(result.requestId, new Error(result.error)),
+      result.ok
+        ? this.#saves.settle(result.requestId, null)
+        : this.#saves.fail(result.requestId, new Error(result.error)),
   };
   readonly #host: ViewHost;
   readonly #ports: FileViewPorts;
@@ -111,7 +113,12 @@ export class FileViews implements ViewHostFacet {
     const editorAi = this.#ports.editorAi();
     if (!editorAi) throw new Error('editor_ai_unavailable: this window has no assistant for editors');
     const path = (): string => this.#live(viewId).info.path;
-    return editorAi.operation(input, { path, document, ai: view.handler.ai, reportBlocked: this.#host.ports.reportBlocked });
+    return editorAi.operation(input, {
+      path,
+      document,
+      ai: view.handler.ai,
+      reportBlocked: this.#host.ports.reportBlocked,
+    });
   }
 
   dispose(): void {

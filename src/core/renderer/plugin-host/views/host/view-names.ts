@@ -8,7 +8,10 @@ import {
   type PluginViewRecordResult,
 } from '#contracts/plugin-api/views/records/record.ts';
 import { createPluginViewSession, pluginViewMountPayload } from '#contracts/plugin-api/views/records/session.ts';
-import { pluginViewRecordSnapshot, type PluginViewSnapshotResult } from '#contracts/plugin-api/views/records/snapshot.ts';
+import {
+  pluginViewRecordSnapshot,
+  type PluginViewSnapshotResult,
+} from '#contracts/plugin-api/views/records/snapshot.ts';
 import { pluginViewStateBytes, type PluginViewParams } from '#contracts/plugin-api/views/state.ts';
 import type { PluginViewMountInstance } from '#contracts/plugin-api/workers/argument-primitives/views.ts';
 import { accepted } from '../refusals.ts';

@@ -134,9 +134,9 @@ export class PluginWindowLayout {
       this.#recovery.finishDocumentReplacement(opId, committed);
       if (!committed) return;
       for (const { pluginId, installation } of removals) {
- this.#queue.take(pluginId);
- this.documentBuffers.forgetInstallation(installation);
- }
+        this.#queue.take(pluginId);
+        this.documentBuffers.forgetInstallation(installation);
+      }
       if (this.#heldFor === this.#ports.projectSessionId()) this.retainStrayTexts();
     },
   };

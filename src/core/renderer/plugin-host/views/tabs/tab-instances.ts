@@ -194,7 +194,9 @@ export class TabInstances implements ViewHostFacet, PluginRestoringViews {
       record.templateId === template?.id &&
       (template.instances === 'single' || (identityKey !== null && record.identityKey === identityKey));
     const siblings = [...this.#tabs.values()].filter((tab) => tab.template === template);
-    const open = siblings.find((tab) => isMeant(names.identity(tab.viewId)) || (!identityKey && tab.localId === localId));
+    const open = siblings.find(
+      (tab) => isMeant(names.identity(tab.viewId)) || (!identityKey && tab.localId === localId),
+    );
     if (open) return this.#activate(Object.assign(open, { localId }), takesFocus);
     if (siblings.length >= (template?.maxInstances ?? Infinity)) {
       throw new Error(`view_instance_limit: at most ${template?.maxInstances} of these tabs are open at once`);
@@ -209,7 +211,9 @@ export class TabInstances implements ViewHostFacet, PluginRestoringViews {
 
   async #reopen(entry: PluginViewLayoutEntry, template: PluginDeclaredView, asked?: TabRequest): Promise<TabInstance> {
     const { names, ports } = this.#host;
-    const { record, dropReason } = accepted(restorePluginViewRecord(entry.record, pluginViewRestoreDeclaration(template)));
+    const { record, dropReason } = accepted(
+      restorePluginViewRecord(entry.record, pluginViewRestoreDeclaration(template)),
+    );
     if (dropReason !== null) console.warn(`[plugin ${ports.pluginId}] a tab lost its restore state: ${dropReason}`);
     const { localId, title } = asked ?? { localId: template.id, title: template.title };
     return this.#openTabNow({ viewId: names.bind(record), localId, title, template, tabId: '' }, entry, !asked);

@@ -56,7 +56,7 @@ async function windowWithText() {
   }
 
   const { tabs, documents, ref } = await start();
-  await tabs.openTab({ localId: 'a', templateId: 'query', title });
+  await tabs.openTab({ localId: 'a', templateId: 'query', title: 'Query' });
   documents.replaceText(ref(), 'typed');
   const texts = () => ({
     stored: layout.documentBuffers.persistable().map(({ text }) => text),
