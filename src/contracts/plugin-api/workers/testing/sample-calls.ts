@@ -197,6 +197,7 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   ...each(['v', 1], '', 'view.measure view.editorText'),
   ...each(['v', 0, {}], '', 'view.updateTab view.commitRestore'),
   'view.closeTab': ['v'],
+  ...each(['v'], '', 'view.selectionText'),
   'view.openDialog': ['form', {}],
   'view.closeDialog': [REF, 'cancel', null],
   'view.rasterize': ['v', 1, { width: 10, height: 10, to: 'data' }],

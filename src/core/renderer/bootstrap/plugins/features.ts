@@ -4,6 +4,7 @@ import type { Terminals } from '../features/compose-terminals.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 import { composeViewContent } from './compose-view-content.ts';
 import { composeViewTabs } from './compose-view-tabs.ts';
+import { composeViewWidgets } from './compose-view-widgets.ts';
 import { composePluginViews } from './compose-views.ts';
 import { composeBridges } from './compose-bridges.ts';
 import { composeChrome } from './compose-chrome.ts';
@@ -30,6 +31,7 @@ export function joinPluginHostFeatures(
   features.join(composePluginViews(services, host));
   features.join(composeViewContent(services));
   features.join(composeViewTabs(services, host));
+  features.join(composeViewWidgets(services));
   features.join(composeChrome(services, host));
   features.join(composeStyles(services, host));
   features.join(composeEditor(services, host, neighbours));

@@ -21,6 +21,7 @@ import type { FileViews } from '../files/file-views.ts';
 import type { TabInstances } from '../tabs/tab-instances.ts';
 import type { ViewMarkdown } from '../markdown/view-markdown.ts';
 import type { ViewMedia } from '../media/view-media.ts';
+import type { ViewProviders } from '../providers/view-providers.ts';
 import type { PluginViewSurfacePorts, ViewSurface } from '../surface/contract.ts';
 import type { ViewRequestOptions, ViewRequestTable } from './request-table.ts';
 import type { ViewNames } from './view-names.ts';
@@ -101,7 +102,7 @@ export interface ViewHostFacets {
   files?: FileViews;
 
   widgets?: ViewHostFacet;
-  providers?: ViewHostFacet;
+  providers?: ViewProviders;
 
   markdown?: ViewMarkdown;
   visuals?: ViewHostFacet;

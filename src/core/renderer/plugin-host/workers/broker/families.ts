@@ -11,6 +11,7 @@ export { viewContent } from './handlers/view-content.ts';
 export { viewHost } from './handlers/view-host.ts';
 export { tabs } from './handlers/tabs.ts';
 export { viewTabs } from './handlers/view-tabs.ts';
+export { viewProviders } from './handlers/view-providers.ts';
 export { agentRegistries } from './handlers/agent-registries.ts';
 export { git } from './handlers/git.ts';
 export { network } from './handlers/network.ts';
