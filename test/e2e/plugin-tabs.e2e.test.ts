@@ -143,7 +143,10 @@ test('no text is lost when its plugin is switched off, and its removal leaves th
   await editing.run('Almanac: Open query');
   await expect.poll(() => query.textContent(), patience).toBe('select tides');
 
+  // A plugin whose tab is open with unsaved text is not removed.
   await openPlugins();
+  await card.getByRole('switch').uncheck();
+  await query.waitFor({ state: 'detached' });
   await press(application, 'Uninstall');
   await press(application, 'Delete the plugin’s secrets');
   await press(application, 'Delete the plugin’s unsaved texts');

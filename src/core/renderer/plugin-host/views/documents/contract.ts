@@ -12,7 +12,7 @@ export interface ViewDocument {
   readonly dto: PluginRef;
 }
 
-/** What one plugin's documents need from outside the window, in the plugin's name. */
+/** What one plugin's documents need from outside the window. */
 export interface ViewDocumentIo {
   reserveDocumentSlots(requests: readonly PluginDocumentReservation[]): Promise<unknown>;
   releaseDocumentSlots(addresses: readonly PluginDocumentAddress[], disposition?: 'keep-in-session'): Promise<unknown>;

@@ -19,16 +19,11 @@ export function createViewDocumentIo(api: HostApi, owner: PluginPrincipal, refs:
     releaseDocumentSlots: (addresses, disposition) => api.pluginsDocumentRelease(owner, addresses, disposition),
     readResourceText: (ref) =>
       takeResourceText(resources, ref, MAX_RESOURCE_BASE64_LENGTH, 'resource text exceeds the view limit'),
-    async exportDocumentText(suggestedName, text) {
-      const target = await api.pickSaveTarget(suggestedName, owner);
-      if (!target) return false;
-      const opened = [target];
-      try {
-        opened.push(await api.writeSaveTarget(target, text, owner));
-        return true;
-      } finally {
-        await Promise.allSettled(opened.map((ref) => api.closeFileTarget(ref, owner)));
-      }
+    // With the window's rights: the text is the person's, also in a plugin that may write no file.
+    async exportDocumentText(name, text) {
+      const path = await api.chooseSavePath({ name });
+      if (path !== null) await api.writeFile(path, text);
+      return path !== null;
     },
   };
 }
