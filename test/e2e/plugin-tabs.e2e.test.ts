@@ -129,7 +129,8 @@ test('no text is lost when its plugin is switched off, and its removal leaves th
   await openPlugins();
   await press(application, 'Install from folder');
   await application.choose(sample.folder);
-  await card.getByRole('switch').check();
+  await card.getByRole('switch', { checked: false }).click();
+  await card.getByRole('button', { name: 'Reload' }).waitFor();
   await editing.run('Almanac: Open query');
   await query.getByText('select').click();
   await page.keyboard.press('End');
@@ -137,15 +138,16 @@ test('no text is lost when its plugin is switched off, and its removal leaves th
   await expect.poll(() => storedSession(application), patience).toContain('select tides');
 
   await openPlugins();
-  await card.getByRole('switch').uncheck();
+  await card.getByRole('switch', { checked: true }).click();
   await query.waitFor({ state: 'detached' });
-  await card.getByRole('switch').check();
+  await card.getByRole('switch', { checked: false }).click();
+  await card.getByRole('button', { name: 'Reload' }).waitFor();
   await editing.run('Almanac: Open query');
   await expect.poll(() => query.textContent(), patience).toBe('select tides');
 
   // A plugin whose tab is open with unsaved text is not removed.
   await openPlugins();
-  await card.getByRole('switch').uncheck();
+  await card.getByRole('switch', { checked: true }).click();
   await query.waitFor({ state: 'detached' });
   await press(application, 'Uninstall');
   await press(application, 'Delete the plugin’s secrets');
