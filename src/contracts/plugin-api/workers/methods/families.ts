@@ -16,3 +16,4 @@ export { terminals } from './terminals.ts';
 export { windowBasics } from './window.ts';
 export { viewHost } from './view-host.ts';
 export { tools } from './tools.ts';
+export { visuals } from './visuals.ts';

@@ -18,6 +18,7 @@ import {
   pluginStorageChannels,
   pluginStorageSessionChannels,
 } from '#contracts/shared/channels/plugin-storage.ts';
+import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -110,6 +111,9 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       await nativeOperations.load(),
       (await packageLeases.load()).leases,
     ),
+  );
+  plugins.lazy([pluginVisualChannels], async (host) =>
+    (await import('./compose-visuals.ts')).composeVisuals(host, await resources.load(), () => null),
   );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
     (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),
