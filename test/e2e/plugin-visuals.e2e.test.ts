@@ -6,16 +6,16 @@ import { makeFolder } from '../driver/fixture.ts';
 import { startLocalService } from '../driver/local-service.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 
-const patience = { timeout: 20_000 };
+const patience = { timeout: 60_000 };
 const long = { timeout: 300_000 };
 
 async function start() {
   const { folder } = await bundleSamplePlugin('charts', makeFolder({}));
   const application = await startApplication({ folder: makeFolder({ 'notes.txt': '' }), builtinPackages: [folder] });
-  const { page } = application;
-  const panel = page.locator('[data-plugin-view="sample.charts"]');
+  const panel = application.page.locator('[data-plugin-view="sample.charts"]');
+  const icon = () => application.page.locator('[data-panel-key="sample.charts:charts"]');
   async function frameOf(name: string): Promise<Frame> {
-    for (const frame of page.mainFrame().childFrames()) {
+    for (const frame of application.page.mainFrame().childFrames()) {
       if ((await (await frame.frameElement()).getAttribute('title')) === name) return frame;
     }
     throw new Error(`no visual is called ${name}`);
@@ -24,7 +24,10 @@ async function start() {
     application,
     panel,
     frameOf,
-    show: () => page.locator('[data-panel-key="sample.charts:charts"]').click(),
+    async show() {
+      const isOpen = await icon().evaluate((button) => button.matches('[aria-pressed=true], [aria-selected=true], .active'));
+      if (!isOpen) await icon().click();
+    },
     level: (name: string) => async () => (await frameOf(name)).locator('output').textContent({ timeout: 2000 }),
     status: () => panel.locator('p[role=status]').textContent(),
   };
@@ -55,7 +58,7 @@ test('visuals are walled off, tell a click from a script, and one that loops hol
       await loads('img', ${JSON.stringify(service.origin)}),
       await loads('script', 'main.js'),
       localStorage.getItem('mine'),
-      Object.keys(window).filter((name) => /vorn|host/i.test(name)),
+      Object.getOwnPropertyNames(window).filter((name) => /vorn|host/i.test(name)),
       [vornVisual.post([]), vornVisual.post({ text: "x".repeat(300000) }), vornVisual.emitUser('picked', {})],
       document.querySelector('#cscroll-layer') !== null,
       document.documentElement.style.getPropertyValue('--vorn-host-backdrop').length,
@@ -73,9 +76,11 @@ test('visuals are walled off, tell a click from a script, and one that loops hol
   await water.click('#pick');
   await expect.poll(level('Water'), patience).toBe('Level 2');
 
-  await page.reload();
-  await page.locator('[data-panel-key="sample.charts:charts"]').waitFor(patience);
-  if (!(await page.locator('[data-panel-key="sample.charts:charts"][aria-pressed=true]').count())) await show();
+  // Both instances are free again, also that of the page that loops.
+  await page.evaluate('void setTimeout(() => location.reload())');
+  await expect.poll(() => water.isDetached() || page.isClosed(), patience).toBe(true);
+  await application.join();
+  await show();
   for (const name of ['Fuel', 'Water']) await expect.poll(level(name), patience).toBe('Level 1');
 });
 

@@ -1,4 +1,4 @@
-import { fileURLToPath } from 'node:url';
+import path from 'node:path';
 import { isAutomationRun } from '#contracts/shared/channels/bridge-arguments.ts';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { startShell } from '#shell/index.ts';
@@ -6,17 +6,15 @@ import { BUILD_FACTS, PRODUCT_VERSION } from '../platform/build-facts.ts';
 import { automationPath } from './automation-run.ts';
 import { outliveOutputReaders } from './closed-output.ts';
 import { fallBackToAccountHome, startRefusalOf } from './home-folder.ts';
-import type { RunningHost } from './host.ts';
+import type { HostProduct, RunningHost } from './host.ts';
 import { prepareStart, systemLanguage } from './prepare-start.ts';
 import { MainStartupMetrics } from './startup-metrics.ts';
 
-import path from 'node:path';
-
-/** The built host lies in `dist/host`, beside the page, the bridge and the shell's own scripts. */
-const built = fileURLToPath(new URL('..', import.meta.url));
+/** Starts the shell and the host. `built` is the folder with the host, the page, the bridge and the shell's scripts. */
+export async function startMainApplication(built: string, product: HostProduct): Promise<void> {
 const application = path.dirname(built);
 const automation = isAutomationRun(process.argv, process.env);
-/** With these an automated run behaves as a packaged build. */
+// With these an automated run behaves as a packaged build.
 const packagedResources = automationPath(automation, process.env['VORN_E2E_PACKAGED_RESOURCES']);
 
 outliveOutputReaders();
@@ -40,7 +38,7 @@ try {
   // For a refusal that comes before the settings are read.
   setLanguage(systemLanguage());
   fallBackToAccountHome(process.env);
-  const options = { shell, built, commandLine: process.argv, environment: process.env, metrics };
+  const options = { shell, built, commandLine: process.argv, environment: process.env, metrics, product };
   const pluginStartup = prepareStart(options);
   await shell.ready();
   const { startHost } = await import('./host.ts');
@@ -64,4 +62,5 @@ for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
     // Nobody could end an application without windows.
     if (shell.windows().length === 0) void reported.finally(() => process.exit(1));
   });
+}
 }

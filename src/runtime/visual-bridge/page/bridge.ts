@@ -15,7 +15,7 @@ import { type VisualRenderer, writeRender } from './render.ts';
 /** May answer a promise that settles when it has drawn. */
 type ModelListener = (model: unknown, revision: number, resources: VisualSlotUrls) => unknown;
 
-/** The global "vornVisual". Whatever it refuses is a false answer, never an exception. */
+/** The global "vornVisual". What it refuses is a false answer; only a value that can not cross into its world throws. */
 export interface VisualPageApi {
   post(payload: unknown): boolean;
   emit(eventId: string, payload: unknown): boolean;

@@ -83,7 +83,7 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       return (await installation.load()).installer;
     });
   });
-  plugins.lazy([pluginDecoderChannels], async (host) =>
+  const decoder = plugins.lazy([pluginDecoderChannels], async (host) =>
     (await import('./compose-decoder.ts')).composeDecoder(host, (await resources.load()).actors),
   );
   const whole = plugins.lazy([], async () => ({}));
@@ -113,7 +113,7 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
     ),
   );
   plugins.lazy([pluginVisualChannels], async (host) =>
-    (await import('./compose-visuals.ts')).composeVisuals(host, await resources.load(), () => null),
+    (await import('./compose-visuals.ts')).composeVisuals(host, await resources.load(), async (task) => (await decoder.load()).lanes.run(task)),
   );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
     (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),

@@ -49,5 +49,5 @@ export interface VisualHostPorts {
   deliver(windowId: string, event: VisualEvent): void;
   readonly stage: VisualRenderStage;
   /** Null where nothing can be decoded: no render is handed on then. */
-  decoder(caller: VisualCaller): VisualDecoder | null;
+  readonly decoder: VisualDecoder | null;
 }

@@ -64,7 +64,7 @@ async function setUp(changes: Partial<VisualHostPorts> = {}) {
     readResource: async () => Buffer.from(SVG),
     workbenchPid: async () => 1,
     deliver: (_windowId, event) => void events.push(event),
-    decoder: () => null,
+    decoder: null,
     stage: {
       beginGenerated: () => 'ticket',
       appendGenerated: (...values) => void staged.push(Buffer.from(values[4]).toString()),
@@ -170,7 +170,7 @@ test('a fast drag ends at its last position, and commits keep their order', asyn
   for (const commit of commits) emit('pick', commit);
   await settle();
   expect(payloads()).toEqual([...upTo(60), ...commits.slice(0, -2)]);
-  clock.advance(1100);
+  await clock.advance(1100);
   expect(payloads().slice(-3)).toEqual([62, ...commits.slice(-2)]);
 });
 
@@ -186,7 +186,7 @@ test('a model is checked, steps forward only, and outdates the events that wait'
     'visual_model_mismatch',
     true,
   ]);
-  clock.advance(1100);
+  await clock.advance(1100);
   expect(payloads()).toHaveLength(LIMITS.commitEventsPerSecond);
   await expect.poll(() => heard.filter(({ type }) => type === 'model').map(({ model }) => model)).toEqual([1, 2]);
 });
@@ -194,7 +194,7 @@ test('a model is checked, steps forward only, and outdates the events that wait'
 test.each(['visual_event_rate_exceeded', 'visual_presentation_timeout'])('a page ends with %s', async (code) => {
   const { open, events, clock } = await setUp();
   const { emit, page } = await open();
-  if (code === 'visual_presentation_timeout') clock.advance(PRESENTATION_TIMEOUT_MS);
+  if (code === 'visual_presentation_timeout') await clock.advance(PRESENTATION_TIMEOUT_MS);
   else for (let index = 0; index < 200; index += 1) emit('pick', index);
   await expect.poll(() => events.at(-1)).toMatchObject({ status: 'failed', payload: { code } });
   expect(page.destroyed).toBe(true);
@@ -218,12 +218,12 @@ test.each<[string, VisualDecoder | null, string | null]>([
   ['visual_render_too_many_pixels', async () => ({ ok: false, code: 'decode_pixels_exceeded' }), SVG],
   ['visual_render_deadline_exceeded', null, null],
 ])('a render ends as %s, and its page with it', async (expected, decoder, output) => {
-  const { host, pages, staged, clock } = await setUp({ decoder: () => decoder });
+  const { host, pages, staged, clock } = await setUp({ decoder });
   const rendered = host.render(caller, { visualId: 'gauge', operationId: 'svg', input: 1 });
   await expect.poll(() => pages[0]?.heard.length).toBe(1);
   const { port, heard, page } = pages[0]!;
   const { jobId } = heard[0]!;
-  if (output === null) clock.advance(1000);
+  if (output === null) await clock.advance(1000);
   port!.post({ type: 'render-chunk', jobId, sequence: 0, bytes: new TextEncoder().encode(output ?? '') });
   port!.post({ type: 'render-end', jobId, chunks: 1 });
   const answer = await rendered;

@@ -242,7 +242,7 @@ export class PluginVisualHost {
       const verdict = pluginVisualRenderVerdict(contract, operationId, raw.bytes, { elapsedMs });
       if (!verdict.ok) return verdict;
       const { mediaType, pixels } = verdict;
-      const proving = proved({ decoder: this.#ports.decoder(caller), contract, operationId }, mediaType, pixels, raw.bytes);
+      const proving = proved({ decoder: this.#ports.decoder, contract, operationId }, mediaType, pixels, raw.bytes);
       const result = await Promise.race([aborted.promise, proving]);
       if (!result.ok) return result;
       caller.assertCurrent();
