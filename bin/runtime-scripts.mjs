@@ -56,7 +56,9 @@ const SCRIPTS = [
       inject: [`${SCROLLBARS}/visual-document.ts`],
       loader: { '.css': 'empty' },
       define: {
-        SCROLLBAR_STYLES: JSON.stringify(readFileSync(new URL(`../${SCROLLBARS}/scrollbars.css`, import.meta.url), 'utf8')),
+        SCROLLBAR_STYLES: JSON.stringify(
+          readFileSync(new URL(`../${SCROLLBARS}/scrollbars.css`, import.meta.url), 'utf8'),
+        ),
       },
     },
   ],

@@ -25,7 +25,9 @@ async function start() {
     panel,
     frameOf,
     async show() {
-      const isOpen = await icon().evaluate((button) => button.matches('[aria-pressed=true], [aria-selected=true], .active'));
+      const isOpen = await icon().evaluate((button) =>
+        button.matches('[aria-pressed=true], [aria-selected=true], .active'),
+      );
       if (!isOpen) await icon().click();
     },
     level: (name: string) => async () => (await frameOf(name)).locator('output').textContent({ timeout: 2000 }),

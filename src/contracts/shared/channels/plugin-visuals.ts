@@ -48,7 +48,10 @@ export interface VisualEvent {
 /** No display is wider. */
 const MAX_PIXELS = 65_536;
 const name = text({ min: 1, max: 256 });
-const [place, length] = [finiteNumber({ min: -MAX_PIXELS, max: MAX_PIXELS }), finiteNumber({ min: 0, max: MAX_PIXELS })];
+const [place, length] = [
+  finiteNumber({ min: -MAX_PIXELS, max: MAX_PIXELS }),
+  finiteNumber({ min: 0, max: MAX_PIXELS }),
+];
 const bounds = record({ x: place, y: place, width: length, height: length });
 const data = parsedLater<unknown>();
 const windowBound = { binding: 'window' } as const;
@@ -67,7 +70,10 @@ export const pluginVisualChannels = {
     [pluginPrincipal, name, bounds, flag],
     windowBound,
   ),
-  visualFocus: request<(principal: PluginPrincipal, sessionId: string) => void>('visual:focus', [pluginPrincipal, name]),
+  visualFocus: request<(principal: PluginPrincipal, sessionId: string) => void>('visual:focus', [
+    pluginPrincipal,
+    name,
+  ]),
   visualClose: request<(principal: PluginPrincipal, sessionId: string) => void>(
     'visual:close',
     [pluginPrincipal, name],

@@ -42,7 +42,9 @@ function plainCopy(value: unknown): object | undefined {
 
 function slotUrls(resources: unknown): VisualSlotUrls {
   const entries = Object.entries(isRecord(resources) ? resources : {});
-  return Object.freeze(Object.fromEntries(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string')));
+  return Object.freeze(
+    Object.fromEntries(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string')),
+  );
 }
 
 export function createBridge(): { readonly api: VisualPageApi; adopt(port: MessagePort | undefined): void } {
@@ -65,7 +67,9 @@ export function createBridge(): { readonly api: VisualPageApi; adopt(port: Messa
     const epoch = ++paintEpoch;
     if (!presentation || listeners.size === 0) return;
     if (presentation.sessionId !== model?.sessionId || presentation.revision !== model.revision) return;
-    void awaitPainted(presentation, rendering, () => !disposed && epoch === paintEpoch).then((word) => word && send(word));
+    void awaitPainted(presentation, rendering, () => !disposed && epoch === paintEpoch).then(
+      (word) => word && send(word),
+    );
   }
 
   function draw(drawers: Iterable<ModelListener>, shown: NonNullable<typeof model>, before?: Promise<unknown>): void {
@@ -117,7 +121,8 @@ export function createBridge(): { readonly api: VisualPageApi; adopt(port: Messa
       else early.push(copy);
       return true;
     },
-    emit: (eventId, payload) => model !== undefined && api.post({ eventId, baseModelRevision: model.revision, payload }),
+    emit: (eventId, payload) =>
+      model !== undefined && api.post({ eventId, baseModelRevision: model.revision, payload }),
     emitUser(eventId, payload) {
       if (disposed || !model || !gesture || !plainCopy(payload)) return false;
       const { marker, event } = gesture;

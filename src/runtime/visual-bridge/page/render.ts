@@ -1,4 +1,8 @@
-import type { VisualPageMessage, VisualRenderMessage, VisualSlotUrls } from '#contracts/plugin-api/views/visuals/port.ts';
+import type {
+  VisualPageMessage,
+  VisualRenderMessage,
+  VisualSlotUrls,
+} from '#contracts/plugin-api/views/visuals/port.ts';
 
 export type VisualRenderer = (
   input: unknown,

@@ -49,7 +49,12 @@ export interface VisualGestureMarker {
 }
 
 export type VisualPageMessage =
-  | { readonly type: 'event'; readonly sequence: number; readonly payload: unknown; readonly marker?: VisualGestureMarker }
+  | {
+      readonly type: 'event';
+      readonly sequence: number;
+      readonly payload: unknown;
+      readonly marker?: VisualGestureMarker;
+    }
   | ({ readonly type: 'presented' | 'presentation-failed' } & VisualPresentationRequest)
   | { readonly type: 'render-chunk'; readonly jobId: string; readonly sequence: number; readonly bytes: Uint8Array }
   | { readonly type: 'render-end'; readonly jobId: string; readonly chunks: number }

@@ -118,7 +118,9 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
     ),
   );
   plugins.lazy([pluginVisualChannels], async (host) =>
-    (await import('./compose-visuals.ts')).composeVisuals(host, await resources.load(), async (task) => (await decoder.load()).lanes.run(task)),
+    (await import('./compose-visuals.ts')).composeVisuals(host, await resources.load(), async (task) =>
+      (await decoder.load()).lanes.run(task),
+    ),
   );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
     (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),

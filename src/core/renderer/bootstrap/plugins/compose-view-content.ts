@@ -38,14 +38,17 @@ export function composeViewContent({ hostApi, tabs }: Pick<WorkbenchServices, 'h
           writeClipboardImage: (png) => hostApi.clipboardWriteImage(png, principal),
         }),
       );
-      views.join('visuals', createViewVisuals({
-        onEvent: (listener) => hostApi.onVisualEvent(listener),
-        open: (request) => hostApi.visualOpen(principal, request),
-        model: (...values) => hostApi.visualModel(principal, ...values),
-        bounds: (...values) => hostApi.visualBounds(principal, ...values),
-        focus: (sessionId) => hostApi.visualFocus(principal, sessionId),
-        close: (sessionId) => hostApi.visualClose(principal, sessionId),
-      }));
+      views.join(
+        'visuals',
+        createViewVisuals({
+          onEvent: (listener) => hostApi.onVisualEvent(listener),
+          open: (request) => hostApi.visualOpen(principal, request),
+          model: (...values) => hostApi.visualModel(principal, ...values),
+          bounds: (...values) => hostApi.visualBounds(principal, ...values),
+          focus: (sessionId) => hostApi.visualFocus(principal, sessionId),
+          close: (sessionId) => hostApi.visualClose(principal, sessionId),
+        }),
+      );
       views.join('transfers', createViewTransfers(views, pluginViewTransferIo(hostApi, principal)));
       return {};
     },

@@ -19,7 +19,11 @@ export interface VisualCaller extends VisualOwner {
 }
 
 export type VisualDecoderAnswer =
-  | { readonly ok: true; readonly facts: Readonly<Record<string, unknown>>; readonly bytes?: Uint8Array | null | undefined }
+  | {
+      readonly ok: true;
+      readonly facts: Readonly<Record<string, unknown>>;
+      readonly bytes?: Uint8Array | null | undefined;
+    }
   | { readonly ok: false; readonly code: string };
 
 /** Looks into a render's output where no harm can come of it. */
@@ -44,7 +48,12 @@ export interface VisualHostPorts {
   /** Only of a package that was admitted. */
   manifest(pluginId: string): PluginManifest | null;
   readAsset(pluginId: string, relativePath: string): Promise<Uint8Array | null>;
-  readResource(windowId: string, pluginId: string, ref: PluginRef, maxBytes: number): Promise<Uint8Array | 'too-large' | null>;
+  readResource(
+    windowId: string,
+    pluginId: string,
+    ref: PluginRef,
+    maxBytes: number,
+  ): Promise<Uint8Array | 'too-large' | null>;
   workbenchPid(windowId: string): Promise<number | null>;
   deliver(windowId: string, event: VisualEvent): void;
   readonly stage: VisualRenderStage;

@@ -33,9 +33,14 @@ function spend(times: number[], budget: number, now: number): boolean {
 }
 
 /** Call `releaseEvents` first. A refusal ends the session: a commit is never dropped in silence. */
-export function admitEvent<Event extends Classed>(state: VisualRateState<Event>, event: Event, now: number): VisualAdmission {
+export function admitEvent<Event extends Classed>(
+  state: VisualRateState<Event>,
+  event: Event,
+  now: number,
+): VisualAdmission {
   const { latencyClass } = event;
-  const answer = (status: 'admitted' | 'coalesced' | 'queued') => ({ ok: true, status, depth: state.queue.length }) as const;
+  const answer = (status: 'admitted' | 'coalesced' | 'queued') =>
+    ({ ok: true, status, depth: state.queue.length }) as const;
   if (!PLUGIN_VISUAL_LATENCY_CLASSES.some((known) => known === latencyClass)) {
     return refused('visual_event_class_unknown', `an event declares one latency class, not ${latencyClass}`);
   }

@@ -51,7 +51,12 @@ export class LiveVisual {
   #presentationTimer: CancelTimer | undefined;
   #wasShown = false;
 
-  constructor(record: VisualSessionRecord, surface: VisualSurface<ChildView>, first: VisualModel, ports: LiveVisualPorts) {
+  constructor(
+    record: VisualSessionRecord,
+    surface: VisualSurface<ChildView>,
+    first: VisualModel,
+    ports: LiveVisualPorts,
+  ) {
     this.record = record;
     this.surface = surface;
     this.#current = first;
@@ -102,7 +107,11 @@ export class LiveVisual {
   }
 
   #visualModelMessage(): VisualModelMessage {
-    const [{ sessionId }, { model, modelRevision: revision }, { resources }] = [this.record, this.#current, this.#ports];
+    const [{ sessionId }, { model, modelRevision: revision }, { resources }] = [
+      this.record,
+      this.#current,
+      this.#ports,
+    ];
     const hasSlots = Object.keys(resources).length > 0;
     return { type: 'model', model, revision, sessionId, viewKey: sessionId, ...(hasSlots && { resources }) };
   }
@@ -114,7 +123,12 @@ export class LiveVisual {
 
   #requestPresentation(): void {
     const { sessionId } = this.record;
-    this.surface.post({ type: 'presentation', sessionId, revision: this.#current.modelRevision, frameId: ++this.#frameId });
+    this.surface.post({
+      type: 'presentation',
+      sessionId,
+      revision: this.#current.modelRevision,
+      frameId: ++this.#frameId,
+    });
     this.#presentationTimer?.();
     this.#presentationTimer = this.#ports.clock.after(PRESENTATION_TIMEOUT_MS, () =>
       this.#ports.fail('visual_presentation_timeout'),
@@ -128,7 +142,13 @@ export class LiveVisual {
     if (type !== 'event' || !isWholeNumber(sequence, this.#lastSequence + 1)) return;
     this.#lastSequence = sequence;
     const { sessionId, generation, viewId } = this.record;
-    const wrapped = this.#ports.policy.envelope({ nonce: randomUUID(), sessionId, generation, viewId, payload: message['payload'] });
+    const wrapped = this.#ports.policy.envelope({
+      nonce: randomUUID(),
+      sessionId,
+      generation,
+      viewId,
+      payload: message['payload'],
+    });
     if (!wrapped.ok) return;
     const { payload } = wrapped.envelope;
     const { latencyClass } = this.#ports.contract.events[payload.eventId]!;

@@ -28,15 +28,24 @@ export function collectRender(
     if (type === 'render-error') {
       resolve(refused('visual_render_failed', request.operationId));
     } else if (type === 'render-end') {
-      resolve(count === chunks.length ? { ok: true, bytes: Buffer.concat(chunks) } : refused(CODES.renderIncomplete, 'chunks'));
+      resolve(
+        count === chunks.length
+          ? { ok: true, bytes: Buffer.concat(chunks) }
+          : refused(CODES.renderIncomplete, 'chunks'),
+      );
     } else if (type === 'render-chunk') {
-      if (sequence !== chunks.length || !isByteArray(bytes) || bytes.length === 0) resolve(refused(CODES.renderIncomplete, 'chunks'));
+      if (sequence !== chunks.length || !isByteArray(bytes) || bytes.length === 0)
+        resolve(refused(CODES.renderIncomplete, 'chunks'));
       else if ((length += bytes.length) > maxBytes) resolve(refused(CODES.renderTooLarge, length));
       else chunks.push(bytes);
     }
   }
 
   surface.connect(receive, () => resolve(refused('visual_process_gone', 'the page ended while it rendered')));
-  surface.post({ type: 'render', ...request, output: { mediaType, maxBytes, chunkBytes: PLUGIN_VISUAL_LIMITS.chunkBytes } });
+  surface.post({
+    type: 'render',
+    ...request,
+    output: { mediaType, maxBytes, chunkBytes: PLUGIN_VISUAL_LIMITS.chunkBytes },
+  });
   return Promise.race([promise, aborted]).finally(cancel);
 }

@@ -126,7 +126,10 @@ async function respondWithSlot(url: string, context: VisualServingContext): Prom
   const bytes = binding && (await context.readSlot(binding));
   if (!bytes || bytes.length > binding.maxBytes) return NOT_FOUND;
   const type = binding.mediaType + (binding.mediaType.startsWith('text/') ? '; charset=utf-8' : '');
-  return served(bytes, type, context.contentSecurityPolicy, { 'cache-control': 'no-store', 'referrer-policy': 'no-referrer' });
+  return served(bytes, type, context.contentSecurityPolicy, {
+    'cache-control': 'no-store',
+    'referrer-policy': 'no-referrer',
+  });
 }
 
 async function respondWithAsset(url: string, context: VisualServingContext): Promise<SchemeResponse> {

@@ -92,7 +92,12 @@ export function visualContentSecurityPolicy({ assetOrigin, resourceEndpoint }: V
 
 /** Every page, also a second one of the same visual, has a partition of its own. */
 export function visualPageSetup(
-  { pluginId, generation, contract, ...origins }: Pick<VisualSessionRequest, 'pluginId' | 'generation' | 'contract'> & VisualOrigins,
+  {
+    pluginId,
+    generation,
+    contract,
+    ...origins
+  }: Pick<VisualSessionRequest, 'pluginId' | 'generation' | 'contract'> & VisualOrigins,
   ownerId: string,
 ): VisualPageSetup {
   return {
@@ -113,7 +118,8 @@ function requestIssue(request: VisualSessionRequest): VisualRefusal | null {
   if (!isCompiledPluginVisualContract(contract)) {
     return refused('visual_session_contract_invalid', 'a session is opened against a compiled contract');
   }
-  if (contract.id !== visualId) return refused('visual_session_contract_invalid', `the contract declares ${contract.id}`);
+  if (contract.id !== visualId)
+    return refused('visual_session_contract_invalid', `the contract declares ${contract.id}`);
   if (ORIGIN.test(request.assetOrigin) && ENDPOINT.test(request.resourceEndpoint)) return null;
   return refused('visual_session_origin_invalid', 'the asset origin and resource endpoint are host origins');
 }

@@ -22,16 +22,26 @@ const CONTRACT = JSON.stringify({
     move: { payload: { type: 'integer' }, latencyClass: 'continuous' },
     pick: { payload: { type: 'integer' }, latencyClass: 'commit', allowedActionSlots: ['clipboard'] },
   },
-  render: { svg: { input: { type: 'integer' }, output: { mediaType: 'image/svg+xml', maxBytes: 100, deadlineMs: 1000 } } },
+  render: {
+    svg: { input: { type: 'integer' }, output: { mediaType: 'image/svg+xml', maxBytes: 100, deadlineMs: 1000 } },
+  },
 });
 const contractDigest = `sha256:${createHash('sha256').update(CONTRACT).digest('hex')}`;
 const MANIFEST = {
   id: 'sample.charts',
   main: 'main.js',
   build: { packageData: ['page.html', 'look.css'] },
-  contributes: { visuals: [{ id: 'gauge', entry: 'gauge.html', contract: 'gauge.json', contractDigest, maxInstances: 2 }] },
+  contributes: {
+    visuals: [{ id: 'gauge', entry: 'gauge.html', contract: 'gauge.json', contractDigest, maxInstances: 2 }],
+  },
 } as unknown as PluginManifest;
-const caller: VisualCaller = { windowId: 'w', pluginId: 'sample.charts', installationId: 'i', generation: 1, assertCurrent() {} };
+const caller: VisualCaller = {
+  windowId: 'w',
+  pluginId: 'sample.charts',
+  installationId: 'i',
+  generation: 1,
+  assertCurrent() {},
+};
 const bounds = { x: 0, y: 0, width: 100, height: 100 };
 const note = { note: { handle: 'h', revision: 'r' } };
 
@@ -55,7 +65,11 @@ async function setUp(changes: Partial<VisualHostPorts> = {}) {
     return page;
   }
   const host = new PluginVisualHost({
-    shell: { session: (name) => shell.session(name), channel: () => shell.channel(), createPage: (options) => follow(shell.createPage(options)) },
+    shell: {
+      session: (name) => shell.session(name),
+      channel: () => shell.channel(),
+      createPage: (options) => follow(shell.createPage(options)),
+    },
     clock,
     bridgeScript: 'bridge.js',
     createView: (_windowId, options) => follow(window.createView(options)),
@@ -75,7 +89,11 @@ async function setUp(changes: Partial<VisualHostPorts> = {}) {
   });
   onTestFinished(() => host.dispose());
   const ask = (props: object = {}) =>
-    host.open(caller, { viewId: 'v', bounds, props: { visualId: 'gauge', model: 1, modelRevision: 1, accessibleLabel: 'Gauge', ...props } });
+    host.open(caller, {
+      viewId: 'v',
+      bounds,
+      props: { visualId: 'gauge', model: 1, modelRevision: 1, accessibleLabel: 'Gauge', ...props },
+    });
   async function open(props?: object) {
     const answer = await ask(props);
     if (!answer.ok) throw new Error(answer.code);
@@ -84,7 +102,12 @@ async function setUp(changes: Partial<VisualHostPorts> = {}) {
     await expect.poll(() => entry.heard.length).toBe(3);
     let sequence = 0;
     const emit = (eventId: string, payload: unknown, more: object = {}): void =>
-      entry.port!.post({ type: 'event', sequence: ++sequence, payload: { eventId, baseModelRevision: 1, payload }, ...more });
+      entry.port!.post({
+        type: 'event',
+        sequence: ++sequence,
+        payload: { eventId, baseModelRevision: 1, payload },
+        ...more,
+      });
     /** Waits until the host has heard all that was sent before. */
     async function settle(): Promise<void> {
       const { frameId, revision } = entry.heard.findLast(({ type }) => type === 'presentation')!;
@@ -122,7 +145,9 @@ test("a page gets its package's own files and its own slots, and nothing else", 
   const slot = `${ORIGIN}${new URL(first.heard[0]!['resources'].note).pathname}`;
   const statusOf = async (url: string, { page } = first) => (await page.request(url))?.status;
   const paths = ['gauge.html', 'look.css', 'main.js', 'page.html', 'a%2F..%2Fgauge.html', 'gauge.html?x', '%E0', ''];
-  expect(await Promise.all(paths.map((path) => statusOf(`${ORIGIN}/${path}`)))).toEqual([200, 200, 404, 404, 404, 404, 404, 404]);
+  expect(await Promise.all(paths.map((path) => statusOf(`${ORIGIN}/${path}`)))).toEqual([
+    200, 200, 404, 404, 404, 404, 404, 404,
+  ]);
   expect([await statusOf(slot), await statusOf(slot, second)]).toEqual([200, 404]);
   expect(await statusOf('vorn-plugin-visual://other.plugin/gauge.html')).toBeUndefined();
   host.close(caller, first.sessionId);
@@ -140,7 +165,10 @@ test.each([
   host.release('w', 'other.plugin');
   host.revoke('sample.charts', 2);
   const stranger = { ...caller, pluginId: 'other.plugin' };
-  expect(host.model(stranger, first.sessionId, { model: 2, modelRevision: 2 })).toEqual({ ok: false, code: 'visual_session_unknown' });
+  expect(host.model(stranger, first.sessionId, { model: 2, modelRevision: 2 })).toEqual({
+    ok: false,
+    code: 'visual_session_unknown',
+  });
   expect(await ask()).toMatchObject({ code: 'visual_session_instance_limit' });
   end(host, first.page);
   expect([first.page.destroyed, (await ask()).ok]).toEqual([true, true]);
@@ -158,7 +186,13 @@ test('only a fresh marker unlocks slots, and what is forged, stale or repeated i
   emit('pick', 6, { payload: { eventId: 'pick', baseModelRevision: 0, payload: 6 } });
   emit('pick', 7, { payload: { eventId: 'pick', baseModelRevision: 1, payload: 7, sessionId } });
   await settle();
-  expect(events.map(({ status, actionSlots }) => status ?? actionSlots)).toEqual([['clipboard'], [], [], 'prepared', 'presented']);
+  expect(events.map(({ status, actionSlots }) => status ?? actionSlots)).toEqual([
+    ['clipboard'],
+    [],
+    [],
+    'prepared',
+    'presented',
+  ]);
 });
 
 test('a fast drag ends at its last position, and commits keep their order', async () => {
@@ -236,5 +270,8 @@ test('a revocation ends a render', async () => {
   const rendered = host.render(caller, { visualId: 'gauge', operationId: 'svg', input: 1 });
   await expect.poll(() => pages[0]?.heard.length).toBe(1);
   host.revoke('sample.charts');
-  expect(await rendered).toMatchObject({ code: 'visual_render_aborted', detail: 'the package was revoked while it rendered' });
+  expect(await rendered).toMatchObject({
+    code: 'visual_render_aborted',
+    detail: 'the package was revoked while it rendered',
+  });
 });

@@ -142,13 +142,15 @@ export class PluginVisualHost {
 
   /** Without a generation, those of every one. No window is told: the plugin's views go too. */
   revoke(pluginId: string, generation?: number): void {
-    const isMeant = (each: Holder): boolean => each.pluginId === pluginId && each.generation === (generation ?? each.generation);
+    const isMeant = (each: Holder): boolean =>
+      each.pluginId === pluginId && each.generation === (generation ?? each.generation);
     this.#end(isMeant, 'the package was revoked while it rendered');
   }
 
   /** Ends what a window holds, or one plugin in it. */
   release(windowId: string, pluginId?: string): void {
-    const isMeant = (each: Holder): boolean => each.windowId === windowId && each.pluginId === (pluginId ?? each.pluginId);
+    const isMeant = (each: Holder): boolean =>
+      each.windowId === windowId && each.pluginId === (pluginId ?? each.pluginId);
     this.#end(isMeant, 'its window let go of the plugin while it rendered');
   }
 
@@ -176,7 +178,10 @@ export class PluginVisualHost {
   #failSession(session: LiveVisual, code: string): void {
     const { sessionId, viewId, windowId } = session.record;
     if (!this.#close(session)) return;
-    this.#ports.deliver(windowId, Object.freeze({ sessionId, viewId, payload: { code }, actionSlots: [], status: 'failed' }));
+    this.#ports.deliver(
+      windowId,
+      Object.freeze({ sessionId, viewId, payload: { code }, actionSlots: [], status: 'failed' }),
+    );
   }
 
   #createSurface(
@@ -204,7 +209,8 @@ export class PluginVisualHost {
   /** A page gets its port only once it is known to share its process with no window, visual or render. */
   async #loadIsolated(surface: VisualSurface, windowId: string): Promise<VisualRefusal | null> {
     const [pid, windowPid] = await Promise.all([surface.load(), this.#ports.workbenchPid(windowId).catch(() => null)]);
-    if (pid === null || surface.closed || surface.page.destroyed) return refused('visual_load_failed', 'the page did not load');
+    if (pid === null || surface.closed || surface.page.destroyed)
+      return refused('visual_load_failed', 'the page did not load');
     const others = [...this.#sessions.values(), ...this.#renders];
     const isIsolatedPid = windowPid !== null && windowPid !== pid && others.every((other) => other.surface.pid !== pid);
     if (!isIsolatedPid) return refused('visual_not_isolated', 'the page has no process of its own');
@@ -222,8 +228,11 @@ export class PluginVisualHost {
     const { pluginId, windowId, generation, installationId } = caller;
     const jobId = randomUUID();
     const page = visualPageSetup({ pluginId, generation, contract, ...originsOf(pluginId) }, jobId);
-    const surface = new VisualSurface(this.#ports, this.slots, { ...page, pluginId, windowId, owner: jobId, manifest }, (session) =>
-      shell.createPage({ session, preferences: { bridge } }),
+    const surface = new VisualSurface(
+      this.#ports,
+      this.slots,
+      { ...page, pluginId, windowId, owner: jobId, manifest },
+      (session) => shell.createPage({ session, preferences: { bridge } }),
     );
     const aborted = Promise.withResolvers<VisualRefusal>();
     const abort = (reason: string): void => aborted.resolve(refused('visual_render_aborted', reason));
@@ -235,7 +244,13 @@ export class PluginVisualHost {
       if (refusal) return refusal;
       const { output } = contract.render[operationId]!;
       const started = clock.now();
-      const raw = await collectRender(surface, { jobId, operationId, input, resources }, output, clock, aborted.promise);
+      const raw = await collectRender(
+        surface,
+        { jobId, operationId, input, resources },
+        output,
+        clock,
+        aborted.promise,
+      );
       surface.close();
       if (!raw.ok) return raw;
       const elapsedMs = Math.round(clock.now() - started);
