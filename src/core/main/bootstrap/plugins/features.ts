@@ -18,6 +18,7 @@ import {
   pluginStorageChannels,
   pluginStorageSessionChannels,
 } from '#contracts/shared/channels/plugin-storage.ts';
+import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -64,9 +65,6 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
     async (host) =>
       (await import('./compose-resources.ts')).composeResources(host, (await containers.load()).dataPlane),
   );
-  plugins.withManager([pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels], async (host) =>
-    (await import('./compose-storage.ts')).composeStorage(host, (await containers.load()).dataPlane),
-  );
   plugins.withManager([], async (host) =>
     (await import('./compose-activation-preparation.ts')).composeActivationPreparation(
       host,
@@ -82,7 +80,7 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       return (await installation.load()).installer;
     });
   });
-  plugins.lazy([pluginDecoderChannels], async (host) =>
+  const decoder = plugins.lazy([pluginDecoderChannels], async (host) =>
     (await import('./compose-decoder.ts')).composeDecoder(host, (await resources.load()).actors),
   );
   const whole = plugins.lazy([], async () => ({}));
@@ -91,6 +89,14 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   );
   const processRights = plugins.withManager([], async (host) =>
     (await import('./compose-process-rights.ts')).composeProcessRights(host),
+  );
+  plugins.withManager([pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels], async (host) =>
+    (await import('./compose-storage.ts')).composeStorage(
+      host,
+      (await containers.load()).dataPlane,
+      await resources.load(),
+      (await processRights.load()).hooks,
+    ),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-utility-processes.ts')).composeUtilityProcesses(host, (await processRights.load()).hooks),
@@ -109,6 +115,11 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       await processRights.load(),
       await nativeOperations.load(),
       (await packageLeases.load()).leases,
+    ),
+  );
+  plugins.lazy([pluginVisualChannels], async (host) =>
+    (await import('./compose-visuals.ts')).composeVisuals(host, await resources.load(), async (task) =>
+      (await decoder.load()).lanes.run(task),
     ),
   );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
