@@ -120,7 +120,11 @@ export class ClientPool {
 
   /** The ids of the servers that run, are starting or have just failed to, for any root. */
   serverIds(): string[] {
-    return [...new Set([...this.#clients.keys(), ...this.#startFailures.keys()].map((key) => key.slice(0, key.indexOf('\0'))))];
+    return [
+      ...new Set(
+        [...this.#clients.keys(), ...this.#startFailures.keys()].map((key) => key.slice(0, key.indexOf('\0'))),
+      ),
+    ];
   }
 
   /** Also waits for the shutdowns that idle timers and restarts began. */

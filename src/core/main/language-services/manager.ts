@@ -137,7 +137,10 @@ export class LanguageServerManager {
   /** One that the plugin may still run comes back with the next change of a document. */
   stopPluginServers(pluginId: string): Promise<void> {
     const own = this.#pool.serverIds().filter((id) => id.startsWith(pluginServerId(pluginId, '')));
-    return runConcurrentCleanup('Plugin language server cleanup', own.map((id) => () => this.restartServer(id)));
+    return runConcurrentCleanup(
+      'Plugin language server cleanup',
+      own.map((id) => () => this.restartServer(id)),
+    );
   }
 
   javaDebugPorts(): JavaDebugPorts {

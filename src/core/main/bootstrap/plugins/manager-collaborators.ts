@@ -37,7 +37,9 @@ function storageRights(manager: PluginManager, principals: IpcPluginPrincipals):
  * A sidecar that the host starts by a declaration, as a language server or debug adapter, is the same program as one
  * that the plugin starts itself, and needs the same permission.
  */
-function declaredSidecars(manager: PluginManager): Pick<PluginCollaborators, 'prepareSidecarLaunch' | 'sidecarSupervision'> {
+function declaredSidecars(
+  manager: PluginManager,
+): Pick<PluginCollaborators, 'prepareSidecarLaunch' | 'sidecarSupervision'> {
   function assertAllowed(pluginId: string): void {
     if (!manager.allows(pluginId, 'service')) throw new Error(t('lspErrors.pluginNotAllowed', { plugin: pluginId }));
   }

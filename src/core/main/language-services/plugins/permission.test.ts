@@ -46,22 +46,34 @@ async function withPlugin(capabilities: readonly string[]) {
   return { ...window, decide, document: window.documentOf('a.td', 'ebb') };
 }
 
-test.each([[[]], [['service']]])('a plugin that declares %j and was granted nothing starts no program', { timeout: 120_000 }, async (declared) => {
-  const { api, document, start } = await withPlugin(declared);
-  expect(JSON.stringify(await api.lspOpen(document))).toContain(REFUSAL());
-  await expect(start({ type: 'tide' })).rejects.toThrow(REFUSAL());
-});
+test.each([[[]], [['service']]])(
+  'a plugin that declares %j and was granted nothing starts no program',
+  { timeout: 120_000 },
+  async (declared) => {
+    const { api, document, start } = await withPlugin(declared);
+    expect(JSON.stringify(await api.lspOpen(document))).toContain(REFUSAL());
+    await expect(start({ type: 'tide' })).rejects.toThrow(REFUSAL());
+  },
+);
 
-test.each(['denied', 'switched off'])('its server and its debug session end when it is %s', { timeout: 120_000 }, async (how) => {
-  const { api, decide, document, start, ended } = await withPlugin(['service']);
-  await decide('grant');
-  await api.pluginsRuntimeList();
-  await api.lspOpen(document);
-  const answer = await api.lspRequest({ method: 'textDocument/hover', document, position: { line: 0, character: 0 } });
-  const pid = Number(/"pid":(\d+)/.exec(JSON.stringify(answer))![1]);
-  const sessionId = await start({ type: 'tide' });
+test.each(['denied', 'switched off'])(
+  'its server and its debug session end when it is %s',
+  { timeout: 120_000 },
+  async (how) => {
+    const { api, decide, document, start, ended } = await withPlugin(['service']);
+    await decide('grant');
+    await api.pluginsRuntimeList();
+    await api.lspOpen(document);
+    const answer = await api.lspRequest({
+      method: 'textDocument/hover',
+      document,
+      position: { line: 0, character: 0 },
+    });
+    const pid = Number(/"pid":(\d+)/.exec(JSON.stringify(answer))![1]);
+    const sessionId = await start({ type: 'tide' });
 
-  await (how === 'denied' ? decide('deny') : api.pluginsSetEnabled('tide', false));
-  await expect.poll(() => existsSync(`/proc/${pid}`), PATIENCE).toBe(false);
-  await ended(sessionId);
-});
+    await (how === 'denied' ? decide('deny') : api.pluginsSetEnabled('tide', false));
+    await expect.poll(() => existsSync(`/proc/${pid}`), PATIENCE).toBe(false);
+    await ended(sessionId);
+  },
+);

@@ -18,7 +18,8 @@ export function composeLanguageServers({ hostApi }: WorkbenchServices, { code }:
     },
     // After a new permission or version the servers are declared as before, but may now run, or are other programs.
     dispose: hostApi.onPluginsQuiesce(({ phase, committed, order }) => {
-      if (phase === 'released' && committed !== false && serving.some(({ id }) => order.includes(id))) code.hub.restart();
+      if (phase === 'released' && committed !== false && serving.some(({ id }) => order.includes(id)))
+        code.hub.restart();
     }),
   };
 }

@@ -70,7 +70,10 @@ export class LanguageCompletion {
         return result ? without(result, await this.#inTime(latest)) : null;
       };
     });
-    return [completeAtOnceKeys, autocompletion({ override: [ofServer, ...others], icons: false, addToOptions: [TYPE_ICON] })];
+    return [
+      completeAtOnceKeys,
+      autocompletion({ override: [ofServer, ...others], icons: false, addToOptions: [TYPE_ICON] }),
+    ];
   }
 
   async #completionSource(tabId: string, context: CompletionContext): Promise<CompletionResult | null> {
