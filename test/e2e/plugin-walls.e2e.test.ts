@@ -190,7 +190,7 @@ test('no road leads from an installed plugin to a listener or to the host’s ow
 }, LONG);
 
 test('a plugin that misbehaves ends alone while typing goes on, its card says why, and it starts again', async () => {
-  const [invalid, silent] = [/sent an invalid message/, /stopped responding|no call in flight|unresponsive/];
+  const [invalid, silent] = [/sent an invalid message/, /stopped responding|process has ended.*(no call in flight|unresponsive)/];
   const reasons = {
     ...Object.fromEntries(['garble', 'map', 'cycle', 'sparse', 'port', 'flood'].map((cause) => [cause, invalid])),
     SIGKILL: /process has ended.*killed/,
@@ -218,7 +218,6 @@ test('a plugin that misbehaves ends alone while typing goes on, its card says wh
     await editing.text.getByText(cause).waitFor();
     await expect.poll(() => isAlive(pid), { ...SLOWLY, message: cause }).toBe(false);
     await plugins.show();
-    console.log(cause, await card.locator('.plugin-state:has(.v-error-text)').textContent());
     expect(await card.locator('.plugin-state:has(.v-error-text)').textContent(), cause).toMatch(reason);
     if (cause === 'eat') await application.takePicture('plugin-ended');
     await card.getByRole('button', { name: 'Reload' }).click();

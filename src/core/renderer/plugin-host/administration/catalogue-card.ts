@@ -72,8 +72,12 @@ export function renderCatalogueCard(
     class: 'plugin-switch',
     disabled: !executable,
     'aria-label': t('plugins.enabledSwitch', { name: pluginName(first) }),
-    onchange: () => void guarded(enabledSwitch, () => ports.setEnabled(entry, enabledSwitch.checked)),
+    onchange: () => void guarded(enabledSwitch, () => ports.setEnabled(entry, enabledSwitch.checked)).then(showEnabled),
   });
+  /** A listing that arrives while the person's change is under way must not throw the switch back. */
+  function showEnabled(): void {
+    if (!enabledSwitch.disabled) enabledSwitch.checked = entry.enabled;
+  }
   const badges = element('span', { class: 'plugin-badges' });
   const state = element('div', { class: 'plugin-state' });
   const actions = element('div', { class: 'v-card-actions' });
@@ -120,7 +124,7 @@ export function renderCatalogueCard(
     }
     entry = newest;
     const isOn = executable && entry.enabled;
-    if (enabledSwitch.checked !== isOn) enabledSwitch.checked = isOn;
+    showEnabled();
     const failure = entry.error ?? host.getFailure(id);
     const hold = failure ? undefined : host.getHoldReason(id);
     const plugin = (providerId: string | null) => entries.find((one) => one.id === providerId);

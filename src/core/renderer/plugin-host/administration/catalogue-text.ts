@@ -37,7 +37,7 @@ const CONTAINER_FAILURES = [
   [CODES.gone, 'plugins.endedGone'],
   [CODES.frameRefused, 'plugins.endedFrameRefused'],
   [CODES.capacityExceeded, 'plugins.endedCapacityExceeded'],
-  [`${CODES.unavailable}: ${PLUGIN_LIVENESS_CODES.idle}`, 'plugins.endedUnresponsive'],
+  [`${CODES.unavailable}: ${PLUGIN_LIVENESS_CODES.idleRecovery}`, 'plugins.endedUnresponsive'],
   [`${CODES.unavailable}: ${PLUGIN_LIVENESS_CODES.deadline}`, 'plugins.endedUnresponsive'],
   [CODES.unavailable, 'plugins.endedUnavailable'],
   [CODES.sourceRefused, 'plugins.endedSourceRefused'],
