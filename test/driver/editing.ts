@@ -41,8 +41,8 @@ export class Editing {
 
   async #pick(opensList: string, name: string): Promise<void> {
     await this.#page.keyboard.press(opensList);
-    await this.#page.getByRole('combobox').pressSequentially(name);
-    await this.#page.getByRole('option', { name }).first().waitFor();
+    await this.#page.locator('.quick-pick-input').pressSequentially(name);
+    await this.#page.getByRole('listbox').getByRole('option', { name }).first().waitFor();
     await this.#page.keyboard.press('Enter');
   }
 }

@@ -33,6 +33,9 @@ test("a plugin's panel starts it, answers the person, and opens its dialog; a re
   await page.keyboard.press('Space');
   await dialog.getByText('It has tides').waitFor();
   await page.keyboard.press('Tab');
+  await page.keyboard.type('neap');
+  await dialog.getByText('The key is short').waitFor();
+  await page.keyboard.press('Tab');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   await panel.getByText('The dialog ended with submit').waitFor();

@@ -71,7 +71,11 @@ const REQUESTS: Readonly<Record<string, Request>> = {
   'document-render': withMembers('document-result'),
   'fence-render': withMembers('fence-result'),
   'editor-complete': { ...withMembers('editor-complete-result'), failed: () => ({ from: 0, options: [] }) },
-  'view-event': { ...withOk('view-event-ack'), failed: () => ({ ok: false }) },
+  'view-event': {
+    reply: 'view-event-ack',
+    succeeded: (answer: Loose) => ({ ok: true, ...(answer?.inlineDiffOutcome && answer) }),
+    failed: () => ({ ok: false }),
+  },
 };
 /** These need no handler. */
 const OPTIONAL = new Set(['ready', 'prepare-close', 'view-event']);

@@ -59,6 +59,8 @@ export const activate = plugin((client) => {
       (outcome: string) =>
       (_data: unknown, { call }: Invocation) =>
         call('view.closeDialog', dialog, outcome, outcome === 'submit' ? { name } : null);
+    const onKey = (data: { secretDraft: { length: string } }) =>
+      view.fill('hint', `The key is ${data.secretDraft.length}`);
     const onTidal = ({ checked }: { checked: boolean }) =>
       view.fill('hint', checked ? 'It has tides' : 'It has no tides');
     view.draw(
@@ -68,6 +70,15 @@ export const activate = plugin((client) => {
         field('Name', h('input', { class: 'v-input', on: { input: ({ value }) => (name = value) } })),
         h('label', { class: 'v-check' }, h('input', { type: 'checkbox', on: { change: onTidal } }), 'Tidal'),
         h('p', { class: 'v-hint', as: 'hint' }, 'It has no tides'),
+        field(
+          'Access key',
+          h('input', {
+            class: 'v-input',
+            type: 'password',
+            ops: [{ op: 'secret', handle: 'key' }],
+            on: { input: onKey },
+          }),
+        ),
       ),
       h(
         'div',

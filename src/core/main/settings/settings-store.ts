@@ -209,6 +209,13 @@ export class SettingsStore extends WorkspaceBoundStore {
     return this.get();
   }
 
+  /** Throws what setting all these options would throw, without writing. */
+  assertPluginConfigWritable(folder: string | null, id: string, values: SettingsRecord, scope: SettingScope): void {
+    const file = scope === 'machine' ? this.userFile : this.projectFileFor(folder);
+    const change = pluginChange(id, ({ enabled, config }) => pluginState(enabled, { ...config, ...values }));
+    this.#layers.assertWritable(file, scope, change);
+  }
+
   /** The options of a plugin that one of the person's own files states. */
   pluginConfigFor(folder: string | null, id: string, scope: SettingScope): PluginState['config'] {
     const file = scope === 'machine' ? this.userFile : this.projectFileFor(folder);
@@ -277,15 +284,19 @@ export class SettingsStore extends WorkspaceBoundStore {
   }
 
   #changePlugin(file: string, scope: SettingScope, id: string, change: (state: PluginState) => PluginState): void {
-    this.#write(file, scope, ({ plugins = {} }) => ({
-      plugins: { ...plugins, [id]: change(pluginStateOf(plugins, id) ?? { config: {} }) },
-    }));
+    this.#write(file, scope, pluginChange(id, change));
   }
 
   #write(file: string, scope: SettingScope, change: SettingsChange, replace = false): void {
     this.#layers.write(file, scope, change, { replace });
     for (const listener of this.#listeners) listener();
   }
+}
+
+function pluginChange(id: string, change: (state: PluginState) => PluginState): SettingsChange {
+  return ({ plugins = {} }) => ({
+    plugins: { ...plugins, [id]: change(pluginStateOf(plugins, id) ?? { config: {} }) },
+  });
 }
 
 function ensureFile(file: string): string {

@@ -2,7 +2,7 @@
 import { isPluginViewIdentityKey } from '../../views/ids.ts';
 import { PLUGIN_VIEW_LIMITS } from '../../views/operations/limits.ts';
 import { isViewNodeId } from '../../views/operations/markup.ts';
-import { isPluginTreeId } from '../../views/operations/widget-properties.ts';
+import { isPluginTreeId, isPluginTreeNodeId } from '../../views/operations/widget-properties.ts';
 import type { PluginViewParams } from '../../views/state.ts';
 import {
   isBoolean,
@@ -12,7 +12,17 @@ import {
   isPath,
   isRecord,
 } from '../argument-primitives/primitives.ts';
-import { distinct, having, listOf, oneOf, optional, shape, text, wholeNumber } from '../argument-primitives/shapes.ts';
+import {
+  distinct,
+  having,
+  listOf,
+  nullable,
+  oneOf,
+  optional,
+  shape,
+  text,
+  wholeNumber,
+} from '../argument-primitives/shapes.ts';
 import type { Test } from '../argument-primitives/shapes.ts';
 import {
   isPluginViewMountInstance,
@@ -20,12 +30,15 @@ import {
   type PluginViewMountInstance,
 } from '../argument-primitives/views.ts';
 import { PLUGIN_WORKER_LIMITS } from '../limits.ts';
+import { isPluginWorkerRpcValue } from '../values.ts';
 import { fromHost, fromWorker, message } from './row.ts';
 
 export const MAX_VIEW_KEY_NAME_LENGTH = 32;
 const MAX_FENCE_LANGUAGES = 64;
 
 const viewId = isIdentifier;
+const treeQuestion = { requestId: isIdentifier, viewId, treeId: isPluginTreeId };
+const notebookQuestion = { requestId: isIdentifier, format: isIdentifier, path: isPath };
 const keyName = text(0, MAX_VIEW_KEY_NAME_LENGTH);
 const isKeyEvent = oneOf('keydown', 'keyup');
 const canvasSide = wholeNumber(1, PLUGIN_VIEW_LIMITS.canvasSize);
@@ -98,6 +111,13 @@ export const viewLifecycle = {
 
   'tree-register': fromWorker(message({ treeId: isPluginTreeId })),
   'notebook-register': fromWorker(message({ format: isIdentifier })),
+  /** These four are answered by broker calls. The node of a tree's top level is null. */
+  'view-tree-children': fromHost(message({ ...treeQuestion, nodeId: nullable(isPluginTreeNodeId) })),
+  'view-tree-reveal': fromHost(message({ ...treeQuestion, nodeId: isPluginTreeNodeId })),
+  'notebook-deserialize': fromHost(
+    message({ ...notebookQuestion, source: text(0, PLUGIN_WORKER_LIMITS.stringLength) }),
+  ),
+  'notebook-serialize': fromHost(message({ ...notebookQuestion, model: isPluginWorkerRpcValue })),
 
   'fence-register': fromWorker(message({ languages: listOf(text(1, 64), 1, MAX_FENCE_LANGUAGES) })),
   'document-register': fromWorker(message({})),

@@ -10,6 +10,8 @@ export const viewHost = {
   'view.measure': method({ args: argumentList(isIdentifier, isViewNodeId) }),
   /** Null for a node that is no editor. */
   'view.editorText': method({ args: argumentList(isIdentifier, isViewNodeId) }),
+  /** Empty unless the selection starts in the view. */
+  'view.selectionText': method({ args: argumentList(isIdentifier) }),
   /** Answers the dialog's ref at once. How it ended comes as "dialog-closed". */
   'view.openDialog': method({
     refs: ['ActionContext', 'DialogRef'],

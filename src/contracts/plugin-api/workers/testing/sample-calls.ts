@@ -195,6 +195,7 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   ...each(['d'], 'documents.pdf.', 'meta print close'),
   'documents.pdf.render': ['d', 'v', 1, { page: 1, scale: 1.5, rotation: 90, ratio: 2, width: 10, height: 10 }],
   ...each(['v', 1], '', 'view.measure view.editorText'),
+  ...each(['v'], '', 'view.selectionText'),
   'view.openDialog': ['form', {}],
   'view.closeDialog': [REF, 'cancel', null],
   'view.rasterize': ['v', 1, { width: 10, height: 10, to: 'data' }],

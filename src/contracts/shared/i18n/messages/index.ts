@@ -57,6 +57,7 @@ export { statusbar } from './statusbar.ts';
 export { symbols } from './symbols.ts';
 export { tabs } from './tabs.ts';
 export { terminal } from './terminal.ts';
+export { tests } from './tests.ts';
 export { timeline } from './timeline.ts';
 export { themes } from './themes.ts';
 export { titlebar } from './titlebar.ts';

@@ -41,6 +41,18 @@ export const plugins = {
     discard: { en: 'Discard text', ru: 'Удалить текст' },
   },
   panelError: { en: 'The view can’t be shown. {{error}}', ru: 'Не удалось показать представление. {{error}}' },
+  treeUnavailable: { en: 'The plugin does not provide this tree.', ru: 'Плагин не предоставляет это дерево.' },
+  treeLoading: { en: 'Loading…', ru: 'Загрузка…' },
+  treeEmpty: { en: 'Nothing to show.', ru: 'Здесь ничего нет.' },
+  splitSeparator: { en: 'Resize the panes', ru: 'Изменить размер областей' },
+  logUnavailable: { en: 'Log presentation unavailable', ru: 'Не удалось показать журнал' },
+  resourceTextUnavailable: { en: 'Resource text unavailable', ru: 'Текст ресурса недоступен' },
+  review: {
+    applied: { en: 'Accepted', ru: 'Принято' },
+    discarded: { en: 'Discarded', ru: 'Отклонено' },
+    failed: { en: 'The decision failed. Try again.', ru: 'Не удалось применить решение. Повторите попытку.' },
+    deferred: { en: 'The decision was not confirmed.', ru: 'Решение не подтверждено.' },
+  },
   viewTimeout: { en: 'the plugin did not draw it in time', ru: 'плагин не отрисовал его вовремя' },
   viewFailed: {
     en: 'the plugin failed to draw it; the plugin log says why',

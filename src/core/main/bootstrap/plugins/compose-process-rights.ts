@@ -94,8 +94,9 @@ export function composeProcessRights(host: PluginHostServices): PluginProcessRig
     const physical = `${pluginId}:${key}`;
     const isHostsOwn = manager.ports.isHostOwnedSecret(physical) && !plugins.isHostLaunchSlot(pluginId, key);
     if (!isPluginSecretKey(key) || isHostsOwn || !manager.allows(pluginId, 'secrets')) return null;
-    // A declared slot's value is bound by its ref only, and only where the manifest says.
-    const layer = pluginSecretSlotForKey(manifest, key) ? null : pluginFreeSecretScope(manifest, scope);
+    const slot = pluginSecretSlotForKey(manifest, key);
+    if (slot && (slot.kind !== 'utf8-text' || slot.scope !== (scope ?? slot.scope))) return null;
+    const layer = slot?.scope ?? pluginFreeSecretScope(manifest, scope);
     return layer && host.secrets.get(physical, layer);
   };
 

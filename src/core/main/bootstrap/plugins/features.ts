@@ -64,9 +64,6 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
     async (host) =>
       (await import('./compose-resources.ts')).composeResources(host, (await containers.load()).dataPlane),
   );
-  plugins.withManager([pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels], async (host) =>
-    (await import('./compose-storage.ts')).composeStorage(host, (await containers.load()).dataPlane),
-  );
   plugins.withManager([], async (host) =>
     (await import('./compose-activation-preparation.ts')).composeActivationPreparation(
       host,
@@ -91,6 +88,14 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
   );
   const processRights = plugins.withManager([], async (host) =>
     (await import('./compose-process-rights.ts')).composeProcessRights(host),
+  );
+  plugins.withManager([pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels], async (host) =>
+    (await import('./compose-storage.ts')).composeStorage(
+      host,
+      (await containers.load()).dataPlane,
+      await resources.load(),
+      (await processRights.load()).hooks,
+    ),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-utility-processes.ts')).composeUtilityProcesses(host, (await processRights.load()).hooks),

@@ -3,6 +3,7 @@ import path from 'node:path';
 import type { DiscoveredTestFile, TestProjectFacts } from '#contracts/shared/developer/test/requests.ts';
 import type { JavaScriptTestRunner, TestRunnerId } from '#contracts/shared/developer/test/runs.ts';
 import { isWorkspaceRelativePath } from '#contracts/shared/developer/workspace-relative-path.ts';
+import { JAVA_TEST, JAVASCRIPT_TEST, RUNNERS_BY_NAME } from '#core/shared/developer/test/file-names.ts';
 import { namesPlaywright, selectJavaScriptTestRunner } from '#core/shared/developer/test/runner-choice.ts';
 import { errorCode } from '../../filesystem/file-errors.ts';
 import type { Authorize } from '../../filesystem/reads/read-control.ts';
@@ -13,14 +14,6 @@ import { MAX_DISCOVERED_TEST_FILES, MAX_DISCOVERY_ENTRIES } from './limits.ts';
 const FOREIGN_FOLDER = /^(?:\..*|node_modules|vendor|__pycache__|site-packages|testdata|CMakeFiles|_deps)$/;
 /** Holds copies of sources; of a build only CTest's own lists count. */
 const OUTPUT_FOLDER = /(?:^|\/)(?:dist|out|build|target|obj|coverage)\//;
-const JAVASCRIPT_TEST = /(?:[./](?:test|spec)|\/__tests__\/.*(?<!\.d))\.(?:[cm]?[jt]s|[jt]sx)$/;
-const JAVA_TEST = /\/(?:Test[^/]*|[^/]*Tests?)\.(?:java|kt)$/;
-const BY_NAME: readonly (readonly [RegExp, TestRunnerId])[] = [
-  [/_test\.go$/, 'go-test'],
-  [/\/test_[^/]*\.py$|_test\.py$/, 'pytest'],
-  [/Tests?\.[cf]s$/, 'dotnet-test'],
-  [/Test\.php$/, 'phpunit'],
-];
 
 export async function discoverJavaScriptRunner(
   deps: ProjectAccess,
@@ -53,7 +46,7 @@ export async function discoverTestFiles(deps: ProjectAccess, root: string): Prom
   async function runnerOf(file: string): Promise<TestRunnerId | null> {
     const name = `/${file}`;
     if (name.endsWith('/CTestTestfile.cmake')) return isInsideListedBuild(file) ? null : 'ctest';
-    const named = BY_NAME.find(([pattern]) => pattern.test(name))?.[1];
+    const named = RUNNERS_BY_NAME.find(([pattern]) => pattern.test(name))?.[1];
     if (named) return named;
     if (JAVA_TEST.test(name)) return /\/src\/\w*test\//i.test(name) ? ((await factsOf(file)).javaRunner ?? null) : null;
     if (!JAVASCRIPT_TEST.test(name) || OUTPUT_FOLDER.test(file.replace(/^(?:.*\/)?(?:src|tests?)\//, ''))) return null;

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
-import { atomicWriteTextFile } from '../../filesystem/durable/atomic-write.ts';
+import { atomicWriteTextFile, atomicWriteTextFileSync } from '../../filesystem/durable/atomic-write.ts';
 import { type FileLeaseOptions, withCrossProcessFileLease } from '../../filesystem/durable/file-lease.ts';
 import { isNotFound } from '../../filesystem/file-errors.ts';
 import { readRegularFileBoundedSync } from '../../filesystem/reads/bounded-read.ts';
@@ -45,6 +45,19 @@ export function readSecretsFile(file: string): SecretsMap {
   return parseSecretsMap(file, bytes.toString('utf8'));
 }
 
+/** Refuses what could not be read again. */
+export function secretsFileText(data: SecretsMap): string {
+  const text = JSON.stringify(Object.fromEntries(data), null, 2);
+  if (Buffer.byteLength(text) > MAX_SECRETS_FILE_BYTES) throw storeFull();
+  return text;
+}
+
+/** Only under the file's lease. */
+export function writeSecretsFileSync(file: string, data: SecretsMap): void {
+  mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
+  atomicWriteTextFileSync(file, secretsFileText(data), { mode: 0o600 });
+}
+
 export interface SecretsChange<Result> {
   readonly changed: boolean;
   readonly result: Result;
@@ -66,8 +79,7 @@ export async function transactMachineSecrets<Result>(
       const data = readSecretsFile(file);
       const { changed, result } = mutate(data);
       if (changed) {
-        const text = JSON.stringify(Object.fromEntries(data), null, 2);
-        if (Buffer.byteLength(text) > MAX_SECRETS_FILE_BYTES) throw storeFull();
+        const text = secretsFileText(data);
         beforePublish?.();
         mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
         await atomicWriteTextFile(file, text, { mode: 0o600, ...(beforePublish ? { beforePublish } : {}) });

@@ -7,6 +7,8 @@ import { MAX_SECRET_ENTRIES } from './limits.ts';
 import { assertSecretKey, assertSecretValue, secretRefusal, storeFull } from './secret-errors.ts';
 import {
   readSecretsFile,
+  secretsFileText,
+  writeSecretsFileSync,
   type SecretsChange,
   type SecretsMap,
   transactMachineSecrets,
@@ -19,6 +21,22 @@ export type SecretScope = 'machine' | 'project';
 export type SecretLocation =
   | { readonly scope: 'machine' }
   | { readonly scope: 'project'; readonly folder: string | null };
+
+/** Tells the machine and every project folder apart. */
+export function locationKey(location: SecretLocation): string {
+  return location.scope === 'machine' ? 'machine' : `project:${location.folder ?? ''}`;
+}
+
+/** Stored forms by key; null removes the key. */
+export type SecretBlobs = readonly { readonly key: string; readonly blob: string | null }[];
+
+/** The held files, within one turn. Each member throws for a file that can't be read. */
+export interface SecretsHold extends HeldLease {
+  storedBlob(location: SecretLocation, key: string): string | undefined;
+  /** Throws when the store has no room for these. */
+  assertWritable(location: SecretLocation, entries: SecretBlobs): void;
+  write(location: SecretLocation, entries: SecretBlobs): void;
+}
 
 export interface SecretsStoreOptions {
   readonly vault: Vault;
@@ -144,9 +162,7 @@ export class SecretsStore extends WorkspaceBoundStore {
 
   /** The stored form of a secret, unopened. */
   storedBlob(location: SecretLocation, key: string): string | undefined {
-    const data = this.#read(this.#fileOf(location));
-    const folded = foldedSecretKey(key, location.scope, this.#folds);
-    return data.get(key) ?? (folded === null ? undefined : data.get(folded));
+    return this.#blobIn(this.#read(this.#fileOf(location)), location, key);
   }
 
   storedEntries(location: SecretLocation, prefix: string): readonly { readonly key: string; readonly blob: string }[] {
@@ -174,11 +190,35 @@ export class SecretsStore extends WorkspaceBoundStore {
   }
 
   /** Keeps every other writer away from the files of these locations until the hold is released. */
-  holdSync(locations: readonly SecretLocation[]): HeldLease {
-    return holdCrossProcessFilesSync(
-      locations.map((location) => this.#fileOf(location)),
-      this.#options.lease,
-    );
+  holdSync(locations: readonly SecretLocation[]): SecretsHold {
+    const files = locations.map((location) => this.#fileOf(location));
+    const lease = holdCrossProcessFilesSync(files, this.#options.lease);
+    const changed = (location: SecretLocation, entries: SecretBlobs): SecretsMap => {
+      const data = readSecretsFile(this.#fileOf(location));
+      this.putBlobs(data, location, entries);
+      return data;
+    };
+    return {
+      release: () => lease.release(),
+      storedBlob: (location, key) => this.#blobIn(readSecretsFile(this.#fileOf(location)), location, key),
+      assertWritable(location, entries) {
+        const data = changed(location, entries);
+        if (data.size > MAX_SECRET_ENTRIES) throw storeFull();
+        secretsFileText(data);
+      },
+      write: (location, entries) => writeSecretsFileSync(this.#fileOf(location), changed(location, entries)),
+    };
+  }
+
+  /** For `transactAt`. A key's name from before a move between packages goes with it. Answers whether there were any. */
+  putBlobs(data: SecretsMap, location: SecretLocation, entries: SecretBlobs): boolean {
+    for (const { key, blob } of entries) {
+      const folded = foldedSecretKey(key, location.scope, this.#folds);
+      if (folded !== null) data.delete(folded);
+      if (blob === null) data.delete(key);
+      else data.set(key, blob);
+    }
+    return entries.length > 0;
   }
 
   /** The value of a stored form; null when it can't be opened. */
@@ -197,6 +237,11 @@ export class SecretsStore extends WorkspaceBoundStore {
     const { vault } = this.#options;
     if (!vault.available()) throw secretRefusal('ipcErrors.encryptionUnavailable');
     return Buffer.from(vault.encrypt(text)).toString('base64');
+  }
+
+  #blobIn(data: SecretsMap, location: SecretLocation, key: string): string | undefined {
+    const folded = foldedSecretKey(key, location.scope, this.#folds);
+    return data.get(key) ?? (folded === null ? undefined : data.get(folded));
   }
 
   #sealed(key: string, value: string): string {

@@ -1,4 +1,3 @@
-import { optionalHostApi } from '../../plugin-host/api/facades/optional-host-api.ts';
 import type { PluginHostFeature } from '../../plugin-host/feature.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
 import { WorkerTerminalLaunchBridge } from '../../plugin-host/terminals/launch-bridge.ts';
@@ -41,7 +40,7 @@ export function composeBridges(
           ),
           repository: scope.own(new WorkerRepositoryBridge({ pluginId, principal, internals: gitInternals })),
           httpStreams: scope.own(new WorkerHttpStreamBridge(link)),
-          pdf: scope.own(createWorkerPdfPort(optionalHostApi(api), principal, { canvas })),
+          pdf: scope.own(createWorkerPdfPort(api, principal, { canvas })),
           terminalLaunches: scope.own(
             new WorkerTerminalLaunchBridge<PluginTerminalOptions>({
               ...link,

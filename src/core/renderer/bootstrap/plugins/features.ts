@@ -3,6 +3,7 @@ import type { Code } from '../features/compose-code.ts';
 import type { Terminals } from '../features/compose-terminals.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 import { composeViewContent } from './compose-view-content.ts';
+import { composeViewWidgets } from './compose-view-widgets.ts';
 import { composePluginViews } from './compose-views.ts';
 import { composeBridges } from './compose-bridges.ts';
 import { composeChrome } from './compose-chrome.ts';
@@ -28,6 +29,7 @@ export function joinPluginHostFeatures(
   features.join(composeWorkbenchEvents(services, host));
   features.join(composePluginViews(services, host));
   features.join(composeViewContent(services));
+  features.join(composeViewWidgets(services));
   features.join(composeChrome(services, host));
   features.join(composeStyles(services, host));
   features.join(composeEditor(services, host, neighbours));

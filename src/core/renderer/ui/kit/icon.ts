@@ -142,7 +142,8 @@ export function icon(name: IconName): SVGElement {
   return original.cloneNode(true) as SVGElement;
 }
 
-function drawIcon(markup: string): SVGElement {
+/** For a picture of the workbench's own that the catalogue lacks. Parsing is slow: keep the answer and clone it. */
+export function drawIcon(markup: string): SVGElement {
   const drawing = new DOMParser().parseFromString(
     markup.replace(/>\s+</g, '><').trim(),
     'image/svg+xml',

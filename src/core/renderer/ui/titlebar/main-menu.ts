@@ -31,6 +31,7 @@ const SECTION_STARTS: ReadonlySet<MenuAction> = new Set<MenuAction>([
   'undo-refactoring',
   'debug-step-over',
   'debug-toggle-breakpoint',
+  'run-tests-in-file',
   'profile-current-file',
   'about',
 ]);

@@ -14,27 +14,6 @@ export type HttpStreamEvent = { readonly id: string } & (
   | { readonly kind: 'done'; readonly status: number }
 );
 
-export interface DecodedPdfRefusal {
-  readonly ok: false;
-  readonly code: string;
-  readonly message?: string;
-}
-
-export interface DecodedPdfOpened {
-  readonly ok: true;
-  readonly handle: string;
-  readonly pages: number;
-  readonly bytes: number;
-  readonly mtime: number;
-}
-
-export interface DecodedPdfAnswer {
-  readonly ok: true;
-  readonly facts?: Readonly<Record<string, unknown>>;
-  readonly data?: unknown;
-  readonly bytes?: unknown;
-}
-
 type Answer<Value = unknown> = Promise<Value>;
 type Revision = string | null;
 
@@ -68,20 +47,6 @@ export interface OptionalHostApi {
   serviceSidecarTransferWatch(transfer: string | PluginRef, observedRevision: number, principal: Principal): Answer;
   serviceSidecarTransferCancel(transfer: string | PluginRef, principal: Principal): Answer;
   serviceSidecarTransferClose(transfer: string | PluginRef, principal: Principal): Answer;
-
-  openDecodedPdf(
-    path: unknown,
-    password: string | null,
-    principal: Principal,
-  ): Answer<DecodedPdfOpened | DecodedPdfRefusal>;
-  callDecodedPdf(
-    handle: string,
-    verb: string,
-    options: object,
-    principal: Principal,
-  ): Answer<DecodedPdfAnswer | DecodedPdfRefusal>;
-  printDecodedPdf(handle: string, principal: Principal): Answer<{ readonly ok: true } | DecodedPdfRefusal>;
-  closeDecodedPdf(handle: string, principal: Principal): Answer;
 
   pluginHostServiceCallDraft(
     principal: Principal,

@@ -18,6 +18,7 @@ import type { PluginRefRegistry } from '../../api/ref-registry.ts';
 import type { PluginConfig } from '../../internals.ts';
 import type { ViewMarkdown } from '../markdown/view-markdown.ts';
 import type { ViewMedia } from '../media/view-media.ts';
+import type { ViewProviders } from '../providers/view-providers.ts';
 import type { PluginViewSurfacePorts, ViewSurface } from '../surface/contract.ts';
 import type { ViewRequestOptions, ViewRequestTable } from './request-table.ts';
 import type { ViewNames } from './view-names.ts';
@@ -98,7 +99,7 @@ export interface ViewHostFacets {
   files?: ViewHostFacet;
 
   widgets?: ViewHostFacet;
-  providers?: ViewHostFacet;
+  providers?: ViewProviders;
 
   markdown?: ViewMarkdown;
   visuals?: ViewHostFacet;

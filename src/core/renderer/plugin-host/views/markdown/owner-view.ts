@@ -68,12 +68,23 @@ export class ViewMarkdownDrawings implements SurfaceWidget {
     const sheet = this.#sheets.get(nodeId);
     if (!sheet) return;
     this.#sheets.delete(nodeId);
-    this.#drawings.delete(sheet);
-    this.#window?.releaseOwnerViewMarkdown(sheet);
+    this.#releaseSheet(sheet);
+  }
+
+  /** For another widget, in a node that it has claimed. Answers what releases the drawing. */
+  drawInto(parent: HTMLElement, text: string): () => void {
+    const sheet = parent.appendChild(createSheet());
+    this.renderMarkdown(sheet, text);
+    return () => this.#releaseSheet(sheet);
   }
 
   dispose(): void {
     for (const nodeId of this.#sheets.keys()) this.release(nodeId);
+  }
+
+  #releaseSheet(sheet: HTMLElement): void {
+    this.#drawings.delete(sheet);
+    this.#window?.releaseOwnerViewMarkdown(sheet);
   }
 
   *#apply(surface: ViewSurface, nodeId: number, text: string, requirements?: readonly string[]) {

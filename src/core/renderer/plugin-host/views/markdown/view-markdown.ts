@@ -11,6 +11,7 @@ export class ViewMarkdown implements ViewHostFacet {
   readonly renderers: PluginMarkdownRenderers;
   readonly #host: ViewHost;
   readonly #ports: ViewMarkdownPorts;
+  readonly #drawings = new WeakMap<ViewSurface, ViewMarkdownDrawings>();
 
   readonly messages: NonNullable<ViewHostFacet['messages']> = {
     'document-register': () => this.renderers.registerDocuments(),
@@ -27,7 +28,12 @@ export class ViewMarkdown implements ViewHostFacet {
   }
 
   mounted(surface: ViewSurface): void {
-    surface.join(new ViewMarkdownDrawings(surface, this.#host.ports, this.#ports));
+    this.#drawings.set(surface, surface.join(new ViewMarkdownDrawings(surface, this.#host.ports, this.#ports)));
+  }
+
+  /** Draws for another widget of the view, and answers what releases the drawing. */
+  drawInto(surface: ViewSurface, parent: HTMLElement, text: string): () => void {
+    return this.#drawings.get(surface)!.drawInto(parent, text);
   }
 
   dispose(): void {

@@ -128,11 +128,15 @@ export class PluginViewSurface implements ViewSurface {
   }
 
   eventData(event: Event, element: HTMLElement): PluginViewEventData {
-    return serializeViewEvent(event, element, {
+    const data = serializeViewEvent(event, element, {
       nodes: this.#nodes,
       isSecret: (target) => this.isSecret(target),
       secretDraft: (target) => this.#secrets.draftOf(target),
     });
+    const { type, target } = event;
+    // Suggestions name the revision that they were computed for.
+    const isTyping = type === 'input' && target instanceof Element && !this.isSecret(target);
+    return isTyping ? { ...data, inputRevision: this.inputRevision(target) } : data;
   }
 
   dragOf(node: Node): ViewDragDeclaration | undefined {

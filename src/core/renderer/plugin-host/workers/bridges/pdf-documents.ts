@@ -1,36 +1,34 @@
 import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
-import { PLUGIN_WORKER_PDF_LIMITS } from '#contracts/plugin-api/workers/limits.ts';
-import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
-import { endQuietly } from '../../api/facades/contract.ts';
 import type {
   DecodedPdfAnswer,
-  DecodedPdfOpened,
-  DecodedPdfRefusal,
-  OptionalHostApi,
-} from '../../api/facades/optional-host-api.ts';
+  DecodedPdfVerb,
+  DecoderFailure,
+  OpenedPdf,
+} from '#contracts/plugin-api/decoder/records.ts';
+import { PLUGIN_WORKER_PDF_LIMITS } from '#contracts/plugin-api/workers/limits.ts';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import { endQuietly } from '../../api/facades/contract.ts';
 
 /** Host calls of one plugin at once: a page can be drawn while another's text is read. */
 export const WORKER_PDF_CONCURRENCY = 2;
 
 const UNKNOWN = 'pdf_document_unknown';
 
-export type DecodedPdfApi = Pick<
-  OptionalHostApi,
-  'openDecodedPdf' | 'callDecodedPdf' | 'printDecodedPdf' | 'closeDecodedPdf'
->;
+export type DecodedPdfApi = Pick<HostApi, 'openDecodedPdf' | 'callDecodedPdf' | 'printDecodedPdf' | 'closeDecodedPdf'>;
 
-export interface HeldPdf extends Pick<DecodedPdfOpened, 'pages' | 'bytes' | 'mtime'> {
+export interface HeldPdf extends Pick<OpenedPdf, 'pages' | 'bytes' | 'mtime'> {
   /** The host's handle, another one after every reopening. */
   main: string;
-  readonly path: unknown;
+  readonly path: string;
   readonly password: string | null;
   reopening: Promise<void> | undefined;
   /** Lists that are being read in windows, by verb and page, the oldest first. */
   readonly windows: Map<string, readonly object[]>;
 }
 
-function failureOf({ code, message }: DecodedPdfRefusal): Error {
-  return Object.assign(new Error(`${code}: ${message ?? 'the host refused'}`), { code });
+function failureOf({ code, message }: DecoderFailure): Error {
+  return Object.assign(new Error(`${code}: ${message}`), { code });
 }
 
 /** The PDF documents that one plugin has open. The host may forget one at any time; it is then opened again. */
@@ -62,7 +60,7 @@ export class PdfDocuments {
     return held;
   }
 
-  async open(path: unknown, password: string | null) {
+  async open(path: string, password: string | null) {
     const { documents } = PLUGIN_WORKER_PDF_LIMITS;
     const stopped = `${UNKNOWN}: the viewer has stopped`;
     if (this.#disposed) throw new Error(stopped);
@@ -94,7 +92,12 @@ export class PdfDocuments {
   }
 
   /** Null when the answer was no longer wanted by the time that its turn came. */
-  async call(doc: string, verb: string, options: object, current = () => true): Promise<DecodedPdfAnswer | null> {
+  async call(
+    doc: string,
+    verb: DecodedPdfVerb,
+    options: Readonly<Record<string, number>>,
+    current = () => true,
+  ): Promise<DecodedPdfAnswer | null> {
     const answer = await this.#reopening(doc, (main) =>
       this.#slot(async () => (current() ? this.#bridge.callDecodedPdf(main, verb, options, this.#principal) : null)),
     );
@@ -122,7 +125,7 @@ export class PdfDocuments {
     for (const wake of this.#waiting.splice(0)) wake();
   }
 
-  async #reopening<Answer extends { readonly ok: true } | DecodedPdfRefusal | null>(
+  async #reopening<Answer extends { readonly ok: true } | DecoderFailure | null>(
     doc: string,
     ask: (main: string) => Promise<Answer>,
   ): Promise<Answer> {
@@ -152,7 +155,7 @@ export class PdfDocuments {
     );
   }
 
-  async #openInHost(path: unknown, password: string | null): Promise<DecodedPdfOpened> {
+  async #openInHost(path: string, password: string | null): Promise<OpenedPdf> {
     const opened = await this.#slot(() => this.#bridge.openDecodedPdf(path, password, this.#principal));
     if (!opened.ok) throw failureOf(opened);
     return opened;

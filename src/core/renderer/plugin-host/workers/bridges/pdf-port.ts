@@ -72,7 +72,7 @@ export function createWorkerPdfPort(
         const rows = Math.min(bandRows, height - top);
         const band = await documents.call(doc, 'render', { ...options, top, rows }, current);
         if (!band || !current()) return null;
-        const { bytes, facts = {} } = band;
+        const { bytes, facts } = band;
         const isAsked = facts['width'] === width && facts['rows'] === rows && facts['top'] === top;
         if (!isAsked || !(bytes instanceof Uint8Array) || bytes.length !== width * rows * BYTES_PER_PIXEL) {
           throw malformed('a page band');
@@ -89,7 +89,7 @@ export function createWorkerPdfPort(
 
   return {
     capacityHolds: () => documents.capacityHolds(),
-    open: (path: unknown, password: string | null) => documents.open(path, password),
+    open: (path: string, password: string | null) => documents.open(path, password),
     async page(doc: string, page: number) {
       const { x0, y0, x1, y1, rotate, userUnit } = (await documents.call(doc, 'page', { page }))?.facts ?? {};
       const view = [x0, y0, x1, y1];

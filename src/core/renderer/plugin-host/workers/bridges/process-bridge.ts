@@ -85,7 +85,7 @@ export class WorkerProcessBridge {
   }
 
   async cancel(requestId: string): Promise<void> {
-    if (!this.#disposal) await this.#options.api.execCancel(this.#scoped(requestId), this.#options.principal);
+    if (!this.#disposal) await this.#cancel(requestId);
   }
 
   async start(
@@ -211,11 +211,15 @@ export class WorkerProcessBridge {
   async #endAll(): Promise<void> {
     // A start may wait for a question to the person, and the processes that run must not wait with it.
     const ending = [...this.#handles.values()].map((process) => process.dispose());
-    ending.push(...Array.from(this.#running, (requestId) => endQuietly(() => this.cancel(requestId))));
+    ending.push(...Array.from(this.#running, (requestId) => endQuietly(() => this.#cancel(requestId))));
     await Promise.allSettled(this.#starting.values());
     this.#handles.clear();
     this.#bySidecar.clear();
     await Promise.all([...ending, ...Array.from(this.#subscriptions, (tracked) => tracked.dispose())]);
+  }
+
+  #cancel(requestId: string): Promise<void> {
+    return this.#options.api.execCancel(this.#scoped(requestId), this.#options.principal);
   }
 
   #pending<Result>(key: string, start: () => Promise<Result>): Promise<Result> {

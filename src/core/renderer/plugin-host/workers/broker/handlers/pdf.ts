@@ -1,7 +1,13 @@
 import { portOf, type BrokerHandlers } from '../contract.ts';
 
 export const pdf: BrokerHandlers = {
-  'documents.pdf.open': (call, args) => portOf(call, 'pdf').open(...args),
+  async 'documents.pdf.open'(call, args) {
+    const port = portOf(call, 'pdf');
+    const opened = await port.open(...args);
+    // Nobody would get its handle.
+    if (call.effect?.signal.aborted) await port.close(opened.doc);
+    return opened;
+  },
   'documents.pdf.page': (call, args) => portOf(call, 'pdf').page(...args),
   'documents.pdf.text': (call, args) => portOf(call, 'pdf').text(...args),
   'documents.pdf.links': (call, args) => portOf(call, 'pdf').links(...args),

@@ -1,6 +1,6 @@
 import { optionalHostApi } from '../../../api/facades/optional-host-api.ts';
-import { holdDraft } from '../../bridges/secret-call-ports.ts';
-import type { BrokerHandlers } from '../contract.ts';
+import { holdDraft, secretCallPorts } from '../../bridges/secret-call-ports.ts';
+import { spendActionSlot, type BrokerHandlers } from '../contract.ts';
 import { frameOf, runWorkerHostDialog, TEXT_ANSWER } from './dialogs.ts';
 
 /** One count for all plugins of the window. */
@@ -28,6 +28,21 @@ export const secretDrafts: BrokerHandlers = {
         return name;
       },
     }),
+  async 'secrets.importDraft'({ host, api, principal, invocation }, request) {
+    host.scopes.assertInteractionWait(invocation);
+    spendActionSlot(host, 'dialog', invocation);
+    const imported = await api.pluginSecretImportDraft(principal, ...request);
+    try {
+      return await secretCallPorts(host, principal, invocation).adoptImported(imported);
+    } catch (error) {
+      // The host may have dropped it already, with the plugin.
+      await api.pluginSecretCloseImported(principal, imported.handle).catch(() => {});
+      throw error;
+    }
+  },
+  'secrets.closeImported'({ host }, [draft]) {
+    if (host.secretDrafts.importedOf(draft) !== null) host.secretDrafts.release(draft);
+  },
   'secrets.draftHostService': ({ host, api, principal }, [draft, localId, operationId, input, ...options]) =>
     host.secretDrafts.use(draft, (secret) =>
       optionalHostApi(api).pluginHostServiceCallDraft(principal, localId, operationId, input, secret, ...options),

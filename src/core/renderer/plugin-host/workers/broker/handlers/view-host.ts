@@ -12,6 +12,10 @@ export const viewHost: BrokerHandlers = {
   async 'view.editorText'(call, [viewId, nodeId]) {
     return (await viewsOf(call).whenApplied(viewId)).editorView(nodeId)?.state.doc.toString() ?? null;
   },
+  async 'view.selectionText'(call, [viewId]) {
+    const views = viewsOf(call);
+    return views.ownsLiveView(viewId) ? (await views.whenApplied(viewId)).selectionText() : '';
+  },
   'view.openDialog': (call, [templateId, params = {}]) =>
     viewsOf(call).dialog.open(templateId, params, () => spendActionSlot(call.host, 'dialog', call.invocation)),
   'view.closeDialog': (call, [ref, outcome, result = null]) => viewsOf(call).dialog.close(ref, outcome, result),

@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest';
+import type { TestStatus } from '#contracts/shared/developer/test/results.ts';
+import { finishSteps } from '#core/shared/lifecycle/steps.ts';
+import { TestProjectModel } from './project-model.ts';
+import { runResult, testNode } from './testing.ts';
+
+function project() {
+  const model = new TestProjectModel();
+  model.setProject('/p', [
+    { path: 'a', runner: 'vitest' },
+    { path: 'b', runner: 'vitest' },
+  ]);
+  return { model, file: (index = 0) => finishSteps(model.treeSteps())[0]!.children[index]! };
+}
+
+test.each([
+  ['completed', ['passed', 'skipped'], 'passed'],
+  ['completed', ['passed', 'errored'], 'failed'],
+  ['completed', ['skipped'], 'skipped'],
+  ['completed', [], 'not-run'],
+  ['cancelled', ['passed'], 'not-run'],
+  ['parse-limited', [], 'not-run'],
+  ['start-failed', [], 'not-run'],
+] as const)('a file whose run is %s with %j is %s', (outcome, statuses, state) => {
+  const { model, file } = project();
+  model.accept(
+    runResult(
+      'a',
+      statuses.map((status) => testNode(status, status)),
+      { outcome },
+    ),
+  );
+  expect(file().state).toBe(state);
+});
+
+test.each<[string, boolean]>([
+  ['failed@1 passed@1', true],
+  ['failed@1 passed@2', false],
+  ['errored@1 passed@1', false],
+  ['failed@1 passed@1 passed@2', false],
+])('after %s a test is flaky: %s', (runs, flaky) => {
+  const { model, file } = project();
+  for (const run of runs.split(' ')) {
+    const [status, revision] = run.split('@') as [TestStatus, string];
+    const result = runResult('a', [testNode('t', status)]);
+    model.accept({ ...result, ref: { ...result.ref, revision } });
+  }
+  expect(file().children[0]!.flaky).toBe(flaky);
+});
+
+test('a change during a walk is not hidden by its cache, and another root ends the walk', () => {
+  const { model, file } = project();
+  const untouched = file(1);
+  model.accept(runResult('a', [testNode('t', 'failed')]));
+  const walk = model.treeSteps();
+  walk.next();
+  model.accept(runResult('a', [testNode('t', 'passed')]));
+  finishSteps(walk);
+  expect(file().state).toBe('passed');
+  expect(file(1)).toBe(untouched);
+
+  model.coverage('a', 50);
+  const late = model.treeSteps();
+  late.next();
+  model.setProject('/other', []);
+  expect(finishSteps(late)).toEqual([]);
+});
+
+test('a run of one test leaves the others in the tree, and an edit gives them their new lines', () => {
+  const { model, file } = project();
+  const at = (name: string, line: number) => ({ name, selector: name, startLine: line, endLine: line });
+  const rows = () => file().children.map(({ name, state, line }) => [name, state, line]);
+  model.discovered('a', [at('one', 1), at('two', 2)]);
+  const scope = { kind: 'node', path: 'a', selector: 'two' } as const;
+  model.accept(runResult('a', [testNode('two', 'failed', { location: { path: 'a', line: 2 } })], { scope }));
+  model.invalidate('a');
+  model.discovered('a', [at('one', 2), at('two', 3)]);
+  expect(rows()).toEqual([
+    ['two', 'failed', 3],
+    ['one', 'not-run', 2],
+  ]);
+});

@@ -1,0 +1,78 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
+import type { TestControllerSnapshot, TestWorkflow } from '../../../model/developer/test/contract.ts';
+import { TestProjectModel } from '../../../model/developer/test/project-model.ts';
+import { runResult, testNode } from '../../../model/developer/test/testing.ts';
+import { element } from '../../kit/element.ts';
+import '../../kit/styles.ts';
+import { TestResultsPanel } from './test-results-panel.ts';
+import { TestingView } from './testing-view.ts';
+
+setLanguage('en');
+
+const MANY = Array.from({ length: 10_000 }, (_, index) => testNode(`t${index}`, index === 7000 ? 'errored' : 'passed'));
+const STATE = { generation: 1, status: 'exited', failureCode: null, cleanupFailureCode: null, result: null };
+
+function show(view: TestingView | TestResultsPanel): (selector: string) => string[] {
+  const frame = element('div', {}, view.el);
+  frame.style.cssText = 'display: flex; width: 400px; height: 500px';
+  document.body.append(frame);
+  onTestFinished(() => {
+    view.dispose();
+    frame.remove();
+  });
+  return (selector) => Array.from(frame.querySelectorAll(selector), (each) => each.textContent);
+}
+
+test('ten thousand tests: few rows in the page, the keyboard reaches all, and a filter leaves branches as they were', async () => {
+  const model = new TestProjectModel();
+  model.setProject('/p', [{ path: 'a', runner: 'vitest' }]);
+  model.accept(runResult('a', MANY));
+  const workflow = {
+    model,
+    snapshot: () => STATE,
+    onDidChange: () => ({ dispose: () => undefined }),
+    refreshDiscovery: async () => undefined,
+    coverageAvailability: async () => ({ available: true }),
+  } as unknown as TestWorkflow;
+  const view = new TestingView();
+  const texts = show(view);
+  const names = () => texts('.testing-node-name');
+  const focused = () => texts('.testing-node:focus > .testing-node-name');
+  view.connect(workflow, { peekFailure: vi.fn(), openLocation: vi.fn(), activePath: () => null, failure: vi.fn() });
+  await expect.poll(() => texts('h3')).toEqual(['10000 tests in 1 file']);
+  expect(names().length).toBeLessThan(40);
+
+  view.el.querySelector<HTMLElement>('.testing-node')!.focus();
+  await userEvent.keyboard('{End}{ArrowUp}');
+  expect(focused()).toEqual(['t9998']);
+  model.accept(runResult('a', MANY.slice(6999, 7001)));
+  await expect.poll(focused).toEqual(['t7000']);
+  await userEvent.keyboard('{Home}{ArrowDown}{ArrowLeft}');
+  await expect.poll(names).toEqual(['p', 'a']);
+  await userEvent.selectOptions(view.el.querySelector('select')!, 'failed');
+  await expect.poll(names).toEqual(['p', 'a', 't7000']);
+  await userEvent.fill(view.el.querySelector('input')!, 'nothing');
+  await expect.poll(names).toEqual([]);
+  await userEvent.click(view.el.querySelector('.testing-no-matches button')!);
+  await expect.poll(names).toEqual(['p', 'a']);
+});
+
+test('the panel shows a failure behind thousands of passed tests, and hands it on once', async () => {
+  const staged = Promise.withResolvers<{ ok: true; staged: number }>();
+  const stageFailures = vi.fn(() => staged.promise);
+  const panel = new TestResultsPanel({ stageFailures });
+  const texts = show(panel);
+  const state = { ...STATE, result: runResult('a', MANY) } as TestControllerSnapshot;
+  const button = () => panel.el.querySelector<HTMLButtonElement>('.test-results-actions button')!;
+  panel.setState(state);
+  expect(texts('[data-test-state=errored] > .test-result-name')).toEqual(['t7000']);
+  expect(texts('.test-result-row').length).toBeLessThan(1000);
+  button().click();
+  button().click();
+  expect(stageFailures).toHaveBeenCalledOnce();
+  panel.setState({ ...state });
+  staged.resolve({ ok: true, staged: 1 });
+  await expect.poll(() => button().disabled).toBe(false);
+});

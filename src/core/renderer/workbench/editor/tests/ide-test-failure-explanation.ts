@@ -1,0 +1,56 @@
+import type { TestSourceLocation } from '#contracts/shared/developer/test/runs.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { TestFailureExplanation } from '../../../model/developer/test/contract.ts';
+import { element } from '../../../ui/kit/element.ts';
+import { kitButton } from '../../../ui/kit/kit-button.ts';
+
+export type OpenLocation = (location: TestSourceLocation) => unknown;
+
+const HEADINGS = {
+  'outdated-expectation': 'tests.aiOutdatedExpectation',
+  'code-defect': 'tests.aiCodeDefect',
+  undetermined: 'tests.aiUndetermined',
+} as const;
+
+/** Whoever opens files tells the person why one can't be. */
+export function openQuietly(open: OpenLocation, location: TestSourceLocation): void {
+  Promise.resolve(open(location)).catch(() => undefined);
+}
+
+export function failureParagraph(error: unknown): HTMLElement {
+  return element('p', { class: 'test-failure-error', role: 'alert' }, String(error));
+}
+
+/** Puts an assistant's explanation at the end of a failure's peek, in place of an earlier one. */
+export function appendIdeTestFailureExplanation(
+  parent: HTMLElement,
+  { classification, explanation, facts }: TestFailureExplanation,
+  open: OpenLocation,
+  fix: () => Promise<unknown>,
+): void {
+  parent.querySelector('.test-failure-explanation')?.remove();
+  const rows = facts.map(({ kind, path, range, excerpt }) => {
+    const line = range ? range.start.line + 1 : null;
+    const label = `${kind}: ${path}${line === null ? '' : `:${line}`}`;
+    const link = kitButton({ label, variant: 'ghost', onClick: () => openQuietly(open, { path, line }) });
+    return element('div', {}, link, element('pre', {}, excerpt));
+  });
+  const fixButton: HTMLButtonElement = kitButton({
+    label: t('tests.aiFixAndRerun'),
+    onClick() {
+      fixButton.disabled = true;
+      void fix()
+        .catch((error: unknown) => section.append(failureParagraph(error)))
+        .then(() => (fixButton.disabled = false));
+    },
+  });
+  const section = element(
+    'section',
+    { class: 'test-failure-explanation' },
+    element('h4', {}, t(HEADINGS[classification])),
+    element('p', {}, explanation),
+    ...rows,
+    classification !== 'undetermined' && fixButton,
+  );
+  parent.append(section);
+}

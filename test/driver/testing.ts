@@ -1,0 +1,44 @@
+import { delimiter, dirname } from 'node:path';
+import { type Application, startApplication } from './application.ts';
+import { Editing } from './editing.ts';
+
+/** The runners need a newer Node than the machine may have: here the person's Node is ours. */
+export function startWithOurNode(folder: string): Promise<Application> {
+  const PATH = [dirname(process.execPath), process.env['PATH']].join(delimiter);
+  return startApplication({ folder, environment: { PATH, npm_lifecycle_event: undefined } });
+}
+
+/** What a person does and sees while running tests. */
+export function testing(application: Application) {
+  const { page } = application;
+  const editing = new Editing(application);
+  const view = page.locator('.testing-view');
+  const results = page.getByRole('region', { name: 'Test results' });
+  const marks = page.locator('.editor-group.active .cm-test-status:visible');
+  const row = (name: string) =>
+    view.getByRole('treeitem').filter({ has: page.locator(`.testing-node-name[title=${JSON.stringify(name)}]`) });
+  return {
+    page,
+    editing,
+    view,
+    results,
+    marks,
+    row,
+    summary: results.locator('.test-results-summary'),
+    peek: page.locator('.test-failure-peek'),
+    stateOf: (name: string) => row(name).getAttribute('data-test-state'),
+    showView: () => page.getByRole('button', { name: 'Testing', exact: true }).click(),
+    async chooseToolchain(name: string | RegExp) {
+      await page.getByPlaceholder('Choose a toolchain').waitFor();
+      await page.getByRole('option', { name }).first().click();
+    },
+    async rowAction(name: string, action: string) {
+      await row(name).hover();
+      await row(name).getByRole('button', { name: action, exact: true }).click();
+    },
+    async moreAction(name: string) {
+      await view.getByRole('button', { name: 'Test actions' }).click();
+      await page.getByRole('menuitem', { name, exact: true }).click();
+    },
+  };
+}
