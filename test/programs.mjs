@@ -47,6 +47,7 @@ export const PROGRAMS = {
   libcHeaders: { command: '/usr/include/stdio.h', package: 'libc6-dev' },
   javac: { command: 'javac', package: 'default-jdk-headless' },
   npm: { command: 'npm', package: 'npm' },
+  perf: { command: 'perf', package: 'linux-perf' },
   chromium: { command: 'chromium', package: 'chromium' },
   ps: { command: '/bin/ps', package: 'procps' },
 

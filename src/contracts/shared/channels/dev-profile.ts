@@ -7,6 +7,14 @@ import type {
   PySpySelectionAnswer,
 } from '../developer/profiling/answers.ts';
 import {
+  type PerformanceGitChange,
+  type PerformanceProfileFact,
+  type ProfileEvidenceAnswer,
+  profileEvidenceRequest,
+  type ProfileEvidenceRequest,
+  type ProfileMetadata,
+} from '../developer/profiling/evidence.ts';
+import {
   profilerId,
   type ProfilerId,
   profileRunRequest,
@@ -23,6 +31,10 @@ interface InRoot {
 
 const inRoot = record({ workspaceRoot });
 
+function evidence<Members extends object>(name: string) {
+  return request<(request: ProfileEvidenceRequest) => ProfileEvidenceAnswer<Members>>(name, [profileEvidenceRequest]);
+}
+
 /** Profiling. One run is: presets; the person confirms one; run with its token; read the artifact. */
 export const devProfileChannels = {
   devProfilePresets: request<(request: InRoot & { readonly target: string }) => ProfilePresetsAnswer>(
@@ -38,4 +50,9 @@ export const devProfileChannels = {
   /** Both let the person choose the tool in a dialog of the host. */
   devPySpySelect: request<() => PySpySelectionAnswer>('dev-profile:select-py-spy', []),
   devProfilerSelect: request<(profiler: ProfilerId) => ProfileActionAnswer>('dev-profile:select-tool', [profilerId]),
+  /** These four refuse unless the request names the bytes of the current artifact. */
+  devProfileMetadata: evidence<Omit<ProfileMetadata, 'artifactRevision'>>('dev-profile:metadata'),
+  devProfileBaselineRead: evidence<{ readonly baseline: PerformanceProfileFact | null }>('dev-profile:baseline-read'),
+  devProfileBaselineSave: evidence<object>('dev-profile:baseline-save'),
+  devProfileGitChanges: evidence<{ readonly changes: readonly PerformanceGitChange[] }>('dev-profile:git-changes'),
 };

@@ -52,7 +52,9 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
   const tests = features.lazy([devTestChannels], async (host) =>
     (await import('./compose-tests.ts')).composeTests(host, await workflow.load()),
   );
-  features.lazy([devProfileChannels], async (host) => (await import('./compose-profiling.ts')).composeProfiling(host));
+  features.lazy([devProfileChannels], async (host) =>
+    (await import('./compose-profiling.ts')).composeProfiling(host, await workflow.load()),
+  );
   // Language servers and debug adapters share it. Its threads start with their first large message.
   const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));
   const packages = features.lazy([packageChannels, managedRuntimeChannels], async (host) =>

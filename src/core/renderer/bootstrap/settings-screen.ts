@@ -19,7 +19,6 @@ const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
   'hoverDelay',
   'languageServers',
   'lspIdleShutdownMinutes',
-  'developerProfilers',
   'developerMode',
   'ai.runtimeContext',
   'ai.codeLens.facts',

@@ -4,12 +4,14 @@ export const profiles = {
   selectTool: { en: 'Select the program for {{tool}}', ru: 'Выберите программу для {{tool}}' },
   pick: { en: 'Profile with', ru: 'Чем профилировать' },
   available: { en: 'Available', ru: 'Доступен' },
-  'reason.tool-missing': { en: 'Its tool was not found', ru: 'Его программа не найдена' },
-  'reason.runtime-not-selected': {
-    en: 'No toolchain is selected for this language',
-    ru: 'Для этого языка не выбран набор инструментов',
+  reason: {
+    'tool-missing': { en: 'Its tool was not found', ru: 'Его программа не найдена' },
+    'runtime-not-selected': {
+      en: 'No toolchain is selected for this language',
+      ru: 'Для этого языка не выбран набор инструментов',
+    },
+    'target-unsupported': { en: 'It can’t run this file', ru: 'Он не может запустить этот файл' },
   },
-  'reason.target-unsupported': { en: 'It can’t run this file', ru: 'Он не может запустить этот файл' },
 
   loading: { en: 'Reading the profile…', ru: 'Чтение профиля…' },
   failed: { en: 'The profile could not be opened.', ru: 'Не удалось открыть профиль.' },

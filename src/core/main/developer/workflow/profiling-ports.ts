@@ -3,21 +3,23 @@ import { createHash } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { EnvironmentLanguage } from '#contracts/shared/developer/environment.ts';
+import { isCommitId } from '#contracts/shared/developer/profiling/evidence.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
+import type { SnapshotGit } from '../../agents/containment/snapshot/snapshot-git.ts';
+import type { Environment } from '../../platform/process/environment.ts';
 import type { ExecuteProcess } from '../../platform/process/process-execution.ts';
 import { PerRootMap } from '../environment/per-root-map.ts';
 import type { DeveloperWorkflow } from './developer-workflow.ts';
 
-export interface ProfileGit {
-  run(args: readonly string[], options: { cwd: string; maxBytes: number; timeoutMs: number }): Promise<Uint8Array>;
-}
+export type ProfileGit = Pick<SnapshotGit, 'run'>;
 
 export interface ProfileOwnerPorts {
   readonly workspaceRoot: () => string;
   readonly authorize: (target: string) => string;
   readonly authorizeEntry: (target: string) => string;
   readonly exec: ExecuteProcess;
+  readonly environment: () => Promise<Environment>;
   readonly gitRevision: () => Promise<string>;
   readonly revealPath: (target: string) => Promise<void>;
   readonly openPath: (target: string) => Promise<void>;
@@ -59,7 +61,10 @@ export interface ProfilingCollaborators<Owner extends ProfileOwner> {
 }
 
 export interface ProfilingHostPorts {
-  readonly workflow: Pick<DeveloperWorkflow, 'authorizeWithin' | 'resolveToolchain' | 'environment'>;
+  readonly workflow: Pick<
+    DeveloperWorkflow,
+    'authorizeWithin' | 'resolveToolchain' | 'environment' | 'composeEnvironment'
+  >;
   readonly dataDirectory: string;
   /** Null once the window is gone. */
   readonly windowId: () => string | null;
@@ -104,6 +109,7 @@ export class ProfilingPorts<Owner extends ProfileOwner> {
         authorize: (target) => workflow.authorizeWithin(target, root),
         authorizeEntry,
         exec,
+        environment: () => workflow.composeEnvironment({ workspaceRoot: root }),
         gitRevision: () => this.#gitRevision(root),
         revealPath: reveal,
         openPath: (target) => this.#collaborators.openProfileArtifact(target, { exec, openPath }),
@@ -111,6 +117,8 @@ export class ProfilingPorts<Owner extends ProfileOwner> {
     this.#owners.set(root, owner);
     return owner;
   };
+
+  readonly profileOwnerIsCurrent = (root: string, owner: Owner): boolean => this.#owners.get(root) === owner;
 
   /** A toolchain that no longer answers counts as not selected. */
   readonly profilingFacts = async (root: string, signal?: AbortSignal): Promise<ProfilingFacts> => {
@@ -150,7 +158,7 @@ export class ProfilingPorts<Owner extends ProfileOwner> {
   async #gitRevision(root: string): Promise<string> {
     const output = await this.profileGit().run(['rev-parse', '--verify', 'HEAD'], { cwd: root, ...REVISION_LIMITS });
     const revision = new TextDecoder().decode(output).trim();
-    if (!/^[0-9a-f]{40,64}$/.test(revision)) throw new Error('Profile git revision is unavailable');
+    if (!isCommitId(revision)) throw new Error('Profile git revision is unavailable');
     return revision;
   }
 }

@@ -1,14 +1,11 @@
-import { promisify } from 'node:util';
-import { crc32, inflateRaw } from 'node:zlib';
 import { type Entry, fromBufferPromise } from 'yauzl';
 import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
 import { archiveLayout } from './archive-layout.ts';
 import type { ArchiveLimits, ArchiveTexts, ExtractedFiles, LayoutEntry } from './contract.ts';
 import { declaredZipEntryCount } from './end-record.ts';
+import { extractEntry } from './inspect-archive.ts';
 import { readZipPackage } from './package-snapshot.ts';
 import { overlappingEntryName } from './record-rules.ts';
-
-const inflate = promisify(inflateRaw) as (data: Uint8Array, options: { maxOutputLength: number }) => Promise<Buffer>;
 
 /** Reads every file of an archive from outside. Nothing is answered unless all of it is in order. */
 export async function readArchiveFiles(
@@ -39,7 +36,7 @@ export async function readArchiveFiles(
   if (overlapping !== undefined) throw new Error(texts.overlappingEntry(overlapping));
 
   const files = new Map<string, Uint8Array>();
-  for (const entry of layout) if (!entry.directory) files.set(entry.name, await extract(bytes, entry, texts));
+  for (const entry of layout) if (!entry.directory) files.set(entry.name, await extractEntry(bytes, entry, texts));
   return files;
 }
 
@@ -65,18 +62,4 @@ function agree(entry: Entry, planned: LayoutEntry): boolean {
 function isLink({ versionMadeBy, externalFileAttributes }: Entry): boolean {
   const madeBy = versionMadeBy >>> 8;
   return (madeBy === 3 || madeBy === 19) && ((externalFileAttributes >>> 16) & 0o170000) === 0o120000;
-}
-
-/** Never takes more memory than the entry declares, whatever its data would unfold to. */
-async function extract(bytes: Buffer, entry: LayoutEntry, texts: ArchiveTexts): Promise<Uint8Array> {
-  const { name, dataStart, compressedSize, size, method, crc } = entry;
-  const data = bytes.subarray(dataStart, dataStart + compressedSize);
-  let content: Buffer;
-  try {
-    content = method === 0 ? Buffer.from(data) : await inflate(data, { maxOutputLength: Math.max(1, size) });
-  } catch (error) {
-    throw new Error(texts.headerMismatch(name), { cause: error });
-  }
-  if (content.length !== size || crc32(content) !== crc) throw new Error(texts.headerMismatch(name));
-  return content;
 }

@@ -1,3 +1,4 @@
+import type { PerformanceProfileFact } from '#contracts/shared/developer/profiling/evidence.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type {
   HeapConstructorGroup,
@@ -8,11 +9,7 @@ import type {
   ProfileTreeNode,
   SampledProfile,
 } from '#core/shared/developer/insights/profile-document.ts';
-import {
-  compareHeaps,
-  type PerformanceProfileFact,
-  profileTree,
-} from '#core/shared/developer/insights/profile-presentation.ts';
+import { compareHeaps, profileTree } from '#core/shared/developer/insights/profile-presentation.ts';
 import { element } from '../../ui/kit/element.ts';
 import { kitButton } from '../../ui/kit/kit-button.ts';
 import { flameGraph } from './flame-graph.ts';

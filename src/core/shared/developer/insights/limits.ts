@@ -14,5 +14,3 @@ export const PROFILE_VIEW_LIMITS = Object.freeze({
 /** Steps of the search for dominators: a graph built to be slow is refused instead of holding the worker. */
 export const MAX_DOMINATOR_STEPS = 20_000_000;
 export const MAX_SPEEDSCOPE_PROFILES = 256;
-/** A fact goes to assistants, and is kept as a baseline. */
-export const MAX_PROFILE_FACT_FUNCTIONS = 256;

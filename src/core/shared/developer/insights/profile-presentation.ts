@@ -1,5 +1,10 @@
 /** What people and assistants look at: functions, call trees, the difference of two heaps, and a profile in brief. */
-import { MAX_PROFILE_FACT_FUNCTIONS, PROFILE_VIEW_LIMITS } from './limits.ts';
+import {
+  MAX_PROFILE_FACT_FUNCTIONS,
+  type PerformanceProfileFact,
+  type ProfileFactOrigin,
+} from '#contracts/shared/developer/profiling/evidence.ts';
+import { PROFILE_VIEW_LIMITS } from './limits.ts';
 import type {
   HeapConstructorGroup,
   HeapProfile,
@@ -9,26 +14,6 @@ import type {
   SampledProfile,
 } from './profile-document.ts';
 import { profileLimit } from './profile-parser/fields.ts';
-
-export interface ProfileFactOrigin {
-  readonly projectId: string;
-  readonly configurationId: string;
-  readonly gitRevision: string;
-  readonly artifactRevision: string;
-}
-
-export interface ProfileFactFunction extends Pick<ProfileFunctionRow, 'name' | 'file' | 'line' | 'self' | 'total'> {
-  /** Of the whole profile, from 0 to 1. */
-  readonly share: number;
-}
-
-export interface PerformanceProfileFact extends ProfileFactOrigin {
-  readonly schemaVersion: 1;
-  readonly unit: string;
-  readonly total: number;
-  readonly truncated: boolean;
-  readonly functions: readonly ProfileFactFunction[];
-}
 
 interface GrowingNode {
   readonly frame: number;

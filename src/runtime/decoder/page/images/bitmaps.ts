@@ -39,7 +39,6 @@ async function renderStill(blob: Blob, limits: ImageLimits): Promise<Raster> {
 
 async function renderAnimation(decoder: ImageDecoder, track: ImageTrack, limits: ImageLimits): Promise<Raster> {
   const { maxFrames, maxOutputBytes, maxDurationMs } = limits;
-  await decoder.completed;
   const { frameCount: frames, repetitionCount } = track;
   if (!isWholeNumber(frames, 1)) throw unreadable();
   if (frames > maxFrames) throw overLimit(`The animation has ${frames} frames, over the ${maxFrames}-frame limit`);
@@ -79,9 +78,10 @@ async function renderIfAnimated(data: Uint8Array, type: string, limits: ImageLim
     return null;
   const decoder = new ImageDecoder({ data, type });
   try {
-    await decoder.tracks.ready;
+    await Promise.all([decoder.tracks.ready, decoder.completed]);
     const track = decoder.tracks.selectedTrack;
-    return track?.animated ? await renderAnimation(decoder, track, limits) : null;
+    // The browser calls every GIF animated.
+    return track?.animated && track.frameCount !== 1 ? await renderAnimation(decoder, track, limits) : null;
   } finally {
     decoder.close();
   }

@@ -12,8 +12,8 @@ export interface OpenDocument {
   readonly task: PDFDocumentLoadingTask;
   readonly document: PDFDocumentProxy;
   readonly pages: Map<number, PDFPageProxy>;
-  /** Rejects when the document is closed. The renderer leaves some of its promises open for ever then. */
-  readonly closed: PromiseWithResolvers<never>;
+  /** Fail the running operations at a close: the renderer leaves some of its promises open for ever then. */
+  readonly running: Set<(failure: Error) => void>;
   textBytes: number;
 }
 
@@ -73,9 +73,7 @@ export async function openPdf(bytes: Uint8Array, { password }: TaskOptions): Pro
     await rejectActivePdfFeatures(document);
     while (documents.size >= LIMITS.maxOpenDocuments) closePdf({ doc: documents.keys().next().value });
     const doc = randomToken();
-    const closed = Promise.withResolvers<never>();
-    closed.promise.catch(() => null);
-    documents.set(doc, { task, document, pages: new Map(), closed, textBytes: 0 });
+    documents.set(doc, { task, document, pages: new Map(), running: new Set(), textBytes: 0 });
     return { facts: { doc, pages: document.numPages }, bytes: NO_BYTES };
   } catch (error) {
     destroy(task);
@@ -101,14 +99,17 @@ export function withDocument(
   options: TaskOptions,
 ): Promise<UtilityAnswer> {
   const open = findDocument(String(options['doc']));
-  return Promise.race([open.closed.promise, operation(open, options)]);
+  const { promise, resolve, reject } = Promise.withResolvers<UtilityAnswer>();
+  open.running.add(reject);
+  void operation(open, options).then(resolve, reject);
+  return promise.finally(() => open.running.delete(reject));
 }
 
 export function closePdf(options: TaskOptions): UtilityAnswer {
   const id = String(options['doc']);
-  const { task, pages, closed } = findDocument(id);
+  const { task, pages, running } = findDocument(id);
   documents.delete(id);
-  closed.reject(unknownDocument());
+  for (const fail of running) fail(unknownDocument());
   for (const page of pages.values()) page.cleanup();
   pages.clear();
   destroy(task);

@@ -37,6 +37,8 @@ interface Opening {
   readonly pane: HTMLElement;
   /** Aborts when the tab closes. */
   readonly signal: AbortSignal;
+  /** Known for a profile that was just recorded. */
+  realRoot?: string | undefined;
   view?: ProfileView;
   hasFailed?: boolean;
 }
@@ -90,7 +92,9 @@ export class AppProfileWorkflow {
     if (!profileFormat(answer.path)) return notify(t('profiles.nativeArtifact', { path: answer.path }), false);
     const path = `${root.replace(/[/\\]$/, '')}/${answer.path}`;
     this.#withLoader[withLoader ? 'add' : 'delete'](sourceKey(path));
-    await this.#fill(this.#begin(path, {}), async () => answer.bytes);
+    const opening = this.#begin(path, {});
+    opening.realRoot = answer.realRoot;
+    await this.#fill(opening, async () => answer.bytes);
   }
 
   refreshLabels(): void {
@@ -175,26 +179,35 @@ export class AppProfileWorkflow {
   }
 
   #viewPorts(opening: Opening): ConstructorParameters<typeof ProfileView>[1] {
-    const { host, background, sourceKey } = this.#ports;
-    const { root } = opening;
+    const { background, sourceKey } = this.#ports;
     const withLoader = this.#withLoader.has(sourceKey(opening.path));
     const hasTrueLines = (file: string): boolean => !withLoader || !COMPILED_BY_LOADER.test(file);
     const locate = (file: string): string | null => {
-      const path = this.#isCurrent(opening) ? sourcePath(root, file, host.platform) : null;
+      const path = this.#sourcePath(opening, file);
       return path !== null && hasTrueLines(path) ? path : null;
     };
     return {
       annotate: (profile, cost) => this.hotLines.annotate(profile, cost, locate),
       background,
       compare: () => this.#chooseHeap(opening),
-      sourceLabel: (file) => relativeSourcePath(root, file, host.platform) ?? file,
+      sourceLabel: (file) => this.#relativeSource(opening, file) ?? file,
       openSource: (frame) => background('open source', () => this.#openSource(opening, frame, hasTrueLines)),
     };
   }
 
+  #relativeSource({ root, realRoot = root }: Opening, file: string): string | null {
+    const { platform } = this.#ports.host;
+    return relativeSourcePath(root, file, platform) ?? relativeSourcePath(realRoot, file, platform);
+  }
+
+  #sourcePath(opening: Opening, file: string): string | null {
+    const relative = this.#isCurrent(opening) ? this.#relativeSource(opening, file) : null;
+    return relative && sourcePath(opening.root, relative, this.#ports.host.platform);
+  }
+
   async #openSource(opening: Opening, frame: ProfileFrame, hasTrueLines: (path: string) => boolean): Promise<void> {
-    const { host, tabs, notify } = this.#ports;
-    const path = this.#isCurrent(opening) ? sourcePath(opening.root, frame.file, host.platform) : null;
+    const { tabs, notify } = this.#ports;
+    const path = this.#sourcePath(opening, frame.file);
     if (path === null) return notify(t('profiles.sourceOutside'), true);
     await tabs.openFilePath(path, hasTrueLines(path) ? Math.max(1, Math.trunc(frame.line)) : 1);
     if (this.#isCurrent(opening)) this.hotLines.scheduleRefresh(null);

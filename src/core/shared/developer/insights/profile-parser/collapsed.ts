@@ -48,7 +48,11 @@ export function parseCollapsedStacks(text: string): SampledProfile {
 
 function perfSymbol(line: string): string | undefined {
   const address = /^\s+[\da-f]+\s+/i.exec(line);
-  return address ? beforeParenthesis(line.slice(address[0].length).trimEnd())?.head : undefined;
+  if (!address) return undefined;
+  const frame = line.slice(address[0].length).trimEnd();
+  // A C++ name may have parentheses of its own, as in "function<void (int)>"; a module is a path or in brackets.
+  const moduleAt = frame.endsWith(')') ? frame.search(/\s\([/[]/) : -1;
+  return moduleAt > 0 ? frame.slice(0, moduleAt).trimEnd() : beforeParenthesis(frame)?.head;
 }
 
 /** Turns the records of `perf script`, which list the leaf first, into folded stacks. */
