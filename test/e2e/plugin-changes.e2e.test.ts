@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, globSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '#core/main/plugin-host/packages/admission/cache/storage/layout.ts';
@@ -13,6 +13,8 @@ import { placeInstalledPackages } from '../driver/plugin-packages.ts';
 import { canMount, SmallDisk } from '../driver/small-disk.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 import { program } from '../program.ts';
+
+const patience = { timeout: 60_000 };
 
 function paneOf({ page }: Application) {
   return {
@@ -115,10 +117,10 @@ test('a version that fails to start gives way to the old one, whose permissions 
   await card('notes').getByText('Running').waitFor();
   await install(versionOf('notes', '2.0.0', asks, 'export function activate() { throw new Error("no"); }'));
   const journal = join(application.userData, 'plugin-update-journal.json');
-  await application.page.waitForTimeout(10000);
+  await expect.poll(() => readFileSync(journal, 'utf8'), patience).toMatch('"rolled-back"');
+  await card('1.0.0').getByText('Running').waitFor();
   await card('notes').getByText('Permissions', { exact: true }).click();
-  await application.page.waitForTimeout(1000);
-  console.log(readFileSync(journal, 'utf8'), await card('').allInnerTexts(), application.output);
+  await card('notes').getByText('Allowed: 0 of 1').waitFor();
   await application.takePicture('plugin-rolled-back');
 }, 240_000);
 
@@ -164,8 +166,7 @@ test.runIf(canMount())(
     await application.dialog();
     disk.fill();
     await application.choose(versionOf('notes', '2.0.0'));
-    await shows('The plugin was not installed');
-    console.log(await application.page.getByText('was not installed').allInnerTexts());
+    await shows('There is not enough room for the plugin');
     disk.free();
     await card('notes').getByRole('switch').check();
     await card('1.0.0').getByText('Running').waitFor();
@@ -175,3 +176,62 @@ test.runIf(canMount())(
   },
   240_000,
 );
+
+test('what a plugin has saved outlives an update with a migration, and goes where the person says at its removal', async () => {
+  const first = await bundleSamplePlugin('vault', makeProject());
+  const migrations = [{ domain: 'storage', direction: 'forward', from: 1, to: 2 }] as const;
+  const second = await bundleSamplePlugin('vault', makeProject(), {
+    version: '2.0.0',
+    dataSchema: { versions: { storage: 2 }, migrations },
+  });
+  appendFileSync(
+    join(second.folder, 'main.js'),
+    `export async function migrate({ storage }) {
+      await storage.write('notes/today.txt', (await storage.read('notes/today.txt')) + '!');
+    }`,
+  );
+  await using application = await startApplication({ folder: makeProject() });
+  const { page, userData } = application;
+  const { open, card, press, shows } = paneOf(application);
+  const vault = page.locator('.panel-body');
+  async function openVault(): Promise<void> {
+    const icon = page.locator('[data-panel-key="sample.vault:vault"]');
+    const isOpen = async () => (await vault.getByLabel('Token').isVisible()) || icon.click();
+    await expect.poll(isOpen, { ...patience, interval: 3000 }).toBe(true);
+  }
+  await open();
+  await press('Install from folder');
+  await application.choose(first.folder);
+  await application.answer('Allow');
+  await card('Vault').getByRole('switch').check();
+  await openVault();
+  await vault.getByLabel('Note').fill('High water');
+  await vault.getByLabel('Token').fill('spring-tide-4711');
+  await press('Save');
+  await shows('Save done: High water, 1 saves, a token');
+
+  await press('Install from zip');
+  await application.choose(zipped(second.folder));
+  await application.answer('Allow');
+  await (await application.dialog()).getByText('The data of sample.vault is changed').waitFor();
+  await application.answer('Update');
+  await card('2.0.0').waitFor();
+  await openVault();
+  await shows('Found: High water!, 1 saves, a token');
+  await press('Install from zip');
+  await application.choose(zipped(first.folder));
+  await application.answer('Allow');
+  await shows('older than its data');
+
+  const exported = join(makeFolder(), 'secrets.json');
+  await press('Uninstall');
+  await press('Export the plugin’s secrets');
+  await press('Keep the plugin’s unsaved texts');
+  await application.choose(exported);
+  await shows('No plugins yet');
+  const textsOf = (pattern: string) => globSync(join(userData, pattern)).map((file) => readFileSync(file, 'utf8'));
+  expect(readFileSync(exported, 'utf8')).toContain('sample.vault:');
+  expect(textsOf('**/secrets.json').join()).not.toContain('sample.vault');
+  expect(textsOf('plugin-tombstones/**/today.txt')).toEqual(['High water!']);
+  expect(textsOf('**/*.{json,jsonl,log}').join() + application.output).not.toContain('spring-tide');
+}, 240_000);

@@ -7,7 +7,7 @@ import { jsonOf, put } from '#core/main/plugin-host/packages/removal/testing.ts'
 import { type Application, startApplication } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
 
-/** Kills the host once, just after the first rename from or to a path that the pattern in `order` finds. */
+/** Kills the host once, just after the first rename ("from > to") or removal ("from > ") that the pattern in `order` finds. */
 function killerScript(order: string): string {
   return `
     const fs = require('node:fs');
@@ -17,7 +17,8 @@ function killerScript(order: string): string {
       fs.unlinkSync(order);
       process.kill(process.pid, 'SIGKILL');
     }
-    const [now, later] = [fs.renameSync, fs.promises.rename];
+    const [now, later, remove] = [fs.renameSync, fs.promises.rename, fs.rmSync];
+    fs.rmSync = (path, options) => (remove(path, options), renamed(path, ''));
     fs.renameSync = (from, to) => (now(from, to), renamed(from, to));
     fs.promises.rename = (from, to) => later(from, to).then(() => renamed(from, to));
     require('node:module').syncBuiltinESMExports();`;
@@ -91,7 +92,7 @@ test.each([
 test.each([
   ['its secret is taken out', String.raw`/no-folder/secrets\.json$`],
   ['its data is moved', String.raw`/@no-folder/notes > `],
-  ['its package is put aside', String.raw`/plugins/notes > `],
+  ['its package is deleted', String.raw`/plugins/notes > `],
 ])(
   'killed in a removal when %s, a plugin goes, and what was to be kept is kept',
   async (_step, at) => {
