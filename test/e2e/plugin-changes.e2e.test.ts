@@ -220,8 +220,7 @@ test('what a plugin has saved outlives an update with a migration, and goes wher
   await shows('Found: High water!, 1 saves, a token');
   await press('Install from zip');
   await application.choose(zipped(first.folder));
-  await application.answer('Allow');
-  await shows('older than its data');
+  await shows('storage_schema_newer');
 
   const exported = join(makeFolder(), 'secrets.json');
   await press('Uninstall');
