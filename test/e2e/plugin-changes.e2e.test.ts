@@ -227,6 +227,8 @@ test('what a plugin has saved outlives an update with a migration, and goes wher
   await press('Export the plugin’s secrets');
   await press('Keep the plugin’s unsaved texts');
   await application.choose(exported);
+  // Its panel has a field for a secret.
+  await application.answer('Remove anyway');
   await shows('No plugins yet');
   const textsOf = (pattern: string) => globSync(join(userData, pattern)).map((file) => readFileSync(file, 'utf8'));
   expect(readFileSync(exported, 'utf8')).toContain('sample.vault:');
