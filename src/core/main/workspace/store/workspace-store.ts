@@ -5,7 +5,12 @@ import type { PluginDocumentAddress } from '#contracts/plugin-api/views/document
 import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins.ts';
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { MAX_TABS, type PluginTextsAfterRemoval, type SessionSaveResult, type SessionSnapshot } from '#contracts/shared/workspace/session.ts';
+import {
+  MAX_TABS,
+  type PluginTextsAfterRemoval,
+  type SessionSaveResult,
+  type SessionSnapshot,
+} from '#contracts/shared/workspace/session.ts';
 import { withCrossProcessFileLease } from '../../filesystem/durable/file-lease.ts';
 import { VersionedDocumentStore } from '../../filesystem/durable/versioned-document-store.ts';
 import { type AdoptionPorts, adoptMovedState } from './adoption.ts';
