@@ -6,7 +6,8 @@ export const activate = plugin(({ command }) => {
     const [root] = await call('workspace.roots');
     const database = (request: object, location = 'ledger.db') =>
       call('workspace.sqliteIn', root, location, { connId: 'ledger', operation: 'query', readOnly: false, ...request });
-    const notebook = (operation: string, more = {}) => call('workspace.notebookIn', root, { id: 'sum', operation, ...more });
+    const notebook = (operation: string, more = {}) =>
+      call('workspace.notebookIn', root, { id: 'sum', operation, ...more });
     const refusal = (work: Promise<unknown>) => work.catch((error: Error) => error.message);
 
     async function work() {

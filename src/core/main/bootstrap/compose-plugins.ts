@@ -23,7 +23,11 @@ function holdsPackage(directory: string): boolean {
  * The plugin host. Its core, and the features that come with it, load when a window lists the plugins and there is a
  * package, or with the first call on any other of its channels. The answer lets a product join features of its own.
  */
-export function composePlugins(features: HostFeatures, host: HostServices, neighbours: PluginNeighbours): PluginFeatures {
+export function composePlugins(
+  features: HostFeatures,
+  host: HostServices,
+  neighbours: PluginNeighbours,
+): PluginFeatures {
   const core = features.lazy([], async (host) => (await import('./plugins/compose-manager.ts')).composeManager(host));
   const companions: LazyFeature<unknown>[] = [];
   const whole = async (): Promise<PluginCore> => {

@@ -19,9 +19,15 @@ export interface SqliteQueryResult {
 }
 
 const { SQLITE_OK, SQLITE_DENY, SQLITE_ATTACH, SQLITE_PRAGMA, SQLITE_TRANSACTION, SQLITE_SAVEPOINT } = constants;
-const READS = new Set([constants.SQLITE_SELECT, constants.SQLITE_READ, constants.SQLITE_FUNCTION, constants.SQLITE_RECURSIVE]);
+const READS = new Set([
+  constants.SQLITE_SELECT,
+  constants.SQLITE_READ,
+  constants.SQLITE_FUNCTION,
+  constants.SQLITE_RECURSIVE,
+]);
 /** Their argument names what to look at. */
-const INSPECTING_PRAGMAS = /^(?:table_(?:x?info|list)|index_(?:x?info|list)|foreign_key_(?:list|check)|(?:integrity|quick)_check)$/;
+const INSPECTING_PRAGMAS =
+  /^(?:table_(?:x?info|list)|index_(?:x?info|list)|foreign_key_(?:list|check)|(?:integrity|quick)_check)$/;
 /** They do something also without an argument. */
 const ACTING_PRAGMAS = /^(?:wal_checkpoint|optimize|incremental_vacuum)$/;
 /** They would lift our own guard, damage the file, or put files elsewhere. */

@@ -36,7 +36,13 @@ function objectOf(connection: SqliteConnection, name: string | undefined) {
 function describe(connection: SqliteConnection, name: string | undefined): object {
   const { type } = objectOf(connection, name);
   const inspect = (pragma: string) => connection.records(`PRAGMA ${pragma}(${ident(name!)})`);
-  return { name, type, columns: inspect('table_xinfo'), indexes: inspect('index_list'), foreignKeys: inspect('foreign_key_list') };
+  return {
+    name,
+    type,
+    columns: inspect('table_xinfo'),
+    indexes: inspect('index_list'),
+    foreignKeys: inspect('foreign_key_list'),
+  };
 }
 
 /** All of the statements or none, also inside an open transaction. */
@@ -46,13 +52,15 @@ function transact(connection: SqliteConnection, statements: NonNullable<SqliteWo
   try {
     const rowCounts = statements.map(({ text, values, expectRows }) => {
       const { rowCount, truncated } = connection.query(text, values);
-      if (expectRows !== undefined && (truncated || rowCount !== expectRows)) throw new SqliteFailure('sqlite_row_count_mismatch');
+      if (expectRows !== undefined && (truncated || rowCount !== expectRows))
+        throw new SqliteFailure('sqlite_row_count_mismatch');
       return rowCount;
     });
     connection.internal(isNested ? 'RELEASE batch' : 'COMMIT');
     return { rowCounts };
   } catch (error) {
-    if (connection.database.isTransaction) connection.internal(isNested ? 'ROLLBACK TO batch; RELEASE batch' : 'ROLLBACK');
+    if (connection.database.isTransaction)
+      connection.internal(isNested ? 'ROLLBACK TO batch; RELEASE batch' : 'ROLLBACK');
     throw error;
   }
 }
@@ -92,11 +100,15 @@ export function startSqliteProgram(
         return objectOf(connection, object);
       case 'stats': {
         const facts = STATISTICS.map((name) => [name, connection.query(`PRAGMA ${name}`).rows[0]?.[0] ?? null]);
-        const rows = object === undefined ? null : connection.query(`SELECT count(*) FROM ${ident(object)}`).rows[0]![0];
+        const rows =
+          object === undefined ? null : connection.query(`SELECT count(*) FROM ${ident(object)}`).rows[0]![0];
         return { ...Object.fromEntries(facts), rows };
       }
       case 'explain':
-        return { readOnly: connection.isReading(required(sql)), ...connection.query(`EXPLAIN QUERY PLAN ${sql}`, params) };
+        return {
+          readOnly: connection.isReading(required(sql)),
+          ...connection.query(`EXPLAIN QUERY PLAN ${sql}`, params),
+        };
       case 'transaction':
         return transact(connection, required(request.statements));
       case 'transactionControl':
@@ -125,7 +137,8 @@ export function startSqliteProgram(
     if (named !== undefined && named !== transactionId) throw new SqliteFailure('sqlite_transaction_unknown');
     const isForced = readOnly || forceReadOnly || !MAY_WRITE.has(operation);
     const wouldInterfere = !isForced || operation === 'transactionControl' || operation === 'backup';
-    if (transactionId !== undefined && named === undefined && wouldInterfere) throw new SqliteFailure('sqlite_transaction_open');
+    if (transactionId !== undefined && named === undefined && wouldInterfere)
+      throw new SqliteFailure('sqlite_transaction_open');
     return connection.guarded(isForced, () => operate(connection, request));
   }
 

@@ -40,7 +40,11 @@ export function composeDataSessions(
     script: path.join(host.built, 'runtime', 'sqlite.mjs'),
     stagingRoot: path.join(host.userDataDirectory, 'plugin-spool', host.instances.id),
   });
-  const notebooks = new PluginNotebookSessions({ files, clock, bindNotebook: (...values) => hooks.bindNotebook(...values) });
+  const notebooks = new PluginNotebookSessions({
+    files,
+    clock,
+    bindNotebook: (...values) => hooks.bindNotebook(...values),
+  });
 
   const pythonOf =
     (page: Page): NotebookPython =>
@@ -50,7 +54,13 @@ export function composeDataSessions(
       if (!python) return null;
       const env = { ...person.variables, ...(await terminalEnvironment(root)) };
       const bridge = path.join(shell.getPath('resources'), 'notebook', 'bridge.py');
-      return () => spawnDirectly(python.executablePath, ['-B', bridge], { cwd: root, env, stdio: ['pipe', 'pipe'], detached: true });
+      return () =>
+        spawnDirectly(python.executablePath, ['-B', bridge], {
+          cwd: root,
+          env,
+          stdio: ['pipe', 'pipe'],
+          detached: true,
+        });
     };
 
   dataPlane.join(({ page, ownerId, generation }) => ({

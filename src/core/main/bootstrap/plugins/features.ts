@@ -81,7 +81,12 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
     });
   });
   plugins.withManager([], async (host) =>
-    (await import('./compose-data-sessions.ts')).composeDataSessions(host, await resources.load(), (await containers.load()).dataPlane, workflow),
+    (await import('./compose-data-sessions.ts')).composeDataSessions(
+      host,
+      await resources.load(),
+      (await containers.load()).dataPlane,
+      workflow,
+    ),
   );
   const decoder = plugins.lazy([pluginDecoderChannels], async (host) =>
     (await import('./compose-decoder.ts')).composeDecoder(host, (await resources.load()).actors),

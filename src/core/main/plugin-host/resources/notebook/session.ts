@@ -63,7 +63,8 @@ export class NotebookSession {
     void closed.then(() => this.stop());
     this.stopped = this.#stopAsked.promise.then(() => this.#end(closed));
     // On its input alone: arguments and variables can be read by other processes.
-    if (remote) this.#write({ sequence: 0, remote: { url: remote.url, headers: remote.headers, address: remote.address } });
+    if (remote)
+      this.#write({ sequence: 0, remote: { url: remote.url, headers: remote.headers, address: remote.address } });
   }
 
   get isStopping(): boolean {
@@ -146,7 +147,8 @@ export class NotebookSession {
       this.#child.stdin?.end();
       if ((await Promise.race([closed, late.promise])) === 'late') await terminateProcessTree(this.#child, true);
       await closed;
-      if (this.#remoteStarted && !this.#remoteClosed) throw new NotebookEffectError('notebook_remote_shutdown_unconfirmed');
+      if (this.#remoteStarted && !this.#remoteClosed)
+        throw new NotebookEffectError('notebook_remote_shutdown_unconfirmed');
     } finally {
       cancelTimer();
       this.remote?.close();

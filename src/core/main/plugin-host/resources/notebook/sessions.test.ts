@@ -15,21 +15,42 @@ import { PluginNotebookSessions } from './sessions.ts';
 vi.setConfig({ testTimeout: 180_000 });
 const patience = { timeout: 90_000 };
 const BRIDGE = ['-B', resolve('resources/notebook/bridge.py')];
-const actor = { pluginId: 'p', installationId: 'i', ownerId: 'w', signal: new AbortController().signal, assertCurrent() {} };
+const actor = {
+  pluginId: 'p',
+  installationId: 'i',
+  ownerId: 'w',
+  signal: new AbortController().signal,
+  assertCurrent() {},
+};
 
 function setUp(argv = BRIDGE, remote?: Partial<NotebookRemote>) {
   const [python, folder] = [program('systemPython'), makeProject()];
   const close = vi.fn();
   const sessions = new PluginNotebookSessions({
-    files: { openLocation: () => folder },
+    files: { rootLocation: () => ({ path: folder, control: actor }) },
     clock: systemClock,
-    bindNotebook: async (_actor, { url }) => ({ url, headers: {}, address: '127.0.0.1', assertCurrent() {}, guard() {}, close, ...remote }),
+    bindNotebook: async (_actor, { url }) => ({
+      url,
+      headers: {},
+      address: '127.0.0.1',
+      assertCurrent() {},
+      guard() {},
+      close,
+      ...remote,
+    }),
   });
   onTestFinished(() => sessions.forget(() => true));
   const env = { HOME: folder, PATH: '/usr/bin:/bin' };
-  const ask = (operation: NotebookRequest['operation'], more: Partial<NotebookRequest> = {}, who = actor): Promise<any> =>
-    sessions.call(who, { handle: 'h', revision: 'r' }, { id: 'n', operation, ...more }, async (cwd) => () =>
-      spawnDirectly(python, argv, { cwd, env, stdio: ['pipe', 'pipe'], detached: true }),
+  const ask = (
+    operation: NotebookRequest['operation'],
+    more: Partial<NotebookRequest> = {},
+    who = actor,
+  ): Promise<any> =>
+    sessions.call(
+      who,
+      { handle: 'h', revision: 'r' },
+      { id: 'n', operation, ...more },
+      async (cwd) => () => spawnDirectly(python, argv, { cwd, env, stdio: ['pipe', 'pipe'], detached: true }),
     );
   async function outputsUntil(type: string): Promise<any[]> {
     const outputs: any[] = [];
@@ -48,7 +69,12 @@ test('cells run, show their variables, are interrupted and restarted, and leave 
   const first = await run(`import os\nos.system('echo x')\nrows = [{'n': n} for n in range(250)]\n1 + 1`);
   expect(first.find(({ type }) => type === 'execute_result').data).toEqual({ 'text/plain': '2' });
   expect((await ask('variables')).rows).toMatchObject([{ name: 'rows', type: 'list' }]);
-  expect(await ask('table', { variable: 'rows', offset: 248 })).toEqual({ columns: ['n'], rows: [['248'], ['249']], total: 250, next: 250 });
+  expect(await ask('table', { variable: 'rows', offset: 248 })).toEqual({
+    columns: ['n'],
+    rows: [['248'], ['249']],
+    total: 250,
+    next: 250,
+  });
   expect(await refusalOf(() => ask('table', { variable: 'exit()' }))).toBe('notebook_variable_unknown');
   expect((await run(`print('😀' * 1_000_000)`))[0]).toMatchObject({ type: 'stream', truncated: true });
   expect(await refusalOf(() => ask('poll', {}, { ...actor, ownerId: 'other' }))).toBe('notebook_session_closed');
@@ -67,7 +93,11 @@ test('cells run, show their variables, are interrupted and restarted, and leave 
 test.each([
   ['lacks the client', ['-S', ...BRIDGE], 'notebook_install_jupyter_client_in_selected_python'],
   ['says no JSON', ['-c', `import time; print('hello', flush=True); time.sleep(300)`], 'notebook_session_closed'],
-  ['says no end of line', ['-c', `import sys; print('x' * 600_000, end='', flush=True); sys.stdin.read()`], 'notebook_session_closed'],
+  [
+    'says no end of line',
+    ['-c', `import sys; print('x' * 600_000, end='', flush=True); sys.stdin.read()`],
+    'notebook_session_closed',
+  ],
 ])('a bridge that %s ends its session', async (_, argv, code) => {
   const { ask, sessions } = setUp(argv);
   expect([await refusalOf(() => ask('start')), sessions.active]).toEqual([code, 0]);
@@ -78,7 +108,9 @@ test('a server whose kernel was not seen to end fails the shutdown', async () =>
   const lines = `print('{"sequence":0,"value":{"remoteStarted":true}}\\n{"sequence":1,"ok":true}', flush=True)`;
   const { ask, sessions, close } = setUp(['-c', `import sys; input(); input(); ${lines}; sys.stdin.read()`]);
   await ask('start', { server: { url: 'http://server.test' } });
-  await expect(sessions.dispose()).rejects.toMatchObject({ errors: [{ code: 'notebook_remote_shutdown_unconfirmed' }] });
+  await expect(sessions.dispose()).rejects.toMatchObject({
+    errors: [{ code: 'notebook_remote_shutdown_unconfirmed' }],
+  });
   expect(close).toHaveBeenCalledOnce();
 });
 
@@ -93,7 +125,11 @@ test('a cell runs on a server at its pinned address, and one that echoes the tok
   };
   const { ask, run, sessions, env } = setUp(BRIDGE, { headers, guard });
   const options = ['--allow-root', '--no-browser', '--ip=127.0.0.1', `--port=${port}`, `--ServerApp.token=${token}`];
-  const server = spawn(program('jupyterServer'), [...options, '--ServerApp.allow_remote_access=True'], { env, cwd: env.HOME, stdio: 'ignore' });
+  const server = spawn(program('jupyterServer'), [...options, '--ServerApp.allow_remote_access=True'], {
+    env,
+    cwd: env.HOME,
+    stdio: 'ignore',
+  });
   onTestFinished(async () => void (server.kill() && (await once(server, 'exit'))));
   const kernels = () => fetch(`http://127.0.0.1:${port}/api/kernels`, { headers }).then((answer) => answer.json());
   await expect.poll(kernels, patience).toEqual([]);

@@ -11,7 +11,7 @@ import { NotebookEffectError, type NotebookRemote, NotebookSession } from './ses
 export type NotebookPython = (root: string, signal: AbortSignal) => Promise<(() => ChildProcess) | null>;
 
 export interface NotebookPorts {
-  readonly files: Pick<PluginRootFiles, 'openLocation'>;
+  readonly files: Pick<PluginRootFiles, 'rootLocation'>;
   readonly clock: Clock;
   /** Judges a server as any other that the plugin connects to. */
   bindNotebook(actor: PluginFileActor, server: NonNullable<NotebookRequest['server']>): Promise<NotebookRemote>;
@@ -45,15 +45,21 @@ export class PluginNotebookSessions {
     return [...this.#entries].filter(({ session }) => !session.isStopping).length;
   }
 
-  async call(actor: PluginFileActor, rootRef: PluginRef, request: NotebookRequest, python: NotebookPython): Promise<unknown> {
+  async call(
+    actor: PluginFileActor,
+    rootRef: PluginRef,
+    request: NotebookRequest,
+    python: NotebookPython,
+  ): Promise<unknown> {
     const { id, server, ...asked } = request;
     let entry = this.#find(actor, id);
     if (asked.operation === 'close') {
       entry?.session.stop();
       return (await entry?.session.stopped) ?? null;
     }
-    const root = this.#ports.files.openLocation(actor, rootRef, '');
-    if (asked.operation === 'discover' || asked.operation === 'start') entry ??= await this.#begin(actor, id, root, server, python);
+    const root = this.#ports.files.rootLocation(actor, rootRef).path;
+    if (asked.operation === 'discover' || asked.operation === 'start')
+      entry ??= await this.#begin(actor, id, root, server, python);
     if (!entry) throw new NotebookEffectError('notebook_session_closed');
     const { session } = entry;
     const isSameServer = !server || (session.remote && new URL(server.url).href === new URL(session.remote.url).href);
@@ -99,7 +105,8 @@ export class PluginNotebookSessions {
       const meanwhile = this.#find(actor, id);
       if (meanwhile) return meanwhile;
       if (this.#disposed) throw new NotebookEffectError('notebook_session_closed');
-      if (this.#open(actor).length >= SESSIONS_PER_INSTALLATION) throw new NotebookEffectError('notebook_capacity_exceeded');
+      if (this.#open(actor).length >= SESSIONS_PER_INSTALLATION)
+        throw new NotebookEffectError('notebook_capacity_exceeded');
       const session = new NotebookSession(startBridge(), this.#ports.clock, remote);
       remote = undefined;
       const entry = { ownerId: actor.ownerId, installationId: actor.installationId, id, root, session };

@@ -1,6 +1,10 @@
 import { mkdirSync, mkdtempSync } from 'node:fs';
 import path from 'node:path';
-import { SQLITE_LIMITS, type SqliteInit, type SqliteWorkerRequest } from '#contracts/plugin-api/resources/host-requests.ts';
+import {
+  SQLITE_LIMITS,
+  type SqliteInit,
+  type SqliteWorkerRequest,
+} from '#contracts/plugin-api/resources/host-requests.ts';
 import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import type { Shell, UtilityProcess } from '#contracts/shared/shell/index.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
@@ -55,11 +59,17 @@ export class HeldDatabase {
     this.staging = mkdtempSync(path.join(stagingRoot, 'sqlite-'));
     this.#clock = clock;
     const paths = [init.file, this.staging];
-    this.#process = fork(script, { serviceName: 'vorn-sqlite', readable: paths, writable: paths, maxHeapMiB: HEAP_MIB });
+    this.#process = fork(script, {
+      serviceName: 'vorn-sqlite',
+      readable: paths,
+      writable: paths,
+      maxHeapMiB: HEAP_MIB,
+    });
     this.#process.on('message', (message) => {
       const { id, ok, value, code } = membersOf(message);
       if (ok === true) this.#pending.get(id)?.resolve(value);
-      else this.#pending.get(id)?.reject(new SqliteEffectError(typeof code === 'string' ? code : 'sqlite_query_failed'));
+      else
+        this.#pending.get(id)?.reject(new SqliteEffectError(typeof code === 'string' ? code : 'sqlite_query_failed'));
     });
     this.ended = new Promise<unknown>((exited) => void this.#process.on('exit', exited)).then(() => {
       this.stop('sqlite_worker_failed');

@@ -15,39 +15,87 @@ import { PluginSqliteFiles } from './sqlite-files.ts';
 vi.setConfig({ testTimeout: 60_000 });
 const script = join(makeFolder(), 'sqlite.mjs');
 const ENDLESS = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n';
-const actor = { pluginId: 'p', installationId: 'i', ownerId: 'w', signal: new AbortController().signal, assertCurrent() {} };
+const actor = {
+  pluginId: 'p',
+  installationId: 'i',
+  ownerId: 'w',
+  signal: new AbortController().signal,
+  assertCurrent() {},
+};
 
 beforeAll(async () => {
-  await build({ entryPoints: ['src/runtime/sqlite/process/main.ts'], outfile: script, bundle: true, platform: 'node', format: 'esm' });
+  await build({
+    entryPoints: ['src/runtime/sqlite/process/main.ts'],
+    outfile: script,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+  });
 });
 
 function setUp() {
   const [folder, stagingRoot, clock, shell] = [makeProject(), makeProject(), createTestClock(), new FakeShell()];
-  const sqlite3 = (name: string, sql: string): string => execFileSync(program('sqlite3'), [join(folder, name), sql], { encoding: 'utf8' }).trim();
-  sqlite3('a.db', `CREATE TABLE t (id INTEGER PRIMARY KEY, name TEXT UNIQUE); INSERT INTO t VALUES (1, 'a"b'), (2, NULL), (3, 'c')`);
+  const sqlite3 = (name: string, sql: string): string =>
+    execFileSync(program('sqlite3'), [join(folder, name), sql], { encoding: 'utf8' }).trim();
+  sqlite3(
+    'a.db',
+    `CREATE TABLE t (id INTEGER PRIMARY KEY, name TEXT UNIQUE); INSERT INTO t VALUES (1, 'a"b'), (2, NULL), (3, 'c')`,
+  );
   const databases = new PluginSqliteFiles(
-    { resourceLocation: (_actor, _root, name) => ({ path: join(folder, name), authorize: (path) => path, control: actor, beforeMutation() {} }) },
+    {
+      resourceLocation: (_actor, _root, name) => ({
+        path: join(folder, name),
+        authorize: (path) => path,
+        control: actor,
+        beforeMutation() {},
+      }),
+    },
     { fork: (...values) => shell.fork(...values), script, stagingRoot, clock },
   );
   onTestFinished(() => databases.forget(() => true));
   const ask = (request: Partial<SqliteRequest>, name = 'a.db'): Promise<any> =>
-    databases.call(actor, { handle: 'h', revision: 'r' }, name, { connId: 'c', operation: 'query', readOnly: false, ...request });
-  return { folder, stagingRoot, clock, databases, sqlite3, ask, names: () => sqlite3('a.db', 'SELECT group_concat(name) FROM t') };
+    databases.call(actor, { handle: 'h', revision: 'r' }, name, {
+      connId: 'c',
+      operation: 'query',
+      readOnly: false,
+      ...request,
+    });
+  return {
+    folder,
+    stagingRoot,
+    clock,
+    databases,
+    sqlite3,
+    ask,
+    names: () => sqlite3('a.db', 'SELECT group_concat(name) FROM t'),
+  };
 }
 
 test('values cross exactly, and results keep to their caps', async () => {
   const { ask } = setUp();
   const sql = `SELECT 9007199254740993, 1.5, x'00ff', 1e999, 7 / ?, CAST(? AS TEXT), ? ; -- 'é'`;
-  expect((await ask({ sql, params: [2, 5, true] })).rows).toEqual([['9007199254740993', 1.5, { __binary: 'AP8=' }, 'Inf', '3', '5', '1']]);
-  expect(await ask({ sql: 'SELECT id FROM t', maxRows: 2 })).toMatchObject({ fields: [{ name: 'id', declaredType: 'INTEGER' }], rowCount: 2, truncated: true });
+  expect((await ask({ sql, params: [2, 5, true] })).rows).toEqual([
+    ['9007199254740993', 1.5, { __binary: 'AP8=' }, 'Inf', '3', '5', '1'],
+  ]);
+  expect(await ask({ sql: 'SELECT id FROM t', maxRows: 2 })).toMatchObject({
+    fields: [{ name: 'id', declaredType: 'INTEGER' }],
+    rowCount: 2,
+    truncated: true,
+  });
   expect(await ask({ sql: 'SELECT id FROM t', maxRows: 3 })).toMatchObject({ truncated: false });
   expect(await ask({ sql: 'UPDATE t SET name = name' })).toMatchObject({ command: 'EXECUTE', rowCount: 3 });
   expect(await ask({ sql: 'CREATE TABLE u (a)' })).toMatchObject({ rowCount: 0 });
   expect(await ask({ sql: `SELECT value FROM json_each('[1]')`, readOnly: true })).toMatchObject({ rows: [['1']] });
   expect(await ask({ sql: 'VACUUM' })).toMatchObject({ command: 'EXECUTE' });
-  expect(await ask({ operation: 'describe', object: 't' })).toMatchObject({ columns: [{ name: 'id' }, { name: 'name' }], indexes: [{ unique: '1' }] });
+  expect(await ask({ operation: 'describe', object: 't' })).toMatchObject({
+    columns: [{ name: 'id' }, { name: 'name' }],
+    indexes: [{ unique: '1' }],
+  });
   expect(await ask({ operation: 'stats', object: 't' })).toMatchObject({ rows: '3', journal_mode: 'delete' });
-  expect(await ask({ operation: 'explain', sql: 'DELETE FROM t WHERE id = 1' })).toMatchObject({ readOnly: false, rowCount: 1 });
+  expect(await ask({ operation: 'explain', sql: 'DELETE FROM t WHERE id = 1' })).toMatchObject({
+    readOnly: false,
+    rowCount: 1,
+  });
 });
 
 test('SQL reaches no other file, and what may only read changes nothing', async () => {
@@ -71,7 +119,8 @@ test('SQL reaches no other file, and what may only read changes nothing', async 
     [{ operation: 'transaction', statements: [{ text: 'DELETE FROM t', expectRows: 1 }] }, 'sqlite_row_count_mismatch'],
     [{ sql: 'DELETE FROM t', transactionId: 'gone' }, 'sqlite_transaction_unknown'],
   ];
-  for (const [request, code] of refusals) expect(await refusalOf(() => ask(request)), JSON.stringify(request)).toBe(code);
+  for (const [request, code] of refusals)
+    expect(await refusalOf(() => ask(request)), JSON.stringify(request)).toBe(code);
   expect(await refusalOf(() => ask({ sql: 'SELECT 1' }, 'b.db'))).toBe('sqlite_connection_mismatch');
   expect(await refusalOf(() => ask({ connId: 'd', operation: 'create' }, '*'))).toBe('sqlite_path_refused');
   expect([names(), readdirSync(folder)]).toEqual(['a"b,c', ['a.db']]);
@@ -100,10 +149,16 @@ test('exports, backups and new files are read by the real program, and replace n
   await ask({ operation: 'export', sql: 'SELECT id FROM t LIMIT 0', backupPath: 't.json', format: 'json' });
   await ask({ operation: 'backup', backupPath: 'copy.db' });
   await ask({ connId: 'new', operation: 'create' }, 'new.db');
-  expect([read('out/t.csv'), read('t.json')]).toEqual(['"id","name"\r\n"1","a""b"\r\n"2",""\r\n', '{"fields":["id"],"rows":[\n]}\n']);
+  expect([read('out/t.csv'), read('t.json')]).toEqual([
+    '"id","name"\r\n"1","a""b"\r\n"2",""\r\n',
+    '{"fields":["id"],"rows":[\n]}\n',
+  ]);
   expect([sqlite3('copy.db', 'SELECT count(*) FROM t'), read('new.db').slice(0, 6)]).toEqual(['3', 'SQLite']);
   writeFileSync(join(folder, 'taken'), 'mine');
-  expect([await refusalOf(() => ask({ operation: 'backup', backupPath: 'taken' })), read('taken')]).toEqual(['resource_exists', 'mine']);
+  expect([await refusalOf(() => ask({ operation: 'backup', backupPath: 'taken' })), read('taken')]).toEqual([
+    'resource_exists',
+    'mine',
+  ]);
   expect(await refusalOf(() => ask({ connId: 'e', operation: 'open' }, 'none.db'))).toBe('sqlite_not_found');
   expect(existsSync(join(folder, 'none.db'))).toBe(false);
 });
@@ -111,7 +166,10 @@ test('exports, backups and new files are read by the real program, and replace n
 test('a deadline ends the database, says what is uncertain, and the next request opens it again', async () => {
   const { ask, clock } = setUp();
   await ask({ operation: 'open' });
-  const cut = Promise.all([refusalOf(() => ask({ sql: ENDLESS, readOnly: true })), refusalOf(() => ask({ sql: 'DELETE FROM t' }))]);
+  const cut = Promise.all([
+    refusalOf(() => ask({ sql: ENDLESS, readOnly: true })),
+    refusalOf(() => ask({ sql: 'DELETE FROM t' })),
+  ]);
   await clock.advance(SQLITE_LIMITS.timeoutMs);
   expect(await cut).toEqual(['sqlite_deadline', 'sqlite_commit_outcome_unknown']);
   expect((await ask({ sql: 'SELECT count(*) FROM t' })).rows).toEqual([['3']]);

@@ -30,7 +30,9 @@ export class PluginSqliteFiles {
 
   async call(actor: PluginFileActor, root: PluginRef, location: string, request: SqliteRequest): Promise<unknown> {
     const { operation, readOnly, connId } = request;
-    const own = [...this.#entries].filter((each) => each.installationId === actor.installationId && !each.database.stopped);
+    const own = [...this.#entries].filter(
+      (each) => each.installationId === actor.installationId && !each.database.stopped,
+    );
     const open = own.find((each) => each.ownerId === actor.ownerId && each.connId === connId)?.database;
     if (operation === 'close' || operation === 'cancel') return open ? this.#close(open, request, actor.signal) : null;
 
@@ -64,7 +66,13 @@ export class PluginSqliteFiles {
     // To the process's permissions "*" is a wildcard, and a folder is all that lies in it.
     if (file.includes('*') || status?.isFile() === false) throw new SqliteEffectError('sqlite_path_refused');
     if (!status && !create) throw new SqliteEffectError('sqlite_not_found');
-    const entry = { ownerId, installationId, generation, connId, database: new HeldDatabase(this.#ports, { file, readOnly, create }) };
+    const entry = {
+      ownerId,
+      installationId,
+      generation,
+      connId,
+      database: new HeldDatabase(this.#ports, { file, readOnly, create }),
+    };
     this.#entries.add(entry);
     void entry.database.ended.then(() => this.#entries.delete(entry));
     return entry.database;
@@ -81,7 +89,12 @@ export class PluginSqliteFiles {
   }
 
   /** The process writes into its staging folder; only a whole file is published, and never over another. */
-  async #writeOut(actor: PluginFileActor, root: PluginRef, database: HeldDatabase, request: SqliteRequest): Promise<unknown> {
+  async #writeOut(
+    actor: PluginFileActor,
+    root: PluginRef,
+    database: HeldDatabase,
+    request: SqliteRequest,
+  ): Promise<unknown> {
     if (request.backupPath === undefined) throw new SqliteEffectError('sqlite_request_incomplete');
     const target = this.#files.resourceLocation(actor, root, request.backupPath, 'write');
     const destination = path.join(database.staging, randomUUID());
