@@ -130,7 +130,9 @@ test('a cell runs on a server at its pinned address, and one that echoes the tok
     cwd: env.HOME,
     stdio: 'ignore',
   });
-  onTestFinished(async () => void (server.kill() && (await once(server, 'exit'))));
+  onTestFinished(async () => {
+    if (server.kill()) await once(server, 'exit');
+  });
   const kernels = () => fetch(`http://127.0.0.1:${port}/api/kernels`, { headers }).then((answer) => answer.json());
   await expect.poll(kernels, patience).toEqual([]);
 

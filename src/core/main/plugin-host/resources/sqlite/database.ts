@@ -73,7 +73,7 @@ export class HeldDatabase {
     });
     this.ended = new Promise<unknown>((exited) => void this.#process.on('exit', exited)).then(() => {
       this.stop('sqlite_worker_failed');
-      return removeQuietly(this.staging);
+      removeQuietly(this.staging);
     });
     this.#post({ type: 'init', ...init });
   }

@@ -104,7 +104,7 @@ export class PluginSqliteFiles {
       await writeSpooledResource(written, target.path, 'create', target.beforeMutation, target.control);
       return result;
     } finally {
-      await removeQuietly(destination);
+      removeQuietly(destination);
     }
   }
 }
