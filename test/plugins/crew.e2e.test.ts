@@ -1,0 +1,79 @@
+/** Plugins that need each other, in the whole application. */
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { startApplication } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
+import { makeProject } from '../driver/fixture.ts';
+import { bundleSamplePlugin } from './bundle.ts';
+
+const provides = { services: { provides: [{ name: 'sample.tides', version: 1 }] } };
+const requires = (selection: 'single' | 'user') => ({
+  services: { requires: [{ name: 'sample.tides', version: 1, selection }] },
+});
+
+async function startCrew(members: Record<string, Partial<PluginManifest>>, files: Record<string, string> = {}) {
+  const packages = Object.entries(members).map(async ([name, changes]) => {
+    const identity = { id: `sample.${name}`, name: { literal: `The ${name}` } };
+    return (await bundleSamplePlugin('crew', makeProject(), { ...identity, ...changes })).folder;
+  });
+  return startApplication({ folder: makeProject(files), builtinPackages: await Promise.all(packages) });
+}
+
+const linesOf = (page: Page) => async () =>
+  (await page.locator('#status-plugins .status-item').allTextContents()).toSorted();
+
+test('a plugin that throws, hangs or spins holds up only its consumer, and the window closes', async () => {
+  await using application = await startCrew(
+    {
+      thrower: provides,
+      consumer: requires('single'),
+      sleeper: {},
+      spinner: {},
+      other: {},
+      reader: { activationEvents: ['onFileType:txt'] },
+    },
+    { 'a.txt': '' },
+  );
+  const { page } = application;
+  await expect.poll(linesOf(page), { timeout: 60_000 }).toEqual(['other runs', 'spinner runs']);
+  await page.locator('.status-notice', { hasText: 'The thrower throws' }).waitFor();
+  await new Editing(application).open('a.txt');
+  await expect.poll(linesOf(page), { timeout: 60_000 }).toEqual(['other runs', 'reader runs', 'spinner runs']);
+  await page.locator('[data-pinned=plugins]').click();
+  await page.locator('.plugin-card', { hasText: 'The thrower throws' }).waitFor();
+  await application.takePicture('plugin-failed');
+  await application.person.close((await application.person.windows())[0] as string);
+  expect(await application.ended()).toBe(0);
+}, 240_000);
+
+test('a consumer’s command asks which provider, then runs; a second window doesn’t ask', async () => {
+  const provider = { ...provides, activationEvents: ['onService:sample.tides'] };
+  await using application = await startCrew({
+    first: provider,
+    second: provider,
+    consumer: {
+      ...requires('user'),
+      activationEvents: ['onCommand:crew.go'],
+      contributes: {
+        commands: [{ id: 'crew.go', title: { literal: 'Sample: Go' } }],
+        statusBar: [{ id: 'go', text: { literal: 'Go' }, command: 'crew.go' }],
+      },
+    },
+  });
+  const { page } = application;
+  const go = (window: Page) => window.locator('#status-plugins').getByText('Go', { exact: true }).click();
+  const ran = ['Go', 'consumer ran crew.go', 'second runs'];
+  await go(page);
+  await page.locator('.app-modal').getByText('The second').waitFor();
+  await application.takePicture('plugin-provider-choice');
+  await page.locator('.app-modal').getByText('The second').click();
+  await expect.poll(linesOf(page), { timeout: 60_000 }).toEqual(ran);
+
+  await new Editing(application).run('Open folder');
+  await application.choose(makeProject({ 'b.txt': '' }));
+  await page.getByRole('dialog').getByRole('button', { name: /new window/i }).click();
+  const second = await application.nextPage((address) => !address.includes('dialog'), [page]);
+  await go(second);
+  await expect.poll(linesOf(second), { timeout: 60_000 }).toEqual(ran);
+}, 240_000);
