@@ -106,7 +106,7 @@ function drawChanges(view: View): void {
   const revision = { documentId: 'hull', documentRevision: '1', artifactDigest: 'proposal' };
   const review = {
     revision,
-    current: revision,
+    current: { ...revision },
     hunks: [{ id: 'depth', before: 'depth = 2', after: 'depth = 3' }],
     labels: { accept: 'Accept', discard: 'Discard', stale: 'The text has changed' },
     placement: { kind: 'editor', nodeId: view.ids['source'] },
@@ -141,10 +141,16 @@ async function drawOutput(view: View, { call }: Client): Promise<void> {
         'aria-label': 'Find',
         on: { input: ({ value }) => view.change('log', log(value)) },
       }),
-      h('button', { class: 'v-btn', on: { click: () => void flood() } }, 'Flood'),
-      h('button', { class: 'v-btn', on: { click: () => call('textStream.close', ref) } }, 'Close'),
-      status(),
+      h(
+        'button',
+        {
+          class: 'v-btn',
+          on: { click: () => void flood().catch((error: Error) => view.fill('status', error.message)) },
+        },
+        'Flood',
+      ),
     ),
+    h('div', { style: 'padding: 0 8px' }, status()),
     splitPane(
       view,
       h('div', { as: 'log', 'aria-label': 'Build', ops: [log('')], on: { 'text-log': onCounts } }),

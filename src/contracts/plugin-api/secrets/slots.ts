@@ -25,7 +25,8 @@ const LIMITS = PLUGIN_SECRET_SLOT_LIMITS;
 export const PLUGIN_SECRET_SLOT_KINDS = Object.freeze(['utf8-text', 'opaque-bytes'] as const);
 export const PLUGIN_SECRET_SLOT_SCOPES = Object.freeze(['project', 'machine'] as const);
 export const PLUGIN_SECRET_SLOT_CARDINALITIES = Object.freeze(['single', 'record'] as const);
-export const PLUGIN_SECRET_IMPORT_TEXT_FORMATS = Object.freeze(['single-line-token'] as const);
+/** "whole-text" takes the file as it is, as a private key needs. */
+export const PLUGIN_SECRET_IMPORT_TEXT_FORMATS = Object.freeze(['single-line-token', 'whole-text'] as const);
 export type PluginSecretKind = (typeof PLUGIN_SECRET_SLOT_KINDS)[number];
 
 export interface PluginSecretSlot {

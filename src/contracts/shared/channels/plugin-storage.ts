@@ -17,9 +17,10 @@ import {
   type PluginSecretWritten as Written,
 } from '../../plugin-api/secrets/changes.ts';
 import { isPluginSecretDraftIngress, type PluginSecretDraftIngress } from '../../plugin-api/secrets/drafts.ts';
-import type {
-  PluginSecretDraftProjection,
-  PluginStorageSettingsProjection,
+import {
+  isPluginSecretDraftProjection,
+  type PluginSecretDraftProjection,
+  type PluginStorageSettingsProjection,
 } from '../../plugin-api/secrets/projections.ts';
 import { isSecretRef, type CapturedSecretRef, type SecretRef } from '../../plugin-api/secrets/refs.ts';
 import {
@@ -171,6 +172,8 @@ export const pluginStorageSessionChannels = {
   pluginSecretDraftIngress: request<
     (principal: Principal, generation: string, update: PluginSecretDraftIngress) => void
   >('plugin-secrets:draft-ingress', [principal, name, proved(isPluginSecretDraftIngress, 'a draft update')]),
-  onPluginSecretDraftState: event<PluginSecretDraftProjection>('plugin-secrets:draft-state'),
+  onPluginSecretDraftState: event<PluginSecretDraftProjection>('plugin-secrets:draft-state', {
+    filter: (payload) => (isPluginSecretDraftProjection(payload) ? payload : null),
+  }),
   onPluginStorageSettings: event<PluginStorageSettingsProjection>('plugin-storage:settings'),
 };

@@ -79,7 +79,8 @@ export function composeEditorArea(ports: EditorAreaPorts): EditorArea {
     pluginEditorExtensions: (tabId, filePath) => createIdeEditorExtensions(extensions, tabId, filePath),
     openWithHandler(path, options) {
       pluginHost()?.demandFileOpen(path);
-      return features.ports.openProfileFile(path, options) ?? fileHandlers.open(path, options);
+      const profile = options.restored ? undefined : features.ports.openProfileFile(path, options);
+      return profile ?? fileHandlers.open(path, options);
     },
     computeDiff: new DiffJobs(() => new Worker('workers/diff.js', { type: 'module' })).compute,
     createPreview: (filePath, sourceTabId) => features.ports.createPreview(filePath, sourceTabId),

@@ -15,6 +15,7 @@ import type { RetainedDocuments } from './administration/contract.ts';
 import type { PluginEntry, PluginLifecycleTurn } from './activation/contract.ts';
 import type { PluginRuntimePrerequisites } from './activation/runtime-prerequisites.ts';
 import type { PluginViewRecovery } from './activation/runtimes/view-recovery.ts';
+import type { EditorAiHost } from './views/files/file-views.ts';
 import type { PluginContainerControl } from './workers/container/transport.ts';
 import type { PluginWorkerAuthority, PluginWorkerEntry, PluginWorkerPorts } from './workers/request.ts';
 import type { PluginWorkerReports, PluginWorkerRuntimeOptions } from './workers/runtime/contract.ts';
@@ -76,6 +77,8 @@ export interface PluginHostPorts {
   readonly documentRecovery:
     | (RetainedDocuments & Pick<PluginViewRecovery, 'prepareDocumentReplacement' | 'finishDocumentReplacement'>)
     | undefined;
+  /** Undefined in a window without an assistant for the files that plugins draw. */
+  readonly editorAi: EditorAiHost | undefined;
   /** True once the host process plans the activation and runs the services. */
   readonly nativeServices: boolean;
   /** What running providers offer, for the window's own planning. */
@@ -94,6 +97,7 @@ export interface PluginHostPorts {
 
 export const NO_PLUGIN_HOST_PORTS: PluginHostPorts = {
   documentRecovery: undefined,
+  editorAi: undefined,
   nativeServices: false,
   availableContracts: () => new Map(),
   chooseNative: undefined,

@@ -27,6 +27,13 @@ export const PLUGIN_DOCUMENT_CODES = Object.freeze({
   editBatchInvalid: 'document_edit_batch_invalid',
   rangeInvalid: 'document_range_invalid',
   revisionExhausted: 'document_revision_exhausted',
+  readTooLarge: 'document_read_too_large',
+  recoveryIncompatible: 'document_recovery_incompatible',
+  recoveryForeign: 'document_recovery_foreign',
+  dirtyCloseRefused: 'document_dirty_close_refused',
+  outcomeUnavailable: 'document_outcome_unavailable',
+  exportIncomplete: 'document_export_incomplete',
+  unattendedRefused: 'document_unattended_refused',
 });
 type Fault = keyof typeof PLUGIN_DOCUMENT_CODES;
 

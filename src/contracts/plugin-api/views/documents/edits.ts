@@ -47,6 +47,12 @@ export function offsetOf(text: string, starts: readonly number[], position: unkn
   return splitsPair || (text[offset - 1] === '\r' && text[offset] === '\n') ? null : offset;
 }
 
+/** The position of an offset that the text has. */
+export function positionAt(starts: readonly number[], offset: number): PluginDocumentPosition {
+  const line = starts.findLastIndex((start) => start <= offset);
+  return { line, character: offset - starts[line]! };
+}
+
 /** Null when an end does not resolve or the range runs backwards. */
 export function offsetsOfRange(
   text: string,

@@ -2,7 +2,7 @@
 import { FILE_ENCODINGS } from '../../../shared/files/encodings.ts';
 import { utf8Length } from '../../../shared/json/utf8.ts';
 import { isDocumentReadRange, isDocumentRevision } from './editor.ts';
-import { isBoolean, isIdentifier, utf8TextWithin } from './primitives.ts';
+import { isBoolean, isIdentifier, isPath, utf8TextWithin } from './primitives.ts';
 import { distinct, either, having, listOf, oneOf, optional, shape, text, type Test, type Tested } from './shapes.ts';
 
 const KIB = 1024;
@@ -87,6 +87,18 @@ export type FileEditorOperation = Tested<typeof isFileEditorOperation>;
 /** How the open editor would save the file. */
 const format = shape({ encoding: optional(oneOf(...FILE_ENCODINGS)), eol: optional(oneOf('lf', 'crlf')) });
 const TICKET = { ticket: isIdentifier, generation: isIdentifier };
+
+const request = { ...TICKET, path: isPath };
+/** The revision of the file's content on disk. */
+const fingerprint = text(1, 256);
+
+/** What the host asks of a window about a file that a plugin is about to change. */
+export const isPluginFileEditorRequest = either(
+  shape({ ...request, phase: oneOf('prepare', 'commit'), fingerprint }),
+  shape({ ...request, phase: oneOf('rename'), newPath: isPath }),
+  shape({ ...request, phase: oneOf('release') }),
+);
+export type PluginFileEditorRequest = Tested<typeof isPluginFileEditorRequest>;
 
 /** The answer to one phase of the host's request. A "release" gets none. */
 export const isPluginFileEditorResponse = either(

@@ -107,6 +107,8 @@ export const viewLifecycle = {
   'tab-activate': fromWorker(message({ localId: isIdentifier })),
   'file-handler-register': fromWorker(message({ handlerId: isIdentifier })),
   'file-set-dirty': fromWorker(message({ viewId, dirty: isBoolean })),
+  /** The file was moved or renamed. It comes before the next request to save. */
+  'file-path-changed': fromHost(message({ viewId, path: isPath })),
   'file-document-changed': fromHost(message({ viewId })),
 
   'tree-register': fromWorker(message({ treeId: isPluginTreeId })),

@@ -18,7 +18,7 @@ import {
   isPasteWatchArgs,
 } from '../argument-primitives/editor.ts';
 import { isBoolean, isIdentifier, isPath } from '../argument-primitives/primitives.ts';
-import { isPublishableProblemList } from '../argument-primitives/problems.ts';
+import { isPublishProblemsArgs } from '../argument-primitives/problems.ts';
 import { argumentList, listOf, optional, text } from '../argument-primitives/shapes.ts';
 import { PLUGIN_WORKER_LIMITS } from '../limits.ts';
 import { method } from './row.ts';
@@ -88,7 +88,7 @@ export const editor = {
     refs: ['SelectionRef'],
   }),
 
-  'problems.publish': method({ ...workbench, args: isPublishableProblemList, detachable: true }),
+  'problems.publish': method({ ...workbench, args: isPublishProblemsArgs, detachable: true }),
   'problems.all': method({ ...workbench, args: argumentList(), detachable: true }),
   'problems.for': method({ ...workbench, args: argumentList(isPath), detachable: true }),
 };

@@ -195,6 +195,8 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   ...each(['d'], 'documents.pdf.', 'meta print close'),
   'documents.pdf.render': ['d', 'v', 1, { page: 1, scale: 1.5, rotation: 90, ratio: 2, width: 10, height: 10 }],
   ...each(['v', 1], '', 'view.measure view.editorText'),
+  ...each(['v', 0, {}], '', 'view.updateTab view.commitRestore'),
+  'view.closeTab': ['v'],
   ...each(['v'], '', 'view.selectionText'),
   'view.openDialog': ['form', {}],
   'view.closeDialog': [REF, 'cancel', null],

@@ -70,4 +70,5 @@ export { window } from './window.ts';
 export { workspace } from './workspace.ts';
 export { run } from './run.ts';
 export { tasks } from './tasks.ts';
+export { pluginTabs } from './plugin-tabs.ts';
 export { tools } from './tools.ts';

@@ -15,9 +15,4 @@ export const pluginWrite = {
     en: '{{title}} was not saved. The new text is in its editor',
     ru: 'Файл {{title}} не сохранён. Новый текст остался в редакторе',
   },
-  keepDirty: { en: 'Change the open files? Unsaved: {{count}}', ru: 'Сменить открытые файлы? Не сохранено: {{count}}' },
-  keepDirtyHint: {
-    en: 'Files with unsaved changes stay open.',
-    ru: 'Файлы с несохранёнными изменениями останутся открытыми.',
-  },
 } as const satisfies Messages;

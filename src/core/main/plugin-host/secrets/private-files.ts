@@ -184,7 +184,7 @@ async function removeProven({ file, directory, state, dev, ino }: Receipt): Prom
   if (status) {
     if (state !== 'created' || !status.isFile() || String(status.dev) !== dev || String(status.ino) !== ino)
       return false;
-    await unlink(file);
+    await unlink(file).catch(unlessAbsent);
   }
   await rmdir(directory).catch(unlessAbsent);
   return true;

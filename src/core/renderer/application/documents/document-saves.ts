@@ -60,6 +60,11 @@ export class DocumentSaves {
       await saver();
       return !tab.dirty;
     }
+    return this.saveText(tab);
+  }
+
+  /** Saves what the editor holds, without asking a plugin that draws the file. */
+  async saveText(tab: Tab): Promise<boolean> {
     if (tab.kind !== 'file') return !tab.dirty;
     if (!(await this.#ports.load(tab.id))) return false;
     if (tab.filePath === undefined) return this.saveAs(tab);

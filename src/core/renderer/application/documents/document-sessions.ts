@@ -71,6 +71,10 @@ export class DocumentSessionStore {
     this.#savers.set(tabId, save);
   }
 
+  removeSaver(tabId: string): void {
+    this.#savers.delete(tabId);
+  }
+
   getSaver(tabId: string): (() => Promise<void>) | undefined {
     return this.#savers.get(tabId);
   }

@@ -29,6 +29,8 @@ export interface OpenFileOptions {
   /** False leaves the keyboard where it is. */
   readonly focus?: boolean | undefined;
   readonly group?: EditorGroup | undefined;
+  /** For a file's handler: the tab that a session brought back, to draw in. */
+  readonly restored?: Tab | undefined;
 }
 
 /** The documents behind the window's editor tabs: opens them, follows their changes, and takes in new text from disk. */
@@ -157,9 +159,22 @@ export class EditorTabService {
     const { cursorLine, draft } = state;
     tab.dirty = draft !== undefined;
     this.openings.add(tab, { cursorLine, draft });
+    if (path !== undefined) this.#offerToHandler(tab);
     group.tabManager.addTab(tab, false);
     if (path !== undefined && draft) this.#ports.sync.trackUnread(tab.id, path, draft.baseRevision, draft.encoding);
     return tab;
+  }
+
+  /** When a restored tab is first shown, a plugin that draws such files gets it before the text editor. */
+  #offerToHandler(tab: Tab): void {
+    const showText = tab.onActivate;
+    tab.onActivate = (takesFocus) => {
+      tab.onActivate = showText;
+      const handled = this.#ports.openWithHandler?.(tab.filePath!, { restored: tab });
+      if (!handled) return showText?.(takesFocus);
+      const show = (): void => void (tab.ownerPluginId ?? this.openings.load(tab.id));
+      handled.then(show, show);
+    };
   }
 
   /** What a session must keep of a document to bring it back. */

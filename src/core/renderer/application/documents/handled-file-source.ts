@@ -9,6 +9,8 @@ import { HandledDocumentOwner, type HandledDocument } from './handled-document.t
 export interface HandledFileSource {
   readonly document: HandledDocument;
   readonly onDocumentInvalidated: (listener: () => void) => () => void;
+  /** The view goes, and the text editor stays. */
+  readonly showSourceAlone: () => void;
   readonly dispose: () => void;
 }
 
@@ -33,41 +35,32 @@ export async function attachHandledFileSource(
   const tab = groups.findTab(tabId)?.tab;
   const path = tab?.filePath;
   if (!tab || path === undefined) throw notLive();
-  sync.track(tabId, path, null);
-  const read = await ports.readFile(path, { signal });
-  const isSame = groups.findTab(tabId)?.tab === tab && tab.filePath === path;
-  if (!isSame || !ports.isRunning()) throw notLive();
-  if (read.status !== 'read') throw read.status === 'failed' ? read.error : notLive();
-
-  const { content } = read;
   const source = element('div', { class: 'plugin-file-source hidden' });
-  tab.pane.append(source);
+  if (sessions.getEditor(tabId)) {
+    source.append(...[...tab.pane.children].filter((child) => child !== visual));
+    tab.pane.append(source);
+  } else {
+    sync.track(tabId, path, null);
+    const read = await ports.readFile(path, { signal });
+    const isSame = groups.findTab(tabId)?.tab === tab && tab.filePath === path;
+    if (!isSame || signal.aborted || !ports.isRunning()) throw notLive();
+    if (read.status !== 'read') throw read.status === 'failed' ? read.error : notLive();
+    const { text, oddBreaks, lossy, size, encoding, eol, revision } = read.content;
+    tab.pane.append(source);
+    ports.createEditor({ tabId, pane: source, text, oddBreaks, filePath: path, readOnly: lossy }, size);
+    Object.assign(tab, { encoding, eol, fileSize: size });
+    sync.track(tabId, path, revision, encoding);
+  }
   const show = (shown: 'source' | 'visual'): void => {
     source.classList.toggle('hidden', shown === 'visual');
     visual.classList.toggle('hidden', shown === 'source');
   };
-  ports.createEditor(
-    {
-      tabId,
-      pane: source,
-      text: content.text,
-      oddBreaks: content.oddBreaks,
-      filePath: path,
-      readOnly: content.lossy,
-    },
-    content.size,
+  const bar = element(
+    'div',
+    { class: 'v-toolbar plugin-file-source-bar' },
+    kitButton({ label: t('editor.visualMode'), onClick: () => show('visual') }),
   );
-  tab.encoding = content.encoding;
-  tab.eol = content.eol;
-  tab.fileSize = content.size;
-  sync.track(tabId, path, content.revision, content.encoding);
-  source.prepend(
-    element(
-      'div',
-      { class: 'v-toolbar plugin-file-source-bar' },
-      kitButton({ label: t('editor.visualMode'), onClick: () => show('visual') }),
-    ),
-  );
+  source.prepend(bar);
 
   const owner = new HandledDocumentOwner({
     editor: () => sessions.getEditor(tabId),
@@ -85,6 +78,10 @@ export async function attachHandledFileSource(
   return {
     document: owner.api,
     onDocumentInvalidated: (listener) => owner.onInvalidated(listener),
+    showSourceAlone() {
+      show('source');
+      bar.remove();
+    },
     dispose() {
       owner.dispose();
       ports.forget(tabId);

@@ -1,7 +1,24 @@
 import { resolveFileHandler, type FileClaim } from '#core/shared/files/resolve-file-handler.ts';
 import type { Tab } from '../../workbench/tabs/contract.ts';
 import type { OpenFileOptions } from '../documents/editor-tabs.ts';
+import type { HandledDocument } from '../documents/handled-document.ts';
 import type { FileHandlerWaitlist } from './waitlist.ts';
+
+/** The tab of a file, as the plugin that draws it has it. */
+export interface HandledFile {
+  readonly tabId: string;
+  /** As it is now. */
+  readonly path: string;
+  /** The tab is unsaved by the plugin's word alone: its text has not changed. */
+  readonly isOnlyMarked: boolean;
+  /** The file is read as text at the first call, so a view that needs none costs none. */
+  document(): Promise<HandledDocument>;
+  setDirty(dirty: boolean): void;
+  onSave(save: () => Promise<void>): void;
+  onDispose(listener: () => void): void;
+  /** The plugin is about to stop. A tab with unsaved text goes on in the text editor. */
+  handlerEnding(): void;
+}
 
 /** A plugin's way to show files in a view of its own. */
 export interface FileHandlerSpec {
@@ -11,7 +28,7 @@ export interface FileHandlerSpec {
   /** What the plugin's manifest lets assistants do in the view. */
   readonly ai?: unknown;
   /** Mounts the file's view in a pane. */
-  open(pane: HTMLElement, file: { readonly path: string; readonly tabId: string }): unknown;
+  open(pane: HTMLElement, file: HandledFile): unknown;
 }
 
 export interface FileHandlerRegistration extends FileClaim {

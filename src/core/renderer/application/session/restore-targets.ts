@@ -33,6 +33,8 @@ export interface PluginLayoutPorts {
   preparePluginViews(entries: readonly unknown[]): Promise<unknown>;
   /** Answers how many it opened now; the others wait for their plugins. */
   restorePluginViews(entries: readonly unknown[]): number;
+  /** Settles when the tabs that waited for their plugins are open, or won't be. Never fails. */
+  settled?(): Promise<unknown>;
   /** Answers a check that fails once the plugin host of this moment is gone. */
   captureRestoreCurrent(): () => boolean;
 }

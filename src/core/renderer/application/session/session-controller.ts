@@ -12,7 +12,7 @@ import {
 } from '#contracts/shared/workspace/session.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import { FLUSH_ROUNDS, SESSION_RETRY_DELAY_MS, SESSION_SAVE_DELAY_MS } from './limits.ts';
-import { runRestoreTargets } from './restore-targets.ts';
+import { runRestoreTargets, type RestoreContext } from './restore-targets.ts';
 import type { SessionDrafts, UnsavedText } from './session-drafts.ts';
 import { SessionOwners, type SessionOwnerPorts } from './session-owners.ts';
 
@@ -60,6 +60,8 @@ export interface SessionPorts {
   readonly closeRestorableTabs: (folder: string | null) => void;
   /** Opens the tabs of a snapshot that was stored with the folder, and answers how many. */
   readonly restoreTabs: (snapshot: SessionSnapshot, folder: string | null) => number;
+  /** The plugins' tabs of the restored session are open, as far as they will be. */
+  readonly pluginTabsRestored?: (() => void) | undefined;
   readonly notify: (message: string, isError?: boolean) => void;
 }
 
@@ -78,6 +80,8 @@ export class SessionController {
   /** The folders that the window is moving away from, with its panels as they were there. */
   #leaving: { readonly folders: readonly string[]; readonly panels: SessionPanels | undefined } | undefined;
   #coldStartDone = false;
+  /** The last restore, when the window had no plugins to give their part of it to. */
+  #owedToPlugins: RestoreContext | undefined;
   /** Documents whose unsaved text could not be stored, as the person knows. */
   readonly #failing = new Set<string>();
   /** The same of the list of what is open. */
@@ -96,6 +100,25 @@ export class SessionController {
   constructor(ports: SessionPorts) {
     this.#ports = ports;
     this.#owners = new SessionOwners(ports.sessionOwners ?? {});
+  }
+
+  /** The first folder of the project that the session is saved with. */
+  get projectFolder(): string | null {
+    return this.#folders()[0] ?? null;
+  }
+
+  /** The window is on its way to other folders. */
+  get isLeaving(): boolean {
+    return this.#leaving !== undefined;
+  }
+
+  /** The window has got its first plugin. Nothing of plugins is stored before they have what was stored. */
+  pluginLayoutJoined(): void {
+    const context = this.#owedToPlugins;
+    this.#owedToPlugins = undefined;
+    // In a later turn: the plugin host is still being built.
+    const restore = async (owed: RestoreContext) => runRestoreTargets(this.#owners.pluginTargets(), owed);
+    if (context) this.#ports.runBackground('restore session', () => Promise.resolve(context).then(restore));
   }
 
   /** Something that the session keeps has changed. Further changes don't put the save off. */
@@ -276,8 +299,11 @@ export class SessionController {
     // Without a stored session the owners still learn that nothing of the last project is wanted.
     const given = snapshot ?? { version: 1, savedAt: 0, folders: folders(), tabs: [], activeGroup: 0 };
     const targets = this.#owners.targets();
+    const context = { snapshot: given, current };
+    this.#owedToPlugins = this.#owners.pluginTargets().length === 0 ? context : undefined;
     return async () => {
-      if (targets.length > 0) count += await runRestoreTargets(targets, { snapshot: given, current });
+      if (targets.length > 0) count += await runRestoreTargets(targets, context);
+      void this.#owners.pluginTabsSettled().then(() => isSameProject() && this.#ports.pluginTabsRestored?.());
       if (current() && count > 0 && !given.isRescued) notify(t('session.restored', { count }));
     };
   }

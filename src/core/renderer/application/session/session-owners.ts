@@ -62,10 +62,19 @@ export class SessionOwners {
 
   /** What comes back after the file tabs, in its order. */
   targets(): readonly RestoreTarget[] {
+    return [...this.pluginTargets(), ...(this.#ports.restoreTargets?.() ?? [])];
+  }
+
+  /** None in a window without plugins. */
+  pluginTargets(): readonly RestoreTarget[] {
     const owed = this.#owed;
     const layout = this.#ports.pluginLayout?.();
     const progress = { documentsRestored: () => owed.delete('documents'), viewsRestored: () => owed.delete('views') };
-    return [...(layout ? [pluginViewsRestoreTarget(layout, progress)] : []), ...(this.#ports.restoreTargets?.() ?? [])];
+    return layout ? [pluginViewsRestoreTarget(layout, progress)] : [];
+  }
+
+  async pluginTabsSettled(): Promise<void> {
+    await this.#ports.pluginLayout?.()?.settled?.();
   }
 
   /** Undefined in a window without plugins. */

@@ -1,3 +1,4 @@
+import type { PluginViewLayoutEntry } from '#contracts/plugin-api/views/layout.ts';
 import { FILE_ENCODINGS, type FileEncoding } from '#contracts/shared/files/encodings.ts';
 import type { SessionSnapshot, SessionTab } from '#contracts/shared/workspace/session.ts';
 import type { EditorInput, TabLifecycles } from '../tabs/tab-lifecycles.ts';
@@ -9,7 +10,7 @@ export function openTabsOf(groups: GroupManager, lifecycles: TabLifecycles): rea
   return groups.groups.flatMap((group, index) =>
     group.tabManager.all().flatMap((tab): OpenTab[] => {
       const input = lifecycles.inputFor(tab);
-      if (!input) return [];
+      if (!input || input.state.view) return [];
       const { key } = input.identity;
       const { cursorLine, unsaved, draft } = input.state;
       return [
@@ -44,6 +45,7 @@ export function restoreSessionTabs(
   groups: GroupManager,
   lifecycles: TabLifecycles,
 ): number {
+  groups.awaitTabs(new Map());
   if (snapshot.layout !== undefined) groups.restoreLayout(snapshot.layout);
   const { groups: places, active } = groups;
   const openBefore = groups.allTabs();
@@ -63,12 +65,20 @@ export function restoreSessionTabs(
     if (entry.active || !shown.has(group)) shown.set(group, tab);
   }
   // Without any tab there is nothing to divide.
-  const empty = new Set(count > 0 ? snapshot.emptyGroups?.map((index) => places[index]) : []);
+  const awaited = new Map([...places.entries()].filter(([index]) => hasPluginTab(snapshot, index)));
+  const empty = new Set(count + awaited.size > 0 ? snapshot.emptyGroups?.map((index) => places[index]) : []);
+  for (const group of awaited.values()) empty.add(group);
+  groups.awaitTabs(awaited);
   const front = places[snapshot.activeGroup];
   if (front && (shown.has(front) || empty.has(front))) groups.setActive(front);
   for (const [group, tab] of shown) if (!group.tabManager.active) group.tabManager.activate(tab.id);
   for (const group of places) if (!empty.has(group)) groups.closeGroup(group);
   return count;
+}
+
+/** The host has judged the entries. */
+function hasPluginTab({ pluginViews = [] }: SessionSnapshot, index: number): boolean {
+  return (pluginViews as readonly PluginViewLayoutEntry[]).some(({ group }) => group === index);
 }
 
 function inputOf({ path, title, cursorLine, draft }: SessionTab, folder: string | null): EditorInput {

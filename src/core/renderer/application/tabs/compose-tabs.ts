@@ -156,7 +156,8 @@ export function composeTabs(window: TabsWindow): Tabs {
   function refresh(): void {
     isRefreshQueued = false;
     // An editor area without tabs starts afresh, with one group.
-    if (groups.allTabs().length === 0) for (const group of groups.groups) groups.closeGroup(group);
+    if (groups.allTabs().length === 0 && !groups.awaitsTabs)
+      for (const group of groups.groups) groups.closeGroup(group);
     tellTabsApart(groups.groups);
     for (const group of groups.groups) {
       const { visible, pressed } = documents.editorTabs.previews.stateOf(group.active);
@@ -249,6 +250,7 @@ export function composeTabs(window: TabsWindow): Tabs {
         if (!unsaved || drafts.isStored(tabId, unsaved, folder)) closeTab(tabId);
       }
     },
+    pluginTabsRestored: () => groups.awaitTabs(new Map()),
     restoreTabs: (snapshot, folder) => restoreSessionTabs(snapshot, folder, groups, lifecycles),
   });
 

@@ -60,8 +60,11 @@ export function publishPluginView(
     persistence.remove(tab.id);
     groups.findTab(tab.id)?.group.tabManager.refreshTab(tab.id);
   } else {
-    const group = (restoreGroup !== undefined && groups.groups[restoreGroup]) || groups.active;
-    group.tabManager.addTab(tab, activate);
+    const { tabManager } = (restoreGroup !== undefined && groups.restoredGroup(restoreGroup)) || groups.active;
+    tab.pane.tabIndex = -1;
+    tab.onActivate = (takesFocus) => takesFocus && !tab.pane.contains(document.activeElement) && tab.pane.focus();
+    tabManager.addTab(tab, false);
+    if (activate || !tabManager.active) tabManager.activate(tab.id, activate && restoreGroup === undefined);
   }
   if (options.dispose) sessions.setPluginDisposer(tab.id, options.dispose);
   try {

@@ -1,3 +1,4 @@
+import type { PluginViewLayoutEntry } from '#contracts/plugin-api/views/layout.ts';
 import type { UnsavedText } from '../session/session-drafts.ts';
 import type { StoredDraft } from '../documents/contract.ts';
 import type { EditorReceipt } from '../documents/editor-file-index.ts';
@@ -16,6 +17,8 @@ export interface EditorInput {
     readonly draft?: StoredDraft | undefined;
     /** The number of a document without a file. */
     readonly untitledIndex?: number | undefined;
+    /** Of a plugin's tab, which the session keeps in the plugins' own list. */
+    readonly view?: PluginViewLayoutEntry | undefined;
   };
 }
 

@@ -55,7 +55,7 @@ export function composeEditor(
   }
 
   function tabsOf(
-    { principal, manifest }: PluginWorkerRecord,
+    { id: pluginId, principal, ports }: PluginWorkerRecord,
     editor: WorkerEditorBridge,
   ): NonNullable<PluginWorkerPorts['tabs']> {
     return {
@@ -67,10 +67,14 @@ export function composeEditor(
       activateWorkbenchTab: (tabId) => groups.activateTab(tabId),
       closeWorkbenchTab: (tabId) => tabs.closing.request(tabId),
       openWorkbenchFile: (path) => tabs.editorTabs.openFilePath(path),
-      async confirmDirtyDocuments(count) {
-        const options = { pluginName: manifest.name, hint: () => t('pluginWrite.keepDirtyHint') };
-        return (await internals.confirm(() => t('pluginWrite.keepDirty', { count }), options)) ? 'keep' : 'cancel';
-      },
+      confirmDirtyDocuments: async (count) =>
+        ports.views?.disposed
+          ? 'cancel'
+          : internals.choose<'keep' | 'cancel'>(() => t('pluginTabs.dirtyTitle'), {
+              hint: () => t('pluginTabs.dirtyHint', { id: pluginId, count }),
+              options: [{ id: 'keep', label: () => t('pluginTabs.dirtyKeep'), primary: true }],
+              dismissId: 'cancel',
+            }),
       rootLocation: (root) => hostApi.workspaceRootLocation(root, principal),
       resolveIn: (root, path) => hostApi.resolveInWorkspaceRoot(root, path, principal),
       documentRevision(path) {

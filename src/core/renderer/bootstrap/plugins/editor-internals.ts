@@ -21,7 +21,7 @@ export function createEditorInternals(services: WorkbenchServices): PluginEditor
   function resolveWriteTarget(path: string): WriteTarget | null {
     const tab = fileTabOf(path);
     const editor = tab && tabs.sessions.getEditor(tab.id);
-    if (editor) return writeTargetOf(tab, editor, () => tabs.saveTab(tab));
+    if (editor) return writeTargetOf(tab, editor, () => tabs.saves.saveText(tab));
     if (!tab || tab.ownerPluginId !== undefined) return null;
     throw new Error(t('pluginWrite.loading', { title: tab.title }));
   }

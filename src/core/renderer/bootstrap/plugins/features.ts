@@ -3,6 +3,7 @@ import type { Code } from '../features/compose-code.ts';
 import type { Terminals } from '../features/compose-terminals.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 import { composeViewContent } from './compose-view-content.ts';
+import { composeViewTabs } from './compose-view-tabs.ts';
 import { composeViewWidgets } from './compose-view-widgets.ts';
 import { composePluginViews } from './compose-views.ts';
 import { composeBridges } from './compose-bridges.ts';
@@ -29,6 +30,7 @@ export function joinPluginHostFeatures(
   features.join(composeWorkbenchEvents(services, host));
   features.join(composePluginViews(services, host));
   features.join(composeViewContent(services));
+  features.join(composeViewTabs(services, host));
   features.join(composeViewWidgets(services));
   features.join(composeChrome(services, host));
   features.join(composeStyles(services, host));

@@ -50,6 +50,7 @@ export class GroupManager {
   readonly #columnElements = new WeakMap<LayoutColumn<EditorGroup>, HTMLElement>();
   #columns: LayoutColumn<EditorGroup>[];
   #active: EditorGroup;
+  #awaited: ReadonlyMap<number, EditorGroup> = new Map();
 
   constructor(container: HTMLElement, hooks: GroupHooks) {
     this.container = container;
@@ -103,6 +104,24 @@ export class GroupManager {
     const focused = document.activeElement;
     if (focused instanceof HTMLElement && this.container.contains(focused)) focused.blur();
     this.setActive(created);
+  }
+
+  /** Groups stand empty for tabs of the last session that come back later. */
+  get awaitsTabs(): boolean {
+    return this.#awaited.size > 0;
+  }
+
+  /** Takes the groups by their indices in the stored session. Of those awaited before, the ones still empty close. */
+  awaitTabs(groups: ReadonlyMap<number, EditorGroup>): void {
+    const before = this.#awaited;
+    this.#awaited = groups;
+    for (const group of before.values()) this.closeGroup(group);
+  }
+
+  /** The group that had this index in the stored session. */
+  restoredGroup(index: number): EditorGroup | undefined {
+    const awaited = this.#awaited.get(index);
+    return awaited && this.groups.includes(awaited) ? awaited : this.groups[index];
   }
 
   /** Closes an empty group that is not the last. */

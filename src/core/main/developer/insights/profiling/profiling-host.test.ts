@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ProfilerId, ProfileRunRequest } from '#contracts/shared/developer/profiling/plans.ts';
 import type { SampledProfile } from '#core/shared/developer/insights/profile-document.ts';
+import { perfCollapsed } from '#core/shared/developer/insights/profile-parser/collapsed.ts';
 import { parseProfile } from '#core/shared/developer/insights/profile-parser/parse-profile.ts';
 import { profileFunctions, profileTotal } from '#core/shared/developer/insights/profile-presentation.ts';
 import { lacks, program } from '#test/program.ts';
@@ -191,4 +192,10 @@ test.skipIf(lacks('git'))('a baseline is found again by a later run, with the li
       { commit: after, file: 'ф "q".txt', line: 1, text: 'два' },
     ],
   });
+});
+
+test("a C++ name keeps its own parentheses in perf's text", () => {
+  const text =
+    'a 1 1.5: cpu-clock: \n\t 11 std::function<void (int)>::operator() (/my (old)/a)\n\t 22 main (inlined)\n';
+  expect(perfCollapsed(text)).toBe('main;std::function<void (int)>::operator() 1');
 });

@@ -16,6 +16,9 @@ import type { PluginActionContexts } from '../../api/action-contexts.ts';
 import type { PluginDispatchPolicy } from '../../api/invocation-scopes.ts';
 import type { PluginRefRegistry } from '../../api/ref-registry.ts';
 import type { PluginConfig } from '../../internals.ts';
+import type { OwnDocuments } from '../documents/own-documents.ts';
+import type { FileViews } from '../files/file-views.ts';
+import type { TabInstances } from '../tabs/tab-instances.ts';
 import type { ViewMarkdown } from '../markdown/view-markdown.ts';
 import type { ViewMedia } from '../media/view-media.ts';
 import type { ViewProviders } from '../providers/view-providers.ts';
@@ -94,9 +97,9 @@ export interface ViewHostFacet {
 
 /** The facets by name, for each other and for the broker's handlers. A facet's own type takes the place of its line. */
 export interface ViewHostFacets {
-  tabs?: ViewHostFacet;
-  documents?: ViewHostFacet;
-  files?: ViewHostFacet;
+  tabs?: TabInstances;
+  documents?: OwnDocuments;
+  files?: FileViews;
 
   widgets?: ViewHostFacet;
   providers?: ViewProviders;

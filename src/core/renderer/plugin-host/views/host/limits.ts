@@ -9,3 +9,6 @@ export const VIEW_EVENT_DEADLINE_MS = 30_000;
 
 /** A plugin that is so far behind hears no more, so that its lane keeps room for other calls. */
 export const MAX_PENDING_VIEW_EVENTS = 256;
+
+/** A plugin's part of a save. After it the tab stays unsaved, and the person is told. */
+export const SAVE_TIMEOUT_MS = 15_000;

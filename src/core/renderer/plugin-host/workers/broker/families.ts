@@ -10,6 +10,7 @@ export { settings } from './handlers/settings.ts';
 export { viewContent } from './handlers/view-content.ts';
 export { viewHost } from './handlers/view-host.ts';
 export { tabs } from './handlers/tabs.ts';
+export { viewTabs } from './handlers/view-tabs.ts';
 export { viewProviders } from './handlers/view-providers.ts';
 export { agentRegistries } from './handlers/agent-registries.ts';
 export { git } from './handlers/git.ts';

@@ -35,9 +35,15 @@ const CONTROL_CHARACTERS = /[\0-\x08\x0a-\x1f]/g;
 const ESCAPE = '\x1b';
 const SLICES_PER_STEP = 128;
 
+/** One text for each state, shared by all the spans of a long log. */
+const classLists: Record<number, string> = {};
+
 /** "bold", "fg-0" to "fg-15" and "bg-0" to "bg-15"; empty for the default state. */
 export function clsOf({ bold, fg, bg }: SgrState): string {
-  return `${bold ? ' bold' : ''}${fg < 0 ? '' : ` fg-${fg}`}${bg < 0 ? '' : ` bg-${bg}`}`.slice(1);
+  const key = (Number(bold) * 17 + fg + 1) * 17 + bg + 1;
+  return (classLists[key] ??= `${bold ? ' bold' : ''}${fg < 0 ? '' : ` fg-${fg}`}${bg < 0 ? '' : ` bg-${bg}`}`.slice(
+    1,
+  ));
 }
 
 /** Leaves `state` as the line's end has it. */
@@ -104,7 +110,8 @@ function* presentFrom(offset: number, slices: readonly TerminalLineSlice[]): Ste
     text += kept;
     if (spans.length % SLICES_PER_STEP === 0) yield;
   }
-  return { text, spans };
+  // A list that has grown keeps spare room, which every row of the log would hold.
+  return { text, spans: spans.slice() };
 }
 
 function addSlice(slices: TerminalLineSlice[], text: string, cls: string): void {

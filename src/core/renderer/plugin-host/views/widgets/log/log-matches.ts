@@ -10,8 +10,6 @@ export class LogMatches {
   readonly #content: () => LogContent;
   /** Of complete rows. */
   readonly #sequences = new Set<number>();
-  /** By presentation, so that a text dies with its row and follows the timestamps. */
-  readonly #folded = new WeakMap<object, string>();
   #query = '';
 
   constructor(content: () => LogContent) {
@@ -31,10 +29,8 @@ export class LogMatches {
 
   isMatch(row: TextLogRow): boolean {
     if (this.#query === '') return false;
-    const presented = present(row, this.#content().timestamps);
-    const folded = this.#folded.get(presented) ?? presented.text.toLocaleLowerCase();
-    this.#folded.set(presented, folded);
-    return folded.includes(this.#query);
+    // Folded each time: a weak table of a full log's rows holds up the garbage collector for longer than that takes.
+    return present(row, this.#content().timestamps).text.toLocaleLowerCase().includes(this.#query);
   }
 
   add(rows: readonly TextLogRow[]): void {

@@ -1,11 +1,13 @@
+import { pluginDocumentBufferSnapshot } from '#contracts/plugin-api/views/documents/reading.ts';
 import {
   mintSelectionRef,
   readMarkdownSourceRange,
   resolveDocumentRef,
   resolveSelectionRef,
 } from '../../../api/documents/document-refs.ts';
-import { publishEditorSnapshot } from '../../../api/documents/generated-resources.ts';
+import { publishEditorSnapshot, publishOwnBufferSnapshot } from '../../../api/documents/generated-resources.ts';
 import { documentRefsOf } from '../../../api/documents/tab-documents.ts';
+import { accepted } from '../../../views/refusals.ts';
 import { portOf, type BrokerCall, type BrokerHandlers } from '../contract.ts';
 
 const bridge = (call: BrokerCall) => portOf(call, 'editor');
@@ -43,8 +45,13 @@ export const editor: BrokerHandlers = {
     const record = documentRefsOf([{ location }], call.host.refs, { documentRevision }).get(location);
     return record && { document: record.dto, path: location, documentRevision: record.payload.revision };
   },
-  'editor.snapshot': (call, [ref]) =>
-    publishEditorSnapshot(pathOf(call, ref, 'read'), bridge(call), portOf(call, 'spool')),
+  'editor.snapshot'(call, [ref]) {
+    const ownBuffer = () => call.host.views?.facets.documents?.bufferOf(ref);
+    const buffer = ownBuffer();
+    if (!buffer) return publishEditorSnapshot(pathOf(call, ref, 'read'), bridge(call), portOf(call, 'spool'));
+    const sealed = () => accepted(pluginDocumentBufferSnapshot(ownBuffer()!, buffer.revision)).snapshot;
+    return publishOwnBufferSnapshot(sealed().text, buffer.revision, sealed, portOf(call, 'spool'));
+  },
   /** A document has one selection, so taking it anew ends the ref taken before. */
   'editor.selection'(call, [ref]) {
     const { refs, internals } = call.host;

@@ -1,0 +1,131 @@
+import { pluginDocumentProjectSessionId } from '#contracts/plugin-api/views/ids.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { baseName } from '#core/shared/files/base-name.ts';
+import { openHandledFile, type HandledFilePorts } from '../../application/file-handlers/handled-file.ts';
+import { createPluginTabLifecycle } from '../../application/tabs/plugin-tab-lifecycle.ts';
+import { publishPluginView, type PluginViewPorts } from '../../application/tabs/publish-plugin-view.ts';
+import type { PluginHostFeature, PluginWorkerRecord } from '../../plugin-host/feature.ts';
+import type { PluginHost } from '../../plugin-host/host.ts';
+import { OwnDocuments } from '../../plugin-host/views/documents/own-documents.ts';
+import { createViewDocumentIo } from '../../plugin-host/views/documents/view-io.ts';
+import { FileViews } from '../../plugin-host/views/files/file-views.ts';
+import { pluginViewLayoutPorts } from '../../plugin-host/views/layout/layout-ports.ts';
+import { PluginWindowLayout } from '../../plugin-host/views/layout/window-layout.ts';
+import type { PluginTabWorkbench } from '../../plugin-host/views/tabs/contract.ts';
+import { TabInstances } from '../../plugin-host/views/tabs/tab-instances.ts';
+import '../../plugin-host/views/tabs/tabs.css';
+import type { WorkbenchServices } from '../features/contract.ts';
+
+/** Plugins' tabs, their own documents and the files that they draw, with their part of the session. It joins after the views. */
+export function composeViewTabs(services: WorkbenchServices, host: PluginHost): PluginHostFeature {
+  const { hostApi, tabs, lifecycle, settings, notify, status } = services;
+  const { groups, session } = tabs;
+  const layoutChanged = (): void => session.schedule();
+  const projectSessionId = (): string => pluginDocumentProjectSessionId(session.projectFolder);
+  const keepsSessions = (): boolean => settings.current.restoreSession;
+  const viewHosts = () => [...host.runtimes.workers.values()].flatMap(({ ports }) => ports.views ?? []);
+
+  const layout = new PluginWindowLayout({
+    internals: host.internals,
+    viewHosts,
+    projectSessionId,
+    layoutChanged,
+    isActive: (pluginId) => host.isActive(pluginId),
+    groups: () =>
+      groups.groups.map(({ tabManager }) => ({
+        tabIds: tabManager.all().map(({ id }) => id),
+        activeTabId: tabManager.active?.id,
+      })),
+    keepsSessions,
+  });
+  const pluginLayout = pluginViewLayoutPorts({
+    layout,
+    projectSessionId,
+    startup: host.viewStartup,
+    activateForView: (pluginId, templateId) => host.observeViewActivation(pluginId, templateId, false),
+  });
+  const handledFilePorts: HandledFilePorts = {
+    ...tabs,
+    notify,
+    isRunning: () => lifecycle.isRunning,
+    updateStatus: status.update,
+  };
+  const pluginViewPorts: PluginViewPorts = {
+    ...tabs,
+    cancelOpening: (tabId) => tabs.editorTabs.openings.cancel(tabId),
+    updateStatus: status.update,
+    updateToolbar: status.update,
+  };
+  const removeLifecycle = tabs.lifecycles.register(
+    createPluginTabLifecycle({
+      viewForTab: (tabId) => layout.persistableViews(tabId)[0],
+      restoreView: (entry) => layout.restoreView(entry),
+    }),
+  );
+  services.join({
+    ports: { pluginLayout, openHandledFile: (...values) => openHandledFile(handledFilePorts, ...values) },
+    closeGuard: {
+      name: 'plugin-files',
+      busyReason() {
+        const path = viewHosts().flatMap(({ facets }) => facets.files?.unsavedInPlugin() ?? [])[0];
+        return path === undefined ? null : t('pluginTabs.unsavedInPlugin', { title: baseName(path) });
+      },
+      prepare: async () => undefined,
+    },
+    tabsChanged: () => viewHosts().forEach(({ facets }) => facets.files?.syncFilePaths()),
+  });
+  session.pluginLayoutJoined();
+
+  function workbenchOf({ id, tabIds }: PluginWorkerRecord): PluginTabWorkbench {
+    return {
+      openPluginTab(options) {
+        const tabId = publishPluginView(pluginViewPorts, id, options);
+        tabIds.add(tabId);
+        return tabId;
+      },
+      activatePluginTab: (tabId, takesFocus) =>
+        takesFocus ? groups.activateTab(tabId) : groups.findTab(tabId)?.group.tabManager.activate(tabId, false),
+      requestCloseTab: (tabId) => tabs.closing.request(tabId),
+      closeTab: tabs.closeTab,
+      setDirty: (tabId, dirty) => groups.findTab(tabId)?.group.tabManager.setDirty(tabId, dirty),
+    };
+  }
+
+  return {
+    ports: { documentRecovery: layout.documentRecovery },
+    prepareClose: (tabId, capture) => layout.prepareDocumentClose(tabId, capture),
+    dispose: removeLifecycle,
+    worker(worker) {
+      const { id: pluginId, installationTag, principal, refs, ports } = worker;
+      const { views } = ports;
+      if (!views) return {};
+      // A generation belongs to one project, and may start before the session has moved there.
+      const project = pluginDocumentProjectSessionId(tabs.workspace.folders[0] ?? null);
+      const documents = new OwnDocuments(views, {
+        documentBuffers: layout.documentBuffers,
+        io: createViewDocumentIo(hostApi, principal, refs),
+        projectSessionId: project,
+        choose: host.internals.choose,
+        keepsSessions,
+        captureDocumentPublication: () => session.captureDocumentPublication(),
+        layoutChanged,
+      });
+      const instances = new TabInstances(views, documents, {
+        workbench: workbenchOf(worker),
+        held: layout.heldTabsOf(pluginId, installationTag, project),
+        layoutChanged,
+        tabsGivenUp: () => layout.retainStrayTexts(),
+      });
+      views.join('tabs', instances);
+      views.join('documents', documents);
+      views.join(
+        'files',
+        new FileViews(views, {
+          registerFileHandler: (spec) => services.fileHandlers.register(pluginId, spec),
+          editorAi: () => host.features.ports.editorAi,
+        }),
+      );
+      return { activated: () => instances.restoreHeld() };
+    },
+  };
+}

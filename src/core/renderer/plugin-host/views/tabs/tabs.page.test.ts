@@ -1,0 +1,109 @@
+import { pluginDocumentProjectSessionId, pluginViewInstallationTag } from '#contracts/plugin-api/views/ids.ts';
+import { SAMPLE_SLOT } from '#contracts/plugin-api/views/testing.ts';
+import { expect, test, vi } from 'vitest';
+import type { ViewDocumentPorts } from '../documents/contract.ts';
+import { OwnDocuments } from '../documents/own-documents.ts';
+import { createTestViewHost } from '../host/testing.ts';
+import type { WorkerViewHost } from '../host/worker-view-host.ts';
+import { PluginWindowLayout, type PluginWindowLayoutPorts } from '../layout/window-layout.ts';
+import { TabInstances } from './tab-instances.ts';
+
+const installationTag = pluginViewInstallationTag('sample');
+const project = pluginDocumentProjectSessionId(null);
+const title = { literal: 'Query' };
+
+/** A window whose plugin has typed a text into a tab. */
+async function windowWithText() {
+  const open = new Map<string, (() => void) | undefined>();
+  const choose = vi.fn();
+  const reserveDocumentSlots = vi.fn(async () => undefined);
+  const shared = { keepsSessions: () => true, layoutChanged: () => undefined };
+  let running: WorkerViewHost | undefined;
+  const layout = new PluginWindowLayout({
+    ...shared,
+    internals: { choose } as unknown as PluginWindowLayoutPorts['internals'],
+    viewHosts: () => (running ? [running] : []),
+    isActive: () => running?.disposed === false,
+    groups: () => [{ tabIds: [...open.keys()], activeTabId: undefined }],
+    projectSessionId: () => project,
+  });
+  const closeTab = (tabId: string): void => (open.get(tabId)?.(), void open.delete(tabId));
+
+  async function start(templateId = 'query') {
+    const views = [{ id: templateId, surface: 'tab', title, documentSlots: [SAMPLE_SLOT] }];
+    const worker = createTestViewHost({ installationTag, contributes: { views } });
+    const io = { reserveDocumentSlots, releaseDocumentSlots: async () => undefined };
+    const ports = { ...shared, io, choose, documentBuffers: layout.documentBuffers, projectSessionId: project };
+    const documents = new OwnDocuments(worker.host, ports as unknown as ViewDocumentPorts);
+    const tabs = new TabInstances(worker.host, documents, {
+      ...shared,
+      held: layout.heldTabsOf('sample', installationTag, project),
+      tabsGivenUp: () => layout.retainStrayTexts(),
+      workbench: {
+        openPluginTab: ({ render, dispose }) => (open.set('tab', dispose), render(worker.container()), 'tab'),
+        activatePluginTab: () => undefined,
+        requestCloseTab: async (tabId) => closeTab(tabId),
+        closeTab,
+        setDirty: () => undefined,
+      },
+    });
+    running = worker.host;
+    running.join('tabs', tabs);
+    running.join('documents', documents);
+    tabs.restoreHeld();
+    await tabs.settled;
+    return { tabs, documents, ref: () => worker.messages('view-mount').at(-1)!.instance.documents!['query'] };
+  }
+
+  const { tabs, documents, ref } = await start();
+  await tabs.openTab({ localId: 'a', templateId: 'query', title: 'Query' });
+  documents.replaceText(ref(), 'typed');
+  const texts = () => ({
+    stored: layout.documentBuffers.persistable().map(({ text }) => text),
+    retained: layout.documentBuffers.retained().map(({ text }) => text),
+    held: layout.heldViews().length,
+    open: open.size,
+  });
+  return { layout, choose, reserveDocumentSlots, start, texts, stop: () => running!.dispose() };
+}
+
+test("a stopping plugin's tab closes unasked, and its next generation has the text", async () => {
+  const { choose, start, stop, texts } = await windowWithText();
+  await stop();
+  expect(texts()).toEqual({ stored: ['typed'], retained: [], held: 1, open: 0 });
+  const { documents, ref } = await start();
+  expect(documents.read(ref())).toMatchObject({ text: 'typed', dirty: true });
+  expect(choose).not.toHaveBeenCalled();
+});
+
+test('a tab that another window has stays held', async () => {
+  const { reserveDocumentSlots, start, stop, texts } = await windowWithText();
+  vi.spyOn(console, 'error').mockImplementationOnce(() => undefined);
+  await stop();
+  reserveDocumentSlots.mockRejectedValue(new Error('document_slot_held'));
+  await start();
+  expect(texts()).toEqual({ stored: ['typed'], retained: [], held: 1, open: 0 });
+});
+
+test('the text of a tab whose template has gone is retained for the person', async () => {
+  const { start, stop, texts } = await windowWithText();
+  await stop();
+  await start('other');
+  expect(texts()).toEqual({ stored: [], retained: ['typed'], held: 0, open: 0 });
+});
+
+test.each([
+  ['cancel', false, { stored: ['typed'], retained: [], held: 1 }],
+  ['retain', false, { stored: ['typed'], retained: [], held: 1 }],
+  ['retain', true, { stored: [], retained: ['typed'], held: 0 }],
+  ['discard', true, { stored: [], retained: [], held: 0 }],
+])('an update without the slot, answered %s, committed: %s', async (answer, committed, expected) => {
+  const { layout, choose, stop, texts } = await windowWithText();
+  const { documentRecovery } = layout;
+  choose.mockResolvedValue(answer);
+  const replacement = { removed: false, templates: { query: [] } };
+  expect(await documentRecovery.prepareDocumentReplacement('sample', replacement, 'op')).toBe(answer !== 'cancel');
+  await stop();
+  documentRecovery.finishDocumentReplacement('op', committed);
+  expect(texts()).toMatchObject(expected);
+});

@@ -1,0 +1,69 @@
+/** A tab with a text of its own, and a table that draws ".csv" files. */
+import { plugin, type Invocation } from '../client.ts';
+import { createViews, editor, h, type View } from '../view-builder.ts';
+
+export const activate = plugin((client) => {
+  const views = createViews(client);
+  client.command('almanac.open', () => {
+    const tab = { localId: 'query', templateId: 'query', title: 'Query', params: { port: 'Brest' } };
+    client.send({ type: 'tab-open', ...tab });
+  });
+
+  views.define('tab', 'query', async (view) => {
+    const { params, restore, documents } = view.mount.instance;
+    let { revision } = restore;
+    let runs: number = restore.state?.runs ?? 0;
+    const status = (): string => `${params.port}, runs: ${runs}`;
+    async function run(_data: unknown, { call }: Invocation): Promise<void> {
+      ({ revision } = await call('view.commitRestore', view.viewId, revision, { runs: ++runs }));
+      view.fill('status', status());
+    }
+    const stored = await client.call('editor.readOwnBuffer', documents.text);
+    if (stored.revision === 0) await client.call('editor.initializeOwnBuffer', documents.text, 0, { text: 'select ' });
+    view.draw(
+      h(
+        'div',
+        { class: 'v-toolbar' },
+        h('button', { class: 'v-btn v-primary', on: { click: run } }, 'Run'),
+        h('button', { class: 'v-btn', on: { click: (_, { call }) => call('view.closeTab', view.viewId) } }, 'Done'),
+        h('span', { class: 'v-hint', role: 'status', as: 'status' }, status()),
+      ),
+      editor({ document: documents.text, placeholder: 'Query' }),
+    );
+  });
+
+  const ask = (view: View, operation: object) => client.call('view.fileEditor', view.viewId, operation);
+
+  async function drawTable(view: View): Promise<void> {
+    const { text, revision } = await ask(view, { kind: 'snapshot' });
+    const rows: string[][] = text
+      .trimEnd()
+      .split('\n')
+      .map((line: string) => line.split(','));
+    const at = (line: number) => ({ start: { line, character: 0 }, end: { line, character: 0 } });
+    const add = () => ask(view, { kind: 'apply', revision, edits: [{ range: at(rows.length), text: 'Dover,6\n' }] });
+    view.draw(
+      h(
+        'div',
+        { class: 'v-toolbar' },
+        h('button', { class: 'v-btn', on: { click: add } }, 'Add row'),
+        h('button', { class: 'v-btn', on: { click: () => ask(view, { kind: 'source' }) } }, 'Source'),
+      ),
+      h('table', { class: 'v-table' }, ...rows.map((cells) => h('tr', {}, ...cells.map((cell) => h('td', {}, cell))))),
+    );
+    const bad = rows.flatMap((cells, line) =>
+      cells.length === 2 ? [] : { range: at(line), message: 'Not two cells' },
+    );
+    await client.call('problems.publish', view.mount.key, bad);
+  }
+
+  views.define('file', 'table', async (view) => {
+    await ask(view, { kind: 'watch', enabled: true });
+    await drawTable(view);
+  });
+  client.on('file-document-changed', ({ viewId }) => void drawTable(views.mounted.get(viewId)!));
+  client.on('file-save-request', ({ viewId }) => {
+    if (views.mounted.get(viewId)!.mount.key.endsWith('locked.csv')) throw new Error('The table is locked');
+  });
+  client.send({ type: 'file-handler-register', handlerId: 'table' });
+});
