@@ -1,11 +1,12 @@
 /** What an installed plugin may do in the whole application, and what is left of it afterwards. */
-import { readFileSync, renameSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { DEFAULT_COMMAND_TIMEOUT_MS } from '#core/renderer/plugin-host/workers/runtime/limits.ts';
+import { pressLast } from '#shell/testing/press-last.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
@@ -60,7 +61,10 @@ test('an installed plugin works in the editors until its permission is revoked, 
     ['ui.addTitleBarItem', { id: 'own', text: 'An item', icon: 'zap' }],
     ['ui.setCloseGuard', 'still busy'],
   ];
-  const pieces = [page.locator('.cm-plugin-gutter'), ...['A label', 'A problem', 'An item'].map((text) => page.getByText(text, { exact: true }))];
+  const pieces = [
+    page.locator('.cm-plugin-gutter'),
+    ...['A label', 'A problem', 'An item'].map((text) => page.getByText(text, { exact: true })),
+  ];
   const shown = () => Promise.all(pieces.map(async (piece) => (await piece.count()) > 0));
   await editing.open('open.txt');
   await editing.run('Problems');
@@ -75,10 +79,9 @@ test('an installed plugin works in the editors until its permission is revoked, 
     ['problems.all'],
     ...marks,
   ]);
-  console.log(JSON.stringify(first));
   expect(first).toMatchObject({ path, mirror: 'one\ntwo\n' });
-  const refused = expect.stringMatching(/not served to standard|did not declare/);
-  expect(first.answers.slice(0, 4)).toEqual([null, expect.any(String), refused, refused]);
+  const refused = expect.stringContaining('did not declare');
+  expect(first.answers.slice(0, 4)).toEqual([null, expect.stringContaining('may not use'), refused, refused]);
   expect([pathOf('closed.txt'), outside].map((file) => readFileSync(file, 'utf8'))).toEqual(['written\n', 'other\n']);
   await expect.poll(shown).toEqual([true, true, true, true]);
   await application.takePicture('plugin-marks');
@@ -100,6 +103,7 @@ test('an installed plugin works in the editors until its permission is revoked, 
   const permission = page.locator('[data-capability=files-workspace]');
   await permission.getByRole('button', { name: 'Revoke' }).click();
   await permission.getByText('Denied').waitFor();
+  await editing.open('open.txt');
   const denied = expect.stringContaining('files-workspace');
   expect(await run([['editor.replaceRangeAt', path, 0, 3, 'ONE'], ['editor.activeDocument'], marks[0]!])).toEqual({
     answers: [denied, denied, denied],
@@ -108,12 +112,34 @@ test('an installed plugin works in the editors until its permission is revoked, 
   });
   expect(await shown()).toEqual([false, false, false, false]);
 
+  await editing.tab('Plugins').click();
   await permission.getByRole('button', { name: 'Allow' }).click();
   await application.answer('Allow');
   await permission.getByText('Allowed').waitFor();
+  await editing.open('open.txt');
   expect(await run(marks)).toMatchObject({ mirror: 'one\ntwo\n' });
-  await switchTo(false);
+
+  const [{ document }] = (await run([['editor.activeDocument']])).answers as [{ document: unknown }];
+  await page.getByRole('treeitem', { name: 'open.txt' }).click();
+  await page.getByRole('tree').first().focus();
+  await page.keyboard.press('F2');
+  await page.locator('[role=tree] input').fill('moved.txt');
+  await page.keyboard.press('Enter');
+  await editing.tab('moved.txt').waitFor();
+  const moved = await run([
+    ['editor.snapshot', document],
+    ['editor.replaceRangeAt', path, 0, 3, 'ONE'],
+    ['editor.setDecorations', 'labels', pathOf('moved.txt'), [{ from: 0, to: 0, kind: 'label', text: 'Moved' }]],
+  ]);
+  expect(moved).toMatchObject({
+    answers: [expect.stringContaining('invalid_document_ref'), false, null],
+    path: pathOf('moved.txt'),
+  });
+  await editing.text.getByText('Moved').waitFor();
+
   await application.person.close((await application.person.windows())[0] as string);
+  await page.getByText('Errands: still busy').waitFor();
+  await pressLast(page.getByRole('button', { name: 'Close anyway' }));
   expect(await application.ended()).toBe(0);
 }, 240_000);
 
@@ -126,13 +152,15 @@ test('a plugin with only its private files can’t write an open one; its dialog
   const errands = [
     ['fs.writeText', path, 'taken over\n'],
     ['editor.replaceRangeAt', path, 0, 3, 'ONE'],
-    ['clipboard.writeText', 'late'],
     ['storage.getDataRoot'],
   ];
-  const report = await run(errands.toSpliced(2, 1), DEFAULT_COMMAND_TIMEOUT_MS + 5000);
-  console.log(JSON.stringify(report));
+  const report = await run(errands, DEFAULT_COMMAND_TIMEOUT_MS + 5000);
   expect(report).toEqual({
-    answers: [expect.any(String), expect.stringContaining('did not declare'), expect.objectContaining({})],
+    answers: [
+      expect.stringContaining('may not use'),
+      expect.stringContaining('did not declare'),
+      expect.objectContaining({ handle: expect.any(String) }),
+    ],
     path: null,
     mirror: '',
   });

@@ -12,29 +12,27 @@ const requires = (selection: 'single' | 'user') => ({
   services: { requires: [{ name: 'sample.tides', version: 1, selection }] },
 });
 
-async function startCrew(members: Record<string, Partial<PluginManifest>>, files: Record<string, string> = {}) {
+function crewOf(members: Record<string, Partial<PluginManifest>>): Promise<string[]> {
   const packages = Object.entries(members).map(async ([name, changes]) => {
     const identity = { id: `sample.${name}`, name: { literal: `The ${name}` } };
     return (await bundleSamplePlugin('crew', makeProject(), { ...identity, ...changes })).folder;
   });
-  return startApplication({ folder: makeProject(files), builtinPackages: await Promise.all(packages) });
+  return Promise.all(packages);
 }
 
 const linesOf = (page: Page) => async () =>
   (await page.locator('#status-plugins .status-item').allTextContents()).toSorted();
 
 test('a plugin that throws, hangs or spins holds up only its consumer, and the window closes', async () => {
-  await using application = await startCrew(
-    {
-      thrower: provides,
-      consumer: requires('single'),
-      sleeper: {},
-      spinner: {},
-      other: {},
-      reader: { activationEvents: ['onFileType:txt'] },
-    },
-    { 'a.txt': '' },
-  );
+  const builtinPackages = await crewOf({
+    thrower: provides,
+    consumer: requires('single'),
+    sleeper: {},
+    spinner: {},
+    other: {},
+    reader: { activationEvents: ['onFileType:txt'] },
+  });
+  await using application = await startApplication({ folder: makeProject({ 'a.txt': '' }), builtinPackages });
   const { page } = application;
   await expect.poll(linesOf(page), { timeout: 60_000 }).toEqual(['other runs', 'spinner runs']);
   await page.locator('.status-notice', { hasText: 'The thrower throws' }).waitFor();
@@ -49,7 +47,7 @@ test('a plugin that throws, hangs or spins holds up only its consumer, and the w
 
 test('a consumer’s command asks which provider, then runs; a second window doesn’t ask', async () => {
   const provider = { ...provides, activationEvents: ['onService:sample.tides'] };
-  await using application = await startCrew({
+  const builtinPackages = await crewOf({
     first: provider,
     second: provider,
     consumer: {
@@ -61,6 +59,7 @@ test('a consumer’s command asks which provider, then runs; a second window doe
       },
     },
   });
+  await using application = await startApplication({ folder: makeProject(), builtinPackages });
   const { page } = application;
   const go = (window: Page) => window.locator('#status-plugins').getByText('Go', { exact: true }).click();
   const ran = ['Go', 'consumer ran crew.go', 'second runs'];
@@ -70,10 +69,26 @@ test('a consumer’s command asks which provider, then runs; a second window doe
   await page.locator('.app-modal').getByText('The second').click();
   await expect.poll(linesOf(page), { timeout: 60_000 }).toEqual(ran);
 
-  await new Editing(application).run('Open folder');
-  await application.choose(makeProject({ 'b.txt': '' }));
-  await page.getByRole('dialog').getByRole('button', { name: /new window/i }).click();
-  const second = await application.nextPage((address) => !address.includes('dialog'), [page]);
+  await using other = await startApplication({ folder: makeProject(), home: application.home, builtinPackages });
+  const second = other.page;
   await go(second);
   await expect.poll(linesOf(second), { timeout: 60_000 }).toEqual(ran);
+}, 240_000);
+
+test('three files that are opened while their handler starts all get a tab', async () => {
+  const sample = await bundleSamplePlugin('almanac', makeProject());
+  const names = ['a.csv', 'b.csv', 'c.csv'];
+  const folder = makeProject(Object.fromEntries(names.map((name) => [name, `In ${name},1\n`])));
+  await using application = await startApplication({ folder, builtinPackages: [sample.folder] });
+  const { page } = application;
+  for (const name of names) await page.getByRole('treeitem', { name }).waitFor();
+  // In one turn, so that the plugin can't have started in between.
+  await page.evaluate(`for (const row of document.querySelectorAll('[role=treeitem]'))
+    if (row.textContent.endsWith('.csv'))
+      for (const [type, detail] of [['click', 1], ['click', 2], ['dblclick', 2]])
+        row.dispatchEvent(new MouseEvent(type, { bubbles: true, detail }));`);
+  for (const name of names) {
+    await new Editing(application).tab(name).click();
+    await page.locator('.plugin-file-view td', { hasText: `In ${name}` }).waitFor();
+  }
 }, 240_000);

@@ -66,7 +66,8 @@ export function createWorkerSubscriptionBridge(
     const isState = kind === 'theme' || kind === 'folders';
     if (entries.some(({ filter }) => filter?.root)) throw new Error('plugin_subscription_main_required');
     if (!isState && workspaceAccess === 'denied') return;
-    if (!isState && workspaceAccess === 'undeclared' && entries.length > 0) throw new Error('plugin_subscription_refused');
+    if (!isState && workspaceAccess === 'undeclared' && entries.length > 0)
+      throw new Error('plugin_subscription_refused');
     controls.set(kind, control);
     if (isState) postState(kind, { initial: true });
   };

@@ -22,7 +22,14 @@ test.each(Object.keys(HANDWRITTEN_DISPATCH) as PluginBrokerMethod[])('a refused 
   const brokerWith = (tier: 'product' | 'standard', capabilities = PLUGIN_CAPABILITIES.slice(), isDenied = false) => {
     const manifest = testManifest({ id: 'notes', manifest: { capabilities } });
     const workspaceAccess = isDenied ? 'denied' : 'allowed';
-    return createPluginWorkerBroker({ manifest, principal: 'bearer', tier, host, workspaceAccess, onSettingChanged() {} });
+    return createPluginWorkerBroker({
+      manifest,
+      principal: 'bearer',
+      tier,
+      host,
+      workspaceAccess,
+      onSettingChanged() {},
+    });
   };
   const broker = brokerWith('product');
   // As on the wire, where no record stands twice.

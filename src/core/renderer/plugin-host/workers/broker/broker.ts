@@ -25,7 +25,8 @@ export function pluginWorkerBrokerDispatch(method: string): Handler | undefined 
 export type PluginWorkerBrokerOptions = Pick<
   BrokerCall,
   'manifest' | 'principal' | 'tier' | 'host' | 'onSettingChanged'
-> & Pick<PluginWorkerRequest, 'workspaceAccess'>;
+> &
+  Pick<PluginWorkerRequest, 'workspaceAccess'>;
 
 export interface PluginWorkerBroker {
   /** `args` are as the worker sent them. A refused call has had no effect. */
