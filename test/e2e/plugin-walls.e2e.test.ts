@@ -115,7 +115,9 @@ class Plugins {
   }
 
   async pidOf(id: string): Promise<number> {
-    const report = await this.#application.page.evaluate<PluginContainerCapacityReport>('vorn.pluginContainerCapacity()');
+    const report = await this.#application.page.evaluate<PluginContainerCapacityReport>(
+      'vorn.pluginContainerCapacity()',
+    );
     return report.containers.find(({ plugins }) => plugins[0]?.pluginId === id)!.pid!;
   }
 
@@ -125,164 +127,200 @@ class Plugins {
   }
 }
 
-test('what is denied is refused in every family of calls, what is granted works, and both outlast a restart', async () => {
-  const folder = makeProject({ 'a.txt': 'text' });
-  const secretSlots = [
-    { id: 'token', title: 'Token', kind: 'utf8-text', scope: 'project', cardinality: 'single', maxBytes: 256 },
-  ];
-  const settings = [{ key: 'file', title: 'File', type: 'string', default: join(folder, 'a.txt') }];
-  const capabilities = ['files-workspace', 'secrets', 'exec'];
-  const walls = await sample('walls', ['probe'], { ...GIT, capabilities, optionalCapabilities: ['files-private'], secretSlots }, { settings });
-  await using application = await startApplication({ folder });
-  const plugins = new Plugins(application);
-  await plugins.show();
-  await plugins.press('Install from folder');
-  await application.choose(walls);
-  await application.answer('Allow');
-  await application.answer('Deny');
-  await plugins.switchOn('walls');
-  const probe = async () => {
-    await new Editing(application).open('a.txt');
-    return plugins.ask('walls', 'probe');
-  };
-  const files = ['root', 'path', 'snapshot', 'editor', 'document', 'problems'];
-  expect(await probe()).toEqual([...files, 'secret', 'run', 'tool']);
-  const pid = await plugins.pidOf('walls');
-  await plugins.decide('walls', 'files-private', 'Allow');
-  expect(await probe()).toEqual([...files, 'data', 'secret', 'run', 'tool']);
-  expect(await plugins.pidOf('walls')).not.toBe(pid);
-  for (const capability of ['secrets', 'exec']) await plugins.decide('walls', capability, 'Revoke');
-  expect(await probe()).toEqual([...files, 'data']);
-  await plugins.decide('walls', 'files-workspace', 'Revoke');
-  await application.takePicture('plugin-denied');
-  expect(await probe()).toEqual(['data']);
-  await application.kill();
-  await application.start();
-  expect(await probe()).toEqual(['data']);
-}, LONG);
+test(
+  'what is denied is refused in every family of calls, what is granted works, and both outlast a restart',
+  async () => {
+    const folder = makeProject({ 'a.txt': 'text' });
+    const secretSlots = [
+      { id: 'token', title: 'Token', kind: 'utf8-text', scope: 'project', cardinality: 'single', maxBytes: 256 },
+    ];
+    const settings = [{ key: 'file', title: 'File', type: 'string', default: join(folder, 'a.txt') }];
+    const capabilities = ['files-workspace', 'secrets', 'exec'];
+    const walls = await sample(
+      'walls',
+      ['probe'],
+      { ...GIT, capabilities, optionalCapabilities: ['files-private'], secretSlots },
+      { settings },
+    );
+    await using application = await startApplication({ folder });
+    const plugins = new Plugins(application);
+    await plugins.show();
+    await plugins.press('Install from folder');
+    await application.choose(walls);
+    await application.answer('Allow');
+    await application.answer('Deny');
+    await plugins.switchOn('walls');
+    const probe = async () => {
+      await new Editing(application).open('a.txt');
+      return plugins.ask('walls', 'probe');
+    };
+    const files = ['root', 'path', 'snapshot', 'editor', 'document', 'problems'];
+    expect(await probe()).toEqual([...files, 'secret', 'run', 'tool']);
+    const pid = await plugins.pidOf('walls');
+    await plugins.decide('walls', 'files-private', 'Allow');
+    expect(await probe()).toEqual([...files, 'data', 'secret', 'run', 'tool']);
+    expect(await plugins.pidOf('walls')).not.toBe(pid);
+    for (const capability of ['secrets', 'exec']) await plugins.decide('walls', capability, 'Revoke');
+    expect(await probe()).toEqual([...files, 'data']);
+    await plugins.decide('walls', 'files-workspace', 'Revoke');
+    await application.takePicture('plugin-denied');
+    expect(await probe()).toEqual(['data']);
+    await application.kill();
+    await application.start();
+    expect(await probe()).toEqual(['data']);
+  },
+  LONG,
+);
 
-test('no road leads from an installed plugin to a listener or to the host’s own port', async () => {
-  const folder = makeProject({
-    'watch.mjs': `import { subscribe } from 'node:diagnostics_channel';
+test(
+  'no road leads from an installed plugin to a listener or to the host’s own port',
+  async () => {
+    const folder = makeProject({
+      'watch.mjs': `import { subscribe } from 'node:diagnostics_channel';
       import { appendFileSync } from 'node:fs';
       subscribe('net.server.socket', ({ socket }) => appendFileSync(import.meta.dirname + '/accepted', socket.localPort + '\\n'));`,
-  });
-  const accepted = () => readFileSync(join(folder, 'accepted'), 'utf8').trim().split('\n');
-  let arrivals = 0;
-  const tcp = createServer((socket) => (arrivals++, socket.destroy())).listen(0);
-  const udp = createSocket({ type: 'udp6' }, () => arrivals++).bind(0);
-  onTestFinished(() => void [tcp.close(), udp.close()]);
-  await Promise.all([once(tcp, 'listening'), once(udp, 'listening')]);
-  await using application = await startApplication({
-    folder,
-    installedPackages: [await sample('walls', ['greet', 'roads'], { capabilities: ['files-workspace', 'http'] })],
-    environment: { NODE_OPTIONS: `--import=${join(folder, 'watch.mjs')}` },
-  });
-  const plugins = new Plugins(application);
-  await plugins.switchOn('walls');
-  await plugins.greet('walls');
-  const before = accepted();
-  const ports = [(tcp.address() as AddressInfo).port, udp.address().port];
-  const targets = [['127.0.0.1', ...ports], ['localhost', ...ports], ['127.0.0.1', Number(before[0]), ports[1]]];
-  writeFileSync(join(folder, 'job.json'), JSON.stringify(targets));
-  expect(await plugins.ask('walls', 'roads')).toEqual({ tried: 39, open: [] });
-  expect({ arrivals, accepted: accepted() }).toEqual({ arrivals: 0, accepted: before });
-}, LONG);
+    });
+    const accepted = () => readFileSync(join(folder, 'accepted'), 'utf8').trim().split('\n');
+    let arrivals = 0;
+    const tcp = createServer((socket) => (arrivals++, socket.destroy())).listen(0);
+    const udp = createSocket({ type: 'udp6' }, () => arrivals++).bind(0);
+    onTestFinished(() => void [tcp.close(), udp.close()]);
+    await Promise.all([once(tcp, 'listening'), once(udp, 'listening')]);
+    await using application = await startApplication({
+      folder,
+      installedPackages: [await sample('walls', ['greet', 'roads'], { capabilities: ['files-workspace', 'http'] })],
+      environment: { NODE_OPTIONS: `--import=${join(folder, 'watch.mjs')}` },
+    });
+    const plugins = new Plugins(application);
+    await plugins.switchOn('walls');
+    await plugins.greet('walls');
+    const before = accepted();
+    const ports = [(tcp.address() as AddressInfo).port, udp.address().port];
+    const targets = [
+      ['127.0.0.1', ...ports],
+      ['localhost', ...ports],
+      ['127.0.0.1', Number(before[0]), ports[1]],
+    ];
+    writeFileSync(join(folder, 'job.json'), JSON.stringify(targets));
+    expect(await plugins.ask('walls', 'roads')).toEqual({ tried: 39, open: [] });
+    expect({ arrivals, accepted: accepted() }).toEqual({ arrivals: 0, accepted: before });
+  },
+  LONG,
+);
 
-test('a plugin that misbehaves ends alone while typing goes on, its card says why, and it starts again', async () => {
-  const [invalid, silent] = [/sent an invalid message/, /stopped responding|process has ended.*(no call in flight|unresponsive)/];
-  const reasons = {
-    ...Object.fromEntries(['garble', 'map', 'cycle', 'sparse', 'port', 'flood'].map((cause) => [cause, invalid])),
-    SIGKILL: /process has ended.*killed/,
-    eat: /process has ended.*MiB of memory/,
-    spin: silent,
-    SIGSTOP: silent,
-  };
-  const causes = Object.keys(reasons);
-  const deeds = causes.filter((cause) => !cause.startsWith('SIG'));
-  await using application = await startApplication({
-    folder: makeProject({ 'a.txt': '' }),
-    installedPackages: [await sample('unruly', ['greet', ...deeds]), await sample('calm', ['greet'])],
-  });
-  const plugins = new Plugins(application);
-  const editing = new Editing(application);
-  await plugins.switchOn('unruly', 'calm');
-  const calm = await plugins.greet('calm');
-  const card = plugins.card('unruly');
-  for (const [cause, reason] of Object.entries(reasons)) {
-    const pid = await plugins.greet('unruly');
-    await editing.open('a.txt');
-    if (cause.startsWith('SIG')) process.kill(pid, cause);
-    else await plugins.start('unruly', cause);
-    await editing.type(`${cause} `);
-    await editing.text.getByText(cause).waitFor();
-    await expect.poll(() => isAlive(pid), { ...SLOWLY, message: cause }).toBe(false);
-    await plugins.show();
-    expect(await card.locator('.plugin-state:has(.v-error-text)').textContent(), cause).toMatch(reason);
-    if (cause === 'eat') await application.takePicture('plugin-ended');
-    await card.getByRole('button', { name: 'Reload' }).click();
-    await card.getByText('Failed').waitFor({ state: 'detached' });
-  }
-  await plugins.greet('unruly');
-  expect(await plugins.greet('calm')).toBe(calm);
-}, LONG);
+test(
+  'a plugin that misbehaves ends alone while typing goes on, its card says why, and it starts again',
+  async () => {
+    const [invalid, silent] = [
+      /sent an invalid message/,
+      /stopped responding|process has ended.*(no call in flight|unresponsive)/,
+    ];
+    const reasons = {
+      ...Object.fromEntries(['garble', 'map', 'cycle', 'sparse', 'port', 'flood'].map((cause) => [cause, invalid])),
+      SIGKILL: /process has ended.*killed/,
+      eat: /process has ended.*MiB of memory/,
+      spin: silent,
+      SIGSTOP: silent,
+    };
+    const causes = Object.keys(reasons);
+    const deeds = causes.filter((cause) => !cause.startsWith('SIG'));
+    await using application = await startApplication({
+      folder: makeProject({ 'a.txt': '' }),
+      installedPackages: [await sample('unruly', ['greet', ...deeds]), await sample('calm', ['greet'])],
+    });
+    const plugins = new Plugins(application);
+    const editing = new Editing(application);
+    await plugins.switchOn('unruly', 'calm');
+    const calm = await plugins.greet('calm');
+    const card = plugins.card('unruly');
+    for (const [cause, reason] of Object.entries(reasons)) {
+      const pid = await plugins.greet('unruly');
+      await editing.open('a.txt');
+      if (cause.startsWith('SIG')) process.kill(pid, cause);
+      else await plugins.start('unruly', cause);
+      await editing.type(`${cause} `);
+      await editing.text.getByText(cause).waitFor();
+      await expect.poll(() => isAlive(pid), { ...SLOWLY, message: cause }).toBe(false);
+      await plugins.show();
+      expect(await card.locator('.plugin-state:has(.v-error-text)').textContent(), cause).toMatch(reason);
+      if (cause === 'eat') await application.takePicture('plugin-ended');
+      await card.getByRole('button', { name: 'Reload' }).click();
+      await card.getByText('Failed').waitFor({ state: 'detached' });
+    }
+    await plugins.greet('unruly');
+    expect(await plugins.greet('calm')).toBe(calm);
+  },
+  LONG,
+);
 
-test('one of two plugins is stopped, and both run again after the window’s process was killed', async () => {
-  await using application = await startApplication({
-    folder: makeProject({ 'a.txt': '' }),
-    installedPackages: [await sample('first', ['greet']), await sample('second', ['greet'])],
-  });
-  const plugins = new Plugins(application);
-  await plugins.switchOn('first', 'second');
-  const [first, second] = [await plugins.greet('first'), await plugins.greet('second')];
-  await plugins.press('Capacity');
-  const row = application.page.locator('.plugin-capacity tr').filter({ hasText: String(first) });
-  await row.getByRole('button', { name: 'Stop' }).click();
-  await application.page.getByRole('dialog').getByRole('button', { name: 'Stop' }).click();
-  await expect.poll(() => isAlive(first), SLOWLY).toBe(false);
-  await application.takePicture('plugin-capacity-stopped');
-  expect(await plugins.greet('second')).toBe(second);
+test(
+  'one of two plugins is stopped, and both run again after the window’s process was killed',
+  async () => {
+    await using application = await startApplication({
+      folder: makeProject({ 'a.txt': '' }),
+      installedPackages: [await sample('first', ['greet']), await sample('second', ['greet'])],
+    });
+    const plugins = new Plugins(application);
+    await plugins.switchOn('first', 'second');
+    const [first, second] = [await plugins.greet('first'), await plugins.greet('second')];
+    await plugins.press('Capacity');
+    const row = application.page.locator('.plugin-capacity tr').filter({ hasText: String(first) });
+    await row.getByRole('button', { name: 'Stop' }).click();
+    await application.page.getByRole('dialog').getByRole('button', { name: 'Stop' }).click();
+    await expect.poll(() => isAlive(first), SLOWLY).toBe(false);
+    await application.takePicture('plugin-capacity-stopped');
+    expect(await plugins.greet('second')).toBe(second);
 
-  const containers = [await plugins.greet('first'), second];
-  const bearer = await application.page.evaluate('vorn.pluginsRuntimeList().then(([entry]) => entry.principal)');
-  const isHonoured = () =>
-    application.page.evaluate(`vorn.pluginToolRelinkStatus(${JSON.stringify(bearer)}, 'git').then(() => true, () => false)`);
-  expect(await isHonoured()).toBe(true);
-  const pages = processesWith(application.home).filter((pid) => commandLine(pid).includes('--type=renderer'));
-  const windows = pages.filter((pid) => !containers.includes(pid));
-  expect(pages.length - windows.length).toBe(2);
-  for (const pid of windows) process.kill(pid, 'SIGKILL');
-  await expect.poll(() => containers.filter(isAlive), SLOWLY).toEqual([]);
-  await application.join();
-  expect(await isHonoured()).toBe(false);
-  await plugins.greet('first');
-  await plugins.greet('second');
-}, LONG);
+    const containers = [await plugins.greet('first'), second];
+    const bearer = await application.page.evaluate('vorn.pluginsRuntimeList().then(([entry]) => entry.principal)');
+    const isHonoured = () =>
+      application.page.evaluate(
+        `vorn.pluginToolRelinkStatus(${JSON.stringify(bearer)}, 'git').then(() => true, () => false)`,
+      );
+    expect(await isHonoured()).toBe(true);
+    const pages = processesWith(application.home).filter((pid) => commandLine(pid).includes('--type=renderer'));
+    const windows = pages.filter((pid) => !containers.includes(pid));
+    expect(pages.length - windows.length).toBe(2);
+    for (const pid of windows) process.kill(pid, 'SIGKILL');
+    await expect.poll(() => containers.filter(isAlive), SLOWLY).toEqual([]);
+    await application.join();
+    expect(await isHonoured()).toBe(false);
+    await plugins.greet('first');
+    await plugins.greet('second');
+  },
+  LONG,
+);
 
-test('a relinked tool runs until its program changes, and a damaged list of links is left alone', async () => {
-  const git = join(makeProject(), 'git');
-  copyFileSync(execFileSync('which', ['git'], { encoding: 'utf8' }).trim(), git);
-  const printed = execFileSync(git, ['version'], { encoding: 'utf8' }).trim();
-  await using application = await startApplication({
-    folder: makeProject({ 'a.txt': '' }),
-    installedPackages: [await sample('vcs', ['relink', 'status', 'unlink', 'launch'], { ...GIT, capabilities: ['exec'] })],
-  });
-  const plugins = new Plugins(application);
-  const relink = () => plugins.ask('vcs', 'relink', () => application.choose(git));
-  await plugins.switchOn('vcs');
-  expect(await plugins.ask('vcs', 'relink')).toEqual({ failed: 'plugin_capability_denied' });
-  await plugins.decide('vcs', 'exec', 'Allow');
-  const bound = { bound: true, version: /\d[\d.]+/.exec(printed)![0] };
-  expect(await relink()).toEqual(bound);
-  expect(await plugins.ask('vcs', 'status')).toEqual(bound);
-  expect(await plugins.ask('vcs', 'launch')).toBe(printed);
-  appendFileSync(git, '\0');
-  expect(await plugins.ask('vcs', 'launch')).toEqual({ failed: expect.stringContaining('tool_binding_changed') });
-  expect(await plugins.ask('vcs', 'unlink')).toEqual({ unlinked: true });
-  expect(await plugins.ask('vcs', 'launch')).toBe(printed);
+test(
+  'a relinked tool runs until its program changes, and a damaged list of links is left alone',
+  async () => {
+    const git = join(makeProject(), 'git');
+    copyFileSync(execFileSync('which', ['git'], { encoding: 'utf8' }).trim(), git);
+    const printed = execFileSync(git, ['version'], { encoding: 'utf8' }).trim();
+    await using application = await startApplication({
+      folder: makeProject({ 'a.txt': '' }),
+      installedPackages: [
+        await sample('vcs', ['relink', 'status', 'unlink', 'launch'], { ...GIT, capabilities: ['exec'] }),
+      ],
+    });
+    const plugins = new Plugins(application);
+    const relink = () => plugins.ask('vcs', 'relink', () => application.choose(git));
+    await plugins.switchOn('vcs');
+    expect(await plugins.ask('vcs', 'relink')).toEqual({ failed: expect.stringContaining('“exec”') });
+    await plugins.decide('vcs', 'exec', 'Allow');
+    const bound = { bound: true, version: /\d[\d.]+/.exec(printed)![0] };
+    expect(await relink()).toEqual(bound);
+    expect(await plugins.ask('vcs', 'status')).toEqual(bound);
+    expect(await plugins.ask('vcs', 'launch')).toBe(printed);
+    appendFileSync(git, '\0');
+    expect(await plugins.ask('vcs', 'launch')).toEqual({ failed: expect.stringContaining('tool_binding_changed') });
+    expect(await plugins.ask('vcs', 'unlink')).toEqual({ unlinked: true });
+    expect(await plugins.ask('vcs', 'launch')).toBe(printed);
 
-  const links = join(application.userData, 'plugin-tool-relinks.json');
-  writeFileSync(links, '{"format":');
-  expect(await relink()).toEqual({ failed: 'tool_unreadable' });
-  expect(readFileSync(links, 'utf8')).toBe('{"format":');
-}, LONG);
+    const links = join(application.userData, 'plugin-tool-relinks.json');
+    writeFileSync(links, '{"format":');
+    expect(await relink()).toEqual({ failed: 'tool_unreadable' });
+    expect(readFileSync(links, 'utf8')).toBe('{"format":');
+  },
+  LONG,
+);

@@ -109,7 +109,8 @@ export function composeNativeOperations(
     ...nativeRunnerJudges(shared),
     spawn,
     commandOf: async ({ pluginId, installationId }, tool, env) =>
-      (await relinks.command(pluginId, installationId, tool).catch(refuseLaunch)) ?? (await locateCommand(tool.command, env)),
+      (await relinks.command(pluginId, installationId, tool).catch(refuseLaunch)) ??
+      (await locateCommand(tool.command, env)),
     privateFiles: { materialize: (bytes, slotId) => hooks.privateFiles.materialize(bytes, slotId) },
     prepareSecret: rights.prepareSecret,
     resolveSecret: rights.resolveSecret,

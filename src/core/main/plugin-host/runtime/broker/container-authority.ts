@@ -3,6 +3,7 @@ import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capab
 import { PLUGIN_CONTAINER_CODES } from '#contracts/plugin-api/workers/container.ts';
 import { PLUGIN_WORKER_PROTOCOL_VERSION as protocol } from '#contracts/plugin-api/workers/limits.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { PLUGIN_INVOCATION_SCOPE_REFUSALS as REFUSALS } from '#core/shared/plugin-api/activation/invocation-scope-lifecycle.ts';
@@ -10,7 +11,7 @@ import type { CapturedFrame } from '../../../workspace/contexts.ts';
 import type { ContainerRuntimeSubject } from '../../packages/admission/verdicts/runtime-verdict.ts';
 import type { PluginDataPlaneSession, PluginSessionBroker, PluginSessionLink } from './contract.ts';
 import type { PluginDataPlane } from './data-plane.ts';
-import { createPluginDenials, PLUGIN_CAPABILITY_DENIED } from './denials.ts';
+import { createPluginDenials } from './denials.ts';
 import { PluginSessionAuthority } from './session-authority.ts';
 import { PluginMainSessionBroker } from './session-broker.ts';
 
@@ -152,7 +153,9 @@ export function capturePluginContainerAuthority(
         };
         if (authority.isLateDetach(message)) return refuse(REFUSALS.scopeClosed);
         // A family of the host asks for the person's decisions itself, again after every wait.
-        return broker.accept(message) || (denials.refusesCall(message['method']) && refuse(PLUGIN_CAPABILITY_DENIED));
+        if (broker.accept(message)) return true;
+        const capability = denials.deniedFor(message['method']);
+        return capability !== undefined && refuse(t('ipcErrors.capabilityDenied', { plugin: pluginId, capability }));
       },
       withholds: ({ type }) => denials.withholdsEvent(type),
       cancel: (requestId) => broker.cancel(requestId),

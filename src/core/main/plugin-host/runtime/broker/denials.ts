@@ -4,9 +4,11 @@
  */
 import type { PluginTrustTier } from '#contracts/plugin-api/contracts/identity.ts';
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
-import { pluginWorkerMethodServed, type PluginBrokerMethod } from '#contracts/plugin-api/workers/methods/table.ts';
-
-export const PLUGIN_CAPABILITY_DENIED = 'plugin_capability_denied';
+import {
+  pluginWorkerMethodRefusal,
+  pluginWorkerMethodServed,
+  type PluginBrokerMethod,
+} from '#contracts/plugin-api/workers/methods/table.ts';
 
 /** Events that tell of the project's files, each with a method that needs the same right. Nobody waits for an answer on a lane. */
 const EVENT_RIGHTS: Readonly<Record<string, PluginBrokerMethod>> = {
@@ -21,8 +23,8 @@ const EVENT_RIGHTS: Readonly<Record<string, PluginBrokerMethod>> = {
 };
 
 export interface PluginDenials {
-  /** False for a call that the manifest doesn't allow: that has its own refusal. */
-  refusesCall(method: unknown): boolean;
+  /** The denied capability that a call needs. None for a call that the manifest doesn't allow: that has its own refusal. */
+  deniedFor(method: unknown): string | undefined;
   withholdsEvent(type: string): boolean;
 }
 
@@ -31,12 +33,14 @@ export function createPluginDenials(
   declared: readonly string[],
   isPermitted: (capability: string) => boolean,
 ): PluginDenials {
-  function refusesCall(method: unknown): boolean {
-    if (pluginWorkerMethodServed(method, tier, []) || !pluginWorkerMethodServed(method, tier, declared)) return false;
+  function deniedFor(method: unknown): string | undefined {
+    const isServedWith = (capabilities: readonly string[]) => pluginWorkerMethodServed(method, tier, capabilities);
+    if (isServedWith([]) || !isServedWith(declared)) return undefined;
     // Each question takes the package's verdict anew, so only those are asked that can matter.
-    const sufficient = declared.filter((capability) => pluginWorkerMethodServed(method, tier, [capability]));
-    if (sufficient.length > 0) return !sufficient.some(isPermitted);
-    return !pluginWorkerMethodServed(method, tier, declared.filter(isPermitted));
+    const sufficient = declared.filter((capability) => isServedWith([capability]));
+    if (sufficient.length > 0) return sufficient.some(isPermitted) ? undefined : sufficient[0];
+    const refusal = pluginWorkerMethodRefusal(method, tier, declared.filter(isPermitted));
+    return refusal?.reason === 'capability' ? refusal.capability : undefined;
   }
-  return { refusesCall, withholdsEvent: (type) => refusesCall(ownRow(EVENT_RIGHTS, type)) };
+  return { deniedFor, withholdsEvent: (type) => deniedFor(ownRow(EVENT_RIGHTS, type)) !== undefined };
 }

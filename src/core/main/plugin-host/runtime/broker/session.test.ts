@@ -125,13 +125,14 @@ describe('the router', () => {
   test('keeps from the window’s methods and events what the person has denied, from that moment', async () => {
     const { ask, act, consumer, worker, router, log } = await start();
     const event = { protocol: 3, type: 'editor-active', path: '/project/a.txt', language: null, cursor: null };
-    const heard = (side: typeof worker | typeof consumer, type: string) => side.heard.filter((one) => one.type === type).length;
+    const heard = (side: typeof worker | typeof consumer, type: string) =>
+      side.heard.filter((one) => one.type === type).length;
     await ask('w:1', 'problems.all', []);
     await act(() => consumer.lanes.send(event));
     expect([heard(consumer, 'broker-call'), heard(worker, 'editor-active')]).toEqual([1, 1]);
 
     log.denied.push('files');
-    expect(await ask('w:2', 'problems.all', [])).toMatchObject({ ok: false, error: 'plugin_capability_denied' });
+    expect(await ask('w:2', 'problems.all', [])).toMatchObject({ ok: false, error: expect.stringContaining('files') });
     // More than the window's lane holds: a withheld event gives its credit back.
     for (let count = 0; count < 3000; count++) await act(() => consumer.lanes.send(event));
     expect([heard(consumer, 'broker-call'), heard(worker, 'editor-active')]).toEqual([1, 1]);

@@ -79,7 +79,8 @@ export const tools: BrokerHandlers = {
     spendActionSlot(host, 'picker', invocation);
     return relinkValue(await api.pluginToolRelink(principal, tool));
   },
-  'tools.relinkStatus': async ({ api, principal }, [tool]) => relinkValue(await api.pluginToolRelinkStatus(principal, tool)),
+  'tools.relinkStatus': async ({ api, principal }, [tool]) =>
+    relinkValue(await api.pluginToolRelinkStatus(principal, tool)),
   'tools.unlink': async ({ api, principal }, [tool]) => relinkValue(await api.pluginToolUnlink(principal, tool)),
   'diag.emit': (call, [event]) => diagnosticsOf(call).emit(event),
   'diag.snapshot': (call) => diagnosticsOf(call).snapshot(),
