@@ -104,7 +104,6 @@ test('a view changes nothing of what a question shows', async () => {
     // Without its corners, where the window shows through.
     const clip = { x: x + 16, y: y + 16, width: width - 32, height: height - 32 };
     const picture = await page.screenshot({ clip, animations: 'disabled' });
-    await application.takePicture('zz');
     await page.keyboard.press('Escape');
     return picture;
   }
@@ -115,7 +114,6 @@ test('a view changes nothing of what a question shows', async () => {
   await page.locator('.activity-group', { hasText: 'Lighthouse' }).hover();
   await page.locator('.activity-flyout-item', { hasText: 'Glare' }).click();
   await expect.poll(async () => (await page.getByText('Press Enter').boundingBox())?.width).toBeGreaterThan(1000);
-  await application.takePicture('zz0');
   await page.locator('.cm-content').focus();
   expect((await pictureOfQuestion()).equals(undisturbed)).toBe(true);
 });
