@@ -145,7 +145,7 @@ export async function readCurrentProfile(
   try {
     const artifact = await ports.profilesFor(root).read();
     return artifact
-      ? { ok: true, ...artifact, realRoot: root }
+      ? { ok: true, ...artifact }
       : { ok: false, reason: 'There is no current profile artifact' };
   } catch (error) {
     return { ok: false, reason: (error as Error).message };
