@@ -15,7 +15,8 @@ const PROJECT = {
   'm.go': GO,
   'packages/a/package.json': JSON.stringify({ devDependencies: { vitest: '*', '@vitest/coverage-v8': '*' } }),
   'packages/a/src/m.js': SCRIPT,
-  'packages/a/src/a.test.js': "import { it } from 'vitest';\nimport { depth } from './m.js';\nit('a', () => depth(1));\n",
+  'packages/a/src/a.test.js':
+    "import { it } from 'vitest';\nimport { depth } from './m.js';\nit('a', () => depth(1));\n",
   'server/go.mod': 'module example.test/server\n\ngo 1.19\n',
   'server/m.go': GO,
   'server/a_test.go': 'package server\n\nimport "testing"\n\nfunc TestA(t *testing.T) {\n\tDepth(1)\n}\n',

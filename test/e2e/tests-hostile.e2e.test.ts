@@ -116,13 +116,19 @@ test('names and messages are text; a stop, a closed folder and a closed window l
   installPackages(folder, 'jest');
   await using application = await startWithOurNode(folder, { TMPDIR: temporary });
   const { page, editing, results, summary, peek, ...person } = testing(application);
-  const left = () => [...processesWith(name), ...readdirSync(temporary).filter((each) => each.startsWith('vorn-test-'))];
+  const left = () => [
+    ...processesWith(name),
+    ...readdirSync(temporary).filter((each) => each.startsWith('vorn-test-')),
+  ];
   await editing.open('unruly.test.js');
   await editing.run('Run tests in file');
   await person.chooseToolchain(OUR_NODE);
   await summary.getByText('1 failed').waitFor();
   await person.showView();
-  await page.locator('.testing-summary').getByRole('button', { name: /<img src=x>/ }).click();
+  await page
+    .locator('.testing-summary')
+    .getByRole('button', { name: /<img src=x>/ })
+    .click();
   await peek.getByText('<img src=y> link bold').first().waitFor();
   await application.takePicture('tests-unruly');
   for (const place of [results, peek]) {

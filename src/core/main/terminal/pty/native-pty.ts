@@ -46,8 +46,11 @@ export class NativePty implements PtyBackend {
     this.#stopsAll = program.stopsAll ?? false;
     this.#retirement = new Retirement(clock);
     ({ whenRetired: this.whenRetired, waitForExit: this.waitForExit } = this.#retirement);
-    const { fd, pid } = service.fork(program, program.environment, program, (exitCode, signal) =>
-      void this.#leaderEnded(signal > 0 ? 128 + signal : exitCode),
+    const { fd, pid } = service.fork(
+      program,
+      program.environment,
+      program,
+      (exitCode, signal) => void this.#leaderEnded(signal > 0 ? 128 + signal : exitCode),
     );
     this.#fd = fd;
     this.#pid = pid;

@@ -12,7 +12,10 @@ import { type HotLinePorts, HotLines, relativeSourcePath, sourcePath } from './h
 import { ProfileAssistants } from './profile-assistants.ts';
 
 export interface ProfileWorkflowPorts extends HotLinePorts {
-  readonly host: Pick<HostApi, 'devProfileRead' | 'devProfileRealRoot' | 'statFile' | 'readFileBytes' | 'chooseFile' | 'platform'>;
+  readonly host: Pick<
+    HostApi,
+    'devProfileRead' | 'devProfileRealRoot' | 'statFile' | 'readFileBytes' | 'chooseFile' | 'platform'
+  >;
   readonly tabs: {
     /** `onClosed` runs once, however the tab ends. */
     add(title: string, pane: HTMLElement, options: OpenFileOptions, onClosed: () => void): string;
