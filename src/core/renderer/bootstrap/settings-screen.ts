@@ -58,6 +58,8 @@ export function createSettingsScreen({
     },
   });
 
+  settings.onPluginWrote(() => shown?.pane.refresh(settings.current));
+
   const productSection: SettingsSection = {
     id: 'product',
     title: 'settings.sectionProduct',
