@@ -73,7 +73,7 @@ const host = {
   banner: {
     js: "import { createRequire as hostRequire } from 'node:module'; const require = hostRequire(import.meta.url);",
   },
-  entryPoints: { main: 'src/core/main/bootstrap/main.ts', ...entries('src/core/main/**/*.worker.ts', 'workers/') },
+  entryPoints: { main: 'src/product/main/main.ts', ...entries('src/core/main/**/*.worker.ts', 'workers/') },
 };
 const modules = {
   ...common,

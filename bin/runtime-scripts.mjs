@@ -31,6 +31,8 @@ function pdfRendererAssets() {
   return Object.fromEntries(files.sort().map((file) => [basename(file), readFileSync(join(cwd, file), 'base64')]));
 }
 
+const SCROLLBARS = 'src/core/renderer/ui/scrollbars';
+
 /** One row for each script: its name in dist/runtime, its form, its entry below src/runtime, further esbuild options. */
 const SCRIPTS = [
   ['plugin-worker', 'module', 'plugin-worker/worker/main.ts'],
@@ -45,6 +47,20 @@ const SCRIPTS = [
     'script',
     'decoder/page/main.ts',
     { define: { PDF_RENDERER_ASSETS: JSON.stringify(pdfRendererAssets()), 'import.meta.url': '"about:blank"' } },
+  ],
+  [
+    'visual-bridge',
+    'script',
+    'visual-bridge/page/main.ts',
+    {
+      inject: [`${SCROLLBARS}/visual-document.ts`],
+      loader: { '.css': 'empty' },
+      define: {
+        SCROLLBAR_STYLES: JSON.stringify(
+          readFileSync(new URL(`../${SCROLLBARS}/scrollbars.css`, import.meta.url), 'utf8'),
+        ),
+      },
+    },
   ],
   ['container-loader', 'script', 'container-loader/page/main.ts'],
 ];

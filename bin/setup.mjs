@@ -24,15 +24,15 @@ export async function setUp({ forTests = false, forBench = false } = {}) {
   // Where packages can't be installed, Vorn itself says how to get a browser, and the tests what they had to skip.
   const missing = () => (canInstall() ? missingPackages(forTests, forBench) : []);
   const steps = [
-    [runtimeCanLoad, () => installPackages(['libatomic1'])],
-    [dependenciesAreCurrent, installDependencies],
-    [bundlesAreCurrent, buildBundles],
-    [() => missing().length === 0, () => installPackages(missing())],
+    { isDone: runtimeCanLoad, run: () => installPackages(['libatomic1']) },
+    { isDone: dependenciesAreCurrent, run: installDependencies },
+    { isDone: bundlesAreCurrent, run: buildBundles },
+    { isDone: () => missing().length === 0, run: () => installPackages(missing()) },
   ];
-  if (steps.every(([isDone]) => isDone())) return;
+  if (steps.every(({ isDone }) => isDone())) return;
   requireWritable(root, join(root, 'dist'), join(root, 'node_modules'));
   await withSetupLock(join(root, 'dist.lock'), async () => {
-    for (const [isDone, run] of steps) if (!isDone()) await run();
+    for (const { isDone, run } of steps) if (!isDone()) await run();
   });
 }
 

@@ -1,4 +1,4 @@
-import { fileURLToPath } from 'node:url';
+import path from 'node:path';
 import { isAutomationRun } from '#contracts/shared/channels/bridge-arguments.ts';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { startShell } from '#shell/index.ts';
@@ -6,62 +6,61 @@ import { BUILD_FACTS, PRODUCT_VERSION } from '../platform/build-facts.ts';
 import { automationPath } from './automation-run.ts';
 import { outliveOutputReaders } from './closed-output.ts';
 import { fallBackToAccountHome, startRefusalOf } from './home-folder.ts';
-import type { RunningHost } from './host.ts';
+import type { HostProduct, RunningHost } from './host.ts';
 import { prepareStart, systemLanguage } from './prepare-start.ts';
 import { MainStartupMetrics } from './startup-metrics.ts';
 
-import path from 'node:path';
+/** Starts the shell and the host. `built` is the folder with the host, the page, the bridge and the shell's scripts. */
+export async function startMainApplication(built: string, product: HostProduct): Promise<void> {
+  const application = path.dirname(built);
+  const automation = isAutomationRun(process.argv, process.env);
+  // With these an automated run behaves as a packaged build.
+  const packagedResources = automationPath(automation, process.env['VORN_E2E_PACKAGED_RESOURCES']);
 
-/** The built host lies in `dist/host`, beside the page, the bridge and the shell's own scripts. */
-const built = fileURLToPath(new URL('..', import.meta.url));
-const application = path.dirname(built);
-const automation = isAutomationRun(process.argv, process.env);
-/** With these an automated run behaves as a packaged build. */
-const packagedResources = automationPath(automation, process.env['VORN_E2E_PACKAGED_RESOURCES']);
-
-outliveOutputReaders();
-const metrics = new MainStartupMetrics();
-const shell = startShell({
-  name: 'Vorn',
-  version: PRODUCT_VERSION,
-  packaged: BUILD_FACTS.packaged || packagedResources !== undefined,
-  app: application,
-  resources: packagedResources ?? path.join(application, 'resources'),
-  pageScripts: path.join(built, 'shell'),
-  styleSheet: path.join(built, 'page/workbench.css'),
-  icon: path.join(built, 'page/icon.svg'),
-  browser: process.env['VORN_BROWSER'],
-  automation,
-  exit: (status) => process.exit(status),
-});
-
-let host: RunningHost;
-try {
-  // For a refusal that comes before the settings are read.
-  setLanguage(systemLanguage());
-  fallBackToAccountHome(process.env);
-  const options = { shell, built, commandLine: process.argv, environment: process.env, metrics };
-  const pluginStartup = prepareStart(options);
-  await shell.ready();
-  const { startHost } = await import('./host.ts');
-  host = await startHost(options, pluginStartup);
-} catch (error) {
-  console.error(startRefusalOf(error) ?? error);
-  process.exit(1);
-}
-
-// One feature's failure must not take the windows, terminals and unsaved text of all others with it.
-for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
-  process.on(event, (error: unknown) => {
-    host.reportFailure({
-      ownerId: 'main:application',
-      operationId: 'application.run',
-      code: 'main_unhandled_failure',
-      message: 'A failure in the background was handled by nobody',
-      error,
-    });
-    const reported = host.captureError(error);
-    // Nobody could end an application without windows.
-    if (shell.windows().length === 0) void reported.finally(() => process.exit(1));
+  outliveOutputReaders();
+  const metrics = new MainStartupMetrics();
+  const shell = startShell({
+    name: 'Vorn',
+    version: PRODUCT_VERSION,
+    packaged: BUILD_FACTS.packaged || packagedResources !== undefined,
+    app: application,
+    resources: packagedResources ?? path.join(application, 'resources'),
+    pageScripts: path.join(built, 'shell'),
+    styleSheet: path.join(built, 'page/workbench.css'),
+    icon: path.join(built, 'page/icon.svg'),
+    browser: process.env['VORN_BROWSER'],
+    automation,
+    exit: (status) => process.exit(status),
   });
+
+  let host: RunningHost;
+  try {
+    // For a refusal that comes before the settings are read.
+    setLanguage(systemLanguage());
+    fallBackToAccountHome(process.env);
+    const options = { shell, built, commandLine: process.argv, environment: process.env, metrics, product };
+    const pluginStartup = prepareStart(options);
+    await shell.ready();
+    const { startHost } = await import('./host.ts');
+    host = await startHost(options, pluginStartup);
+  } catch (error) {
+    console.error(startRefusalOf(error) ?? error);
+    process.exit(1);
+  }
+
+  // One feature's failure must not take the windows, terminals and unsaved text of all others with it.
+  for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
+    process.on(event, (error: unknown) => {
+      host.reportFailure({
+        ownerId: 'main:application',
+        operationId: 'application.run',
+        code: 'main_unhandled_failure',
+        message: 'A failure in the background was handled by nobody',
+        error,
+      });
+      const reported = host.captureError(error);
+      // Nobody could end an application without windows.
+      if (shell.windows().length === 0) void reported.finally(() => process.exit(1));
+    });
+  }
 }

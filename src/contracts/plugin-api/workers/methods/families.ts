@@ -17,3 +17,4 @@ export { windowBasics } from './window.ts';
 export { viewHost } from './view-host.ts';
 export { viewTabs } from './view-tabs.ts';
 export { tools } from './tools.ts';
+export { visuals } from './visuals.ts';

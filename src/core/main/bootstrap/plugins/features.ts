@@ -18,6 +18,7 @@ import {
   pluginStorageChannels,
   pluginStorageSessionChannels,
 } from '#contracts/shared/channels/plugin-storage.ts';
+import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginFeatures } from './feature.ts';
@@ -79,7 +80,7 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       return (await installation.load()).installer;
     });
   });
-  plugins.lazy([pluginDecoderChannels], async (host) =>
+  const decoder = plugins.lazy([pluginDecoderChannels], async (host) =>
     (await import('./compose-decoder.ts')).composeDecoder(host, (await resources.load()).actors),
   );
   const whole = plugins.lazy([], async () => ({}));
@@ -114,6 +115,11 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       await processRights.load(),
       await nativeOperations.load(),
       (await packageLeases.load()).leases,
+    ),
+  );
+  plugins.lazy([pluginVisualChannels], async (host) =>
+    (await import('./compose-visuals.ts')).composeVisuals(host, await resources.load(), async (task) =>
+      (await decoder.load()).lanes.run(task),
     ),
   );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>

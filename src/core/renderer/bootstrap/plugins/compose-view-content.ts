@@ -5,7 +5,7 @@ import { ViewMarkdown } from '../../plugin-host/views/markdown/view-markdown.ts'
 import { ViewMedia } from '../../plugin-host/views/media/view-media.ts';
 import { pluginViewTransferIo } from '../../plugin-host/views/transfers/transfer-io.ts';
 import { createViewTransfers } from '../../plugin-host/views/transfers/view-transfers.ts';
-import { createViewVisuals, NO_VISUAL_SESSIONS } from '../../plugin-host/views/visuals/visual-nodes.ts';
+import { createViewVisuals } from '../../plugin-host/views/visuals/visual-nodes.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 
 /** The Markdown, pictures, visuals and transfers of every plugin's views. It joins after the views. */
@@ -38,7 +38,17 @@ export function composeViewContent({ hostApi, tabs }: Pick<WorkbenchServices, 'h
           writeClipboardImage: (png) => hostApi.clipboardWriteImage(png, principal),
         }),
       );
-      views.join('visuals', createViewVisuals(NO_VISUAL_SESSIONS));
+      views.join(
+        'visuals',
+        createViewVisuals({
+          onEvent: (listener) => hostApi.onVisualEvent(listener),
+          open: (request) => hostApi.visualOpen(principal, request),
+          model: (...values) => hostApi.visualModel(principal, ...values),
+          bounds: (...values) => hostApi.visualBounds(principal, ...values),
+          focus: (sessionId) => hostApi.visualFocus(principal, sessionId),
+          close: (sessionId) => hostApi.visualClose(principal, sessionId),
+        }),
+      );
       views.join('transfers', createViewTransfers(views, pluginViewTransferIo(hostApi, principal)));
       return {};
     },

@@ -1,4 +1,3 @@
-import { PLUGIN_VISUAL_GATE_CODES } from '#contracts/plugin-api/views/visuals/refusals.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { ViewHostFacet } from '../host/contract.ts';
 import type { SurfaceWidget, ViewSurface } from '../surface/contract.ts';
@@ -7,15 +6,6 @@ import { viewStageOf } from '../surface/initial-presentation.ts';
 import { createLoadingBar } from '../view-states.ts';
 import type { VisualSessionPort } from './contract.ts';
 import { ViewVisuals } from './view-visuals.ts';
-
-/** For a window whose host runs no visual sessions. */
-export const NO_VISUAL_SESSIONS: VisualSessionPort = {
-  onEvent: () => () => undefined,
-  open: async () => ({ ok: false, code: PLUGIN_VISUAL_GATE_CODES.absent, detail: 'this window runs no visuals' }),
-  close: async () => undefined,
-  bounds: async () => undefined,
-  model: async () => ({ ok: false }),
-};
 
 /** Gives each of a plugin's views its visual nodes. */
 export function createViewVisuals(sessions: VisualSessionPort): ViewHostFacet {

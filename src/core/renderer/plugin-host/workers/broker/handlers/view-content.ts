@@ -24,6 +24,14 @@ export const viewContent: BrokerHandlers = {
   'markdown.stageResource': (call, image) => rulesOf(call).markdownStages.stage(...image),
 
   'view.loadImage': (call, request) => facet(call, 'media').loadDecodedViewImage(...request),
+  async 'visual.render'({ api, principal, effect }, [visualId, operationId, input, options]) {
+    const answer = await api.visualRender(principal, { visualId, operationId, input, ...options });
+    if (!answer.ok) throw new Error(`${answer.code}: ${answer.detail}`);
+    const { resource, mediaType, bytes } = answer;
+    if (effect?.signal.aborted) await api.closeResource(resource, principal);
+    effect?.signal.throwIfAborted();
+    return { resource, mediaType, bytes };
+  },
   'view.samplePixel': (call, request) => facet(call, 'media').samplePixel(...request),
   'view.rasterize': (call, request) => facet(call, 'media').rasterize(request, () => spendClipboard(call)),
   'view.copyImage': (call, node) => facet(call, 'media').copyImage(...node, () => spendClipboard(call)),

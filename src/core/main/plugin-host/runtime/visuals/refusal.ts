@@ -1,0 +1,6 @@
+import { visualRefusal } from '#contracts/plugin-api/views/visuals/refusals.ts';
+import type { VisualRefusal } from '#contracts/shared/channels/plugin-visuals.ts';
+
+export function refused(code: string, detail: unknown): VisualRefusal {
+  return Object.freeze({ ok: false, ...visualRefusal(code, detail) });
+}
