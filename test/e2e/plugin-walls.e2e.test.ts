@@ -184,7 +184,10 @@ test(
     let arrivals = 0;
     const tcp = createServer((socket) => (arrivals++, socket.destroy())).listen(0);
     const udp = createSocket({ type: 'udp6' }, () => arrivals++).bind(0);
-    onTestFinished(() => void [tcp.close(), udp.close()]);
+    onTestFinished(() => {
+      tcp.close();
+      udp.close();
+    });
     await Promise.all([once(tcp, 'listening'), once(udp, 'listening')]);
     await using application = await startApplication({
       folder,
