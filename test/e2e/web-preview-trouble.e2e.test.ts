@@ -21,7 +21,7 @@ test(
       <script>fetch('/ran')</script>`);
     });
     await once(server.listen(0), 'listening');
-    onTestFinished(() => void server.close().closeAllConnections());
+    onTestFinished(() => server.close().closeAllConnections());
     const site = `http://localhost:${(server.address() as AddressInfo).port}/`;
     const programs = makeFolder({ 'xdg-open': '#!/bin/sh\necho "$1" > "$0.asked"\n' });
     chmodSync(join(programs, 'xdg-open'), 0o755);
