@@ -40,6 +40,7 @@ export const PROGRAMS = {
   ipykernel: { command: '/usr/lib/python3/dist-packages/ipykernel', package: 'python3-ipykernel' },
   jupyterServer: { command: 'jupyter-server', package: 'jupyter-server' },
   sqlite3: { command: 'sqlite3', package: 'sqlite3' },
+  sshKeygen: { command: 'ssh-keygen', package: 'openssh-client' },
   phpunit: { command: 'phpunit', package: 'phpunit' },
   gdb: { command: 'gdb', package: 'gdb' },
   cmake: { command: 'cmake', package: 'cmake' },

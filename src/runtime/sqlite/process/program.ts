@@ -72,6 +72,8 @@ export function startSqliteProgram(
 ): (id: number, request: SqliteWorkerRequest) => void {
   let held: SqliteConnection | undefined;
   let transactionId: string | undefined;
+  /** A request that may write has run in the open transaction. */
+  let mayHaveWritten = false;
   let chain = Promise.resolve();
 
   function control(connection: SqliteConnection, request: SqliteWorkerRequest): null {
@@ -139,6 +141,10 @@ export function startSqliteProgram(
     const wouldInterfere = !isForced || operation === 'transactionControl' || operation === 'backup';
     if (transactionId !== undefined && named === undefined && wouldInterfere)
       throw new SqliteFailure('sqlite_transaction_open');
+    mayHaveWritten = transactionId !== undefined && (mayHaveWritten || !isForced);
+    // The engine lets a commit through while it refuses every other write.
+    if (isForced && mayHaveWritten && operation === 'transactionControl' && action === 'commit')
+      throw new SqliteFailure('sqlite_read_only');
     return connection.guarded(isForced, () => operate(connection, request));
   }
 

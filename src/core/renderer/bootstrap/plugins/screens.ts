@@ -73,6 +73,8 @@ export function createPluginScreens(services: WorkbenchServices, administration:
     refreshStates: () => void requestAnimationFrame(() => plugins?.pane.refreshStates()),
     refreshLanguage(): void {
       plugins?.pane.refreshLanguage();
+      // The host words the reason for which a package is blocked.
+      void plugins?.pane.refreshAfterChange();
       void capacity?.view.refresh();
     },
     /** Which plugins are on belongs to the project. */

@@ -174,3 +174,25 @@ test('a deadline ends the database, says what is uncertain, and the next request
   expect(await cut).toEqual(['sqlite_deadline', 'sqlite_commit_outcome_unknown']);
   expect((await ask({ sql: 'SELECT count(*) FROM t' })).rows).toEqual([['3']]);
 });
+
+test('a read-only request neither commits what others wrote nor creates a file', async () => {
+  const { ask, folder, names } = setUp();
+  const transactionId = 'one';
+  const control = (action: 'begin' | 'commit', more = {}) =>
+    ask({ operation: 'transactionControl', transactionId, action, ...more });
+  await control('begin');
+  await ask({ transactionId, sql: 'DELETE FROM t WHERE id = 1' });
+  await expect(control('commit', { readOnly: true })).rejects.toThrow('sqlite_read_only');
+  await expect(control('commit', { forceReadOnly: true })).rejects.toThrow('sqlite_read_only');
+  expect(names()).toBe('a"b,c');
+  await control('commit');
+  expect(names()).toBe('c');
+
+  await control('begin', { readOnly: true });
+  await ask({ transactionId, sql: 'SELECT * FROM t', readOnly: true });
+  await control('commit', { readOnly: true });
+
+  const creation = ask({ connId: 'new', operation: 'create', forceReadOnly: true }, 'new.db');
+  await expect(creation).rejects.toThrow('sqlite_read_only');
+  expect(existsSync(join(folder, 'new.db'))).toBe(false);
+});

@@ -40,7 +40,7 @@ export class PluginSqliteFiles {
     const place = this.#files.resourceLocation(actor, root, location, readOnly ? 'read' : 'write');
     if (open && open.file !== place.path) throw new SqliteEffectError('sqlite_connection_mismatch');
     if (!open && own.length >= SQLITE_LIMITS.databases) throw new SqliteEffectError('sqlite_capacity_exceeded');
-    if (operation === 'create' && readOnly) throw new SqliteEffectError('sqlite_read_only');
+    if (operation === 'create' && (readOnly || request.forceReadOnly)) throw new SqliteEffectError('sqlite_read_only');
     if (operation === 'create' || (mayCommit(request) && !readOnly)) place.beforeMutation();
     const database = open ?? this.#open(actor, place.path, request);
     if (operation === 'backup' || operation === 'export') return this.#writeOut(actor, root, database, request);
