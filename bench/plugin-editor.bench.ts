@@ -4,6 +4,7 @@ import { makeFolder } from '#test/driver/fixture.ts';
 import { buildWithPackages } from '#test/driver/plugin-packages.ts';
 import { bundleSamplePlugin } from '#test/plugins/bundle.ts';
 import type { Bench } from './harness.ts';
+import { openBenchPage } from './page-tasks.ts';
 import { costOfKey } from './typing.bench.ts';
 import { startWindow } from './window.ts';
 
@@ -61,6 +62,17 @@ const bench: Bench = async (compare) => {
     });
   } finally {
     for (const made of [folder, place]) rmSync(made, { recursive: true, force: true });
+  }
+  const page = await openBenchPage('plugin-range');
+  try {
+    await compare({
+      name: 'a plugin replaces a range in 5 MiB',
+      run: () => page.measure('plugin'),
+      peer: { name: 'a bare dispatch', run: () => page.measure('bare') },
+      atMost: { ratio: 2 },
+    });
+  } finally {
+    await page.close();
   }
 };
 export default bench;

@@ -40,6 +40,7 @@ const SCRIPTS = [
   ['migration-bridge', 'script', 'migration/page/bridge.ts'],
   ['migration-page', 'script', 'migration/page/main.ts'],
   ['migration-realm', 'script', 'migration/worker/main.ts'],
+  ['sqlite', 'process', 'sqlite/process/main.ts'],
   ['utility-worker', 'process', 'utility-worker/process/main.ts'],
   ['native-projector', 'process', '../product/main/native-projector.ts'],
   [

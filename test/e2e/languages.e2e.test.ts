@@ -1,12 +1,14 @@
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { mkdirSync, readlinkSync, realpathSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
-import { test } from 'vitest';
+import { expect, test } from 'vitest';
 import { DEFAULT_LANGUAGE_SERVERS, ESLINT_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { endProcesses, processesWith } from '../driver/processes.ts';
+import { program } from '../program.ts';
 
 const ODD_NAME = 'w é(1)+@';
 const ESLINT = fileURLToPath(new URL('../../node_modules/eslint', import.meta.url));
@@ -79,3 +81,37 @@ test('ESLint, once switched on, reports beside TypeScript', async () => {
   await problem(page, 'This expression is not callable').waitFor();
   await application.takePicture('languages-eslint');
 });
+
+test('gopls from the search path reports and hints, and returns after it was killed', async () => {
+  program('go');
+  const gopls = program('gopls');
+  const folder = makeLinkedProject({
+    'go.mod': 'module tide\n\ngo 1.19\n',
+    'tide.go': 'package tide\n\nfunc Level(count int) string { return Level(1) + count }\n',
+  });
+  const servers = (): number[] => processesWith(gopls).filter((id) => worksIn(id, realpathSync(folder)));
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('tide.go');
+  await page.getByTitle('1 error').click();
+  await problem(page, 'mismatched types').waitFor();
+  await page.locator('.cm-inlay-hint', { hasText: 'count:' }).waitFor();
+  await application.takePicture('languages-go');
+
+  expect(servers()).toHaveLength(1);
+  endProcesses(servers());
+  await expect.poll(servers).toEqual([]);
+  await editing.text.focus();
+  await page.keyboard.press('Control+End');
+  await editing.type('var low = missing\n');
+  await problem(page, /undefined: missing|undeclared name: missing/).waitFor();
+}, 240_000);
+
+function worksIn(processId: number, folder: string): boolean {
+  try {
+    return readlinkSync(`/proc/${processId}/cwd`) === folder;
+  } catch {
+    return false;
+  }
+}

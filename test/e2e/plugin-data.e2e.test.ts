@@ -5,14 +5,14 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
-import { filesOf, versionOf } from '#core/main/plugin-host/packages/installation/testing.ts';
+import { filesOf, READY_ENTRY, versionOf } from '#core/main/plugin-host/packages/installation/testing.ts';
 import { jsonOf, put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
 
 function migrating(version: number, body: string): string {
   const migrations = [{ domain: 'storage', direction: 'forward', from: version - 1, to: version }];
-  const main = `export function activate() {}\nexport async function migrate(context) { ${body} }`;
+  const main = `${READY_ENTRY}\nexport async function migrate(context) { ${body} }`;
   return versionOf('notes', `${version}.0.0`, { dataSchema: { versions: { storage: version }, migrations } }, main);
 }
 

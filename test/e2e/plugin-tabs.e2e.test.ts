@@ -158,3 +158,26 @@ test('no text is lost when its plugin is switched off, and its removal leaves th
   expect(storedSession(application)).not.toContain('select tides');
   expect(await page.getByText('document_recovery').count()).toBe(0);
 });
+
+test("a plugin's tab stays with its project", async () => {
+  const [first, second] = [makeProject({ 'a.txt': '' }), makeProject({ 'b.txt': '' })];
+  await using application = await startWithAlmanac(first);
+  const { page } = application;
+  const editing = new Editing(application);
+  const query = page.locator('.plugin-pane .cm-content');
+  async function moveTo(folder: string, file: string): Promise<void> {
+    await editing.run('Open folder');
+    await application.choose(folder);
+    await page.getByRole('dialog').locator('.app-primary').click();
+    await page.getByRole('treeitem', { name: file }).waitFor();
+  }
+
+  await editing.run('Almanac: Open query');
+  await query.getByText('select').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type('tides');
+  await moveTo(second, 'b.txt');
+  await query.waitFor({ state: 'detached' });
+  await moveTo(first, 'a.txt');
+  await expect.poll(() => query.textContent(), patience).toBe('select tides');
+});

@@ -157,7 +157,7 @@ test('a plugin that a file in the project starts draws into editors, answers the
   await page.evaluate(PASTE_IMAGE);
   await says('Pasted image/png 4');
   await editing.run('Sample: Restore tabs');
-  await page.locator('.app-modal').getByRole('button', { name: 'Continue' }).click();
+  await page.locator('.app-modal').getByRole('button', { name: 'Keep them open' }).click();
   await says('Opened 1, kept 1, sealed string');
   await Promise.all([editing.tab('a.notes').waitFor(), editing.tab('b.txt').waitFor()]);
 });

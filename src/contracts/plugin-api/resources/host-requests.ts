@@ -27,6 +27,17 @@ export const SQLITE_LIMITS = Object.freeze({
   statements: 1000,
   parameters: 2000,
   parameterChars: 1024 * 1024,
+  /** Of one answer's rows, as JSON. */
+  bytes: 4 * 1024 * 1024,
+  /** Of one text or blob inside the engine. */
+  valueBytes: 16 * 1024 * 1024,
+  exportRows: 1_000_000,
+  exportBytes: 64 * 1024 * 1024,
+  /** Of one request, and of its wait for another connection's lock. */
+  timeoutMs: 30_000,
+  busyMs: 1000,
+  /** Open for one installation. Each is a process. */
+  databases: 8,
 });
 
 export const MAX_NOTEBOOK_SOURCE_LENGTH = 256 * 1024;
@@ -81,6 +92,18 @@ export const isSqliteRequest = shape({
   format: optional(oneOf('csv', 'json')),
 });
 export type SqliteRequest = Tested<typeof isSqliteRequest>;
+
+/** What a database's process is told first, what it is asked, and what it answers. */
+export interface SqliteInit {
+  readonly file: string;
+  readonly readOnly: boolean;
+  /** The file may be created. */
+  readonly create: boolean;
+}
+export type SqliteWorkerRequest = SqliteRequest & { readonly destination?: string | undefined };
+export type SqliteAnswer =
+  | { readonly id: number; readonly ok: true; readonly value: unknown }
+  | { readonly id: number; readonly ok: false; readonly code: string };
 
 /** A token belongs in `secret`, so the address has no place for one. */
 const isServerUrl = having(text(1, 2048), (address) => {

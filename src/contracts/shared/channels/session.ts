@@ -1,7 +1,7 @@
-import type { SessionSaveResult, SessionSnapshot } from '../workspace/session.ts';
+import type { PluginTextsAfterRemoval, SessionSaveResult, SessionSnapshot } from '../workspace/session.ts';
 import { DRAFT_ID, DRAFT_PIECE_UNITS } from '../workspace/session.ts';
 import { bulkRequest, request } from './channel.ts';
-import { flag, nullable, parsedLater, text, textLike, wholeNumber } from './checks.ts';
+import { flag, list, nullable, parsedLater, text, textLike, wholeNumber } from './checks.ts';
 import type { LongText } from './long-text.ts';
 
 const folder = nullable(text({ min: 1, max: 32_768 }));
@@ -18,6 +18,12 @@ export const sessionChannels = {
   ),
   /** What the project had open, with the unsaved text of windows that are gone. */
   loadSession: request<(folder: string | null) => SessionSnapshot | null>('session:load', [folder], windowBound),
+  /** What is left of plugins' texts after a removal. `installations` are those that the window holds texts of. */
+  pluginTextsAfterRemoval: request<(folder: string | null, installations: string[]) => PluginTextsAfterRemoval>(
+    'session:plugin-texts-after-removal',
+    [folder, list(text({ min: 1, max: 256 }), 4096)],
+    windowBound,
+  ),
   clearSession: request<(folder: string | null) => void>('session:clear', [folder], windowBound),
   /**
    * Sends a draft piece by piece, counted from 0. It replaces the stored text under the id when the last

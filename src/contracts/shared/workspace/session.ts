@@ -101,3 +101,10 @@ export const DRAFT_PIECE_UNITS = 65_536;
 
 /** A draft's id: a random UUID, since it becomes a file name. */
 export const DRAFT_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
+
+export interface PluginTextsAfterRemoval {
+  /** Those of the installations asked about that are gone. */
+  readonly removed: readonly string[];
+  /** The project's stored texts that are kept for the person. */
+  readonly retained: readonly unknown[];
+}

@@ -11,7 +11,11 @@ import type { PrepareLaunch } from '../ipc/developer/debug-ports.ts';
 import { registerDebugIpc } from '../ipc/developer/register-debug-ipc.ts';
 import { WindowDebugging } from '../ipc/developer/window-debugging.ts';
 import { javaDebuggingThrough } from '../language-services/java-debug.ts';
-import { launchOfPluginAdapter, pluginAdapters } from '../language-services/plugins/contributions.ts';
+import {
+  launchOfPluginAdapter,
+  pluginAdapterCommand,
+  pluginAdapters,
+} from '../language-services/plugins/contributions.ts';
 import type { DeveloperWorkflowFeature } from './compose-developer-workflow.ts';
 import type { LanguageServicesFeature } from './compose-language-services.ts';
 import type { HostFeature, HostServices, LazyFeature } from './feature.ts';
@@ -66,6 +70,22 @@ export function composeDebug(
     await debugging?.manager.dispose();
   }
 
+  function stopPluginSessions(page: Page, pluginId: string): Promise<void> | undefined {
+    const manager = windows.get(page)?.manager;
+    const own = manager?.sessions().filter(({ adapterCommand }) => adapterCommand === pluginAdapterCommand(pluginId));
+    return (
+      own &&
+      runConcurrentCleanup(
+        'Plugin debug cleanup',
+        own.map(
+          ({ id }) =>
+            () =>
+              manager?.stop(id),
+        ),
+      )
+    );
+  }
+
   const prepareLaunch: PrepareLaunch = async (page, configuration, root, signal) =>
     await prepareDebugLaunchConfiguration(
       withAdapterType(configuration, adapters(root)),
@@ -88,6 +108,11 @@ export function composeDebug(
     debugFor: (page) => debuggingFor(page).manager,
     prepareLaunch,
     releaseWindow,
+    revoke: {
+      // A worker that merely ends, as an idle one does, takes no session with it.
+      serviceProcesses: ({ page, pluginId, reason }) =>
+        reason === 'released' ? undefined : stopPluginSessions(page, pluginId),
+    },
     shutdown: {
       lifecycle: () =>
         runConcurrentCleanup(

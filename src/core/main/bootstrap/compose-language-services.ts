@@ -131,7 +131,10 @@ export function composeLanguageServices(
     assertReadablePath: (path) => access.assert(path, 'read'),
     assertReadableEntry: (path) => access.assertEntry(path, 'read'),
   });
-  return { managerFor: (page) => resourcesFor(page).manager };
+  return {
+    managerFor: (page) => resourcesFor(page).manager,
+    revoke: { serviceProcesses: ({ page, pluginId }) => resourcesOf(page)?.manager.stopPluginServers(pluginId) },
+  };
 }
 
 /** A settings file can't pass its server off as a plugin's. */

@@ -6,7 +6,7 @@ import { pluginDirectories } from '../plugin-host/manager/directories.ts';
 import type { HostServices, LazyFeature } from './feature.ts';
 import type { HostFeatures } from './host-features.ts';
 import type { PluginCore } from './plugins/compose-manager.ts';
-import type { PluginFeatures } from './plugins/feature.ts';
+import type { PluginFeatures, PluginNeighbours } from './plugins/feature.ts';
 import { joinPluginFeatures } from './plugins/features.ts';
 
 /** Also the working folders of an interrupted change count: they want their recovery. */
@@ -23,7 +23,11 @@ function holdsPackage(directory: string): boolean {
  * The plugin host. Its core, and the features that come with it, load when a window lists the plugins and there is a
  * package, or with the first call on any other of its channels. The answer lets a product join features of its own.
  */
-export function composePlugins(features: HostFeatures, host: HostServices): PluginFeatures {
+export function composePlugins(
+  features: HostFeatures,
+  host: HostServices,
+  neighbours: PluginNeighbours,
+): PluginFeatures {
   const core = features.lazy([], async (host) => (await import('./plugins/compose-manager.ts')).composeManager(host));
   const companions: LazyFeature<unknown>[] = [];
   const whole = async (): Promise<PluginCore> => {
@@ -39,7 +43,7 @@ export function composePlugins(features: HostFeatures, host: HostServices): Plug
     },
     lazy: (families, compose) => features.lazy(families, async (host) => compose({ ...host, ...(await whole()) })),
   };
-  joinPluginFeatures(plugins);
+  joinPluginFeatures(plugins, neighbours);
 
   const { builtin, installed } = pluginDirectories(host);
   const hasPlugins = (): boolean =>

@@ -17,13 +17,14 @@ import { composeUpdates } from './compose-updates.ts';
 import { composeWorkspace } from './compose-workspace.ts';
 import type { HostServices } from './feature.ts';
 import type { HostFeatures } from './host-features.ts';
+import type { PluginNeighbours } from './plugins/feature.ts';
 
 /**
  * The features of the host, one statement each. `lazy` is the rule; `join` is for what the first frame needs, and for
  * a thin registration whose `provides` or `onStarted` must be there before its first use. Both answer the feature, to
  * be handed to a later one.
  */
-export function joinFeatures(features: HostFeatures, host: HostServices): void {
+export function joinFeatures(features: HostFeatures, host: HostServices): PluginNeighbours {
   features.join(composeWorkspace(host, features.project));
   features.join(composeUpdates(host));
   features.lazy([webPreviewChannels], async (host) =>
@@ -71,4 +72,5 @@ export function joinFeatures(features: HostFeatures, host: HostServices): void {
       tests: { consumeDebug: (...redemption) => tests.loaded?.consumeDebug(...redemption) ?? null },
     }),
   );
+  return { workflow };
 }

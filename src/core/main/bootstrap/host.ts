@@ -70,8 +70,7 @@ function coordinateEnds({ host, features, channels }: HostCore): WindowLifecycle
 /** Joins every feature, and with them every channel: a page calls from its first moment on. */
 export function registerIpcHandlers({ host, features, channels }: HostCore, product: HostProduct): ApplicationFeature {
   const application = features.join(composeApplication(host));
-  joinFeatures(features, host);
-  const plugins = composePlugins(features, host);
+  const plugins = composePlugins(features, host, joinFeatures(features, host));
   product.joinFeatures?.(features, host, plugins);
   const unserved = channels.missing(host.automation);
   // Their calls are refused; everything else can still be used.

@@ -118,6 +118,15 @@ export class ClientPool {
     await runConcurrentCleanup('Language server restart cleanup', retirements);
   }
 
+  /** The ids of the servers that run, are starting or have just failed to, for any root. */
+  serverIds(): string[] {
+    return [
+      ...new Set(
+        [...this.#clients.keys(), ...this.#startFailures.keys()].map((key) => key.slice(0, key.indexOf('\0'))),
+      ),
+    ];
+  }
+
   /** Also waits for the shutdowns that idle timers and restarts began. */
   async dispose(): Promise<void> {
     for (const entry of this.#clients.values()) this.evictClient(entry);

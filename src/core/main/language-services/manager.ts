@@ -8,6 +8,7 @@ import {
 import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
 import { systemClock, type CancelTimer } from '#core/shared/lifecycle/clock.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
+import { pluginServerId } from '#core/shared/lsp/plugin-servers.ts';
 import { comparableFsPath } from '../platform/paths/comparable-path.ts';
 import { ClientPool, type PooledClient } from './client-pool.ts';
 import type { LanguageServerClient } from './client/client.ts';
@@ -131,6 +132,15 @@ export class LanguageServerManager {
   /** Ends a server for one root, or for all. The next change of a document starts it afresh. */
   async restartServer(serverId: string, workspaceRoot?: string): Promise<void> {
     if (!this.disposed) await this.#pool.restart(serverId, workspaceRoot);
+  }
+
+  /** One that the plugin may still run comes back with the next change of a document. */
+  stopPluginServers(pluginId: string): Promise<void> {
+    const own = this.#pool.serverIds().filter((id) => id.startsWith(pluginServerId(pluginId, '')));
+    return runConcurrentCleanup(
+      'Plugin language server cleanup',
+      own.map((id) => () => this.restartServer(id)),
+    );
   }
 
   javaDebugPorts(): JavaDebugPorts {

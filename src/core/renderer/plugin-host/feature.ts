@@ -75,7 +75,10 @@ export interface PluginWorkerParts {
 export interface PluginHostPorts {
   /** Plugins' unsaved texts across a change of their packages. Undefined in a window that keeps none. */
   readonly documentRecovery:
-    | (RetainedDocuments & Pick<PluginViewRecovery, 'prepareDocumentReplacement' | 'finishDocumentReplacement'>)
+    | (RetainedDocuments &
+        Pick<PluginViewRecovery, 'prepareDocumentReplacement'> & {
+          finishDocumentReplacement(opId: string, committed: boolean): unknown;
+        })
     | undefined;
   /** Undefined in a window without an assistant for the files that plugins draw. */
   readonly editorAi: EditorAiHost | undefined;

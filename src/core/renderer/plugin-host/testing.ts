@@ -118,6 +118,9 @@ export function createTestPluginHost(plugins: readonly TestPlugin[], internals: 
       bearers.set(id, principal);
       return { ...entryOf(pluginOf(id)), runtime: 'worker', attestation: 'verified', principal };
     },
+    pluginsPermissions: async (id: string) => ({
+      rows: (pluginOf(id).manifest?.capabilities ?? []).map((capability) => ({ capability, permitted: true })),
+    }),
     pluginsPromoteRuntime: async () => true,
     async pluginsReleasePrincipal(principal: string) {
       for (const [id, bearer] of bearers) if (bearer === principal) bearers.delete(id);

@@ -53,7 +53,7 @@ export function subscribePluginWindowNotices(ports: PluginWindowNoticePorts): ((
   async function release(notice: PluginQuiesceNotice): Promise<void> {
     const { opId, committed = false } = notice;
     await drains.get(opId);
-    ports.documentRecovery()?.finishDocumentReplacement(opId, committed);
+    await ports.documentRecovery()?.finishDocumentReplacement(opId, committed);
     await acknowledge(notice);
   }
 

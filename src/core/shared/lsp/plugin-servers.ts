@@ -25,6 +25,11 @@ export function pluginLanguageServerConfigs(pluginId: string, manifest: unknown)
     command: '',
     args: [],
     extensions: languageServerExtensionsOf(manifest, languages),
+    languageIds: Object.fromEntries(
+      languages.flatMap((language) =>
+        languageServerExtensionsOf(manifest, [language]).map((extension) => [extension, language]),
+      ),
+    ),
     enabled: true,
     languages,
   }));

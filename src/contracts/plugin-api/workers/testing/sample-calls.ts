@@ -49,6 +49,7 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   'settings.get': ['greeting'],
   'settings.set': ['greeting', 'hello'],
   'resource.retain': ['ResourceRef', REF],
+  'visual.render': ['chart', 'draw', {}],
   ...each([REF], 'resource.', 'stat readText close openStream readStream closeStream openLines closeLines'),
   ...each([REF], 'resource.', 'release snapshotPicked'),
   'resource.snapshot': [REF, 'logs/today.log'],

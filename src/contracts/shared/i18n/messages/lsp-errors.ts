@@ -59,6 +59,10 @@ export const lspErrors = {
     en: 'The schema {{url}} is neither a file nor a web address',
     ru: 'Схема {{url}} — не файл и не веб-адрес',
   },
+  pluginNotAllowed: {
+    en: 'The plugin {{plugin}} needs the permission to run services',
+    ru: 'Плагину {{plugin}} нужно разрешение на запуск служб',
+  },
   eslintConfigInvalid: {
     en: 'The project’s ESLint configuration can’t be loaded',
     ru: 'Не удаётся загрузить конфигурацию ESLint проекта',

@@ -11,6 +11,7 @@ import {
   createPluginUninstallEvidenceInspector,
   settlePluginUninstallSecretEvidence,
 } from '../../plugin-host/packages/removal/evidence.ts';
+import { explainRemovalFailure } from '../../plugin-host/packages/removal/refusals.ts';
 import { uninstallPluginPackage } from '../../plugin-host/packages/removal/uninstall.ts';
 import type { PluginSchemaRuntime } from '../../plugin-host/packages/migration/schema-runtime.ts';
 import { question } from '../../plugin-host/permissions/disclosure.ts';
@@ -97,6 +98,8 @@ export function composeRemoval(
             t('pluginErrors.removeAndDiscard'),
           ),
         forgetMigrations: () => forgetMigrations(id),
+      }).catch((error: unknown) => {
+        throw explainRemovalFailure(error);
       }),
   });
   return {};

@@ -4,11 +4,17 @@
  * with channels, `release`, `revoke` and `provides`, but none of it loads while there is no plugin.
  */
 import type { ChannelFamily } from '#contracts/shared/channels/channel.ts';
+import type { DeveloperWorkflowFeature } from '../compose-developer-workflow.ts';
 import type { HostFeature, HostServices, LazyFeature } from '../feature.ts';
 import type { PluginCore } from './compose-manager.ts';
 
 /** The host's services, and beside them `manager`, `principals` and the rest of the plugin host's core. */
 export interface PluginHostServices extends HostServices, PluginCore {}
+
+/** The features of the core that those of the plugin host build on. */
+export interface PluginNeighbours {
+  readonly workflow: LazyFeature<DeveloperWorkflowFeature>;
+}
 
 export type JoinPluginFeature = <Feature extends HostFeature>(
   families: readonly ChannelFamily[],

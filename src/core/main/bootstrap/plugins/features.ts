@@ -21,10 +21,10 @@ import {
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
-import type { PluginFeatures } from './feature.ts';
+import type { PluginFeatures, PluginNeighbours } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
-export function joinPluginFeatures(plugins: PluginFeatures): void {
+export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: PluginNeighbours): void {
   plugins.lazy([pluginManagerChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
@@ -80,6 +80,14 @@ export function joinPluginFeatures(plugins: PluginFeatures): void {
       return (await installation.load()).installer;
     });
   });
+  plugins.withManager([], async (host) =>
+    (await import('./compose-data-sessions.ts')).composeDataSessions(
+      host,
+      await resources.load(),
+      (await containers.load()).dataPlane,
+      workflow,
+    ),
+  );
   const decoder = plugins.lazy([pluginDecoderChannels], async (host) =>
     (await import('./compose-decoder.ts')).composeDecoder(host, (await resources.load()).actors),
   );

@@ -1,7 +1,9 @@
 import { pluginFreeSecretScope, pluginSettingScope } from '#contracts/plugin-api/packages/contributions/settings.ts';
 import { pluginWritePaths } from '#contracts/plugin-api/packages/paths.ts';
 import { isPluginSecretKey, pluginSecretSlotForKey } from '#contracts/plugin-api/secrets/slots.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import type { PluginManager } from '../../plugin-host/manager/plugin-manager.ts';
+import { WHOLE_SCOPE_KEY } from '../../plugin-host/permissions/consent/scopes.ts';
 import { retainPluginFilePermission } from '../../plugin-host/permissions/projections.ts';
 import type { IpcPluginPrincipals } from '../../plugin-host/principals/principals.ts';
 import { secretRefusal } from '../../settings/secrets/secret-errors.ts';
@@ -27,6 +29,42 @@ function storageRights(manager: PluginManager, principals: IpcPluginPrincipals):
         throw new Error('secret_slot_requires_ref: that key names a declared secret slot; use a SecretRef');
       }
       return physical;
+    },
+  };
+}
+
+/**
+ * A sidecar that the host starts by a declaration, as a language server or debug adapter, is the same program as one
+ * that the plugin starts itself, and needs the same permission.
+ */
+function declaredSidecars(
+  manager: PluginManager,
+): Pick<PluginCollaborators, 'prepareSidecarLaunch' | 'sidecarSupervision'> {
+  function assertAllowed(pluginId: string): void {
+    if (!manager.allows(pluginId, 'service')) throw new Error(t('lspErrors.pluginNotAllowed', { plugin: pluginId }));
+  }
+  return {
+    async prepareSidecarLaunch(pluginId, sidecarId) {
+      assertAllowed(pluginId);
+      return await manager.prepareSidecarLaunch(pluginId, sidecarId);
+    },
+    sidecarSupervision(lease) {
+      const supervision = manager.sidecarSupervision(lease);
+      return {
+        ...supervision,
+        recheck() {
+          assertAllowed(lease.pluginId);
+          return supervision.recheck();
+        },
+        whileAllowed: (close) =>
+          manager.consent.registerDerived({
+            installationId: manager.consent.installationFor(lease.pluginId),
+            capability: 'service',
+            scopeKey: WHOLE_SCOPE_KEY,
+            resourceClass: 'process',
+            close,
+          }),
+      };
     },
   };
 }
@@ -59,8 +97,7 @@ export function managerCollaborators(
     terminalLocations: () => manager.terminalLocationProviders(),
     agentTaskOperations: (id) => manager.agentTaskConsent(id).operations,
     isGatewayConsumer: (id) => manager.composition.gateway?.source.consumerPluginId === id,
-    prepareSidecarLaunch: (id, sidecarId) => manager.prepareSidecarLaunch(id, sidecarId),
-    sidecarSupervision: (lease) => manager.sidecarSupervision(lease),
+    ...declaredSidecars(manager),
     resolveNativeProfile: (id, operationId, platform) => manager.resolveNativeProfile(id, operationId, platform),
   };
 }

@@ -26,6 +26,9 @@ export function registerSessionChannels(channels: ChannelRegistrar, ports: Sessi
     tellingPath(store.saveSession(withWholeTexts(snapshot), ownerOf(call.page)), store.root),
   );
   channels.handle(sessionChannels.loadSession, (call, folder) => store.readSession(folder, ownerOf(call.page)));
+  channels.handle(sessionChannels.pluginTextsAfterRemoval, (_call, folder, installations) =>
+    store.pluginTextsAfterRemoval(folder, installations),
+  );
   channels.handle(sessionChannels.clearSession, (call, folder) => store.clearSession(folder, ownerOf(call.page)));
   channels.handle(sessionChannels.readDraft, (_call, folder, id) => store.readDraft(folder, id));
   channels.handle(sessionChannels.writeDraft, async (call, folder, id, piece, text, last) => {

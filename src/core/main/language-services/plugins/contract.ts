@@ -15,6 +15,8 @@ export interface SidecarSupervision {
   /** Throws when the script has changed, or the sidecar may not start. */
   recheck(): unknown;
   onUnexpectedExit(code: number | null): void;
+  /** Calls `end` when the plugin loses the permission to run it. The answer lets go. */
+  whileAllowed?(end: () => unknown): () => void;
 }
 
 export interface AdmittedNativeProfile {

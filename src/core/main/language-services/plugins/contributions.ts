@@ -17,6 +17,10 @@ import {
 /** Stands for the command of a plugin's adapter, and names the plugin. */
 const ADAPTER_COMMAND_PREFIX = 'vorn-plugin:';
 
+export function pluginAdapterCommand(pluginId: string): string {
+  return ADAPTER_COMMAND_PREFIX + pluginId;
+}
+
 export function pluginServers(ports: PluginLaunchPorts): LanguageServerConfig[] {
   return ports.enabledManifests().flatMap(({ pluginId, manifest }) => pluginLanguageServerConfigs(pluginId, manifest));
 }
@@ -40,7 +44,7 @@ export function pluginAdapters(ports: PluginLaunchPorts): ConfiguredDebugAdapter
     pluginDeclaredDebugAdapters(manifest).map(({ id, transport }) => ({
       id,
       label: id,
-      command: ADAPTER_COMMAND_PREFIX + pluginId,
+      command: pluginAdapterCommand(pluginId),
       args: [],
       transport,
       extensions: [],

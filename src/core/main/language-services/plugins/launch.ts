@@ -46,6 +46,15 @@ export function superviseSidecarExit(child: PluginProcess, supervision: SidecarS
   else onExit(child.exitCode, child.signalCode);
 }
 
+function endWithPermission(child: PluginProcess, supervision: SidecarSupervision): void {
+  const release = supervision.whileAllowed?.(() => {
+    // With its input closed, the end counts as no crash.
+    child.stdin.end();
+    return terminateProcessTreeSettled(child, true);
+  });
+  child.once('close', () => release?.());
+}
+
 async function sidecarLaunch({ pluginId, start }: Declaration, ports: PluginLaunchPorts) {
   const lease = await ports.prepareSidecarLaunch(pluginId, start.ref);
   const supervision = ports.sidecarSupervision(lease);
@@ -65,6 +74,7 @@ async function sidecarLaunch({ pluginId, start }: Declaration, ports: PluginLaun
       await once(child, 'spawn');
       await supervision.recheck();
       superviseSidecarExit(child, supervision);
+      endWithPermission(child, supervision);
       return child;
     } catch (error) {
       if (child?.pid !== undefined) await terminateProcessTreeSettled(child, true);

@@ -5,7 +5,12 @@ import type { PluginDocumentAddress } from '#contracts/plugin-api/views/document
 import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins.ts';
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { MAX_TABS, type SessionSaveResult, type SessionSnapshot } from '#contracts/shared/workspace/session.ts';
+import {
+  MAX_TABS,
+  type PluginTextsAfterRemoval,
+  type SessionSaveResult,
+  type SessionSnapshot,
+} from '#contracts/shared/workspace/session.ts';
 import { withCrossProcessFileLease } from '../../filesystem/durable/file-lease.ts';
 import { VersionedDocumentStore } from '../../filesystem/durable/versioned-document-store.ts';
 import { type AdoptionPorts, adoptMovedState } from './adoption.ts';
@@ -25,6 +30,7 @@ import {
 import { PluginRecoveryBudget } from './recovery-budget.ts';
 import { sanitizeSession, type StoredSession, type StoredTab } from './sanitize-session.ts';
 import { stateKey } from './state-directory.ts';
+import { readUninstallMarker } from './uninstall-decisions.ts';
 
 /** What a person let the windows use. A session gives it to its window again at the next start. */
 export interface SessionRights {
@@ -142,6 +148,14 @@ export class WorkspaceStore {
       await new DraftFiles(this.directoryFor(folder)).sweep(new Set(stored.tabs.map((tab) => tab.draft?.id ?? '')));
       return { ...session, tabs: free.map(({ owner: _owner, ...tab }) => tab) };
     });
+  }
+
+  /** Unlike `readSession`, it hands nothing over to the window that asks. */
+  pluginTextsAfterRemoval(folder: string | null, installations: readonly string[]): Promise<PluginTextsAfterRemoval> {
+    return this.#queued(folder, async (document) => ({
+      removed: installations.filter((id) => readUninstallMarker(path.dirname(this.root), id)),
+      retained: (await this.#readable(document, folder))?.pluginDocumentRetained ?? [],
+    }));
   }
 
   /** Forgets what a window had open in a project; other windows' unsaved text stays. */

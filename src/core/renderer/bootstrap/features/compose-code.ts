@@ -1,4 +1,5 @@
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
+import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 import { whenChanged } from '../../settings/settings-followers.ts';
 import { showContextMenu } from '../../ui/menus/context-menu.ts';
@@ -12,12 +13,15 @@ import type { CommandRoutes, WindowFeature, WorkbenchServices } from './contract
 export interface Code extends WindowFeature {
   /** Has the window's problems. The debugger, tests and assistants reach the editors through its `connect`. */
   readonly hub: CodeWorkbenchController;
+  /** All servers that the window's plugins bring. They rank behind those of the settings, as in the host. */
+  readonly setPluginServers: (servers: readonly LanguageServerConfig[]) => void;
 }
 
 /** Joins language servers with the window's documents, its Problems view and the review of edits. */
 export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edits): Code {
   const { hostApi, settings, tabs, status, notify, runBackground } = services;
   const { editorTabs, groups, sessions, workspace } = tabs;
+  let pluginServers: readonly LanguageServerConfig[] = [];
   const hub = new CodeWorkbenchController({
     host: hostApi,
     clock: systemClock,
@@ -27,7 +31,7 @@ export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edi
       undoLatest: async () => (await workspaceEdits.load()).review.undoLatest(),
     },
     settings: () => settings.current,
-    languageServers: () => settings.current.languageServers,
+    languageServers: () => [...settings.current.languageServers, ...pluginServers],
     workspaceFolders: () => workspace.folders,
     workspaceContext: () => workspace.current.revision,
     findTab: (tabId) => groups.findTab(tabId)?.tab,
@@ -79,6 +83,11 @@ export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edi
 
   return {
     hub,
+    setPluginServers(servers) {
+      if (JSON.stringify(servers) === JSON.stringify(pluginServers)) return;
+      pluginServers = servers;
+      hub.restart();
+    },
     code: hub,
     problems: hub.diagnostics,
     routes,

@@ -99,11 +99,17 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     exportRetainedDocument: async (key) => recovery()?.exportRetainedDocument(key) ?? false,
     discardRetainedDocument: (key) => recovery()?.discardRetainedDocument(key) ?? false,
   };
+  /** Texts may outlive the last plugin, and only the plugin host shows them. A session that can't be read has none. */
+  const hasKeptTexts = (): Promise<boolean> =>
+    hostApi.pluginTextsAfterRemoval(tabs.session.projectFolder, []).then(
+      ({ retained }) => retained.length > 0,
+      () => false,
+    );
   const api = {
     ...hostApi,
     /** Whoever shows a plugin goes on to read its settings and its state, which the plugin host has. */
     async pluginsList() {
-      await whenPresent();
+      if (!(await whenPresent()) && (await hasKeptTexts())) await host.load();
       return hostApi.pluginsList();
     },
   };

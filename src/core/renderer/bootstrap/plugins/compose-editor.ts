@@ -1,5 +1,3 @@
-import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
-import { pluginWorkerMethodServed } from '#contracts/plugin-api/workers/methods/table.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import { publishGeneratedResources, type ResourceOwner } from '../../plugin-host/api/documents/generated-resources.ts';
@@ -113,8 +111,9 @@ export function composeEditor(
       );
       scope.own(() => internals.setGitStatus(pluginId, { modified: [], added: [] }));
       const ports = { editor, problems, spool, tabs: tabsOf(worker, editor) };
-      if (!pluginWorkerMethodServed('editor.watchCaret', worker.tier, pluginDeclaredCapabilities(manifest)))
-        return { ports };
+      if (worker.workspaceAccess === 'undeclared') return { ports };
+      // To ask for what it declared is no fault of the plugin's: it goes on running, and hears nothing.
+      if (worker.workspaceAccess === 'denied') return { ports, editorDocumentSync: () => undefined };
       const mirrors = bindPluginEditorMirrors({
         ...link,
         active,

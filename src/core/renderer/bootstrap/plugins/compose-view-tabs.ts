@@ -37,6 +37,7 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
         activeTabId: tabManager.active?.id,
       })),
     keepsSessions,
+    textsAfterRemoval: (installations) => hostApi.pluginTextsAfterRemoval(session.projectFolder, installations),
   });
   const pluginLayout = pluginViewLayoutPorts({
     layout,

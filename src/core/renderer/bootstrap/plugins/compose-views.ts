@@ -22,6 +22,7 @@ export function composePluginViews({ join, docks }: WorkbenchServices, host: Plu
         pluginId,
         manifest,
         tier,
+        workspaceAccess: worker.workspaceAccess,
         installationTag,
         actions,
         refs,

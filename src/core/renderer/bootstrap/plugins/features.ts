@@ -9,6 +9,7 @@ import { composePluginViews } from './compose-views.ts';
 import { composeBridges } from './compose-bridges.ts';
 import { composeChrome } from './compose-chrome.ts';
 import { composeEditor } from './compose-editor.ts';
+import { composeLanguageServers } from './compose-language-servers.ts';
 import { composeStyles } from './compose-styles.ts';
 import { composeTerminalAssistants } from './compose-terminal-assistants.ts';
 import { composeWorkspaceProbes } from './compose-workspace-probes.ts';
@@ -35,6 +36,7 @@ export function joinPluginHostFeatures(
   features.join(composeChrome(services, host));
   features.join(composeStyles(services, host));
   features.join(composeEditor(services, host, neighbours));
+  features.join(composeLanguageServers(services, neighbours));
   features.join(composeTerminalAssistants(services, host, neighbours));
   features.join(composeBridges(services, host, neighbours));
   features.join(composeWorkspaceProbes(services, host));

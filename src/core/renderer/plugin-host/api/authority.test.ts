@@ -6,7 +6,7 @@ import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
 import { PluginActionContexts } from './action-contexts.ts';
 import { isGestureEvent } from './gesture-events.ts';
 import { PluginInvocationScopes } from './invocation-scopes.ts';
-import { InvocationWorkDeadline } from './invocation-work-deadline.ts';
+import { InvocationWorkDeadline } from '#core/shared/plugin-api/activation/invocation-work-deadline.ts';
 import { createPluginRefApplicationBudget } from './ref-budget.ts';
 import { PluginRefRegistry, type PluginRefSpec } from './ref-registry.ts';
 import { RELEASE_TIMEOUT_MS } from './release-sequence.ts';

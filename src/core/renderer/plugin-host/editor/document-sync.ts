@@ -5,20 +5,15 @@ import type { PluginWorkerSubscriptionControl } from '#contracts/plugin-api/work
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import type { EditorHandle } from '../../workbench/editor/contract.ts';
 import type { WorkerLink } from '../workers/worker-link.ts';
+import { copyEdits, type CopyEdit } from './copy-edits.ts';
 import { cursorOf } from './editor-bridge.ts';
 
 const { documentLength } = PLUGIN_WORKER_EDITOR_LIMITS;
 /** What an edit must save to be worth sending in place of the text. */
 const LEAST_SAVING = 128;
-/** Equal blocks are passed by the engine's own comparison, far faster than character by character. */
-const BLOCK = 2048;
-
-type DocumentText = Pick<Text, 'length' | 'sliceString'>;
 
 interface SentText {
-  readonly text: string;
-  /** Of the whole document. */
-  readonly length: number;
+  readonly document: Text;
   readonly identity: string | null;
 }
 
@@ -26,7 +21,7 @@ export interface PluginEditorDocumentSyncPorts extends Pick<WorkerLink, 'post'> 
   current(): boolean;
   /** Of the active editor. */
   identity(): string | null;
-  read(): DocumentText;
+  read(): Text;
   subscribe(changed: () => void): Subscription;
 }
 
@@ -53,23 +48,24 @@ export class PluginEditorDocumentSync {
     this.publish(ports.read());
   }
 
-  publish(document: DocumentText): void {
+  publish(document: Text): void {
     if (!this.#source || !this.#ports.current()) return;
-    const next = {
-      text: document.sliceString(0, documentLength),
-      length: document.length,
-      identity: this.#ports.identity(),
-    };
-    const before = this.#sent?.identity === next.identity ? this.#sent : undefined;
-    if (before && Math.min(before.length, next.length) > documentLength) {
-      // A key also moves the place where the text is cut. As one edit, that would be all the text behind the caret.
-      const growth = next.length - before.length;
-      const shorter = growth > 0 ? before.text.slice(0, -growth) : next.text.slice(0, growth);
-      const isShifted =
-        growth > 0 ? next.text.endsWith(shorter.slice(-BLOCK)) : before.text.endsWith(shorter.slice(-BLOCK));
-      if (growth !== 0 && Math.abs(growth) < BLOCK && isShifted) this.#send({ ...next, text: shorter });
+    const identity = this.#ports.identity();
+    const before = this.#sent?.identity === identity ? this.#sent.document : undefined;
+    this.#sent = { document, identity };
+    const truncated = document.length > documentLength;
+    if (before) {
+      const edits = copyEdits(before, document, documentLength);
+      // Only the mark of the cut has changed.
+      if (edits.length === 0 && before.length > documentLength !== truncated)
+        edits.push({ from: 0, to: 0, insert: '' });
+      const inserted = edits.reduce((sum, { insert }) => sum + insert.length, 0);
+      if (edits.length === 0 || inserted + LEAST_SAVING < Math.min(document.length, documentLength)) {
+        for (const edit of edits) this.#send({ ...edit, baseRevision: this.#revision }, truncated);
+        return;
+      }
     }
-    this.#send(next);
+    this.#send({ text: document.sliceString(0, documentLength) }, truncated);
   }
 
   dispose(): void {
@@ -77,15 +73,7 @@ export class PluginEditorDocumentSync {
     this.#stop();
   }
 
-  #send(next: SentText): void {
-    const { text } = next;
-    const truncated = next.length > documentLength;
-    const before = this.#sent?.identity === next.identity ? this.#sent : undefined;
-    this.#sent = next;
-    if (before?.text === text && before.length > documentLength === truncated) return;
-    const edit = before && editBetween(before.text, text);
-    const content =
-      edit && edit.insert.length + LEAST_SAVING < text.length ? { ...edit, baseRevision: this.#revision } : { text };
+  #send(content: { text: string } | (CopyEdit & { baseRevision: number }), truncated: boolean): void {
     this.#ports.post({
       type: 'editor-doc',
       subscriptionRevision: this.#demand,
@@ -100,21 +88,6 @@ export class PluginEditorDocumentSync {
     this.#source = undefined;
     this.#sent = undefined;
   }
-}
-
-function editBetween(before: string, after: string): { from: number; to: number; insert: string } {
-  const shorter = Math.min(before.length, after.length);
-  const from = commonLength(shorter, (start, end) => before.slice(start, end) === after.slice(start, end));
-  const tailOf = (text: string, start: number, end: number): string =>
-    text.slice(text.length - end, text.length - start);
-  const tail = commonLength(shorter - from, (start, end) => tailOf(before, start, end) === tailOf(after, start, end));
-  return { from, to: before.length - tail, insert: after.slice(from, after.length - tail) };
-}
-
-function commonLength(most: number, isEqual: (start: number, end: number) => boolean): number {
-  let length = 0;
-  for (const step of [BLOCK, 1]) while (length + step <= most && isEqual(length, length + step)) length += step;
-  return length;
 }
 
 export interface PluginEditorMirrorPorts extends Pick<PluginEditorDocumentSyncPorts, 'post' | 'current'> {

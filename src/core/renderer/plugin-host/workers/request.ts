@@ -82,8 +82,12 @@ export interface PluginWorkerPorts {
   readonly setCloseGuard?: (reason: string | null) => void;
 }
 
+/** Whether a plugin may see the project's files. "denied": it asks to, and the person doesn't allow it. */
+export type PluginWorkspaceAccess = 'undeclared' | 'denied' | 'allowed';
+
 /** What a generation may do and holds. */
 export interface PluginWorkerAuthority {
+  readonly workspaceAccess: PluginWorkspaceAccess;
   readonly refs: PluginRefRegistry;
   readonly actions: PluginActionContexts;
   readonly scopes: PluginInvocationScopes;

@@ -1,6 +1,9 @@
 import type { PluginWorkerAuthority, PluginWorkerPorts } from './request.ts';
 
-export interface PluginWorkerUiProjection<Runtime, Control, Turn> extends Omit<PluginWorkerAuthority, 'secretDrafts'> {
+export interface PluginWorkerUiProjection<Runtime, Control, Turn> extends Pick<
+  PluginWorkerAuthority,
+  'actions' | 'scopes' | 'refs'
+> {
   readonly runtime: Runtime;
   readonly control: Control;
   readonly delegatedTunnels: PluginWorkerPorts['delegatedTunnels'];

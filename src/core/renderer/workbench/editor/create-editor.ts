@@ -22,6 +22,7 @@ import type {
   EditorTheme,
   IndentRecord,
 } from './contract.ts';
+import { completeAtOnceKeys } from './base/complete-at-once.ts';
 import { appearance, cursor, lineHighlight, lineNumberGutter, whitespace, wrapping } from './base/appearance.ts';
 import { documentHighlightField, setDocumentHighlights } from './base/document-highlights.ts';
 import { EditorDocument, externalRevision } from './base/editor-document.ts';
@@ -210,7 +211,7 @@ function editing({ doc, largeFile, readOnly = false }: EditorOptions): Extension
 
 /** Offers to complete names: by itself only as long as the search for them does not hold the typing. */
 function completion(length: number): Extension {
-  return autocompletion({ activateOnTyping: length <= COMPLETE_WHILE_TYPING_UNITS });
+  return [completeAtOnceKeys, autocompletion({ activateOnTyping: length <= COMPLETE_WHILE_TYPING_UNITS })];
 }
 
 function reportChanges({ onDocChanged }: EditorOptions): Extension {

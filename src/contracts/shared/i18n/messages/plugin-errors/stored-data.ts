@@ -44,6 +44,31 @@ export const storedData = {
     ru: 'Плагин не удалён, потому что он нужен этим плагинам: {{consumers}}',
   },
   removalRefused: { en: 'The plugin has not been removed ({{code}})', ru: 'Плагин не удалён ({{code}})' },
+  removalDirtyBuffer: {
+    en: 'One of its tabs has an unsaved text. Save it or close the tab, then try again.',
+    ru: 'В одной из его вкладок есть несохранённый текст. Сохраните его или закройте вкладку и повторите попытку.',
+  },
+  removalAgentWorkspace: {
+    en: 'An agent’s changes that were made through it still wait to be recovered. Settle them first.',
+    ru: 'Изменения агента, сделанные через него, ещё ждут восстановления. Сначала разберитесь с ними.',
+  },
+  removalDataChanged: {
+    en: 'Its data changed while it was being stopped. Switch it off, then try again.',
+    ru: 'Его данные изменились, пока он останавливался. Выключите его и повторите попытку.',
+  },
+  removalDataUnreadable: {
+    en: 'A file that may hold its secrets or unsaved texts cannot be read.',
+    ru: 'Не удаётся прочитать файл, в котором могут быть его секреты или несохранённые тексты.',
+  },
+  removalNoRoom: {
+    en: 'There is no room for what was to be kept of it.',
+    ru: 'Нет места для того, что нужно было от него сохранить.',
+  },
+  removalPathRefused: {
+    en: 'A folder for its data is a link or lies outside the profile.',
+    ru: 'Папка для его данных является ссылкой или находится вне профиля.',
+  },
+  removalNoExportFile: { en: 'No file was chosen for the export.', ru: 'Не выбран файл для экспорта.' },
   removeAnyway: { en: 'Remove anyway', ru: 'Всё равно удалить' },
   removeAndDiscard: { en: 'Remove and delete data', ru: 'Удалить вместе с данными' },
 } satisfies Messages;

@@ -108,6 +108,10 @@ export class DebugSession {
     return this.#options.cwd;
   }
 
+  get adapterCommand(): string {
+    return this.#options.adapter.command;
+  }
+
   get isClosed(): boolean {
     return this.#closing !== undefined;
   }

@@ -4,12 +4,19 @@ import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts
 import { zipFixture } from '../../../platform/zip/testing.ts';
 import { writePackage } from '../admission/testing.ts';
 
+/** An entry must answer "ready" itself: a window waits for a silent one until its deadline. */
+export const READY_ENTRY = `export function activate(link) {
+  link.onMessage(({ type, requestId }) => {
+    if (type === 'ready') link.send({ protocol: 3, type: 'ready-result', requestId, ok: true });
+  });
+}`;
+
 /** A package whose every file says its version, so that a mixture of two shows. */
 export function versionOf(id: string, version: string, manifest: object = {}, main = ''): string {
   return writePackage(
     id,
     { version, build: { packageData: ['data/note.txt'] }, ...manifest },
-    { 'main.js': `${main || 'export function activate() {}'} // ${version}`, 'data/note.txt': version },
+    { 'main.js': `${main || READY_ENTRY} // ${version}`, 'data/note.txt': version },
   );
 }
 

@@ -112,7 +112,7 @@ it.each<[string, (host: Host) => unknown, string]>([
       await host.workspaces.reservePluginDocuments(host.windowOwnerId(page), [{ address: text, slot: SAMPLE_SLOT }]);
       await save({ pluginDocuments: [text] });
     },
-    'plugin_uninstall_dirty_buffer',
+    'close the tab, then try again. (plugin_uninstall_dirty_buffer)',
   ],
 ])('removes nothing for %s', async (_case, arrange, refusal) => {
   const host = await start();

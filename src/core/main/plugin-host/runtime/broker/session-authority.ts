@@ -3,8 +3,9 @@ import { mapRows, ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import { isNumber, isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { PLUGIN_LANE_CALLS } from '#contracts/plugin-api/workers/lanes/calls.ts';
 import { PLUGIN_LANE_CODES, PLUGIN_LANE_LIMITS } from '#contracts/plugin-api/workers/lanes/limits.ts';
-import { PLUGIN_WORKER_METHOD_POLICY } from '#contracts/plugin-api/workers/methods/table.ts';
-import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
+import { DIALOG_DEADLINE_MS } from '#contracts/plugin-api/workers/methods/dialogs.ts';
+import { PLUGIN_WORKER_METHOD_POLICY, pluginBrokerCallPolicy } from '#contracts/plugin-api/workers/methods/table.ts';
+import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import {
   createPluginInvocationScope,
   planPluginInvocationDetach,
@@ -14,6 +15,7 @@ import {
   settlePluginInvocationEffect,
   type PluginInvocationScope,
 } from '#core/shared/plugin-api/activation/invocation-scope-lifecycle.ts';
+import { InvocationWorkDeadline } from '#core/shared/plugin-api/activation/invocation-work-deadline.ts';
 import { pluginLaneCancelledType } from '#core/shared/plugin-api/lanes/host/invocation-lane.ts';
 import type { PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
 import { remember } from '#core/shared/plugin-api/lanes/recent.ts';
@@ -47,8 +49,9 @@ export interface PluginSessionAuthorityPorts {
 interface Invocation {
   readonly scope: PluginInvocationScope;
   readonly terminal: string;
-  readonly deadlineAt: number | null;
-  readonly timer: CancelTimer | null;
+  readonly deadline: InvocationWorkDeadline | null;
+  /** How to end each of its waits for the person, by the id of the worker's call. */
+  readonly dialogs: Map<string, () => void>;
   permissionSpent: boolean;
 }
 
@@ -136,7 +139,10 @@ export class PluginSessionAuthority {
     if (FENCES.has(type)) return this.#closeAll();
     this.assertCurrent();
     if (typeof requestId !== 'string') return;
-    if (type === 'broker-result') return this.#confirmDetach(requestId, message);
+    if (type === 'broker-result') {
+      this.#endDialog(requestId);
+      return this.#confirmDetach(requestId, message);
+    }
     const terminal = ownRow(DISPATCHES, type);
     if (terminal) return this.#open(requestId, terminal, isNumber(deadlineMs) ? this.#now() + deadlineMs : null);
     const cancelled = pluginLaneCancelledType(type);
@@ -151,6 +157,7 @@ export class PluginSessionAuthority {
     if (type !== 'broker-call') return;
     const invocationId = message['invocationId'] as string | undefined;
     const terminal = invocationId === undefined ? undefined : this.#invocations.get(invocationId)?.terminal;
+    if (invocationId !== undefined && ownRow(FOREGROUND, terminal)) this.#beginDialog(invocationId, requestId, method);
     if (method === 'scope.detach.close' && invocationId !== undefined && terminal === DETACHED) {
       this.#close(invocationId);
     }
@@ -213,8 +220,28 @@ export class PluginSessionAuthority {
     if (this.#invocations.size >= PLUGIN_LANE_LIMITS.queuedMessages) throw new Error(PLUGIN_LANE_CODES.queueExhausted);
     const leftMs = deadlineAt === null ? null : Math.max(1, deadlineAt - this.#now());
     const scope = detached ?? this.#callScope(id, leftMs);
-    const timer = leftMs === null ? null : this.#ports.clock.after(leftMs, () => this.#close(id), { background: true });
-    this.#invocations.set(id, { scope, terminal, deadlineAt, timer, permissionSpent: false });
+    const clock: Pick<Clock, 'now' | 'after'> = {
+      now: () => this.#now(),
+      after: (delayMs, run) => this.#ports.clock.after(delayMs, run, { background: true }),
+    };
+    const deadline = leftMs === null ? null : new InvocationWorkDeadline(leftMs, () => this.#close(id), clock);
+    this.#invocations.set(id, { scope, terminal, deadline, dialogs: new Map(), permissionSpent: false });
+  }
+
+  /** As in the window, the time that a person takes to answer is not the invocation's. */
+  #beginDialog(invocationId: string, requestId: string, method: unknown): void {
+    const { deadline, dialogs } = this.#invocations.get(invocationId)!;
+    const waitsForPerson = pluginBrokerCallPolicy(method)?.deadlineMs === DIALOG_DEADLINE_MS;
+    if (!deadline || !waitsForPerson || dialogs.has(requestId) || dialogs.size >= PLUGIN_LANE_LIMITS.reserveSlots)
+      return;
+    dialogs.set(requestId, deadline.waitForDialog());
+  }
+
+  #endDialog(requestId: string): void {
+    for (const { dialogs } of this.#invocations.values()) {
+      dialogs.get(requestId)?.();
+      dialogs.delete(requestId);
+    }
   }
 
   #callScope(id: string, budgetMs: number | null): PluginInvocationScope {
@@ -234,7 +261,7 @@ export class PluginSessionAuthority {
       if (parent === id) this.#detachedRequests.delete(requestId);
     }
     this.#root = settlePluginInvocationEffect(this.#root, id).scope ?? this.#root;
-    invocation.timer?.();
+    invocation.deadline?.dispose();
     remember(this.#spent, id, PLUGIN_LANE_LIMITS.tombstones);
     this.#ports.invocationClosed(id);
   }
@@ -243,8 +270,8 @@ export class PluginSessionAuthority {
     for (const id of this.#invocations.keys()) this.#close(id);
   }
 
-  #isOverdue({ deadlineAt }: Invocation): boolean {
-    return deadlineAt !== null && this.#now() >= deadlineAt;
+  #isOverdue({ deadline }: Invocation): boolean {
+    return deadline?.remainingMs() === 0;
   }
 
   #now(): number {

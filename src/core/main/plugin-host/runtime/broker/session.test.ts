@@ -199,7 +199,7 @@ describe('the broker', () => {
   });
 
   test('keeps calls inside a command going when the background has used up its minute', async () => {
-    const { ask, act, consumer, clock } = await start();
+    const { ask, act, consumer, clock } = await start(() => 'a root');
     for (let count = 0; count < 1000; count += 1) await ask(`r${count}`, HOST_BOUND);
     await act(() => consumer.call(command('c')));
     expect(await ask('over', HOST_BOUND)).toMatchObject({ error: EXHAUSTED });
@@ -227,6 +227,17 @@ describe('the broker', () => {
     log.current = false;
     await act(() => work.resolve('private'));
     expect([worker.heard, log.released]).toMatchObject([[{ ok: false }], ['private']]);
+  });
+
+  test('the time in a dialog is not the command’s, and the time after it is', async () => {
+    const { ask, act, consumer, clock } = await start(() => 'a root');
+    await act(() => consumer.call(wire('invoke-command', { requestId: 'c', command: 'go', deadlineMs: 1000 })));
+    await ask('question', 'ui.confirm', ['Sure?'], 'c');
+    await clock.advance(2000);
+    await act(() => consumer.answer('question', true));
+    expect(await ask('early', HOST_BOUND, [], 'c')).toMatchObject({ ok: true });
+    await clock.advance(1000);
+    expect(await ask('late', HOST_BOUND, [], 'c')).toMatchObject({ ok: false });
   });
 
   test('a command pays for one permission', async () => {

@@ -17,6 +17,7 @@ import { PluginRuntimeSettings } from './runtime-settings.ts';
 import { PluginWorkerFactory, type PluginWorkerFactoryPorts } from './worker-generation.ts';
 import { PluginWorkerLifecycle, type PluginWorker } from './worker-lifecycle.ts';
 import { followWorkbench, readWorkerPrerequisites, workerWiring } from './worker-wiring.ts';
+import { readWorkspaceAccess } from './workspace-access.ts';
 
 export interface PluginRuntimeManagerOptions extends PluginWorkerFactoryPorts {
   readonly lifecycle: PluginLifecycleCoordinator;
@@ -207,6 +208,7 @@ export class PluginRuntimeManager {
     };
     try {
       const prerequisites = await readWorkerPrerequisites(worker, options, terms.source, assertCurrent);
+      worker.workspaceAccess = await readWorkspaceAccess(worker, options.internals.api);
       assertCurrent();
       const runtime = this.factory.createRuntime(worker, prerequisites, {
         ...workerWiring(worker, options),

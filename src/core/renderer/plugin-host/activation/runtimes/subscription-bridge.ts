@@ -6,8 +6,6 @@ import {
 import { MAX_FS_CHANGED_PATHS } from '#contracts/plugin-api/workers/limits.ts';
 import type { FolderChanges } from '#contracts/shared/files/file-records.ts';
 import { selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
-import { pluginWorkerMethodServed } from '#contracts/plugin-api/workers/methods/table.ts';
-import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
 import type { PluginContributionRegistry } from '../../contributions/registry.ts';
 import type { PluginWorkerRecord } from '../../feature.ts';
 import type { PluginHostInternals } from '../../internals.ts';
@@ -24,7 +22,7 @@ export function createWorkerSubscriptionBridge(
   contributions: PluginContributionRegistry,
 ): (control: Control) => void {
   const controls = new Map<Control['kind'], Control>();
-  const seesFiles = pluginWorkerMethodServed('fs.statIn', worker.tier, pluginDeclaredCapabilities(worker.manifest));
+  const { workspaceAccess } = worker;
   const active = (kind: Control['kind']): Control | undefined => {
     const control = controls.get(kind);
     return control?.entries.length ? control : undefined;
@@ -67,7 +65,9 @@ export function createWorkerSubscriptionBridge(
     if (revision <= (controls.get(kind)?.revision ?? 0)) return;
     const isState = kind === 'theme' || kind === 'folders';
     if (entries.some(({ filter }) => filter?.root)) throw new Error('plugin_subscription_main_required');
-    if (!isState && !seesFiles && entries.length > 0) throw new Error('plugin_subscription_refused');
+    if (!isState && workspaceAccess === 'denied') return;
+    if (!isState && workspaceAccess === 'undeclared' && entries.length > 0)
+      throw new Error('plugin_subscription_refused');
     controls.set(kind, control);
     if (isState) postState(kind, { initial: true });
   };

@@ -9,6 +9,7 @@ import type { PrincipalRelease } from './code-admissions.ts';
 /** A worker's record, with what only its lifecycle may touch. */
 export interface PluginWorker extends PluginWorkerRecord {
   runtime: PluginWorkerRecord['runtime'];
+  workspaceAccess: PluginWorkerRecord['workspaceAccess'];
   activated: boolean;
   /** Its ready hook has ended, either way. */
   readied: boolean;

@@ -157,6 +157,18 @@ export class PluginDocumentBufferStore {
     for (const record of records.filter(isPersistable)) this.#retained.set(keyOf(record), record);
   }
 
+  /** Adds stored texts that this window neither knows nor has given up. */
+  adoptRetained(records: readonly unknown[]): void {
+    for (const record of records.filter(isPersistable)) {
+      const key = keyOf(record);
+      if (!this.#retained.has(key) && !this.#removedRetained.has(key)) this.#retained.set(key, record);
+    }
+  }
+
+  installations(): string[] {
+    return [...new Set([...this.persistable(), ...this.retained()].map(({ installationId }) => installationId))];
+  }
+
   retainedRecord(key: string): RecoveryRecord | undefined {
     return this.#retained.get(key);
   }

@@ -25,6 +25,7 @@ import type { ViewProviders } from '../providers/view-providers.ts';
 import type { PluginViewSurfacePorts, ViewSurface } from '../surface/contract.ts';
 import type { ViewRequestOptions, ViewRequestTable } from './request-table.ts';
 import type { ViewNames } from './view-names.ts';
+import type { PluginWorkspaceAccess } from '../../workers/request.ts';
 
 /** Without its `protocol`. */
 export interface ViewHostMessage {
@@ -36,6 +37,7 @@ export interface WorkerViewHostPorts {
   readonly pluginId: string;
   readonly manifest: PluginManifest;
   readonly tier: PluginTrustTier;
+  readonly workspaceAccess: PluginWorkspaceAccess;
   readonly installationTag?: string | undefined;
   post(message: ViewHostMessage): void;
   /** Nobody waits for the answer to this call any more. */

@@ -41,6 +41,7 @@ export function createTestViewHost({ contributes = {}, ...ports }: TestViewHostO
     pluginId: 'sample',
     manifest: { id: 'sample', name: 'Sample', version: '1.0.0', contributes } as PluginManifest,
     tier: 'standard',
+    workspaceAccess: 'allowed',
     refs,
     actions,
     secretDrafts,

@@ -2,6 +2,7 @@ import { pluginDocumentBufferKey } from '#contracts/plugin-api/views/documents/a
 import { restorePluginDocumentBuffer } from '#contracts/plugin-api/views/documents/outcomes.ts';
 import type { PluginDocumentRecoveryRecord } from '#contracts/plugin-api/views/documents/recovery.ts';
 import { readPluginViewLayout, type PluginViewLayoutEntry } from '#contracts/plugin-api/views/layout.ts';
+import type { PluginTextsAfterRemoval } from '#contracts/shared/workspace/session.ts';
 import type { CaptureJoin } from '../../../application/tabs/tab-close.ts';
 import { PluginViewRecovery, type PluginViewRecoveryPorts } from '../../activation/runtimes/view-recovery.ts';
 import type { PluginHostPorts } from '../../feature.ts';
@@ -19,6 +20,7 @@ export interface PluginWindowLayoutPorts extends Pick<PluginViewRecoveryPorts, '
   /** Of the project that the session is saved with now. */
   projectSessionId(): string;
   keepsSessions(): boolean;
+  textsAfterRemoval(installations: string[]): Promise<PluginTextsAfterRemoval>;
   layoutChanged(): void;
 }
 
@@ -128,18 +130,32 @@ export class PluginWindowLayout {
       if (replacement.removed && this.#ports.keepsSessions()) return true;
       return this.#recovery.prepareDocumentReplacement(pluginId, replacement, opId);
     },
-    finishDocumentReplacement: (opId, committed) => {
-      const removals = this.#removals.get(opId) ?? [];
+    finishDocumentReplacement: async (opId, committed) => {
+      const removals = this.#removals.get(opId);
       this.#removals.delete(opId);
       this.#recovery.finishDocumentReplacement(opId, committed);
       if (!committed) return;
-      for (const { pluginId, installation } of removals) {
+      for (const { pluginId, installation } of removals ?? []) {
         this.#queue.take(pluginId);
         this.documentBuffers.forgetInstallation(installation);
       }
+      if (removals && this.#ports.keepsSessions()) await this.#followRemoval();
       if (this.#heldFor === this.#ports.projectSessionId()) this.retainStrayTexts();
     },
   };
+
+  /** The host has settled the stored texts as the person chose, also those that no tab here names. */
+  async #followRemoval(): Promise<void> {
+    const { documentBuffers } = this;
+    const project = this.#ports.projectSessionId();
+    try {
+      const { removed, retained } = await this.#ports.textsAfterRemoval(documentBuffers.installations());
+      for (const installation of removed) documentBuffers.forgetInstallation(installation);
+      if (project === this.#ports.projectSessionId()) documentBuffers.adoptRetained(retained);
+    } catch (error) {
+      console.error('[plugins] the kept texts of a removed plugin could not be read:', error);
+    }
+  }
 
   #noteRemoval(opId: string, pluginId: string): void {
     const held = this.#queue.all().flatMap((entry) => (entry.pluginId === pluginId ? entry.installation : []));

@@ -61,8 +61,8 @@ export class PluginMarkdownRules {
   registerMarkdownTransform(ruleId: string): void {
     const declared = this.#unbound(ruleId, this.#transformRules);
     if (!declared) return;
-    const { manifest, tier } = this.#host.ports;
-    const capabilities = pluginDeclaredCapabilities(manifest);
+    const { manifest, tier, workspaceAccess } = this.#host.ports;
+    const capabilities = workspaceAccess === 'denied' ? [] : pluginDeclaredCapabilities(manifest);
     const grants = Object.entries(GRANT_METHODS)
       .filter(([, method]) => pluginWorkerMethodServed(method, tier, capabilities))
       .map(([grant]) => grant);

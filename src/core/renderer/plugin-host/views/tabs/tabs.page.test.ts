@@ -26,6 +26,7 @@ async function windowWithText() {
     isActive: () => running?.disposed === false,
     groups: () => [{ tabIds: [...open.keys()], activeTabId: undefined }],
     projectSessionId: () => project,
+    textsAfterRemoval: async () => ({ removed: [], retained: [] }),
   });
   const closeTab = (tabId: string): void => (open.get(tabId)?.(), void open.delete(tabId));
 

@@ -19,9 +19,17 @@ test.each(Object.keys(HANDWRITTEN_DISPATCH) as PluginBrokerMethod[])('a refused 
   const watched = <Known extends object>(known: Known): Known =>
     new Proxy(known, { get: (target, key) => Reflect.get(target, key) ?? void touched.push(key) });
   const host = watched({ scopes, internals: watched({ api: watched({}) }) }) as PluginBrokerHost;
-  const brokerWith = (tier: 'product' | 'standard', capabilities = PLUGIN_CAPABILITIES.slice()) => {
+  const brokerWith = (tier: 'product' | 'standard', capabilities = PLUGIN_CAPABILITIES.slice(), isDenied = false) => {
     const manifest = testManifest({ id: 'notes', manifest: { capabilities } });
-    return createPluginWorkerBroker({ manifest, principal: 'bearer', tier, host, onSettingChanged() {} });
+    const workspaceAccess = isDenied ? 'denied' : 'allowed';
+    return createPluginWorkerBroker({
+      manifest,
+      principal: 'bearer',
+      tier,
+      host,
+      workspaceAccess,
+      onSettingChanged() {},
+    });
   };
   const broker = brokerWith('product');
   // As on the wire, where no record stands twice.
@@ -41,6 +49,9 @@ test.each(Object.keys(HANDWRITTEN_DISPATCH) as PluginBrokerMethod[])('a refused 
     refusals.push([broker.call(method, args, 'settled'), /invocation_proxy_foreign/]);
   if (capability !== null || also.length > 0) {
     refusals.push([brokerWith('standard', []).call(method, args), /did not declare|is not served to/]);
+  }
+  if (capability === 'files-workspace') {
+    refusals.push([brokerWith('product', undefined, true).call(method, args), /files-workspace/]);
   }
   await Promise.all(refusals.map(([call, refusal]) => expect(call).rejects.toThrow(refusal)));
   expect(touched).toEqual([]);

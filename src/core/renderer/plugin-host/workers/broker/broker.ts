@@ -3,6 +3,7 @@ import type { PluginTrustTier } from '#contracts/plugin-api/contracts/identity.t
 import { joinFamilies, ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
 import { isPluginWorkerBrokerCall, PLUGIN_WORKER_METHOD_POLICY } from '#contracts/plugin-api/workers/methods/table.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { assertPluginWorkerMethodServed } from '#core/shared/plugin-api/workers/served-methods.ts';
 import type { PluginWorkerRequest } from '../request.ts';
 import { bindBrokerEffect, createBrokerEffectPorts } from './broker-effect.ts';
@@ -24,7 +25,8 @@ export function pluginWorkerBrokerDispatch(method: string): Handler | undefined 
 export type PluginWorkerBrokerOptions = Pick<
   BrokerCall,
   'manifest' | 'principal' | 'tier' | 'host' | 'onSettingChanged'
->;
+> &
+  Pick<PluginWorkerRequest, 'workspaceAccess'>;
 
 export interface PluginWorkerBroker {
   /** `args` are as the worker sent them. A refused call has had no effect. */
@@ -39,6 +41,10 @@ export function createPluginWorkerBroker(options: PluginWorkerBrokerOptions): Pl
   return Object.freeze({
     async call(method, args, invocation, effect) {
       assertPluginWorkerMethodServed(method, tier, manifest);
+      const capability = PLUGIN_WORKER_METHOD_POLICY[method]?.capability;
+      if (capability === 'files-workspace' && options.workspaceAccess === 'denied') {
+        throw new Error(t('ipcErrors.capabilityDenied', { plugin: manifest.id, capability }));
+      }
       if (!isPluginWorkerBrokerCall(method, args)) {
         throw new Error(`Plugin ${manifest.id} sent an invalid ${method} call`);
       }
@@ -62,13 +68,14 @@ export function pluginWorkerBrokerFor(
   tier: PluginTrustTier,
   compute?: PluginComputePort,
 ): PluginWorkerBroker {
-  const { entry, onSettingChanged } = request;
+  const { entry, workspaceAccess, onSettingChanged } = request;
   const host = createWorkerBrokerHost(request, compute);
   return createPluginWorkerBroker({
     manifest: entry.manifest,
     principal: entry.principal,
     tier,
     host,
+    workspaceAccess,
     onSettingChanged,
   });
 }

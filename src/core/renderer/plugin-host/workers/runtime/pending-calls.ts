@@ -2,7 +2,7 @@ import type { PluginWorkerValue } from '#contracts/plugin-api/workers/values.ts'
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import type { PluginCircuitTrip } from '#core/shared/plugin-api/failures/circuit-breaker.ts';
 import type { PluginCallTokenLedger } from '#core/shared/plugin-api/failures/token-ledger.ts';
-import { InvocationWorkDeadline } from '../../api/invocation-work-deadline.ts';
+import { InvocationWorkDeadline } from '#core/shared/plugin-api/activation/invocation-work-deadline.ts';
 import { overrun } from './failures.ts';
 import { MAX_DEACTIVATE_TOTAL_MS, MAX_PENDING_COMMANDS } from './limits.ts';
 

@@ -1,5 +1,4 @@
 import './language-services.css';
-import { startCompletion } from '@codemirror/autocomplete';
 import type { Extension } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
@@ -99,7 +98,6 @@ export class LanguageFeatureController {
         { key: 'Mod-.', run: ({ state }) => start(this.showCodeActions(tabId, state.selection.main.head)) },
         { key: 'F2', run: () => start(this.renameSymbol(tabId)) },
         { key: 'Shift-Alt-f', run: () => start(this.formatDocument(tabId)) },
-        { key: 'Mod-Space', run: startCompletion },
       ]),
     ];
   }

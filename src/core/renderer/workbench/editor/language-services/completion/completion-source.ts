@@ -10,6 +10,7 @@ import type { Extension } from '@codemirror/state';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { element } from '../../../../ui/kit/element.ts';
 import { icon, type IconName } from '../../../../ui/kit/icon.ts';
+import { completeAtOnceKeys } from '../../base/complete-at-once.ts';
 import { positionAtOffset } from '../../base/positions.ts';
 import type { CodeContext, LanguageRequester } from '../../code/contract.ts';
 import { MAX_OTHER_COMPLETION_SOURCES, SERVER_COMPLETION_WAIT_MS } from '../limits.ts';
@@ -69,7 +70,10 @@ export class LanguageCompletion {
         return result ? without(result, await this.#inTime(latest)) : null;
       };
     });
-    return autocompletion({ override: [ofServer, ...others], icons: false, addToOptions: [TYPE_ICON] });
+    return [
+      completeAtOnceKeys,
+      autocompletion({ override: [ofServer, ...others], icons: false, addToOptions: [TYPE_ICON] }),
+    ];
   }
 
   async #completionSource(tabId: string, context: CompletionContext): Promise<CompletionResult | null> {

@@ -1,6 +1,7 @@
 import { acceptCompletion, currentCompletions, nextSnippetField, startCompletion } from '@codemirror/autocomplete';
 import { language } from '@codemirror/language';
-import { expect, test } from 'vitest';
+import { runScopeHandlers } from '@codemirror/view';
+import { expect, test, vi } from 'vitest';
 import { answered, openTestCode, range } from '../../code/testing.ts';
 import type { EditorHandle } from '../../contract.ts';
 import { openTestEditor, type } from '../../testing.ts';
@@ -39,6 +40,16 @@ test('an item replaces all that was typed since it was asked for, and its additi
   await expect.poll(() => editor.getDoc()).toBe(`import\ncolor: {\n${' '.repeat(editor.indent.size)}\n};\nLAST`);
   await expect.poll(() => asked().length).toBe(2);
   expect(host.requests.map(({ method }) => method)).not.toContain('workspace/executeCommand');
+});
+
+test('the key for a list asks the server without waiting for a timer, and only once', async () => {
+  const { editor, asked, rest } = await completing('/w/a.ts', 'hel', [{ label: 'helper' }]);
+  await rest();
+  const timers = vi.spyOn(window, 'setTimeout').mockReturnValue(0 as never);
+  runScopeHandlers(editor.view, new KeyboardEvent('keydown', { key: ' ', ctrlKey: true }), 'editor');
+  timers.mockRestore();
+  await expect.poll(() => labels(editor)).toContain('helper');
+  expect(asked()).toHaveLength(1);
 });
 
 test('an import that only the resolved item knows lands, and its command runs', async () => {

@@ -1,0 +1,168 @@
+/** What an installed plugin may do in the whole application, and what is left of it afterwards. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { DEFAULT_COMMAND_TIMEOUT_MS } from '#core/renderer/plugin-host/workers/runtime/limits.ts';
+import { pressLast } from '#shell/testing/press-last.ts';
+import { startApplication } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
+import { makeProject } from '../driver/fixture.ts';
+import { bundleSamplePlugin } from './bundle.ts';
+
+type Bridged = { readonly vorn: HostApi };
+
+async function startInstalled(changes: Partial<PluginManifest> = {}) {
+  const sample = await bundleSamplePlugin('errands', makeProject(), changes);
+  const folder = makeProject({ 'open.txt': 'one\ntwo\n', 'closed.txt': 'closed\n' });
+  const application = await startApplication({ folder, installedPackages: [sample.folder] });
+  const { page } = application;
+  const editing = new Editing(application);
+  const dialog = page.locator('.app-modal');
+  const switchTo = (isOn: boolean) =>
+    page.evaluate(([id, on]) => (globalThis as unknown as Bridged).vorn.pluginsSetEnabled(id, on), [
+      sample.manifest.id,
+      isOn,
+    ] as const);
+  async function run(errands: readonly unknown[][], thinkingMs = 0) {
+    await page.getByText('No errand yet').waitFor();
+    await editing.run('Sample: Run errands');
+    await dialog.locator('input').fill(JSON.stringify(errands));
+    await pause(thinkingMs);
+    await page.keyboard.press('Enter');
+    const report = await dialog.getByText('"answers"').textContent();
+    await dialog.getByRole('button', { name: 'Continue' }).click();
+    return JSON.parse(report!) as { answers: unknown[]; path: string | null; mirror: string };
+  }
+  return {
+    application,
+    page,
+    editing,
+    switchTo,
+    run,
+    pathOf: (name: string) => join(folder, name),
+    [Symbol.asyncDispose]: () => application[Symbol.asyncDispose](),
+  };
+}
+
+test('an installed plugin works in the editors until its permission is revoked, and leaves nothing behind', async () => {
+  await using window = await startInstalled();
+  const { application, page, editing, switchTo, run, pathOf } = window;
+  const path = pathOf('open.txt');
+  const range = { start: { line: 0, character: 0 }, end: { line: 0, character: 3 } };
+  const marks = [
+    ['editor.registerGutter', { id: 'marks', spacer: { text: '◆' } }],
+    ['editor.setGutterMarkers', 'marks', path, [{ from: 2, to: 2, text: '◆' }]],
+    ['editor.registerDecorations', { id: 'labels' }],
+    ['editor.setDecorations', 'labels', path, [{ from: 3, to: 3, kind: 'label', text: 'A label' }]],
+    ['problems.publish', path, [{ range, message: 'A problem', severity: 1 }]],
+    ['ui.addTitleBarItem', { id: 'own', text: 'An item', icon: 'zap' }],
+    ['ui.setCloseGuard', 'still busy'],
+  ];
+  const pieces = [
+    page.locator('.cm-plugin-gutter'),
+    ...['A label', 'A problem', 'An item'].map((text) => page.getByText(text, { exact: true })),
+  ];
+  const shown = () => Promise.all(pieces.map(async (piece) => (await piece.count()) > 0));
+  await editing.open('open.txt');
+  await editing.run('Problems');
+  await switchTo(true);
+
+  const outside = join(makeProject({ 'other.txt': 'other\n' }), 'other.txt');
+  const first = await run([
+    ['fs.writeText', pathOf('closed.txt'), 'written\n'],
+    ['fs.writeText', outside, 'written\n'],
+    ['terminal.run', 'echo', {}],
+    ['exec.run', 'sh', [], pathOf(''), null, 'shell'],
+    ['problems.all'],
+    ...marks,
+  ]);
+  expect(first).toMatchObject({ path, mirror: 'one\ntwo\n' });
+  const refused = expect.stringContaining('did not declare');
+  expect(first.answers.slice(0, 4)).toEqual([null, expect.stringContaining('may not use'), refused, refused]);
+  expect([pathOf('closed.txt'), outside].map((file) => readFileSync(file, 'utf8'))).toEqual(['written\n', 'other\n']);
+  await expect.poll(shown).toEqual([true, true, true, true]);
+  await application.takePicture('plugin-marks');
+  await switchTo(false);
+  await expect.poll(shown).toEqual([false, false, false, false]);
+
+  await switchTo(true);
+  await run(marks);
+  await expect.poll(shown).toEqual([true, true, true, true]);
+  const { containers } = await page.evaluate(() => (globalThis as unknown as Bridged).vorn.pluginContainerCapacity());
+  process.kill(containers.find(({ plugins }) => plugins.length > 0)!.pid!, 'SIGKILL');
+  await expect.poll(shown).toEqual([false, false, false, false]);
+  await switchTo(false);
+  await switchTo(true);
+  await run(marks);
+
+  await page.locator('[data-pinned=plugins]').click();
+  await page.locator('.plugin-card').getByText('Permissions', { exact: true }).click();
+  const permission = page.locator('[data-capability=files-workspace]');
+  await permission.getByRole('button', { name: 'Revoke' }).click();
+  await permission.getByText('Denied').waitFor();
+  await editing.open('open.txt');
+  const denied = expect.stringContaining('files-workspace');
+  expect(await run([['editor.replaceRangeAt', path, 0, 3, 'ONE'], ['editor.activeDocument'], marks[0]!])).toEqual({
+    answers: [denied, denied, denied],
+    path: null,
+    mirror: '',
+  });
+  expect(await shown()).toEqual([false, false, false, false]);
+
+  await editing.tab('Plugins').click();
+  await permission.getByRole('button', { name: 'Allow' }).click();
+  await application.answer('Allow');
+  await permission.getByText('Allowed').waitFor();
+  await editing.open('open.txt');
+  expect(await run(marks)).toMatchObject({ mirror: 'one\ntwo\n' });
+
+  const [{ document }] = (await run([['editor.activeDocument']])).answers as [{ document: unknown }];
+  await page.getByRole('treeitem', { name: 'open.txt' }).click();
+  await page.getByRole('tree').first().focus();
+  await page.keyboard.press('F2');
+  await page.locator('[role=tree] input').fill('moved.txt');
+  await page.keyboard.press('Enter');
+  await editing.tab('moved.txt').waitFor();
+  const moved = await run([
+    ['editor.snapshot', document],
+    ['editor.replaceRangeAt', path, 0, 3, 'ONE'],
+    ['editor.setDecorations', 'labels', pathOf('moved.txt'), [{ from: 0, to: 0, kind: 'label', text: 'Moved' }]],
+  ]);
+  expect(moved).toMatchObject({
+    answers: [expect.stringContaining('invalid_document_ref'), false, null],
+    path: pathOf('moved.txt'),
+  });
+  await editing.text.getByText('Moved').waitFor();
+
+  await application.person.close((await application.person.windows())[0] as string);
+  await page.getByText('Errands: still busy').waitFor();
+  await pressLast(page.getByRole('button', { name: 'Close anyway' }));
+  expect(await application.ended()).toBe(0);
+}, 240_000);
+
+test('a plugin with only its private files can’t write an open one; its dialog outlasts the command’s time', async () => {
+  await using window = await startInstalled({ id: 'sample.private', capabilities: ['files-private'] });
+  const { editing, switchTo, run, pathOf } = window;
+  const path = pathOf('open.txt');
+  await editing.open('open.txt');
+  await switchTo(true);
+  const errands = [
+    ['fs.writeText', path, 'taken over\n'],
+    ['editor.replaceRangeAt', path, 0, 3, 'ONE'],
+    ['storage.getDataRoot'],
+  ];
+  const report = await run(errands, DEFAULT_COMMAND_TIMEOUT_MS + 5000);
+  expect(report).toEqual({
+    answers: [
+      expect.stringContaining('may not use'),
+      expect.stringContaining('did not declare'),
+      expect.objectContaining({ handle: expect.any(String) }),
+    ],
+    path: null,
+    mirror: '',
+  });
+  expect([readFileSync(path, 'utf8'), await editing.text.textContent()]).toEqual(['one\ntwo\n', 'onetwo']);
+}, 240_000);

@@ -1,0 +1,98 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync, unlinkSync } from 'node:fs';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { pluginPackageCatalogDigest } from '#core/main/language-services/packages/catalog/generations.ts';
+import { tarFixture, targetOf } from '#core/main/language-services/packages/testing.ts';
+import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
+import { startApplication } from '#test/driver/application.ts';
+import { makeFolder } from '#test/driver/fixture.ts';
+import { program } from '#test/program.ts';
+import { HANDSHAKE, PROCESSES_FILES, PROCESSES_MANIFEST } from './package.ts';
+import { PATIENT } from './waiting.ts';
+
+/** Publishes the library "driver" over HTTPS. */
+async function publishLibrary() {
+  const folder = makeFolder();
+  const request = 'req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /CN=127.0.0.1';
+  const words = [...request.split(' '), '-addext', 'subjectAltName=IP:127.0.0.1'];
+  execFileSync(program('openssl'), words, { cwd: folder, stdio: 'pipe' });
+  const [key, cert] = ['key.pem', 'cert.pem'].map((name) => readFileSync(join(folder, name)));
+  const bytes = await tarFixture([{ name: 'node_modules/driver/index.js', content: 'the driver' }]);
+  const server = createServer({ key, cert }, (_request, response) => response.end(bytes));
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => server.close().closeAllConnections());
+  const url = `https://127.0.0.1:${(server.address() as AddressInfo).port}/driver.tgz`;
+  const packages = { driver: { version: '1', targets: { any: targetOf(bytes, { url }) } } };
+  const catalogDigest = pluginPackageCatalogDigest(packages);
+  return {
+    catalog: { schemaVersion: 1, note: '', catalogGeneration: 1, catalogDigest, catalogHistory: [], packages },
+    certificate: join(folder, 'cert.pem'),
+  };
+}
+
+function shippedPackage(): string {
+  const [http, ...others] = PROCESSES_MANIFEST.sidecars;
+  const slot = { kind: 'package-root', id: 'library', package: 'driver', subpath: 'node_modules/driver' };
+  const manifest = {
+    id: 'tools',
+    name: 'tools',
+    version: '1.0.0',
+    api: 3,
+    main: 'main.js',
+    activationEvents: ['onCommand:run'],
+    contributes: { commands: [{ id: 'run', title: 'Run' }] },
+    ...PROCESSES_MANIFEST,
+    sidecars: [{ ...http, operations: [{ id: 'load', mode: 'call', bindingSlots: [slot] }] }, ...others],
+  };
+  return makeFolder({
+    ...PROCESSES_FILES,
+    'plugin.json': JSON.stringify(manifest),
+    'main.js': 'export function activate() {}',
+  });
+}
+
+test('a sidecar gets the root of a leased library; one that keeps dying rests until its plugin is switched', async () => {
+  const { catalog, certificate } = await publishLibrary();
+  await using application = await startApplication({
+    builtinPackages: [shippedPackage()],
+    environment: { NODE_EXTRA_CA_CERTS: certificate },
+  });
+  // The copy of the build gets a catalogue of its own in place of the link to the project's.
+  const scripts = join(application.dist, '../scripts');
+  unlinkSync(scripts);
+  put(join(scripts, 'plugins/packages.catalog.json'), catalog);
+  const { page } = application;
+  const exits = await page.evaluateHandle(() => {
+    const codes: number[] = [];
+    (globalThis as unknown as { vorn: HostApi }).vorn.onServiceExit(({ code }) => codes.push(code));
+    return codes;
+  });
+  const load = () =>
+    page.evaluate(async (sidecarHandshake) => {
+      const { vorn } = globalThis as unknown as { vorn: HostApi };
+      const principal = (await vorn.pluginsRuntimeList()).find(({ id }) => id === 'tools')!.principal!;
+      const lease = await vorn.pkgEnsure('driver', principal);
+      const started = await vorn.serviceStart('', [], { sidecar: 'http', sidecarHandshake }, principal);
+      if (!('id' in started)) throw new Error(JSON.stringify(started));
+      const request = { method: 'POST', body: '{"operation":"load","payload":{}}', timeoutMs: 30_000 } as const;
+      const roots = { library: { lease } };
+      const answer = await vorn.serviceSidecarBoundCall(started.id, '/echo', request, 'r', roots, principal);
+      const { pid, body } = JSON.parse(answer.body);
+      return { pid: pid as number, root: JSON.parse(body).payload.library as string };
+    }, HANDSHAKE);
+
+  for (let crash = 1; crash <= 5; crash += 1) {
+    const { pid, root } = await load();
+    expect(readFileSync(join(root, 'index.js'), 'utf8')).toBe('the driver');
+    process.kill(pid, 'SIGKILL');
+    await vi.waitFor(async () => expect(await exits.jsonValue()).toHaveLength(crash), PATIENT);
+  }
+  await expect(load()).rejects.toThrow('quarantined');
+  await page.evaluate(`vorn.pluginsSetEnabled('tools', false).then(() => vorn.pluginsSetEnabled('tools', true))`);
+  await vi.waitFor(load, PATIENT);
+}, 240_000);
