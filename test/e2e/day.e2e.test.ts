@@ -188,7 +188,7 @@ test('language and theme change with ten tabs open, and none of them loses its t
   const textColor = () => page.evaluate(`getComputedStyle(document.querySelector('.cm-editor')).color`);
   const before = await textColor();
   await page.keyboard.press('Control+,');
-  await page.getByLabel('Language').selectOption('ru');
+  await page.getByLabel('Language', { exact: true }).selectOption('ru');
   await page.getByLabel('Тема').selectOption('light-modern');
   await expect.poll(() => page.locator('html').getAttribute('data-theme')).toBe('light');
   for (const name of names) {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
@@ -57,13 +57,20 @@ test('profiles of Node open as graphs and tables, and lead to their source', lon
   node('--heap-prof', '--heap-prof-name=run.heapprofile', '--heap-prof-interval=1024', 'busy.js');
   node('leaking.cjs', resolve('node_modules/jest'), resolve('node_modules/@playwright/test'));
   writeFileSync(join(folder, 'cut.cpuprofile'), readFileSync(join(folder, 'run.cpuprofile')).subarray(0, 500));
-  await using application = await startApplication({ folder });
+  writeFileSync(join(folder, 'huge.heapsnapshot'), '');
+  truncateSync(join(folder, 'huge.heapsnapshot'), 200_000_000);
+  // The profiles name their sources by the real path, the window by the link.
+  const link = join(makeProject({}), 'link');
+  symlinkSync(folder, link);
+  await using application = await startApplication({ folder: link });
   const { page } = application;
   const open = (name: string) => page.getByRole('treeitem', { name }).click();
   const view = page.locator('.profile-view:visible');
   const press = (name: string) => view.getByRole('button', { name, exact: true }).click();
   const row = (name: string) => view.getByRole('row').filter({ has: page.getByRole('cell', { name, exact: true }) });
 
+  await open('huge.heapsnapshot');
+  await page.locator('.profile-message', { hasText: /bytes/ }).waitFor(patience);
   await open('cut.cpuprofile');
   await page.locator('.profile-message', { hasText: /JSON/ }).waitFor(patience);
 

@@ -51,6 +51,13 @@ test('visuals are walled off, tell a click from a script, and one that loops hol
   await expect.poll(status, patience).toBe('Fuel picked by hand, copied');
   await application.takePicture('plugin-visuals');
 
+  const isShown = async () => (await fuel.frameElement()).isVisible();
+  await page.locator('[data-plugin-view] p[role=status]').click();
+  await page.keyboard.press('Control+Shift+P');
+  await expect.poll(isShown, patience).toBe(false);
+  await page.keyboard.press('Escape');
+  await expect.poll(isShown, patience).toBe(true);
+
   const service = await startLocalService();
   // No policy governs the connections that a browser opens ahead of a request.
   await water.evaluate(`{

@@ -1,4 +1,13 @@
-import { cpSync, existsSync, readdirSync, readFileSync, realpathSync, symlinkSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
 import { BUSY, buildWithCMake, perfMayRecord, writePySpy } from '#core/main/developer/insights/profiling/testing.ts';
@@ -9,7 +18,11 @@ import { processesWith } from '../driver/processes.ts';
 import { lacks, program } from '../program.ts';
 
 const patience = { timeout: 60_000 };
-const ENDLESS = "require('node:fs').writeFileSync('started', '');\nfor (;;);\n";
+/** Its helper takes no hint. */
+const ENDLESS = `const helper = "process.on('SIGTERM', () => {}); fs.writeFileSync('started', ''); setTimeout(() => {}, 2e5)";
+require('node:child_process').spawn(process.execPath, ['-e', helper, __filename], { stdio: 'ignore' });
+for (;;);
+`;
 
 const start = (folder: string) =>
   startApplication({
@@ -78,6 +91,27 @@ test('a script is profiled after confirming, its flame graph zooms, and its sour
   expect(await hotLines.count()).toBe(0);
 });
 
+test('a run that records nothing does not show the profile of the run before', async () => {
+  const folder = makeProject({ 'busy.js': BUSY.js });
+  await using application = await start(folder);
+  const { page, editing, box, selectToolchain, ask, confirm } = personAt(application);
+  await selectToolchain(/Node/);
+  await ask('busy.js');
+  await confirm('--cpu-prof');
+  await box('crunch').waitFor(patience);
+  await page.keyboard.press('Control+w');
+  await editing.tab(/cpuprofile/).waitFor({ state: 'detached' });
+
+  // It ends well, but before Node has written anything.
+  writeFileSync(join(folder, 'busy.js'), "process.execve('/bin/true', ['true']);\n");
+  await editing.text.getByText('execve').waitFor();
+  await ask('busy.js');
+  await confirm('--cpu-prof');
+  await page.getByText('The program ended without writing a profile.').first().waitFor();
+  expect(await editing.tab(/cpuprofile/).count()).toBe(0);
+  expect(readdirSync(join(folder, '.vorn/profiles'))).toEqual(['.gitignore']);
+});
+
 test('an endless program is stopped from the status bar, and by closing the window', async () => {
   const name = `endless-${process.pid}.js`;
   const folder = makeProject({ [name]: ENDLESS });
@@ -85,12 +119,13 @@ test('an endless program is stopped from the status bar, and by closing the wind
   const { page, selectToolchain, ask, confirm } = personAt(application);
   const runs = async () => {
     await ask(name);
+    rmSync(join(folder, 'started'), { force: true });
     await confirm('--cpu-prof');
-    await expect.poll(() => processesWith(name).length, patience).toBe(1);
+    await expect.poll(() => existsSync(join(folder, 'started')), patience).toBe(true);
+    expect(processesWith(name)).toHaveLength(2);
   };
   await selectToolchain(/Node/);
   await runs();
-  await expect.poll(() => existsSync(join(folder, 'started')), patience).toBe(true);
   await page.locator('#statusbar').getByText('◉ Profiling').click();
   await page.getByText('Profiling was stopped.').first().waitFor();
   expect(processesWith(name)).toEqual([]);

@@ -210,7 +210,7 @@ test(
       if (toolchain) await chooseToolchain(toolchain);
       await stoppedAt(line);
       // Longer than any of these runners gives a test.
-      await page.waitForTimeout(file.endsWith('.js') ? 6000 : 0);
+      await page.waitForTimeout(10_000);
       await page.keyboard.press('F5');
       await page.locator('.cm-test-status-passed:visible').waitFor();
       await editing.tab('Tests').click();

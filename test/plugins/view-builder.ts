@@ -43,6 +43,18 @@ export function component(name: string, props: unknown): ViewOp {
   return { op: 'host-component', version: 1, component: name, props };
 }
 
+/** An upper and a lower part, with every move of the separator confirmed. */
+export function splitPane(view: View, ...parts: ViewNode[]): ViewNode {
+  const limits = { minFirstPermille: 100, minSecondPermille: 100, defaultRatioPermille: 500 };
+  const split = (moved: object) => ({ op: 'split-pane', props: { orientation: 'vertical', ...limits, ...moved } });
+  const ops = [split({ ratioPermille: 500, splitRevision: 0 })];
+  return h(
+    'div',
+    { as: 'split', ops, on: { 'split-resize': (moved) => view.change('split', split(moved)) } },
+    ...parts,
+  );
+}
+
 /** Well within a lane's smallest grant, which counts more than the characters. */
 const MESSAGE_CHARACTERS = 64 * 1024;
 

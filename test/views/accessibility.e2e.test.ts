@@ -4,7 +4,14 @@ import type { AxeResults } from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
-import { dismissPopups, makeTideProject, startWith, WORKBENCH_VIEWS } from './workbench-views.ts';
+import {
+  dismissPopups,
+  makeTideProject,
+  PLUGIN_VIEWS,
+  startWith,
+  withSamplePlugins,
+  WORKBENCH_VIEWS,
+} from './workbench-views.ts';
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
@@ -18,22 +25,24 @@ async function seriousFindings(page: Page): Promise<readonly string[]> {
     );
 }
 
-test.each(['vorn-dark', 'light-modern'])(
-  'no view has a serious fault for assistive technology, with %s',
-  async (theme) => {
-    const project = makeTideProject();
-    await using application = await startApplication({ folder: project });
-    const page = await startWith(application, { theme });
-    // Colours on their way to others are no fault.
-    await page.emulateMedia({ reducedMotion: 'reduce' });
-    await page.evaluate(axe);
-    const found: Record<string, readonly string[]> = {};
-    for (const view of WORKBENCH_VIEWS) {
-      await dismissPopups(page);
-      await view.open(page, project);
-      const findings = await seriousFindings(page);
-      if (findings.length > 0) found[view.name] = findings;
-    }
-    expect(found).toEqual({});
-  },
-);
+test.each([
+  ['the workbench', 'vorn-dark', WORKBENCH_VIEWS],
+  ['the workbench', 'light-modern', WORKBENCH_VIEWS],
+  ['a plugin', 'vorn-dark', PLUGIN_VIEWS],
+  ['a plugin', 'light-modern', PLUGIN_VIEWS],
+])('no view of %s has a serious fault for assistive technology, with %s', async (_owner, theme, views) => {
+  const options = views === PLUGIN_VIEWS ? await withSamplePlugins() : { folder: makeTideProject() };
+  await using application = await startApplication(options);
+  const page = await startWith(application, { theme });
+  // Colours on their way to others are no fault.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await page.evaluate(axe);
+  const found: Record<string, readonly string[]> = {};
+  for (const view of views) {
+    await dismissPopups(page);
+    await view.open(page, options.folder);
+    const findings = await seriousFindings(page);
+    if (findings.length > 0) found[view.name] = findings;
+  }
+  expect(found).toEqual({});
+});

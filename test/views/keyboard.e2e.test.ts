@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { startApplication } from '../driver/application.ts';
-import { makeTideProject } from './workbench-views.ts';
+import { dismissPopups, makeTideProject, PLUGIN_VIEWS, withSamplePlugins } from './workbench-views.ts';
 
 const MOST_STOPS = 60;
 
@@ -13,7 +13,7 @@ const describeFocus = `(() => {
   const isSeen =
     outlineStyle !== 'none' ||
     focused.matches('input, textarea, .cm-content, .panel-resizer') ||
-    focused.querySelector('#' + focused.getAttribute('aria-activedescendant')) !== null;
+    focused.querySelector('#' + CSS.escape(focused.getAttribute('aria-activedescendant'))) !== null;
   const name = focused.id || focused.ariaLabel || focused.title || focused.textContent || focused.tagName;
   return { name: focused.className + ' ' + name, isSeen };
 })()`;
@@ -77,3 +77,30 @@ test('the keyboard reaches every part of the window, is seen wherever it is, and
   await page.keyboard.press('Escape');
   expect(await page.evaluate('document.activeElement.className')).toContain('tab active');
 });
+
+test("Tab leads through each of a plugin's views and out of it, and is seen at every stop", async () => {
+  const options = await withSamplePlugins();
+  await using application = await startApplication(options);
+  const { page } = application;
+  const isInside = () => page.evaluate(`document.activeElement.closest('.plugin-view, .plugin-view-failure') !== null`);
+  const unseen: string[] = [];
+  for (const view of PLUGIN_VIEWS) {
+    await dismissPopups(page);
+    await view.open(page, options.folder);
+    // A dialog keeps the keyboard.
+    if (view.name === 'plugin-dialog') continue;
+    const stops: string[] = [];
+    await page.locator('#titlebar-menu').focus();
+    for (let count = 0; count < MOST_STOPS; count++) {
+      await page.keyboard.press('Tab');
+      const { name, isSeen } = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
+      if (name.endsWith('titlebar-menu')) break;
+      expect(count, `${view.name} keeps the keyboard at ${name}`).toBeLessThan(MOST_STOPS - 1);
+      if (!(await isInside())) continue;
+      stops.push(name);
+      if (!isSeen) unseen.push(`${view.name}: ${name}`);
+    }
+    expect(stops, view.name).not.toEqual([]);
+  }
+  expect(unseen).toEqual([]);
+}, 240_000);

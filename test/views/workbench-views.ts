@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import type { Application } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
+import { bundleSamplePlugin } from '../plugins/bundle.ts';
 
 /** A state of the workbench that a person may look at. Whoever opens one finds the state of the one before. */
 export interface WorkbenchView {
@@ -69,8 +70,9 @@ const height = await tideHeight("brest", new Date());
 `;
 
 /** The project that the views show. */
-export function makeTideProject(): string {
+export function makeTideProject(more: Readonly<Record<string, string>> = {}): string {
   const parent = makeFolder({
+    ...Object.fromEntries(Object.entries(more).map(([path, text]) => [`tideline/${path}`, text])),
     'tideline/.gitignore': 'dist\n',
     'tideline/LICENSE': 'All rights reserved\n',
     'tideline/README.md': '# Tideline\n\nTide heights for any station.\n',
@@ -242,4 +244,74 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
     },
   },
   ...SETTINGS_SECTIONS.map(settingsSection),
+];
+
+/** The project and the sample plugins that `PLUGIN_VIEWS` need. */
+export async function withSamplePlugins(): Promise<{ folder: string; builtinPackages: string[] }> {
+  const names = ['stations', 'shipyard', 'almanac', 'logbook', 'signals', 'broken-panel'];
+  const samples = await Promise.all(names.map((name) => bundleSamplePlugin(name, makeFolder())));
+  const folder = makeTideProject({
+    'build.log': '\x1b[1;32mok\x1b[m the \x1b[36mkeel\x1b[m is laid\n\x1b[31mfailed\x1b[m to raise the mast\n',
+    'hull.diff': '--- a/hull.ts\n+++ b/hull.ts\n@@ -1 +1 @@\n-const draught = 2;\n+const draught = 3;\n',
+    'notes.md': 'Launch at **high water**.\n',
+    'tides.csv': 'Brest,7\nDover,6\n',
+  });
+  return { folder, builtinPackages: samples.map((sample) => sample.folder) };
+}
+
+/** A plugin has to start first. */
+const shown = (page: Page, text: string): Promise<void> =>
+  page.getByText(text).filter({ visible: true }).first().waitFor({ timeout: 60_000 });
+
+const pluginPanel = (key: string, text: string): WorkbenchView => ({
+  name: `plugin-${key.split(':')[1]}`,
+  async open(page) {
+    await page.locator(`[data-panel-key="sample.${key}"]`).click({ timeout: 60_000 });
+    await shown(page, text);
+  },
+});
+
+const shipyardPanel = (title: string, text: string): WorkbenchView => ({
+  name: `plugin-${title.toLowerCase()}`,
+  async open(page) {
+    await page.locator('.activity-group', { hasText: 'Shipyard' }).hover({ timeout: 60_000 });
+    await page.locator('.activity-flyout-item', { hasText: title }).click();
+    await shown(page, text);
+  },
+});
+
+/** What the sample plugins draw, in an order in which each can follow the one before. */
+export const PLUGIN_VIEWS: readonly WorkbenchView[] = [
+  pluginPanel('stations:stations', 'Cuxhaven'),
+  {
+    name: 'plugin-dialog',
+    async open(page) {
+      await page.getByRole('button', { name: 'Add station' }).click();
+      await page.locator('.plugin-dialog input:focus').pressSequentially('Le');
+      await shown(page, 'Le Havre');
+    },
+  },
+  pluginPanel('broken-panel:buoys', 'No buoy answers'),
+  pluginPanel('logbook:logbook', 'Night watch'),
+  shipyardPanel('History', 'Commit 2'),
+  shipyardPanel('Changes', 'depth = 3'),
+  shipyardPanel('Output', 'raise the mast'),
+  {
+    name: 'plugin-file',
+    async open(page) {
+      await page.keyboard.press('Control+P');
+      await page.keyboard.type('tides.csv');
+      await page.getByRole('option', { name: 'tides.csv' }).click();
+      await shown(page, 'Add row');
+    },
+  },
+  {
+    name: 'plugin-tab',
+    async open(page) {
+      await page.keyboard.press('Control+Shift+P');
+      await page.keyboard.type('Almanac');
+      await page.getByRole('option', { name: 'Almanac: Open query' }).click();
+      await shown(page, 'runs: 0');
+    },
+  },
 ];

@@ -48,6 +48,7 @@ export const activate = plugin((client) => {
         { class: 'v-toolbar' },
         h('button', { class: 'v-btn', on: { click: add } }, 'Add row'),
         h('button', { class: 'v-btn', on: { click: () => ask(view, { kind: 'source' }) } }, 'Source'),
+        h('span', { class: 'v-hint' }, `Table of ${view.mount.key.split('/').at(-1)}`),
       ),
       h('table', { class: 'v-table' }, ...rows.map((cells) => h('tr', {}, ...cells.map((cell) => h('td', {}, cell))))),
     );
@@ -63,7 +64,14 @@ export const activate = plugin((client) => {
   });
   client.on('file-document-changed', ({ viewId }) => void drawTable(views.mounted.get(viewId)!));
   client.on('file-save-request', ({ viewId }) => {
-    if (views.mounted.get(viewId)!.mount.key.endsWith('locked.csv')) throw new Error('The table is locked');
+    const path: string = views.mounted.get(viewId)!.mount.key;
+    if (path.endsWith('locked.csv')) throw new Error('The table is locked');
+    return path.endsWith('silent.csv') ? new Promise(() => {}) : undefined;
+  });
+  client.on('file-path-changed', ({ viewId, path }) => {
+    const view = views.mounted.get(viewId)!;
+    view.mount.key = path;
+    void drawTable(view);
   });
   client.send({ type: 'file-handler-register', handlerId: 'table' });
 });

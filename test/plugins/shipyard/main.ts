@@ -1,6 +1,6 @@
 /** Three panels that between them show every widget of the window. */
 import { plugin, type Client } from '../client.ts';
-import { component, createViews, editor, h, type View } from '../view-builder.ts';
+import { component, createViews, editor, h, splitPane, type View } from '../view-builder.ts';
 
 const COMMITS = 50_000;
 const status = () => h('p', { class: 'v-hint', role: 'status', as: 'status' }, 'Nothing chosen');
@@ -20,18 +20,6 @@ async function answerChildren({ call }: Client, requestId: string, folder: strin
   const entries: { name: string; path: string; type: string }[] = await call('fs.readDirIn', root, folder ?? '');
   const rows = entries.map(({ name, path, type }) => ({ id: path, label: name, hasChildren: type === 'directory' }));
   await call('view.treeChildren', requestId, rows);
-}
-
-/** An upper and a lower part, with every move of the separator confirmed. */
-function splitPane(view: View, ...parts: ReturnType<typeof h>[]) {
-  const limits = { minFirstPermille: 100, minSecondPermille: 100, defaultRatioPermille: 500 };
-  const split = (moved: object) => ({ op: 'split-pane', props: { orientation: 'vertical', ...limits, ...moved } });
-  const ops = [split({ ratioPermille: 500, splitRevision: 0 })];
-  return h(
-    'div',
-    { as: 'split', ops, on: { 'split-resize': (moved) => view.change('split', split(moved)) } },
-    ...parts,
-  );
 }
 
 function drawHistory(view: View): void {

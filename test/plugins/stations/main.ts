@@ -1,6 +1,6 @@
 /** A side panel with a filter, a list and an editor, and a dialog that adds to the list. */
 import { plugin, type Invocation } from '../client.ts';
-import { createViews, editor, h, type View } from '../view-builder.ts';
+import { component, createViews, editor, h, type View } from '../view-builder.ts';
 
 export const activate = plugin((client) => {
   const views = createViews(client);
@@ -59,6 +59,13 @@ export const activate = plugin((client) => {
       (outcome: string) =>
       (_data: unknown, { call }: Invocation) =>
         call('view.closeDialog', dialog, outcome, outcome === 'submit' ? { name } : null);
+    function onName({ value, inputRevision }: { value: string; inputRevision: number }): void {
+      name = value;
+      const known = ['Le Conquet', 'Le Havre'].filter((each) => each.startsWith(value));
+      const items = known.map((each) => ({ id: each.replace(' ', '-'), label: each, insertText: each }));
+      const set = { inputRevision, replaceFrom: 0, replaceTo: value.length, items };
+      view.change('name', component('suggestions', items.length > 0 ? set : null));
+    }
     const onKey = (data: { secretDraft: { length: string } }) =>
       view.fill('hint', `The key is ${data.secretDraft.length}`);
     const onTidal = ({ checked }: { checked: boolean }) =>
@@ -67,7 +74,14 @@ export const activate = plugin((client) => {
       h(
         'div',
         { class: 'v-form' },
-        field('Name', h('input', { class: 'v-input', on: { input: ({ value }) => (name = value) } })),
+        field(
+          'Name',
+          h('input', {
+            class: 'v-input',
+            as: 'name',
+            on: { input: onName, suggestion: ({ suggestionId }) => (name = suggestionId.replace('-', ' ')) },
+          }),
+        ),
         h('label', { class: 'v-check' }, h('input', { type: 'checkbox', on: { change: onTidal } }), 'Tidal'),
         h('p', { class: 'v-hint', as: 'hint' }, 'It has no tides'),
         field(

@@ -93,7 +93,17 @@ export function isPluginOpaqueRef(value: unknown): value is PluginRef {
     isPluginRefRevision(value['revision'])
   );
 }
-export const isPluginServiceHandleRef = isPluginOpaqueRef;
+
+/** A handle that a provider's worker has made for an object of its own begins so. No consumer ever gets one. */
+export const PROVIDER_LOCAL_HANDLE_PREFIX = 'cb:';
+
+export function isPluginServiceHandleRef(value: unknown): value is PluginRef {
+  if (!isRecord(value) || typeof value['handle'] !== 'string') return false;
+  const start = value['handle'].startsWith(PROVIDER_LOCAL_HANDLE_PREFIX) ? PROVIDER_LOCAL_HANDLE_PREFIX.length : 0;
+  const isWellFormed = isPluginRefHandle(value['handle'].slice(start)) && isPluginRefRevision(value['revision']);
+  return isWellFormed && hasOnlyKeys(value, ['handle', 'revision']);
+}
+
 export const isRootRefValue = isPluginOpaqueRef;
 export const isDocumentRefValue = isPluginOpaqueRef;
 

@@ -120,3 +120,30 @@ export function reservePluginServiceResponse(request: PluginServiceReservationRe
   if (bytes > (request.available?.bytes ?? 0)) return denied(REFUSALS.responseTooLarge, null);
   return Object.freeze({ granted: true, refusal: null, kind: null, refs: Object.freeze(refs), bytes, handles });
 }
+
+type PluginServiceUse = Partial<Pick<PluginServiceReservation, 'refs' | 'handles' | 'bytes'>>;
+
+export interface PluginServiceSettlement extends Pick<PluginServiceReservation, 'refusal' | 'kind'> {
+  /** What was reserved and not used; null with a refusal. */
+  readonly released: Required<PluginServiceUse> | null;
+}
+
+/** Holds what an answer really used against what was reserved for it. What is absent counts 0. */
+export function settlePluginServiceReservation(
+  { refs = {}, handles = 0, bytes = 0 }: PluginServiceUse = {},
+  minted: PluginServiceUse = {},
+): PluginServiceSettlement {
+  const [reserved, used] = [new Map(Object.entries(refs)), new Map(Object.entries(minted.refs ?? {}))];
+  const refused = (refusal: PluginServiceDelegationRefusal, kind: string | null) =>
+    Object.freeze({ released: null, refusal, kind });
+  for (const [kind, count] of used) if (count > (reserved.get(kind) ?? 0)) return refused(REFUSALS.refCapacity, kind);
+  const left = { handles: handles - (minted.handles ?? 0), bytes: bytes - (minted.bytes ?? 0) };
+  if (left.handles < 0) return refused(REFUSALS.handleCapacity, 'ServiceHandleRef');
+  if (left.bytes < 0) return refused(REFUSALS.responseTooLarge, null);
+  const unused = Array.from(reserved, ([kind, count]) => [kind, count - (used.get(kind) ?? 0)] as const);
+  const released = Object.freeze({
+    refs: Object.freeze(Object.fromEntries(unused.filter(([, count]) => count > 0))),
+    ...left,
+  });
+  return Object.freeze({ released, refusal: null, kind: null });
+}

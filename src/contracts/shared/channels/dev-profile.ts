@@ -47,6 +47,8 @@ export const devProfileChannels = {
   devProfileReveal: request<(request: InRoot) => ProfileActionAnswer>('dev-profile:reveal', [inRoot]),
   devProfileOpen: request<(request: InRoot) => ProfileActionAnswer>('dev-profile:open', [inRoot]),
   devProfileRead: bulkRequest<(request: InRoot) => ProfileReadAnswer>('dev-profile:read', [inRoot]),
+  /** Under it profiles name their sources when the project was opened through a link. Null unless it is open. */
+  devProfileRealRoot: request<(request: InRoot) => string | null>('dev-profile:real-root', [inRoot]),
   /** Both let the person choose the tool in a dialog of the host. */
   devPySpySelect: request<() => PySpySelectionAnswer>('dev-profile:select-py-spy', []),
   devProfilerSelect: request<(profiler: ProfilerId) => ProfileActionAnswer>('dev-profile:select-tool', [profilerId]),

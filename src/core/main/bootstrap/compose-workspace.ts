@@ -24,7 +24,7 @@ import { SavedVersions } from '../workspace/history/saved-versions.ts';
 import { WindowQuestions } from '../workspace/questions.ts';
 import type { AdoptionPorts } from '../workspace/store/adoption.ts';
 import type { HostFeature, HostServices, ProjectSteps } from './feature.ts';
-import { onProjectActivated } from './plugin-ports.ts';
+import { onProjectActivated, pickOpenFolder } from './plugin-ports.ts';
 
 /** The host's questions to the window whose call is running. */
 export function createWindowQuestions(
@@ -131,6 +131,7 @@ export function composeWorkspace(host: HostServices, project: ProjectSteps): Hos
     questions,
     currentFolder: () => contexts.current()?.folder ?? null,
     requestedFolder: readOpenFolderArgument(host.commandLine),
+    pickOpenFolder: pickOpenFolder(host),
     activation,
   });
   registerSessionChannels(channels, { store: workspaces, ownerOf: host.windowOwnerId });

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { oneWay, request } from '#contracts/shared/channels/channel.ts';
 import { text } from '#contracts/shared/channels/checks.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
@@ -216,4 +216,13 @@ test("a plugin's streamed read needs its permission, and ends with it or with th
     await expect.poll(() => chunks.at(-1)).toEqual({ requestId, done: true, error: expect.any(String) });
     expect(held.size).toBe(0);
   }
+});
+
+test.each([true, false])('a named folder stands in for the dialog only in an automated run: %s', async (automated) => {
+  const named = temporaryFolder();
+  vi.stubEnv('VORN_E2E_OPEN_FOLDER_PICK', named);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { shell, page } = await startTestHost(automated ? ['--vorn-automation'] : []);
+  vi.spyOn(shell, 'openDialog').mockResolvedValue(null);
+  expect(await apiOf(page).chooseFolder()).toBe(automated ? named : null);
 });

@@ -154,7 +154,7 @@ export function reportSubscriptionFailure(
   });
 }
 
-/** What stands in for a plugin's folder dialog in an end-to-end run that names a folder; null in every other run. */
+/** What stands in for the folder dialog in an end-to-end run that names a folder; null in every other run. */
 export function pickOpenFolder(host: Pick<HostServices, 'automation' | 'environment'>): (() => Promise<string>) | null {
   const named = host.environment['VORN_E2E_OPEN_FOLDER_PICK'];
   if (!host.automation || !named) return null;

@@ -13,12 +13,6 @@ import type { WorkbenchServices } from './features/contract.ts';
 
 /** Settings that no part of the application follows yet. The settings screen leaves them out. */
 const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>([
-  // Language features, debugging and plugins
-  'updateImportsOnRename',
-  'parameterHints',
-  'hoverDelay',
-  'languageServers',
-  'lspIdleShutdownMinutes',
   'developerMode',
   'ai.runtimeContext',
   'ai.codeLens.facts',
@@ -57,6 +51,8 @@ export function createSettingsScreen({
       shown = undefined;
     },
   });
+
+  settings.onPluginWrote(() => shown?.pane.refresh(settings.current));
 
   const productSection: SettingsSection = {
     id: 'product',

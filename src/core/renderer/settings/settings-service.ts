@@ -48,6 +48,7 @@ export interface SettingsServicePorts {
  */
 export class SettingsService {
   readonly #ports: SettingsServicePorts;
+  readonly #pluginWriteListeners = new Set<() => void>();
   readonly #listeners = new Set<SettingsListener>();
   readonly #pendingPluginWrites = new Set<PluginConfigWrite>();
   readonly #removers: (() => void)[] = [];
@@ -123,6 +124,7 @@ export class SettingsService {
       const state = await this.#ports.host.setPluginConfig(pluginId, key, value, scope, principal);
       this.#pendingPluginWrites.delete(write);
       this.#acceptShown(state, ['plugins']);
+      if (principal) for (const listener of this.#pluginWriteListeners) listener();
     } finally {
       this.#pendingPluginWrites.delete(write);
       this.#compute();
@@ -158,9 +160,15 @@ export class SettingsService {
     return () => void this.#listeners.delete(listener);
   }
 
+  /** Called after a plugin has stored a setting of its own, which is no reason to apply all settings anew. */
+  onPluginWrote(listener: () => void): void {
+    this.#pluginWriteListeners.add(listener);
+  }
+
   dispose(): void {
     for (const remove of this.#removers.splice(0)) remove();
     this.#listeners.clear();
+    this.#pluginWriteListeners.clear();
   }
 
   /** Answers overtake one another; an older state than the one known is no news. */

@@ -10,7 +10,7 @@ test('language, theme and keys change at once, in every part of the window, and 
   const root = () => application.page.locator('html');
 
   await application.page.keyboard.press('Control+,');
-  await application.page.getByLabel('Language').selectOption('ru');
+  await application.page.getByLabel('Language', { exact: true }).selectOption('ru');
   await application.page.getByRole('heading', { name: 'Проводник' }).waitFor();
   await application.page.getByRole('tab', { name: 'Настройки' }).waitFor();
   await application.page.getByLabel('Тема').selectOption('light-modern');

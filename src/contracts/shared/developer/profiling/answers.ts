@@ -42,13 +42,7 @@ export type ProfileArtifactAction = 'reveal' | 'open';
 export type ProfileActionAnswer = { readonly ok: true } | ProfileRefusal;
 
 export type ProfileReadAnswer =
-  | {
-      readonly ok: true;
-      readonly path: string;
-      readonly bytes: Uint8Array;
-      /** Under it the profile names its sources, also when the project was opened through a link. */
-      readonly realRoot?: string;
-    }
+  | { readonly ok: true; readonly path: string; readonly bytes: Uint8Array }
   | { readonly ok: false; readonly reason: string };
 
 export type PySpySelectionAnswer =

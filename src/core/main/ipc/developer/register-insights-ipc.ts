@@ -37,6 +37,9 @@ export function registerDeveloperInsightsIpc(channels: ChannelRegistrar, of: (pa
   channels.handle(rows.devProfileRead, ({ page }, { workspaceRoot }) =>
     readCurrentProfile(of(page).artifacts, workspaceRoot),
   );
+  channels.handle(rows.devProfileRealRoot, ({ page }, { workspaceRoot }) =>
+    of(page).artifacts.workspaceRoot(workspaceRoot),
+  );
   channels.handle(rows.devPySpySelect, ({ page }) => selectPySpyExecutable(of(page).selection));
   channels.handle(rows.devProfilerSelect, ({ page }, profiler) =>
     selectNativeProfilerTool(of(page).selection, profiler),

@@ -16,6 +16,8 @@ export interface WorkspaceChannelPorts {
   readonly currentFolder: () => string | null;
   /** The folder that the command line names. */
   readonly requestedFolder: string | null;
+  /** Stands in for the folder dialog in an end-to-end run. */
+  readonly pickOpenFolder?: (() => Promise<string>) | null;
   /** What an activation of this window's project works on. */
   readonly activation: (page: Page) => ActivationPorts;
 }
@@ -42,7 +44,9 @@ export function registerWorkspaceChannels(channels: ChannelRegistrar, ports: Wor
     // Projects mostly lie beside one another.
     const place = startIn(current === null ? null : path.dirname(current));
     const options = { title: t('workspaceDialogs.openFolder'), folder: true, ...place };
-    const chosen = await shell.openDialog(options, windowOf(page));
+    const chosen = ports.pickOpenFolder
+      ? [await ports.pickOpenFolder()]
+      : await shell.openDialog(options, windowOf(page));
     if (!chosen?.[0]) return null;
     access.allowFolder(chosen[0]);
     return chosen[0];

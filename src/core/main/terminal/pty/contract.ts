@@ -48,6 +48,8 @@ export interface PtyLaunch {
   /** The launch's own variables. */
   readonly env?: Environment;
   readonly shellIntegration?: ShellIntegrator;
+  /** A stop also ends what ignores the hang-up and outlives the program. A person's `nohup` is meant to stay. */
+  readonly stopsAll?: boolean;
 }
 
 export interface ShellStart {

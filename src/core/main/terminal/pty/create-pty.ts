@@ -51,6 +51,7 @@ export async function createPty(
     cwd: launch.cwd,
     cols: launch.cols,
     rows: launch.rows,
+    ...(launch.stopsAll && { stopsAll: true }),
     // A shell keeps this spelling of its folder when links lead there.
     environment: { ...terminalEnvironment(env, ports), ...(platform !== 'win32' && { PWD: launch.cwd }) },
   });

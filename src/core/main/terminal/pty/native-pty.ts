@@ -2,7 +2,7 @@ import { ReadStream } from 'node:tty';
 import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import { signalProcessGroup } from '../../platform/process/process-group.ts';
 import type { PtyBackend } from './contract.ts';
-import { PTY_FORCE_KILL_AFTER_MS, TRAILING_OUTPUT_UNITS, TRAILING_SILENCE_MS } from './limits.ts';
+import { EXIT_PROBE_MS, PTY_FORCE_KILL_AFTER_MS, TRAILING_OUTPUT_UNITS, TRAILING_SILENCE_MS } from './limits.ts';
 import type { PtyService } from './pty-service.ts';
 import { Retirement } from './retirement.ts';
 import { TerminalWriter } from './terminal-writer.ts';
@@ -15,6 +15,7 @@ export interface NativePtyProgram {
   readonly cols: number;
   readonly rows: number;
   readonly environment: Readonly<Record<string, string>>;
+  readonly stopsAll?: boolean;
 }
 
 /** A program behind a pseudo-terminal of this process, on Linux and macOS. */
@@ -23,6 +24,7 @@ export class NativePty implements PtyBackend {
   readonly #clock: Clock;
   readonly #pid: number;
   readonly #fd: number;
+  readonly #stopsAll: boolean;
   readonly #terminal: ReadStream;
   readonly #writer: TerminalWriter;
   readonly #retirement: Retirement;
@@ -33,6 +35,7 @@ export class NativePty implements PtyBackend {
   #exitCode: number | undefined;
   #closed = false;
   #killed = false;
+  #forced = false;
   #trailingUnits = 0;
   #cancelSilence = (): void => {};
   #cancelForce = (): void => {};
@@ -40,10 +43,14 @@ export class NativePty implements PtyBackend {
   constructor(service: PtyService, program: NativePtyProgram, clock = systemClock) {
     this.#service = service;
     this.#clock = clock;
+    this.#stopsAll = program.stopsAll ?? false;
     this.#retirement = new Retirement(clock);
     ({ whenRetired: this.whenRetired, waitForExit: this.waitForExit } = this.#retirement);
-    const { fd, pid } = service.fork(program, program.environment, program, (exitCode, signal) =>
-      this.#programEnded(signal > 0 ? 128 + signal : exitCode),
+    const { fd, pid } = service.fork(
+      program,
+      program.environment,
+      program,
+      (exitCode, signal) => void this.#leaderEnded(signal > 0 ? 128 + signal : exitCode),
     );
     this.#fd = fd;
     this.#pid = pid;
@@ -94,6 +101,7 @@ export class NativePty implements PtyBackend {
     this.#close();
     if (this.#exitCode !== undefined) return;
     this.#cancelForce = this.#clock.after(PTY_FORCE_KILL_AFTER_MS, () => {
+      this.#forced = true;
       killTerminalProcesses(this.#pid).catch((error: unknown) => {
         console.error(`[pty] the programs of terminal process ${this.#pid} could not be killed:`, error);
       });
@@ -118,6 +126,14 @@ export class NativePty implements PtyBackend {
     this.#trailingUnits += text.length;
     if (this.#trailingUnits >= TRAILING_OUTPUT_UNITS) this.#close();
     else if (!this.#terminal.isPaused()) this.#awaitSilence();
+  }
+
+  /** Where a stop is to end all, the program counts as running until those it started have gone or were killed. */
+  async #leaderEnded(exitCode: number): Promise<void> {
+    const waitsForOthers = this.#stopsAll && this.#killed && !this.#forced;
+    if (waitsForOthers && (await isTerminalShared(this.#pid).catch(() => false))) {
+      this.#clock.after(EXIT_PROBE_MS, () => void this.#leaderEnded(exitCode));
+    } else this.#programEnded(exitCode);
   }
 
   #programEnded(exitCode: number): void {

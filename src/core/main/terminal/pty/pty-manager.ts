@@ -187,7 +187,8 @@ export class PtyManager {
     let backend: StartAttempt;
     try {
       if (pluginId !== undefined) this.onPluginEffect(pluginId);
-      backend = await this.#ports.start(offered ? { ...launch, shellIntegration: offered.integrate } : launch, signal);
+      const own = { ...(offered && { shellIntegration: offered.integrate }), ...(processJoin && { stopsAll: true }) };
+      backend = await this.#ports.start({ ...launch, ...own }, signal);
     } catch (error) {
       location.invalidate();
       await offered?.dispose().catch(onControlFailure);

@@ -3,10 +3,12 @@ import { checkProfileInputSize } from '#core/shared/developer/insights/profile-p
 import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { CreateWorker } from '../editor/jobs/worker-job.ts';
 import { PROFILE_PARSE_TIMEOUT_MS } from './limits.ts';
+import { type PackedHeapNodes, unpackHeapNodes } from './packed-heap.ts';
 
 interface Reply {
   readonly ok?: boolean;
   readonly document?: ProfileDocument;
+  readonly heapNodes?: PackedHeapNodes;
   readonly reason?: string;
 }
 
@@ -30,9 +32,9 @@ export async function parseProfileInWorker(
   const late = failWith('Profile parsing exceeded 20 seconds; reduce the profile size');
   const cancelTimer = clock.after(PROFILE_PARSE_TIMEOUT_MS, late);
   const receive = (event: Event): void => {
-    const { ok, document, reason }: Reply = (event as MessageEvent<Reply | null>).data ?? {};
-    if (ok === true && document) resolve(document);
-    else reject(new Error(reason || 'Invalid profile'));
+    const { ok, document, heapNodes, reason }: Reply = (event as MessageEvent<Reply | null>).data ?? {};
+    if (ok !== true || !document) reject(new Error(reason || 'Invalid profile'));
+    else resolve(document.kind === 'heap' && heapNodes ? { ...document, nodes: unpackHeapNodes(heapNodes) } : document);
   };
   signal.addEventListener('abort', failWith(CANCELLED), own);
   worker.addEventListener('message', receive, own);

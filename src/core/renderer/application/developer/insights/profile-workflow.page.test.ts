@@ -33,6 +33,7 @@ function openWindow(files: Record<string, string>) {
       statFile: async (path) => (path in files ? { mtime: 0, size: 1, directory: false, identity: null } : null),
       readFileBytes: async (path) => bytesOf(path),
       devProfileRead: async () => ({ ok: true, path: 'a.folded', bytes: bytesOf('/p/a.folded') }),
+      devProfileRealRoot: async () => '/p',
       chooseFile: async () => '/p/b.heapprofile',
     },
     tabs: {

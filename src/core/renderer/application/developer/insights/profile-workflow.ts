@@ -12,7 +12,10 @@ import { type HotLinePorts, HotLines, relativeSourcePath, sourcePath } from './h
 import { ProfileAssistants } from './profile-assistants.ts';
 
 export interface ProfileWorkflowPorts extends HotLinePorts {
-  readonly host: Pick<HostApi, 'devProfileRead' | 'statFile' | 'readFileBytes' | 'chooseFile' | 'platform'>;
+  readonly host: Pick<
+    HostApi,
+    'devProfileRead' | 'devProfileRealRoot' | 'statFile' | 'readFileBytes' | 'chooseFile' | 'platform'
+  >;
   readonly tabs: {
     /** `onClosed` runs once, however the tab ends. */
     add(title: string, pane: HTMLElement, options: OpenFileOptions, onClosed: () => void): string;
@@ -37,7 +40,7 @@ interface Opening {
   readonly pane: HTMLElement;
   /** Aborts when the tab closes. */
   readonly signal: AbortSignal;
-  /** Known for a profile that was just recorded. */
+  /** The root without links, once the profile is read. */
   realRoot?: string | undefined;
   view?: ProfileView;
   hasFailed?: boolean;
@@ -92,9 +95,7 @@ export class AppProfileWorkflow {
     if (!profileFormat(answer.path)) return notify(t('profiles.nativeArtifact', { path: answer.path }), false);
     const path = `${root.replace(/[/\\]$/, '')}/${answer.path}`;
     this.#withLoader[withLoader ? 'add' : 'delete'](sourceKey(path));
-    const opening = this.#begin(path, {});
-    opening.realRoot = answer.realRoot;
-    await this.#fill(opening, async () => answer.bytes);
+    await this.#fill(this.#begin(path, {}), async () => answer.bytes);
   }
 
   refreshLabels(): void {
@@ -157,10 +158,11 @@ export class AppProfileWorkflow {
 
   async #fill(opening: Opening, read: () => Promise<Uint8Array>): Promise<void> {
     const { path, root, generation, pane, signal } = opening;
-    const { parse, tabs, notify } = this.#ports;
+    const { host, parse, tabs, notify } = this.#ports;
     const isWanted = (): boolean => !signal.aborted && this.#isCurrent(opening);
     try {
-      const bytes = await read();
+      const [bytes, realRoot] = await Promise.all([read(), root && host.devProfileRealRoot({ workspaceRoot: root })]);
+      opening.realRoot = realRoot || undefined;
       const parsed = isWanted() && (await Promise.all([parse(path, bytes, signal), digestOf(bytes)]));
       if (parsed && isWanted()) {
         opening.view = new ProfileView(parsed[0], this.#viewPorts(opening));

@@ -144,9 +144,7 @@ export async function readCurrentProfile(
   if (root === null) return { ok: false, reason: NOT_OPEN };
   try {
     const artifact = await ports.profilesFor(root).read();
-    return artifact
-      ? { ok: true, ...artifact, realRoot: root }
-      : { ok: false, reason: 'There is no current profile artifact' };
+    return artifact ? { ok: true, ...artifact } : { ok: false, reason: 'There is no current profile artifact' };
   } catch (error) {
     return { ok: false, reason: (error as Error).message };
   }

@@ -46,7 +46,7 @@ class VirtualList {
     this.#nodeId = nodeId;
     this.#element = list;
     this.#spec = spec;
-    markWidget(list, 'list', signal, { role: 'listbox', tabindex: '0', 'aria-setsize': String(spec.total) });
+    markWidget(list, 'list', signal, { role: 'listbox', tabindex: '0' });
     list.addEventListener('scroll', () => this.ensureRange(), { passive: true, signal });
     list.addEventListener('keydown', (event) => this.#onKey(event), { capture: true, signal });
     list.addEventListener('click', (event) => this.#onClick(event), { signal });
@@ -56,7 +56,6 @@ class VirtualList {
   update(spec: PluginViewVirtualList): void {
     const { total, selectedId, page } = spec;
     this.#spec = spec;
-    this.#element.setAttribute('aria-setsize', String(total));
     if (selectedId !== undefined && selectedId !== this.#selectedId) {
       this.#selectedId = selectedId;
       this.#moveCursorToSelection();

@@ -127,7 +127,10 @@ class SuggestionPopup {
     const attributes = { id, class: classes.popup, role: 'listbox', tabindex: -1, 'data-view-widget': 'suggestions' };
     // The caret stays in the field.
     const onmousedown = (event: MouseEvent): void => event.preventDefault();
-    return element('div', { ...attributes, 'aria-label': this.#field.ariaLabel ?? undefined, onmousedown }, ...options);
+    const field = this.#field;
+    const name =
+      field.ariaLabel || (field.ariaLabelledByElements ?? field.labels)?.[0]?.textContent || field.placeholder;
+    return element('div', { ...attributes, 'aria-label': name || undefined, onmousedown }, ...options);
   }
 
   #place(list: HTMLElement): void {
