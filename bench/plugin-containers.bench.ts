@@ -76,6 +76,7 @@ const bench: Bench = async (compare) => {
     captureProject: () => ({ run: (effect) => effect(), assertCurrent() {} }),
     resolveIssuedPrincipal: () => 'bench',
     windowOwnerId: () => 'window',
+    allowsDeclared: () => true,
     readPackageBytes: () => Promise.resolve(null),
     onFenced() {},
     reportFailure() {},

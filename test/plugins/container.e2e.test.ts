@@ -89,6 +89,7 @@ async function startSample(changes: { commandTimeoutMs?: number } = {}) {
     captureProject: () => ({ run: (effect: () => unknown) => effect(), assertCurrent() {} }) as never,
     resolveIssuedPrincipal: () => manifest.id,
     windowOwnerId: () => 'window',
+    allowsDeclared: () => true,
     readPackageBytes: async () => null,
     onFenced() {},
     reportFailure() {},

@@ -78,7 +78,9 @@ export class ViewFrame {
   async endIfHanging(): Promise<void> {
     const answered = this.run('0').catch(() => null);
     if ((await Promise.race([answered, pause(HANGING_MS, 'late', { ref: false })])) !== 'late') return;
-    const [processId, windowProcessId] = await Promise.all([this.processId(), this.#ports.layer.windowProcessId()]);
+    const [processId, windowProcessId] = await this.#withoutScripts(() =>
+      Promise.all([this.processId(), this.#ports.layer.windowProcessId()]),
+    );
     if (processId === null || windowProcessId === null || processId === windowProcessId) return;
     const heard = new Promise<void>((resolve) => (this.#ended = resolve));
     killProcess(processId);
@@ -90,6 +92,19 @@ export class ViewFrame {
   endDocument(): void {
     this.#document?.ports?.close();
     this.#document = null;
+  }
+
+  /** A process in an endless loop holds up the trace that would name it. It still hears these commands. */
+  async #withoutScripts<Value>(read: () => Promise<Value>): Promise<Value> {
+    const ask = (method: string, parameters = {}): Promise<unknown> =>
+      Promise.race([this.#session.ask(method, parameters).catch(() => null), pause(HANGING_MS, null, { ref: false })]);
+    await ask('Emulation.setScriptExecutionDisabled', { value: true });
+    await ask('Runtime.terminateExecution');
+    try {
+      return await read();
+    } finally {
+      await ask('Emulation.setScriptExecutionDisabled', { value: false });
+    }
   }
 
   /** For the view's own frame, and for each inside it that has another process. */

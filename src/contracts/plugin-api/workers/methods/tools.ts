@@ -32,6 +32,15 @@ export const tools = {
     refs: ['ActionContext'],
     deadlineMs: DIALOG_DEADLINE_MS,
   }),
+  /** Lets the person pick the program that a declared tool is to run. The plugin learns its version, never its path. */
+  'tools.relink': method({
+    capability: 'exec',
+    args: argumentList(isIdentifier),
+    refs: ['ActionContext'],
+    deadlineMs: DIALOG_DEADLINE_MS,
+  }),
+  'tools.relinkStatus': method({ capability: 'exec', args: argumentList(isIdentifier) }),
+  'tools.unlink': method({ capability: 'exec', args: argumentList(isIdentifier) }),
 
   'native.cancel': method({ capability: 'exec', detachable: true, args: argumentList(isIdentifier) }),
   /** The process, its input revision, the text. */

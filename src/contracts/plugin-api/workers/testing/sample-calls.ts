@@ -29,6 +29,7 @@ function each(args: readonly unknown[], prefix: string, verbs: string) {
 
 export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly unknown[]>>> = {
   ...each(['jq'], '', 'packages.ensure tools.status tools.offerInstall native.cancel ui.promptSecret'),
+  ...each(['git'], '', 'tools.relink tools.relinkStatus tools.unlink'),
   ...each([REF], '', 'packages.close native.stop'),
   ...each([REF, 0], 'native.', 'closeInput watch'),
   'native.write': [REF, 0, 'text'],

@@ -31,6 +31,28 @@ export const pluginScreens = {
   runningBadge: { en: 'Running', ru: 'Работает' },
   offBadge: { en: 'Off', ru: 'Выключен' },
   failedBadge: { en: 'Failed', ru: 'Сбой' },
+  endedGone: {
+    en: 'The plugin’s process has ended. Reload starts it again.',
+    ru: 'Процесс плагина завершился. Перезагрузите плагин, чтобы запустить его снова.',
+  },
+  endedFrameRefused: {
+    en: 'The plugin sent an invalid message and was stopped. It stays stopped until you reload it.',
+    ru: 'Плагин отправил недопустимое сообщение и был остановлен. Он не запустится, пока вы его не перезагрузите.',
+  },
+  endedCapacityExceeded: {
+    en: 'There is no room for another plugin. Stop one under Capacity.',
+    ru: 'Для ещё одного плагина не хватает ресурсов. Остановите один из работающих.',
+  },
+  endedUnresponsive: {
+    en: 'The plugin stopped responding and was ended. Reload starts it again.',
+    ru: 'Плагин перестал отвечать и был остановлен. Перезагрузите его, чтобы запустить снова.',
+  },
+  endedUnavailable: { en: 'The plugin can’t run at the moment.', ru: 'Сейчас плагин не может работать.' },
+  endedSourceRefused: { en: 'The plugin’s code was refused.', ru: 'Код плагина отклонён.' },
+  endedIsolationUnproven: {
+    en: 'The plugin was not started: its process could not be isolated.',
+    ru: 'Плагин не запущен: его процесс не удалось изолировать.',
+  },
   blockedBadge: { en: 'Blocked', ru: 'Заблокирован' },
   partialBadge: { en: 'Partial: {{count}}', ru: 'Частично: {{count}}' },
   partialHint: {

@@ -99,6 +99,7 @@ export function composeContainers(host: PluginHostServices): PluginContainers {
     resolvePluginPrincipal: (page, principal) => plugins.resolvePluginPrincipal(page, principal),
     resolveIssuedPrincipal: (page, principal) => plugins.resolveIssuedPrincipal(page, principal),
     captureContainerRuntime: (pluginId) => manager.captureContainerRuntime(pluginId),
+    allowsDeclared: (pluginId, capability) => manager.allowsDeclared(pluginId, capability),
     readPackageBytes: (pluginId, path) => manager.readPackageBytes(pluginId, path),
     hasLiveRun: (pluginId, ownerId) => hooks.hasLiveRun(pluginId, ownerId),
     startWatchdog: () => watchdog.start(),

@@ -10,10 +10,10 @@ import { registerProcessIpc, registerTextStreamProducerIpc } from '../../ipc/ter
 import type { NativeChannelPorts } from '../../ipc/terminal/native-contract.ts';
 import { nativeRunnerJudges } from '../../ipc/terminal/native-runner-ports.ts';
 import { resolveRootCwd } from '../../ipc/terminal/root-folder.ts';
-import type { PluginToolRelinks } from '../../plugin-host/relinks/tool-relinks.ts';
+import { type PluginToolRelinks, ToolRelinkError } from '../../plugin-host/relinks/tool-relinks.ts';
 import type { PluginResourceRegistry } from '../../plugin-host/resources/registry.ts';
 import { digestOf } from '../../plugin-host/resources/spool/writer.ts';
-import type { NativeRunnerPorts } from '../../plugin-host/runtime/native/contract.ts';
+import { type NativeRunnerPorts, PluginNativeRunError } from '../../plugin-host/runtime/native/contract.ts';
 import type { PluginExecPorts } from '../../plugin-host/runtime/native/exec.ts';
 import { locateCommand } from '../../plugin-host/runtime/native/launch/locate.ts';
 import { execEnvironment } from '../../plugin-host/runtime/native/launch/plan.ts';
@@ -70,6 +70,11 @@ function processRunner(host: PluginHostServices): PluginExecPorts['runProcess'] 
   };
 }
 
+/** Only an error's text reaches the plugin, so a run's failure begins with its code. */
+function refuseLaunch(error: unknown): never {
+  throw error instanceof ToolRelinkError ? new PluginNativeRunError(error.code, error.message) : error;
+}
+
 export function composeNativeOperations(
   host: PluginHostServices,
   rights: PluginProcessRights,
@@ -104,7 +109,8 @@ export function composeNativeOperations(
     ...nativeRunnerJudges(shared),
     spawn,
     commandOf: async ({ pluginId, installationId }, tool, env) =>
-      (await relinks.command(pluginId, installationId, tool)) ?? (await locateCommand(tool.command, env)),
+      (await relinks.command(pluginId, installationId, tool).catch(refuseLaunch)) ??
+      (await locateCommand(tool.command, env)),
     privateFiles: { materialize: (bytes, slotId) => hooks.privateFiles.materialize(bytes, slotId) },
     prepareSecret: rights.prepareSecret,
     resolveSecret: rights.resolveSecret,

@@ -9,7 +9,7 @@ import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 import { element } from '../../ui/kit/element.ts';
 import { kitButton } from '../../ui/kit/kit-button.ts';
 import { renderPluginSettingRows } from '../../ui/settings/plugins/plugin-setting-rows.ts';
-import { type PluginGroup, pluginName } from './catalogue-text.ts';
+import { describePluginFailure, type PluginGroup, pluginName } from './catalogue-text.ts';
 import type { PluginAdministration } from './contract.ts';
 import { renderUnmetRequirements, type UnmetRequirement } from './dependency-report.ts';
 import { appendNativeAuthorityDisclosure } from './native-authority.ts';
@@ -72,8 +72,12 @@ export function renderCatalogueCard(
     class: 'plugin-switch',
     disabled: !executable,
     'aria-label': t('plugins.enabledSwitch', { name: pluginName(first) }),
-    onchange: () => void guarded(enabledSwitch, () => ports.setEnabled(entry, enabledSwitch.checked)),
+    onchange: () => void guarded(enabledSwitch, () => ports.setEnabled(entry, enabledSwitch.checked)).then(showEnabled),
   });
+  /** A listing that arrives while the person's change is under way must not throw the switch back. */
+  function showEnabled(): void {
+    if (!enabledSwitch.disabled) enabledSwitch.checked = entry.enabled;
+  }
   const badges = element('span', { class: 'plugin-badges' });
   const state = element('div', { class: 'plugin-state' });
   const actions = element('div', { class: 'v-card-actions' });
@@ -120,7 +124,7 @@ export function renderCatalogueCard(
     }
     entry = newest;
     const isOn = executable && entry.enabled;
-    if (enabledSwitch.checked !== isOn) enabledSwitch.checked = isOn;
+    showEnabled();
     const failure = entry.error ?? host.getFailure(id);
     const hold = failure ? undefined : host.getHoldReason(id);
     const plugin = (providerId: string | null) => entries.find((one) => one.id === providerId);
@@ -139,7 +143,7 @@ export function renderCatalogueCard(
     else if (!isOn) badges.append(badge(t('plugins.offBadge')));
     else if (isActive) badges.append(badge(t('plugins.runningBadge'), 'v-ok'));
     state.replaceChildren();
-    if (failure) state.append(element('p', { class: 'v-error-text' }, failure));
+    if (failure) state.append(...renderFailure(failure));
     else if (hold) state.append(element('p', { class: 'plugin-description', 'data-activation-hold': true }, hold));
     if (unmet.length === 0) return;
     const partial = badge(t('plugins.partialBadge', { count: unmet.length }), 'v-warn');
@@ -151,6 +155,12 @@ export function renderCatalogueCard(
   };
   update(first, firstUnmet, ports.entries);
   return { el, update, dispose: () => lifetime.abort() };
+}
+
+function renderFailure(failure: string): HTMLElement[] {
+  const { summary, detail } = describePluginFailure(failure);
+  const first = element('p', { class: 'v-error-text' }, summary);
+  return detail ? [first, element('p', { class: 'plugin-description', lang: 'en' }, detail)] : [first];
 }
 
 function lazySettings(

@@ -3,6 +3,7 @@ import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capab
 import { PLUGIN_CONTAINER_CODES } from '#contracts/plugin-api/workers/container.ts';
 import { PLUGIN_WORKER_PROTOCOL_VERSION as protocol } from '#contracts/plugin-api/workers/limits.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { PLUGIN_INVOCATION_SCOPE_REFUSALS as REFUSALS } from '#core/shared/plugin-api/activation/invocation-scope-lifecycle.ts';
@@ -10,6 +11,7 @@ import type { CapturedFrame } from '../../../workspace/contexts.ts';
 import type { ContainerRuntimeSubject } from '../../packages/admission/verdicts/runtime-verdict.ts';
 import type { PluginDataPlaneSession, PluginSessionBroker, PluginSessionLink } from './contract.ts';
 import type { PluginDataPlane } from './data-plane.ts';
+import { createPluginDenials } from './denials.ts';
 import { PluginSessionAuthority } from './session-authority.ts';
 import { PluginMainSessionBroker } from './session-broker.ts';
 
@@ -22,6 +24,8 @@ export interface PluginContainerAuthorityPorts {
   windowOwnerId(page: Page): string;
   /** Throws for a principal that the window holds no longer. */
   resolveIssuedPrincipal(page: Page, principal: PluginPrincipal): string;
+  /** Whether the plugin may use this declared capability now. */
+  allowsDeclared(pluginId: string, capability: string): boolean;
   /** A verified file of the plugin's present package; null when it has none of that name. */
   readPackageBytes(pluginId: string, path: string): Promise<Uint8Array | null>;
   onFenced(reason: string, packageReason?: string): void;
@@ -116,10 +120,13 @@ export function capturePluginContainerAuthority(
       },
     };
     const plane = capture.run(() => ports.dataPlane.open(session, reportFailure));
+    const tier = subject.product ? 'product' : 'standard';
+    const capabilities = pluginDeclaredCapabilities(subject.manifest);
+    const denials = createPluginDenials(tier, capabilities, (name) => ports.allowsDeclared(pluginId, name));
     const broker: PluginMainSessionBroker = new PluginMainSessionBroker({
       clock,
-      tier: subject.product ? 'product' : 'standard',
-      capabilities: pluginDeclaredCapabilities(subject.manifest),
+      tier,
+      capabilities,
       responseGrant: link.grants.toWorker,
       bind: (method) => plane.bind(method),
       failureCode: (error) => plane.failureCode(error),
@@ -140,11 +147,17 @@ export function capturePluginContainerAuthority(
         return broker.livenessDeadlineAt;
       },
       accept(message) {
-        if (!authority.isLateDetach(message)) return broker.accept(message);
-        const { requestId } = message;
-        link.post({ protocol, type: 'broker-result', requestId, ok: false, error: REFUSALS.scopeClosed });
-        return true;
+        const refuse = (error: string): true => {
+          link.post({ protocol, type: 'broker-result', requestId: message.requestId, ok: false, error });
+          return true;
+        };
+        if (authority.isLateDetach(message)) return refuse(REFUSALS.scopeClosed);
+        // A family of the host asks for the person's decisions itself, again after every wait.
+        if (broker.accept(message)) return true;
+        const capability = denials.deniedFor(message['method']);
+        return capability !== undefined && refuse(t('ipcErrors.capabilityDenied', { plugin: pluginId, capability }));
       },
+      withholds: ({ type }) => denials.withholdsEvent(type),
       cancel: (requestId) => broker.cancel(requestId),
       observeHost: (message) => authority.observeHost(message),
       observeClient: (message) => authority.observeClient(message),
@@ -177,6 +190,7 @@ export function bindPluginContainerWorkspace(
       return capture.run(() => broker.livenessDeadlineAt);
     },
     accept: (message) => capture.run(() => broker.accept(message)),
+    withholds: (message) => capture.run(() => broker.withholds(message)),
     cancel: (requestId) => capture.run(() => broker.cancel(requestId)),
     dispose: () => capture.run(() => broker.dispose()),
     observeHost: (message) => capture.run(() => broker.observeHost(message)),

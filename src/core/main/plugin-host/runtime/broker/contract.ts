@@ -48,6 +48,8 @@ export interface PluginSessionBroker {
   readonly livenessDeadlineAt: number | null;
   /** False when the call's method is not bound to the host. */
   accept(message: PluginWireMessage): boolean;
+  /** True for an event of the window's that tells what the person has denied the plugin. */
+  withholds(message: PluginWireMessage): boolean;
   cancel(requestId: string): void;
   dispose(): unknown;
   /** Both throw a refusal for a message that breaks the rules of invocations. */

@@ -190,6 +190,7 @@ export class PluginMainSessionRouter {
 
   #fromWindow(message: PluginWireMessage, dispatched?: () => void): void {
     this.#broker.observeHost(message);
+    if (this.#broker.withholds(message)) return dispatched?.();
     try {
       this.#lanes.send(message, { dispatched });
     } catch (error) {

@@ -34,6 +34,7 @@ async function start(operation: PluginHostOperation = () => undefined, grants: P
   const contexts = new WindowWorkspaceContexts({ initialFolder: () => '/project', projectKey: String });
   const log = {
     current: true,
+    denied: [] as string[],
     failures: [] as string[],
     fences: [] as unknown[],
     delivered: [] as unknown[],
@@ -60,6 +61,7 @@ async function start(operation: PluginHostOperation = () => undefined, grants: P
     captureProject: () => contexts.capture(page),
     windowOwnerId: () => 'window',
     resolveIssuedPrincipal: () => 'sample',
+    allowsDeclared: (_pluginId, capability) => !log.denied.includes(capability),
     readPackageBytes: () => Promise.resolve(null),
     onFenced: (...reasons) => log.fences.push(reasons),
     reportFailure() {},
@@ -120,6 +122,26 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])(
 );
 
 describe('the router', () => {
+  test('keeps from the window’s methods and events what the person has denied, from that moment', async () => {
+    const { ask, act, consumer, worker, router, log } = await start();
+    const event = { protocol: 3, type: 'editor-active', path: '/project/a.txt', language: null, cursor: null };
+    const heard = (side: typeof worker | typeof consumer, type: string) =>
+      side.heard.filter((one) => one.type === type).length;
+    await ask('w:1', 'problems.all', []);
+    await act(() => consumer.lanes.send(event));
+    expect([heard(consumer, 'broker-call'), heard(worker, 'editor-active')]).toEqual([1, 1]);
+
+    log.denied.push('files');
+    expect(await ask('w:2', 'problems.all', [])).toMatchObject({ ok: false, error: expect.stringContaining('files') });
+    // More than the window's lane holds: a withheld event gives its credit back.
+    for (let count = 0; count < 3000; count++) await act(() => consumer.lanes.send(event));
+    expect([heard(consumer, 'broker-call'), heard(worker, 'editor-active')]).toEqual([1, 1]);
+
+    log.denied.length = 0;
+    await act(() => consumer.lanes.send(event));
+    expect([heard(worker, 'editor-active'), log.failures, router.active]).toEqual([2, [], 0]);
+  });
+
   test('tells an activated worker its budget, within what its grant carries', async () => {
     const { started } = await start();
     expect(started).toMatchObject([{ type: 'init' }, { type: 'runtime-budget', backgroundSlots: 4, observerSlots: 2 }]);

@@ -1,3 +1,4 @@
+import type { ToolRelinkResult } from '#contracts/shared/channels/plugin-relinks.ts';
 import { refusing } from '../../../api/facades/contract.ts';
 import { createDiagFacade } from '../../../api/facades/diagnostics.ts';
 import {
@@ -47,6 +48,11 @@ function toolsOf(call: BrokerCall) {
   });
 }
 
+function relinkValue<Value>(result: ToolRelinkResult<Value>): Value {
+  if (!result.ok) throw new Error(result.code);
+  return result.value;
+}
+
 const diagnosticsOf = ({ api, manifest, principal }: BrokerCall) => createDiagFacade(api, manifest.id, principal);
 
 /** Installs, the machine's tools, the plugin's diagnostics and the window's problems. */
@@ -68,6 +74,14 @@ export const tools: BrokerHandlers = {
     managedRuntimes(call).ensureOpenCode(progressTo(call.host.onRuntimeProgress, requestId)),
   'tools.status': (call, args) => toolsOf(call).status(...args),
   'tools.offerInstall': (call, [id]) => toolsOf(call).offerInstall(id),
+  async 'tools.relink'({ api, host, invocation, principal }, [tool]) {
+    host.scopes.assertInteractionWait(invocation);
+    spendActionSlot(host, 'picker', invocation);
+    return relinkValue(await api.pluginToolRelink(principal, tool));
+  },
+  'tools.relinkStatus': async ({ api, principal }, [tool]) =>
+    relinkValue(await api.pluginToolRelinkStatus(principal, tool)),
+  'tools.unlink': async ({ api, principal }, [tool]) => relinkValue(await api.pluginToolUnlink(principal, tool)),
   'diag.emit': (call, [event]) => diagnosticsOf(call).emit(event),
   'diag.snapshot': (call) => diagnosticsOf(call).snapshot(),
   'problems.all': ({ host, invocation, effect }) => readWorkerProblems(host, invocation, effect?.signal),
