@@ -8,11 +8,11 @@ import type { Bench, Contest } from './harness.ts';
 import { programLines } from './texts.ts';
 import { startWindow } from './window.ts';
 
-const MOST_MB = 600;
-const MOST_PERCENT = 1;
+export const MOST_MB = 600;
+export const MOST_PERCENT = 1;
 const WATCHED_MS = 1200;
 /** By then the cursor has stopped blinking. */
-const REST_MS = 11_000;
+export const REST_MS = 11_000;
 
 /** A window with a project and an open file that nobody touches: its memory, and what it does all the same. */
 const bench: Bench = async (compare) => {
@@ -66,7 +66,7 @@ const bench: Bench = async (compare) => {
 export default bench;
 
 /** The share of one processor that the threads of some processes take for a while. */
-async function processorLoad(processes: () => readonly number[]): Promise<number> {
+export async function processorLoad(processes: () => readonly number[]): Promise<number> {
   const before = processorTimes(processes());
   await pause(WATCHED_MS);
   const spent = [...processorTimes(processes())].map(([thread, time]) => time - (before.get(thread) ?? 0));
@@ -74,7 +74,7 @@ async function processorLoad(processes: () => readonly number[]): Promise<number
 }
 
 /** Pages that several processes share count in parts. */
-function memoryOf(processId: number): number {
+export function memoryOf(processId: number): number {
   const [, kilobytes = '0'] = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${processId}/smaps_rollup`, 'utf8')) ?? [];
   return Number(kilobytes) / 1024;
 }

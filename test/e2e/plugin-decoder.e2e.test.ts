@@ -71,3 +71,33 @@ test("a plugin's view shows a page of a PDF document, and the person is asked ho
     )
     .toBe('Printed: true');
 });
+
+test("a plugin's view is asked for a document's password, and reads another's outline and links", async () => {
+  await using gallery = await openGallery({
+    'locked.pdf': chartPdf({ password: 'anchor', ballast: 17_000_000 }),
+    'broken.pdf': 'no document',
+    'chart.pdf': chartPdf({ ballast: 17_000_000 }),
+  });
+  const { show, status, panel } = gallery;
+  await show('locked.pdf');
+  await status().toContain('pdf_password_required');
+  await panel.getByLabel('Password').fill('oar');
+  await show('locked.pdf');
+  await status().toContain('pdf_password_incorrect');
+  await panel.getByLabel('Password').fill('anchor');
+  await show('locked.pdf');
+  await status().toBe('2 pages: Harbour chart');
+  await show('broken.pdf');
+  await status().toMatch(/^[a-z_]+: /);
+  await show('chart.pdf');
+  await status().toBe('2 pages: Harbour chart');
+  await panel.getByRole('button', { name: 'Contents' }).click();
+  await status().toContain('outline');
+  expect(JSON.parse((await panel.getByRole('status').last().textContent())!)).toMatchObject({
+    outline: [
+      { title: 'Approach', depth: 0, pageIndex: 0 },
+      { title: 'Berths', depth: 1, pageIndex: 1 },
+    ],
+    links: [{ url: 'https://example.test/tides' }, { pageIndex: 1 }],
+  });
+}, 240_000);

@@ -1,162 +1,161 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, globSync, readFileSync, statSync } from 'node:fs';
+import { chmodSync, cpSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
-import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import { filesBelow } from '#core/main/plugin-host/resources/testing.ts';
-import { type Application, startApplication } from '../driver/application.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { startApplication } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
-import { endProcesses, processesWith } from '../driver/processes.ts';
-import { program } from '../program.ts';
+import { bundleSamplePlugin } from '../plugins/bundle.ts';
+import { HANDSHAKE, PROCESSES_FILES, PROCESSES_MANIFEST } from '../plugins/processes/package.ts';
+import { isRunning } from '../plugins/processes/waiting.ts';
 
+const SECRET = 'correct-horse-battery';
 const patience = { timeout: 60_000 };
-const output = { stdout: 'domain-text', stderr: 'domain-text' } as const;
+const long = { timeout: 300_000 };
 
-function packageOf(id: string, members: object): string {
-  const contributes = { commands: [{ id: 'run', title: 'Run' }] };
-  const manifest = { id, name: id, version: '1.0.0', api: 3, main: 'main.js', activationEvents: ['onCommand:run'] };
-  return makeFolder({
-    'plugin.json': JSON.stringify({ ...manifest, contributes, ...members }),
-    'main.js': 'export function activate() {}',
-  });
+/** The package of the process tests, with git's status as a stream too, and a slot that takes a stored secret. */
+function toolboxManifest(): Partial<PluginManifest> {
+  const manifest = JSON.parse(JSON.stringify(PROCESSES_MANIFEST));
+  const { operations } = manifest.nativeOperations;
+  operations.push({ ...operations[0], id: 'statusStream', stdout: { mode: 'text-stream-log' } });
+  manifest.sidecars[0].operations[0].bindingSlots[0].refKinds = ['SecretRef', 'SecretDraftRef'];
+  return manifest;
 }
 
-/** Calls the host as the window does for a plugin. A refusal is answered as its code and text. */
-function caller({ page }: Application, pluginId: string) {
-  return (method: keyof HostApi, ...values: unknown[]) =>
-    page.evaluate(
-      async ([id, name, given]) => {
-        const { vorn } = globalThis as unknown as { vorn: HostApi };
-        const { principal } = (await vorn.pluginsRuntimeList()).find((each) => each.id === id)!;
-        const send = vorn[name] as (...values: unknown[]) => Promise<Record<string, unknown>>;
-        const all = given.map((value) => (value === 'PRINCIPAL' ? principal : value));
-        return send(...all).catch(
-          (error: Error & { code?: string }) =>
-            ({ refused: `${error.code}: ${error.message}` }) as Record<string, unknown>,
-        );
-      },
-      [pluginId, method, values] as const,
-    );
+async function openToolbox() {
+  const folder = makeFolder({ 'src/notes.txt': '' });
+  for (const line of ['init -q', 'add .']) execFileSync('git', line.split(' '), { cwd: folder });
+  writeFileSync(join(folder, '.git/handshake'), JSON.stringify(HANDSHAKE));
+  const sample = await bundleSamplePlugin('toolbox', makeFolder({}), toolboxManifest());
+  cpSync(makeFolder(PROCESSES_FILES), sample.folder, { recursive: true });
+  const temporary = makeFolder({});
+  const environment = { TMPDIR: temporary };
+  const application = await startApplication({ folder, builtinPackages: [sample.folder], environment });
+  const panel = application.page.locator('[data-plugin-view="toolbox"]');
+  const status = async () => JSON.parse((await panel.locator('p[role=status]').textContent())!);
+  async function press(name: string) {
+    if (!(await panel.isVisible())) await application.page.locator('[data-panel-key="toolbox:toolbox"]').click();
+    const [turn] = await status();
+    await panel.getByRole('button', { name, exact: true }).click();
+    await expect.poll(async () => (await status())[0], patience).toBe(turn + 1);
+    return (await status())[1];
+  }
+  const launchRoots = () => readdirSync(temporary).filter((name) => name.startsWith('vorn-native-'));
+  const dispose = () => application[Symbol.asyncDispose]();
+  return { application, folder, panel, press, launchRoots, [Symbol.asyncDispose]: dispose };
 }
 
-test('an imported key reaches ssh-keygen as a private file, which the start after a crash removes', async () => {
-  const folder = makeFolder();
-  execFileSync(program('sshKeygen'), ['-q', '-t', 'ed25519', '-N', '', '-C', 'tide', '-f', join(folder, 'id')]);
-  const operation = (id: string) => ({
-    id,
-    tool: id,
-    argv: [{ binding: 'key' }],
-    bindings: [{ id: 'key', kind: 'secret', sink: 'private-file', format: 'ssh-private-key' }],
-    effect: 'read',
-    cwd: 'none',
-    stdin: 'none',
-    stdout: { mode: 'text' },
-    stderr: { mode: 'discard' },
+test(
+  'a tool runs in the project; it and a sidecar get a typed secret that their plugin never hears',
+  long,
+  async () => {
+    await using toolbox = await openToolbox();
+    const { application, folder, panel, press } = toolbox;
+    const { once, streamed, paths } = await press('Status');
+    expect([once, streamed]).toEqual([expect.stringMatching(/\ssrc\/notes\.txt/), once]);
+    expect(paths).toEqual(Array(2).fill('src/a.c and . and <path>/b.c\n'));
+
+    await press('Start');
+    await panel.getByLabel('Token').pressSequentially(SECRET);
+    const backwards = SECRET.split('').toReversed().join('');
+    expect(await press('Bind')).toEqual({
+      typed: backwards,
+      stored: backwards,
+      length: SECRET.length,
+      echoed: expect.stringContaining('secret_echo_detected'),
+      streamed: expect.stringMatching(/^(token )?secret_echo_detected$/),
+      printed: 'starting\n<[redacted]>\n',
+    });
+
+    await press('Tell');
+    const heard = readFileSync(join(folder, '.git/heard'), 'utf8');
+    expect(heard).toContain('Bearer [redacted]');
+    const stored = readdirSync(application.userData, { recursive: true, encoding: 'utf8' })
+      .map((name) => join(application.userData, name))
+      .filter((file) => statSync(file, { throwIfNoEntry: false })?.isFile() && !file.includes('/browser/'))
+      .map((file) => readFileSync(file, 'latin1'));
+    const halves = [SECRET.slice(0, 10), SECRET.slice(10)];
+    const texts = [heard, application.output, ...stored];
+    expect(halves.filter((half) => texts.some((text) => text.includes(half)))).toEqual([]);
+  },
+);
+
+test('a sidecar is stopped, helped by a child, killed into quarantine; a closed window leaves none', long, async () => {
+  await using toolbox = await openToolbox();
+  const { application, press, launchRoots } = toolbox;
+  const stopped = await press('Start');
+  expect([isRunning(stopped), launchRoots().length]).toEqual([true, 1]);
+  await press('Stop');
+  await expect.poll(() => [isRunning(stopped), launchRoots()], patience).toEqual([false, []]);
+  expect(await press('Framed')).toEqual({
+    code: 0,
+    answer: expect.objectContaining({ ok: true, correlationId: 'c1', value: { pid: expect.any(Number) } }),
   });
-  const slot = { id: 'key', title: 'Key', kind: 'utf8-text', scope: 'project', cardinality: 'single', maxBytes: 8192 };
-  const keys = packageOf('keys', {
-    capabilities: ['exec', 'secrets', 'files-workspace'],
-    secretSlots: [{ ...slot, importTextFormat: 'whole-text' }],
-    nativeProfiles: [sampleNativeProfile({}, { output })],
-    nativeOperations: {
-      tools: [
-        { id: 'show', command: 'ssh-keygen', argvPrefix: ['-y', '-f'] },
-        { id: 'hold', command: 'node', argvPrefix: ['-e', 'setTimeout(String, 120000)'] },
-      ],
-      operations: [operation('show'), operation('hold')],
-    },
-  });
-  await using application = await startApplication({ folder, builtinPackages: [keys] });
-  const call = caller(application, 'keys');
-  const { root } = await call('locateInRoots', folder, 'PRINCIPAL');
-  const importing = async (answer: string) => {
-    const resource = await call('snapshotResource', root, 'id', 'PRINCIPAL');
-    const outcome = call('pluginSecretImportResource', 'PRINCIPAL', resource, 'key', { root }, 'absent');
-    await application.answer(answer);
-    return outcome;
-  };
-  const run = (id: string) =>
-    call('nativeRun', id, id, {}, { bindings: { key: { secret: { key: 'key' } } } }, 'PRINCIPAL');
-  const privateRoot = join(application.userData, 'plugin-private-files');
-  const keyFiles = () =>
-    globSync(join(privateRoot, '**')).filter(
-      (file) => statSync(file, { throwIfNoEntry: false })?.isFile() && !file.includes('receipts'),
-    );
 
-  expect(await importing('Cancel')).toEqual({ refused: expect.stringContaining('secret_import_declined') });
-  expect(await run('show')).toHaveProperty('refused');
-  expect(await importing('Import')).not.toHaveProperty('refused');
-  expect(await run('show')).toMatchObject({ stdout: readFileSync(join(folder, 'id.pub'), 'utf8') });
-  expect(keyFiles()).toEqual([]);
+  const left = [await press('Start'), await press('Grandchild')];
+  for (let crash = 0; crash < 5; crash++) {
+    const pid = await press('Start');
+    expect(pid).toBeGreaterThan(1);
+    process.kill(pid, 'SIGKILL');
+    expect(await press('Await end')).toBe(-1);
+  }
+  expect(await press('Start')).toContain('quarantined');
 
-  run('hold').catch(String);
-  await expect.poll(() => processesWith(privateRoot), patience).not.toEqual([]);
-  await application.kill();
-  endProcesses(processesWith(privateRoot));
-  expect(keyFiles().map((file) => statSync(file).mode & 0o777)).toEqual([0o600]);
-  await application.start();
-  await expect.poll(keyFiles, patience).toEqual([]);
-}, 240_000);
-
-test('the shipped "git" clones a local repository, and is refused an address with a password', async () => {
-  const folder = makeFolder({ 'origin/a.txt': 'text' });
-  const git = (...words: string[]) => execFileSync('git', words, { cwd: join(folder, 'origin') });
-  git('init', '-q');
-  git('add', '.');
-  git('-c', 'user.name=A', '-c', 'user.email=a@example.test', 'commit', '-qm', 'First');
-  const targets = [
-    { id: 'remote', mode: 'validated-parameter', parameterIds: ['remote-url'], targetPolicyIds: ['git-remote-url'] },
-  ] as const;
-  const profile = sampleNativeProfile(
-    {},
-    { output, workingDirectory: 'bound-root', network: { mode: 'declared', targets } },
-  );
-  const shipped = packageOf('git', { capabilities: ['exec', 'files-workspace'], nativeProfiles: [profile] });
-  await using application = await startApplication({ folder, builtinPackages: [shipped] });
-  const clone = (from: string, to: string) =>
-    caller(application, 'git')('exec', 'git', ['clone', from, to], folder, null, 'PRINCIPAL');
-
-  expect(await clone(join(folder, 'origin'), 'copy')).toMatchObject({ code: 0 });
-  expect(readFileSync(join(folder, 'copy/a.txt'), 'utf8')).toBe('text');
-  const { refused } = await clone('https://me:hunter2@127.0.0.1:9/a.git', 'other');
-  expect(refused).toContain('userinfo_forbidden');
-  expect(refused).not.toContain('hunter2');
-  expect(existsSync(join(folder, 'other'))).toBe(false);
-}, 240_000);
-
-test('the card of a plugin whose native profile was changed gives the reason in both languages', async () => {
-  const signed = sampleNativeProfile();
-  const nativeProfiles = [{ ...signed, profile: { ...signed.profile, workingDirectory: 'bound-root' } }];
-  const installedPackages = [packageOf('changed', { capabilities: ['exec'], nativeProfiles })];
-  await using application = await startApplication({ folder: makeFolder(), installedPackages });
-  const { page } = application;
-  const card = () => page.locator('.plugin-card').textContent();
-  await page.locator('[data-pinned=plugins]').click();
-  await expect.poll(card, patience).toContain('The native profile process.exec does not match');
-  await page.locator('#titlebar-settings').click();
-  await page
-    .getByPlaceholder(/settings/i)
-    .filter({ visible: true })
-    .fill('Language');
-  await page.getByLabel('Language').first().selectOption('ru');
-  await page.getByRole('tab', { name: 'Плагины' }).click();
-  await expect.poll(card, patience).toContain('Нативный профиль process.exec не соответствует');
-}, 240_000);
-
-test('a dropped folder takes no write, and the spool goes with the closed window', async () => {
-  const folder = makeFolder({ 'dropped/a.txt': 'text' });
-  const builtinPackages = [packageOf('reader', { capabilities: ['files'] })];
-  await using application = await startApplication({ folder, builtinPackages });
-  const call = caller(application, 'reader');
-  const root = await call('adoptDroppedRoot', join(folder, 'dropped'), 'PRINCIPAL');
-  const { refused } = await call('writeTextInRoot', root, 'new.txt', '', undefined, 'PRINCIPAL');
-  expect(refused).toContain('root_read_only');
-
-  await call('snapshotResource', root, 'a.txt', 'PRINCIPAL');
-  const spool = join(application.userData, 'plugin-spool');
-  expect(filesBelow(spool)).toHaveLength(1);
-  await application.person.close((await application.person.windows())[0] as string);
+  expect(left.map(isRunning)).toEqual([true, true]);
+  await application.person.close((await application.person.windows())[0]!);
   expect(await application.ended()).toBe(0);
-  expect(filesBelow(spool)).toEqual([]);
-}, 240_000);
+  await expect.poll(() => [left.filter(isRunning), launchRoots()], patience).toEqual([[], []]);
+});
+
+const INSPECTION = {
+  Id: 'abc123',
+  Config: { User: 'web', WorkingDir: '/srv', Env: ['DB_PASSWORD=hunter2-hunter2', 'MODE=plain-value'] },
+  Mounts: [{ Type: 'bind', Source: '/home/someone/site', Destination: '/srv', Mode: 'ro', RW: false }],
+  NetworkSettings: { Ports: { '80/tcp': [{ HostIp: '0.0.0.0', HostPort: '8080' }] } },
+};
+
+function dockerManifest(): Partial<PluginManifest> {
+  const ids = ['container-details', 'inspect-redacted'];
+  const platform = process.platform as 'linux';
+  const output = { stdout: 'projected-data', stderr: 'discard' } as const;
+  const streams = { stdin: 'none', stdout: { mode: 'text' }, stderr: { mode: 'discard' } } as const;
+  const inspect = { tool: 'docker', argv: [{ literal: 'inspect' }], effect: 'read', cwd: 'none', ...streams } as const;
+  return {
+    nativeProfiles: ['process.exec', ...ids.map((id) => `process.exec.${id}`)].map((id) =>
+      sampleNativeProfile({ id, platform }, { output }),
+    ),
+    nativeOperations: {
+      tools: [{ id: 'docker', command: 'docker' }],
+      operations: ids.map((id) => ({ ...inspect, id })),
+    },
+  };
+}
+
+test("the product's plugin gets the projection of a container's inspection, and no value of it", long, async () => {
+  const tools = makeFolder({ docker: `#!/bin/sh\necho '${JSON.stringify([INSPECTION])}'\n` });
+  chmodSync(join(tools, 'docker'), 0o755);
+  const sample = await bundleSamplePlugin('docker', makeFolder({}), dockerManifest());
+  await using application = await startApplication({
+    folder: makeFolder({}),
+    builtinPackages: [sample.folder],
+    environment: { PATH: `${tools}:${process.env['PATH']}` },
+  });
+  await application.page.locator('[data-panel-key="docker:details"]').click();
+  const panel = application.page.locator('[data-plugin-view="docker"]');
+  const text = (await panel.locator('p[role=status]').textContent(patience))!;
+  await application.takePicture('plugin-projection');
+  expect(text).not.toMatch(/hunter2|plain-value|someone/);
+  const { details, redacted, byExec, withoutView, unnamed } = JSON.parse(text);
+  for (const { projection } of [details, byExec]) {
+    expect(projection.dto).toMatchObject({
+      id: 'abc123',
+      ports: [{ container: '80/tcp', host: '0.0.0.0:8080' }],
+      mounts: [{ destination: '/srv', readOnly: true }],
+      environment: [{ name: 'DB_PASSWORD' }, { name: 'MODE' }],
+    });
+  }
+  expect(redacted.projection.dto.Config.Env[0]).toMatch(/^DB_PASSWORD=/);
+  expect(withoutView).toContain('sensitive_text_view_required');
+  expect(unnamed).toEqual({ code: 0, stdout: '', stderr: '' });
+});

@@ -1,9 +1,10 @@
-import type { Frame } from 'playwright-core';
+import type { Frame, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { startLocalService } from '../driver/local-service.ts';
+import { commandLine } from '../driver/processes.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 
 const patience = { timeout: 60_000 };
@@ -58,6 +59,12 @@ test('visuals are walled off, tell a click from a script, and one that loops hol
   await expect.poll(isShown, patience).toBe(true);
 
   const service = await startLocalService();
+  // No policy governs the connections that a browser opens ahead of a request.
+  await water.evaluate(`{
+    const address = ${JSON.stringify(service.origin)};
+    document.head.append(Object.assign(document.createElement('link'), { rel: 'preconnect', href: address }));
+    document.body.append(Object.assign(document.createElement('iframe'), { src: address, hidden: true }));
+  }`);
   await fuel.evaluate(`localStorage.setItem('mine', 'fuel')`);
   const seen = await water.evaluate(`(async () => {
     const loads = (tag, src) => new Promise((answer) => document.body.append(
@@ -74,7 +81,6 @@ test('visuals are walled off, tell a click from a script, and one that loops hol
     ];
   })()`);
   expect(seen).toEqual([false, false, false, null, ['vornVisual'], [false, false, false], true, 7]);
-  expect(service.connections()).toBe(0);
 
   await fuel.click('#spin');
   const editing = new Editing(application);
@@ -84,6 +90,7 @@ test('visuals are walled off, tell a click from a script, and one that loops hol
   expect(await editing.text.textContent()).toBe('still here');
   await water.click('#pick');
   await expect.poll(level('Water'), patience).toBe('Level 2');
+  expect(service.connections()).toBe(0);
 
   // Both instances are free again, also that of the page that loops.
   await page.evaluate('void setTimeout(() => location.reload())');
@@ -105,4 +112,40 @@ test('a visual renders to a picture that fills a slot, and to a drawing without 
   await panel.getByRole('button', { name: 'Render svg' }).click();
   await expect.poll(status, patience).toContain('<rect');
   expect(await status()).not.toContain('steal');
+});
+
+/** By the address of each frame of the page. Only a trace names them. */
+async function processIdsOf(page: Page): Promise<Map<string, number>> {
+  const browser = page.context().browser()!;
+  await browser.startTracing(page, { categories: ['disabled-by-default-devtools.timeline'] });
+  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString());
+  const { frames } = traceEvents.findLast(({ name }: { name: string }) => name === 'TracingStartedInBrowser').args.data;
+  return new Map(frames.map(({ url, processId }: { url: string; processId: number }) => [url, processId]));
+}
+
+test('the window and two visuals have three processes, and the death of one visual is its own', long, async () => {
+  const { application: started, show, level, frameOf } = await start();
+  await using application = started;
+  await show();
+  for (const name of ['Fuel', 'Water']) await expect.poll(level(name), patience).toBe('Level 1');
+  const [fuel, water] = [await frameOf('Fuel'), await frameOf('Water')];
+  const byAddress = await processIdsOf(application.page);
+  const processIds = [fuel, water, application.page].map((one) => byAddress.get(one.url())!);
+  expect(new Set(processIds).size).toBe(3);
+  expect(processIds.map(commandLine)).toEqual(Array(3).fill(expect.stringContaining('--type=renderer')));
+  expect(await water.evaluate('[typeof RTCPeerConnection, typeof webkitRTCPeerConnection]')).toEqual([
+    'undefined',
+    'undefined',
+  ]);
+
+  process.kill(processIds[0]!, 'SIGKILL');
+  await expect.poll(() => commandLine(processIds[0]!), patience).toBe('');
+  // The driver takes the death of a frame for that of its page.
+  await application.join();
+  await expect.poll(() => application.page.locator('iframe[title=Fuel]').count(), patience).toBe(0);
+  await expect.poll(level('Water'), patience).toBe('Level 1');
+  await (await frameOf('Water')).click('#pick');
+  await expect.poll(level('Water'), patience).toBe('Level 2');
+  await application.takePicture('plugin-visual-lost');
+  expect(processIds.slice(1).map(commandLine)).not.toContain('');
 });

@@ -13,6 +13,8 @@ export interface Profile {
 
 /** None of the help that a browser offers its readers. */
 const PREFERENCES = {
+  // A connection made in advance passes every policy and request filter, also that of a walled-off page.
+  net: { network_prediction_options: 2 },
   browser: { enable_spellchecking: false },
   credentials_enable_service: false,
   credentials_enable_autosignin: false,

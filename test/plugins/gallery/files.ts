@@ -37,8 +37,8 @@ function rc4(key: Buffer, data: Buffer): Buffer {
   );
 }
 
-/** The oldest scheme, with a key of 40 bits. Nothing else is encrypted, so such a document only opens. */
-function encryption(password: string): string {
+/** The oldest scheme, with a key of 40 bits. Only the first page's content is sealed with it. */
+function encryption(password: string): { trailer: string; seal(content: string, object: number): string } {
   const [owner, id] = [Buffer.alloc(32, 1), Buffer.alloc(16, 2)];
   const padded = Buffer.concat([Buffer.from(password), PASSWORD_PADDING]).subarray(0, 32);
   const key = createHash('md5')
@@ -46,7 +46,15 @@ function encryption(password: string): string {
     .digest()
     .subarray(0, 5);
   const user = rc4(key, PASSWORD_PADDING).toString('hex');
-  return `/Encrypt << /Filter /Standard /V 1 /R 2 /P -4 /O <${owner.toString('hex')}> /U <${user}> >> /ID [<${id.toString('hex')}> <${id.toString('hex')}>]`;
+  return {
+    trailer: `/Encrypt << /Filter /Standard /V 1 /R 2 /P -4 /O <${owner.toString('hex')}> /U <${user}> >> /ID [<${id.toString('hex')}> <${id.toString('hex')}>]`,
+    seal(content, object) {
+      const own = createHash('md5')
+        .update(Buffer.concat([key, Buffer.of(object, 0, 0, 0, 0)]))
+        .digest();
+      return rc4(own.subarray(0, 10), Buffer.from(content, 'latin1')).toString('latin1');
+    },
+  };
 }
 
 export interface PdfParts {
@@ -67,13 +75,15 @@ export function chartPdf({ catalogue = '', password, ballast = 0 }: PdfParts = {
     '/A << /S /URI /URI (ftp://example.test/) >>',
     '/A << /S /GoToR /F (https://example.test/other.pdf) /D [0 /Fit] /NewWindow false >>',
   ];
+  const lock = password === undefined ? undefined : encryption(password);
+  const drawing = 'BT /F 24 Tf 20 65 Td (Harbour chart) Tj ET 0 0.5 0.5 rg 0 0 200 50 re f';
   const objects = [
     `<< /Type /Catalog /Pages 2 0 R /Outlines 6 0 R ${catalogue} >>`,
     '<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 /MediaBox [0 0 200 100] >>',
     `<< /Type /Page /Parent 2 0 R /Contents 5 0 R /Annots [${links.map(link).join(' ')}]
         /Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> >>`,
     '<< /Type /Page /Parent 2 0 R /Rotate 90 >>',
-    stream('BT /F 24 Tf 20 65 Td (Harbour chart) Tj ET 0 0.5 0.5 rg 0 0 200 50 re f'),
+    stream(lock?.seal(drawing, 5) ?? drawing),
     '<< /First 7 0 R /Last 7 0 R >>',
     '<< /Title (Approach) /Parent 6 0 R /Dest [3 0 R /Fit] /First 8 0 R /Last 8 0 R >>',
     '<< /Title (Berths) /Parent 7 0 R /Dest [4 0 R /Fit] >>',
@@ -87,6 +97,6 @@ export function chartPdf({ catalogue = '', password, ballast = 0 }: PdfParts = {
     table += `${String(file.length).padStart(10, '0')} 00000 n \n`;
     file += `${index + 1} 0 obj\n${body}\nendobj\n`;
   }
-  const trailer = `<< /Size ${objects.length + 1} /Root 1 0 R /Info 9 0 R ${password ? encryption(password) : ''} >>`;
+  const trailer = `<< /Size ${objects.length + 1} /Root 1 0 R /Info 9 0 R ${lock?.trailer ?? ''} >>`;
   return Buffer.from(`${file}${table}trailer\n${trailer}\nstartxref\n${file.length}\n%%EOF\n`, 'latin1');
 }

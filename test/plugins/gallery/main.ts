@@ -8,6 +8,7 @@ const FIRST_PAGE = { page: 1, scale: 1, rotation: 0, ratio: 1, width: 200, heigh
 export const activate = plugin((client) => {
   createViews(client).panel('gallery', (view) => {
     let path = '';
+    let password: string | null = null;
     let doc = '';
 
     async function show(call: Call): Promise<string> {
@@ -22,11 +23,18 @@ export const activate = plugin((client) => {
         const pixel = await call('view.samplePixel', view.viewId, view.ids['image'], 0, 0);
         return `${mediaType} ${width}x${height}, ${frames} frame(s), ${pixel}`;
       }
-      const opened = await call('documents.pdf.open', path, null);
+      const opened = await call('documents.pdf.open', path, password);
       doc = opened.doc;
       await call('documents.pdf.render', doc, view.viewId, view.ids['page'], FIRST_PAGE);
       const { items } = await call('documents.pdf.text', doc, 1, 0);
       return `${opened.pages} pages: ${items[0].str}`;
+    }
+    async function contents(call: Call): Promise<string> {
+      const [outline, links] = [
+        await call('documents.pdf.outline', doc, 0),
+        await call('documents.pdf.links', doc, 1, 0),
+      ];
+      return JSON.stringify({ outline: outline.items, links: links.items });
     }
     const telling =
       (work: (call: Call) => Promise<string>) =>
@@ -39,6 +47,8 @@ export const activate = plugin((client) => {
     view.draw(
       h('input', { class: 'v-input', 'aria-label': 'File', on: { input: ({ value }) => void (path = value) } }),
       h('button', { class: 'v-btn', on: { click: telling(show) } }, 'Show'),
+      h('input', { class: 'v-input', 'aria-label': 'Password', on: { input: ({ value }) => void (password = value) } }),
+      h('button', { class: 'v-btn', on: { click: telling(contents) } }, 'Contents'),
       h('button', { class: 'v-btn', on: { click: print } }, 'Print'),
       h('div', { as: 'status', role: 'status' }),
       h('img', { as: 'image', alt: 'Picture', style: 'width: 120px' }),

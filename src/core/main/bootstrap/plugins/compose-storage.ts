@@ -70,7 +70,8 @@ export function composeStorage(
     report: reportFailure,
   });
   transactions.recoverAll();
-  attachPluginUpdateIpc(manager, { storage: transactions });
+  // With plugins disabled nothing is updated, and there is no graph to take part in.
+  if (manager.packagesAvailable) attachPluginUpdateIpc(manager, { storage: transactions });
 
   const effects = createPluginStorageEffects(transactions, manifestFor);
   const secrets = createPluginSecrets({
