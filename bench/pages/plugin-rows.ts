@@ -38,7 +38,7 @@ const host = new WorkerViewHost({
 const painted = (): Promise<void> => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
 
 /** Times `draw` in a fresh view, until its rows are painted. */
-async function inView(draw: (root: HTMLElement) => Promise<void> | void): Promise<number> {
+async function inView(draw: (root: HTMLElement) => unknown): Promise<number> {
   const container = document.body.appendChild(element('div'));
   container.style.cssText = 'display: flex; flex-direction: column; width: 400px; height: 800px';
   host.mount(host.names.mint('view'), container, { kind: 'panel', key: 'view' });
