@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, globSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '#core/main/plugin-host/packages/admission/cache/storage/layout.ts';
 import { removePrivateTree } from '#core/main/plugin-host/packages/admission/cache/storage/private-tree.ts';
 import { filesOf, versionOf } from '#core/main/plugin-host/packages/installation/testing.ts';
@@ -234,5 +234,7 @@ test('what a plugin has saved outlives an update with a migration, and goes wher
   expect(readFileSync(exported, 'utf8')).toContain('sample.vault:');
   expect(textsOf('**/secrets.json').join()).not.toContain('sample.vault');
   expect(textsOf('plugin-tombstones/**/today.txt')).toEqual(['High water!']);
-  expect(textsOf('**/*.{json,jsonl,log}').join() + application.output).not.toContain('spring-tide');
+  // The package's cached copy is being deleted meanwhile: a listed file may be gone when it is read.
+  const stored = await vi.waitFor(() => textsOf('**/*.{json,jsonl,log}').join(), 20_000);
+  expect(stored + application.output).not.toContain('spring-tide');
 }, 240_000);

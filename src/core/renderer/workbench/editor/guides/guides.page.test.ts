@@ -1,4 +1,4 @@
-import { ensureSyntaxTree, indentUnit, language } from '@codemirror/language';
+import { ensureSyntaxTree, forceParsing, indentUnit, language } from '@codemirror/language';
 import { EditorState } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
@@ -37,10 +37,12 @@ test.each([
 
 test('the end of a long text is coloured by what its beginning opens', { timeout: 60_000 }, async () => {
   const view = await open(`{\n${'f([1], "(");\n'.repeat(20_000)}g()`);
+  // The editor's own parsing stops after three seconds by the clock, which a busy machine uses up.
+  const parsedOn = (): string => (forceParsing(view, view.state.doc.length, 200), brackets(view));
   view.dispatch({ effects: EditorView.scrollIntoView(view.state.doc.length) });
-  await expect.poll(() => brackets(view).slice(-17), { timeout: 25_000 }).toBe('[3 ]3 )2 (2 )2'.padStart(17, '(2 '));
+  await expect.poll(() => parsedOn().slice(-17), { timeout: 25_000 }).toBe('[3 ]3 )2 (2 )2'.padStart(17, '(2 '));
   view.dispatch({ changes: { from: 0, insert: '{' } });
-  await expect.poll(() => brackets(view).slice(-5), { timeout: 25_000 }).toBe('(3 )3');
+  await expect.poll(() => parsedOn().slice(-5), { timeout: 25_000 }).toBe('(3 )3');
 });
 
 test('after any edits the index knows what a reading from the start finds', () => {
