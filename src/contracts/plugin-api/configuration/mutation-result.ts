@@ -3,7 +3,8 @@ import { isPluginRefRevision } from '../contracts/refs.ts';
 import { exactArrayValues, hasExactKeys, isIdentifier, isRecord } from '../workers/argument-primitives/primitives.ts';
 import { either, oneOf, shape, type Tested } from '../workers/argument-primitives/shapes.ts';
 
-export const MAX_PLUGIN_CONFIG_APPLY_TARGETS = 64;
+/** The person settles a broken change as one row, which names all its targets. */
+export const MAX_PLUGIN_CONFIG_APPLY_TARGETS = 16;
 
 const isTargetEffect = either(
   shape({ localId: isIdentifier, state: oneOf('unchanged', 'applied', 'rolled-back', 'not-attempted') }),
