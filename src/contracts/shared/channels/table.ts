@@ -15,7 +15,7 @@ import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
 import { pluginDecoderChannels } from './plugin-decoder.ts';
-import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
+import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
@@ -56,6 +56,7 @@ export const channelFamilies = {
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,
   pluginDecoder: pluginDecoderChannels,
+  pluginHostServiceCalls: pluginHostServiceCallChannels,
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,
