@@ -95,7 +95,7 @@ export class PluginServiceCallGraph {
   }
 
   clear(): void {
-    for (const id of [...this.#live.keys()]) this.#end(id, true);
+    for (const id of this.#live.keys()) this.#end(id, true);
   }
 
   #end(id: string, isCut: boolean): void {

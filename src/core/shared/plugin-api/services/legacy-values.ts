@@ -81,8 +81,7 @@ export function encodeLegacyServiceValue(
   depth = 0,
 ): unknown {
   traversal.nodes += 1;
-  if (depth > MAX_DEPTH || traversal.nodes > MAX_VALUES)
-    throw new Error('Service request exceeds its structure limit');
+  if (depth > MAX_DEPTH || traversal.nodes > MAX_VALUES) throw new Error('Service request exceeds its structure limit');
   if (value === undefined) return { [LEGACY_SERVICE_UNDEFINED]: true };
   if (typeof value === 'function')
     return { [LEGACY_HOST_CALLBACK_TOKEN]: hold(value as (...args: unknown[]) => unknown) };

@@ -1,6 +1,10 @@
 /** Holds one operation of a service to its contract while a call of it runs. */
 import type { PluginServiceEvent, PluginServiceOperation } from '#contracts/plugin-api/services/operation.ts';
-import { hasOnlyKeys, isNonEmptyString, isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
+import {
+  hasOnlyKeys,
+  isNonEmptyString,
+  isRecord,
+} from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import {
   adaptLegacyOperationResult,
   type BoundaryCategory,
@@ -10,7 +14,7 @@ import {
   createBoundaryCorrelationId,
   serializeBoundaryFailure,
 } from '#contracts/shared/boundary/index.ts';
-import { utf8Length } from '#contracts/shared/utf8.ts';
+import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import { type Clock, systemClock } from '../../lifecycle/clock.ts';
 import type { PluginServiceLifetime } from './lifetime.ts';
 
@@ -141,6 +145,11 @@ export function validateEvent(event: PluginServiceEvent, args: readonly unknown[
   validateValue(event.validate, args, operationId, 'event');
 }
 
+/** By its brand: a signal may come from another frame. */
+function isAbortSignal(value: unknown): value is AbortSignal {
+  return Object.prototype.toString.call(value) === '[object AbortSignal]';
+}
+
 type Cancellable = Pick<PluginServiceOperation, 'cancellation'>;
 
 /** Null for a call that nothing can cancel. */
@@ -154,7 +163,7 @@ export function signalFor(
   const container = typeof argument === 'object' ? (argument as Record<string, unknown> | null) : null;
   const candidate = cancellation.mode === 'abort-signal' ? argument : container?.[cancellation.property];
   if (candidate === undefined && !cancellation.required) return null;
-  if (!(candidate instanceof AbortSignal)) {
+  if (!isAbortSignal(candidate)) {
     const message = 'Service cancellation signal does not match its contract';
     throw serviceFailure(operationId, 'service_cancellation_signal_invalid', 'validation', message);
   }
