@@ -124,7 +124,7 @@ export interface TextLine {
 }
 
 export function* textLines(text: string): Generator<TextLine> {
-  for (let start = textStart(text); ; ) {
+  for (let start = textStart(text); ;) {
     const end = lineEnd(text, start);
     yield { raw: text.slice(start, end), start, end };
     const lineBreak = text.indexOf('\n', end);

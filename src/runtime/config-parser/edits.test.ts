@@ -56,7 +56,13 @@ test.each([
 
 test.each([
   ['an empty file', 'json', '', 'a.b', `{\n  "a": {\n    // ${MARK}\n    "b": "v"\n  }\n}\n`],
-  ['a comment behind the last member', 'json', '{\n\t"a": 1 // c\n}', 'b', `{\n\t"a": 1, // c\n\t// ${MARK}\n\t"b": "v"\n}`],
+  [
+    'a comment behind the last member',
+    'json',
+    '{\n\t"a": 1 // c\n}',
+    'b',
+    `{\n\t"a": 1, // c\n\t// ${MARK}\n\t"b": "v"\n}`,
+  ],
   ['one line', 'json', '{"x":{"a":1},"y":2}', 'x.b', `{"x":{"a":1,\n// ${MARK}\n"b": "v"\n},"y":2}`],
   ['Windows line ends', 'json', '{\r\n  "a": 1\r\n}', 'b', `{\r\n  "a": 1,\r\n  // ${MARK}\r\n  "b": "v"\r\n}`],
   ['a table with keys', 'toml', '[t]\na = 1\n\n[u]', 't.b', `[t]\na = 1\n# ${MARK}\nb = "v"\n\n[u]`],
@@ -124,7 +130,9 @@ test('an owned value is replaced where it stands, and a present one is left by a
   expect(edited('json', text, 'a')).toBe(text.replace('"x"', '"v"'));
   expect(edited('json', text, 'a', { value: 'x' })).toBe(text);
   expect(edited('json', text, 'a', { operation: 'upsert-owned-if-absent' })).toBe(text);
-  expect(edited('json', text, 'a', { operation: 'upsert-owned-if-absent', value: undefined })).toBe('value-unencodable');
+  expect(edited('json', text, 'a', { operation: 'upsert-owned-if-absent', value: undefined })).toBe(
+    'value-unencodable',
+  );
   expect(edited('json', text, 'a', { operation: 'merge' })).toBe('operation-unsupported');
   expect(edited('json', text, 'a', { owner: 'A B' })).toBe('owner-invalid');
   expect(edited('yaml', `# ${MARK}\na:`, 'a')).toBe(`# ${MARK}\na: 'v'`);

@@ -176,7 +176,9 @@ export function insertion(doc: CstDocument, path: ConfigPath, encoded: string, o
   const { format, nl } = doc;
   const { container, rest } = locate(doc, path);
   const isFresh = container.at === -1;
-  const { indent, lead, tail } = isFresh ? { indent: '', lead: '', tail: nl } : nested(doc, container, rest.slice(0, -1));
+  const { indent, lead, tail } = isFresh
+    ? { indent: '', lead: '', tail: nl }
+    : nested(doc, container, rest.slice(0, -1));
   const start = isFresh ? textStart(doc.text) : container.at;
   const member = memberText(format, rest.at(-1)!, encoded);
   const text = `${lead}${indent}${ownerMark(format, owner)}${nl}${indent}${member}${tail}`;

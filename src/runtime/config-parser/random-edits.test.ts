@@ -23,7 +23,10 @@ const READERS: Record<ScannedFormat, (text: string) => unknown> = {
   yaml: (text) => parseYamlText(text) ?? {},
   'dotenv-compose': (text) =>
     Object.fromEntries(
-      [...text.matchAll(/^\uFEFF?([A-Z]+)=(.*?)\r?$/gm)].map(([, name, value]) => [name, value!.replaceAll(/^'|'$/g, '')]),
+      [...text.matchAll(/^\uFEFF?([A-Z]+)=(.*?)\r?$/gm)].map(([, name, value]) => [
+        name,
+        value!.replaceAll(/^'|'$/g, ''),
+      ]),
     ),
 };
 
@@ -44,7 +47,16 @@ function someYaml(random: Random, indent = ''): string {
       const inner = someYaml(random, `${indent}  `);
       if (inner !== '') return `${indent}${key}:${note}\n${inner}`;
     }
-    const value = random.pick(['1', 'plain text', "'it''s'", '', '{}', '[1, 2]', '{a: 1}', `\n${indent}- 1\n${indent}- q: 2`]);
+    const value = random.pick([
+      '1',
+      'plain text',
+      "'it''s'",
+      '',
+      '{}',
+      '[1, 2]',
+      '{a: 1}',
+      `\n${indent}- 1\n${indent}- q: 2`,
+    ]);
     return `${indent}${key}: ${value}${note}`;
   });
   return lines.join('\n');
@@ -55,14 +67,21 @@ function someToml(random: Random): string {
   const lines = Array.from({ length: random.below(9) }, () =>
     random.chance(0.35)
       ? `[${key()}]`
-      : random.pick([`${key()} = ${random.pick(['1', '"t#"', "'l'", '[1, [2]]', '{ x = 1 }'])} # c`, `${key()}=1`, '# c', '']),
+      : random.pick([
+          `${key()} = ${random.pick(['1', '"t#"', "'l'", '[1, [2]]', '{ x = 1 }'])} # c`,
+          `${key()}=1`,
+          '# c',
+          '',
+        ]),
   );
   return lines.join('\n');
 }
 
 function someEnvironment(random: Random): string {
   return KEYS.filter(() => random.chance(0.3))
-    .map((key) => random.pick([`${key.toUpperCase().replaceAll(/[^A-Z]/g, 'Q')}=${random.pick(['', '1', "'a b'"])}`, '# c', '']))
+    .map((key) =>
+      random.pick([`${key.toUpperCase().replaceAll(/[^A-Z]/g, 'Q')}=${random.pick(['', '1', "'a b'"])}`, '# c', '']),
+    )
     .join('\n');
 }
 
@@ -108,46 +127,51 @@ function somePath(format: ScannedFormat, random: Random): string[] {
 const commentsOf = (text: string): number => text.match(/(?:#|\/\/|\/\*) c\b/g)?.length ?? 0;
 const isMark = (line: string): boolean => line.includes('vorn-owner:');
 
-test.for(Object.keys(TEXTS) as ScannedFormat[])('%s: any edit changes its one entry, for every reader', async (format) => {
-  const outcomes = new Map<string, number>();
-  await runRandomSteps({
-    seeds: Array.from({ length: 400 }, (_, seed) => seed),
-    stepsPerRun: 12,
-    start: (random) => ({ text: firstText(format, random), owned: new Map<string, string>() }),
-    steps: {
-      edit(world, random) {
-        const known = [...world.owned];
-        const [id, holder] =
-          known.length > 0 && random.chance(0.6) ? random.pick(known) : [JSON.stringify(somePath(format, random)), ''];
-        const path = JSON.parse(id) as string[];
-        const owner = holder !== '' && random.chance(0.8) ? holder : random.pick(OWNERS);
-        const operation = random.pick(['upsert-owned-if-absent', 'replace-owned', 'remove-owned']);
-        const value = random.pick(['v', 'two words # no note', 'say "x"']);
-        const before = READERS[format](world.text);
-        const plan = planPluginConfigCstEdit(world.text, format, { operation, owner, path, value });
-        const told = `${operation} ${path.join('.')} in ${JSON.stringify(world.text)}`;
-        const outcome = plan.ok ? plan.diff.change : plan.code;
-        outcomes.set(outcome, (outcomes.get(outcome) ?? 0) + 1);
-        if (!plan.ok) return told;
-        const change = plan.diff.change;
-        if (change === 'none') expect(plan.text).toBe(world.text);
-        else {
-          const after = READERS[format](plan.text);
-          const removes = change === 'remove';
-          expect(pruned(after), told).toEqual(pruned(withChange(before, path, removes ? undefined : value)));
-          // Nobody but its owner changes an entry, and no other entry becomes anyone's.
-          if (change !== 'insert') expect(world.owned.get(id), told).toBe(owner);
-          if (removes) world.owned.delete(id);
-          else world.owned.set(id, owner);
-          expect(plan.text.startsWith('\uFEFF')).toBe(world.text.startsWith('\uFEFF'));
-          expect(plan.text.split('\n').filter(isMark)).toHaveLength(world.owned.size);
-          expect(commentsOf(plan.text), told).toBe(commentsOf(world.text));
-        }
-        world.text = plan.text;
-        return told;
+test.for(Object.keys(TEXTS) as ScannedFormat[])(
+  '%s: any edit changes its one entry, for every reader',
+  async (format) => {
+    const outcomes = new Map<string, number>();
+    await runRandomSteps({
+      seeds: Array.from({ length: 400 }, (_, seed) => seed),
+      stepsPerRun: 12,
+      start: (random) => ({ text: firstText(format, random), owned: new Map<string, string>() }),
+      steps: {
+        edit(world, random) {
+          const known = [...world.owned];
+          const [id, holder] =
+            known.length > 0 && random.chance(0.6)
+              ? random.pick(known)
+              : [JSON.stringify(somePath(format, random)), ''];
+          const path = JSON.parse(id) as string[];
+          const owner = holder !== '' && random.chance(0.8) ? holder : random.pick(OWNERS);
+          const operation = random.pick(['upsert-owned-if-absent', 'replace-owned', 'remove-owned']);
+          const value = random.pick(['v', 'two words # no note', 'say "x"']);
+          const before = READERS[format](world.text);
+          const plan = planPluginConfigCstEdit(world.text, format, { operation, owner, path, value });
+          const told = `${operation} ${path.join('.')} in ${JSON.stringify(world.text)}`;
+          const outcome = plan.ok ? plan.diff.change : plan.code;
+          outcomes.set(outcome, (outcomes.get(outcome) ?? 0) + 1);
+          if (!plan.ok) return told;
+          const change = plan.diff.change;
+          if (change === 'none') expect(plan.text).toBe(world.text);
+          else {
+            const after = READERS[format](plan.text);
+            const removes = change === 'remove';
+            expect(pruned(after), told).toEqual(pruned(withChange(before, path, removes ? undefined : value)));
+            // Nobody but its owner changes an entry, and no other entry becomes anyone's.
+            if (change !== 'insert') expect(world.owned.get(id), told).toBe(owner);
+            if (removes) world.owned.delete(id);
+            else world.owned.set(id, owner);
+            expect(plan.text.startsWith('\uFEFF')).toBe(world.text.startsWith('\uFEFF'));
+            expect(plan.text.split('\n').filter(isMark)).toHaveLength(world.owned.size);
+            expect(commentsOf(plan.text), told).toBe(commentsOf(world.text));
+          }
+          world.text = plan.text;
+          return told;
+        },
       },
-    },
-    check: () => {},
-  });
-  expect([...outcomes.keys()]).toEqual(expect.arrayContaining(['insert', 'replace', 'remove', 'none', 'not-owned']));
-});
+      check: () => {},
+    });
+    expect([...outcomes.keys()]).toEqual(expect.arrayContaining(['insert', 'replace', 'remove', 'none', 'not-owned']));
+  },
+);

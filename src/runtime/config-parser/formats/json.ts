@@ -50,7 +50,7 @@ export function parseJson(text: string): CstDocument {
 
 /** Behind spaces and comments. */
 export function jsonSpace(text: string, from: number): number {
-  for (let offset = from; ; ) {
+  for (let offset = from; ;) {
     if (offset < text.length && SPACES.includes(text[offset]!)) offset += 1;
     else if (text[offset] === '/') offset = commentEnd(text, offset);
     else return offset;

@@ -84,7 +84,11 @@ function tomlValue(raw: string, from: number): { readonly span: Span; readonly r
   const start = skipBlanks(raw, from);
   const first = raw[start] ?? '';
   const isOpaque = first === '[' || first === '{';
-  const end = isOpaque ? opaqueEnd(raw, start) : first === '"' || first === "'" ? quotedEnd(raw, start) : bareEnd(raw, start);
+  const end = isOpaque
+    ? opaqueEnd(raw, start)
+    : first === '"' || first === "'"
+      ? quotedEnd(raw, start)
+      : bareEnd(raw, start);
   const rest = skipBlanks(raw, end);
   if (rest < raw.length && raw[rest] !== '#') refuse('syntax');
   return isOpaque ? { span: [start, end], refusal: 'unsupported-construct' } : { span: [start, end] };

@@ -1,4 +1,15 @@
-import { isCollection, isMap, isScalar, parseAllDocuments, Scalar, visit, type Node, type Pair, type YAMLMap } from 'yaml';
+import {
+  isCollection,
+  isMap,
+  isPair,
+  isScalar,
+  parseAllDocuments,
+  Scalar,
+  visit,
+  type Node,
+  type Pair,
+  type YAMLMap,
+} from 'yaml';
 import { PLUGIN_CONFIG_CST_LIMITS as LIMITS } from '#contracts/plugin-api/configuration/formats.ts';
 import {
   addContainer,
@@ -90,8 +101,7 @@ function addMapping(doc: CstDocument, path: ConfigPath, mapping: YAMLMap): CstCo
 function endOf(node: Node): number {
   if (!isCollection(node) || node.flow || node.items.length === 0) return node.range![1];
   const last = node.items.at(-1) as Node | Pair<Node, Node | null>;
-  if ('range' in last) return endOf(last);
-  return endOf(last.value ?? last.key);
+  return endOf(isPair<Node, Node | null>(last) ? (last.value ?? last.key) : last);
 }
 
 /** The braces go when the first member comes, and a comment behind them stays on the key's line. */
