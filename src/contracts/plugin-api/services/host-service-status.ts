@@ -50,4 +50,5 @@ export interface HostServiceCallOptions {
 
 /** How the effect that an earlier call asked for has ended; nothing while it runs. */
 export type HostServiceCallLookup =
-  { readonly found: false } | { readonly found: true; readonly result: HostServiceCallOutcome };
+  | { readonly found: false }
+  | { readonly found: true; readonly result: HostServiceCallOutcome };

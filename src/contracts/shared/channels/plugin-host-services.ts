@@ -7,6 +7,7 @@ import type {
   HostServiceCallOutcome,
   HostServiceInspection,
 } from '../../plugin-api/services/host-service-status.ts';
+import { isIdentifier } from '../../plugin-api/workers/argument-primitives/primitives.ts';
 import { isPluginWorkerRpcValue, type PluginWorkerValue } from '../../plugin-api/workers/values.ts';
 import { request } from './channel.ts';
 import { having, list, optional, parsedLater, record, text } from './checks.ts';
@@ -29,6 +30,8 @@ export const pluginHostServiceStatusChannels = {
   >('plugins:host-service-authorize-credential', [pluginPrincipal, localId]),
 };
 
+/** As the worker method has them; a service or operation that isn't declared is refused with its name. */
+const name = having(text(), isIdentifier, 'must be an identifier');
 const input = having(parsedLater<PluginWorkerValue>(), isPluginWorkerRpcValue, 'must be plain data');
 const idempotencyKey = having(text(), isPluginRefHandle, 'must be an idempotency key');
 const options = optional(record({ idempotencyKey: optional(idempotencyKey) }));
@@ -45,7 +48,7 @@ export const pluginHostServiceCallChannels = {
       input: PluginWorkerValue,
       options?: HostServiceCallOptions,
     ) => HostServiceCallOutcome
-  >('plugins:host-service-call', [pluginPrincipal, localId, localId, input, options], { sends: 'last-if-present' }),
+  >('plugins:host-service-call', [pluginPrincipal, name, name, input, options], { sends: 'last-if-present' }),
   /** For an operation that the plain call refuses with "host_service_permission_required". It asks the person. */
   pluginHostServiceCallWithPermission: request<
     (
@@ -54,7 +57,7 @@ export const pluginHostServiceCallChannels = {
       operationId: string,
       input: PluginWorkerValue,
     ) => HostServiceCallOutcome
-  >('plugins:host-service-call-with-permission', [pluginPrincipal, localId, localId, input]),
+  >('plugins:host-service-call-with-permission', [pluginPrincipal, name, name, input]),
   /** With a secret that the person has typed into a draft of the window. */
   pluginHostServiceCallDraft: request<
     (
@@ -67,11 +70,11 @@ export const pluginHostServiceCallChannels = {
     ) => HostServiceCallOutcome
   >(
     'plugins:host-service-call-draft',
-    [pluginPrincipal, localId, localId, input, text({ max: MAX_CREDENTIAL_LENGTH }), options],
+    [pluginPrincipal, name, name, input, text({ max: MAX_CREDENTIAL_LENGTH }), options],
     { sends: 'last-if-present' },
   ),
   /** How the effect of an earlier call has ended. */
   pluginHostServiceGetCall: request<
     (principal: PluginPrincipal, localId: string, idempotencyKey: string) => HostServiceCallLookup
-  >('plugins:host-service-get-call', [pluginPrincipal, localId, idempotencyKey]),
+  >('plugins:host-service-get-call', [pluginPrincipal, name, idempotencyKey]),
 };

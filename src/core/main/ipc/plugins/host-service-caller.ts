@@ -7,7 +7,10 @@ import type {
 } from '#contracts/plugin-api/services/host-service-status.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import type { HostServiceGrant, HostServiceResolution } from '../../plugin-host/services/authority/host-service-broker.ts';
+import type {
+  HostServiceGrant,
+  HostServiceResolution,
+} from '../../plugin-host/services/authority/host-service-broker.ts';
 import {
   capturePluginHostServiceCaller,
   type PluginHostServiceAuthority,

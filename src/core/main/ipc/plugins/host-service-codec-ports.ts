@@ -1,10 +1,6 @@
 /** What the dispatchers of host services run with: programs of provider packages, and the person's own tools. */
 import type { HostServiceGrant } from '../../plugin-host/services/authority/host-service-broker.ts';
-import {
-  codedError,
-  type HostCodecPool,
-  type HostPackageCaptures,
-} from '../../plugin-host/services/contract.ts';
+import { codedError, type HostCodecPool, type HostPackageCaptures } from '../../plugin-host/services/contract.ts';
 import type { PreparedProductHostService } from '../../plugin-host/services/calls/dispatchers.ts';
 import { captureCredentialHttp, type CredentialHttpPorts } from '../../plugin-host/services/credentials/recipe.ts';
 import type { HostServiceInspectionPorts } from '../../plugin-host/services/inspection.ts';
@@ -66,4 +62,3 @@ export function createPluginHostCodecPorts(
     }),
   });
 }
-

@@ -26,8 +26,16 @@ export const MAX_CREDENTIAL_FILE_BYTES = 128 * 1024;
 /** Of a usage probe, by program or by request. */
 export const USAGE_LIMITS = Object.freeze({ timeoutMs: 15_000, captureBytes: 4 * 1024 * 1024, argv: 16 });
 
+export interface HostServiceEffectLimits {
+  readonly recordsPerApplication: number;
+  readonly bytesPerApplication: number;
+  readonly recordsPerInstallation: number;
+  readonly bytesPerInstallation: number;
+  readonly retentionMs: number;
+}
+
 /** The journal is written whole, in the host's own loop, three times for each effect. */
-export const HOST_SERVICE_EFFECT_LIMITS = Object.freeze({
+export const HOST_SERVICE_EFFECT_LIMITS: HostServiceEffectLimits = Object.freeze({
   recordsPerApplication: 512,
   bytesPerApplication: 1024 * 1024,
   recordsPerInstallation: 128,

@@ -42,7 +42,12 @@ export interface PreparedProductHostService {
 
 export interface HostServiceDispatchers {
   /** Null when the host has no agent sessions. */
-  callAgentSessionsService(operationId: string, input: unknown, sender: Page, principal: PluginPrincipal): Answer | null;
+  callAgentSessionsService(
+    operationId: string,
+    input: unknown,
+    sender: Page,
+    principal: PluginPrincipal,
+  ): Answer | null;
 
   callNativeHostService(grant: HostServiceGrant, input: unknown, call: NativeHostServiceCall): Answer | null;
   /** True for an operation that runs only after `callPermissionHostService` has asked the person. */

@@ -1,7 +1,7 @@
 import { freezeTree } from '#contracts/plugin-api/contracts/freeze-tree.ts';
 import { isPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
 import type { ApplicationInstances } from '../../../workspace/instances.ts';
-import { HOST_SERVICE_EFFECT_LIMITS } from '../limits.ts';
+import { HOST_SERVICE_EFFECT_LIMITS, type HostServiceEffectLimits } from '../limits.ts';
 import {
   HOST_SERVICE_EFFECTS_VERSION,
   isSameEffect,
@@ -27,7 +27,7 @@ export type HostServiceEffectStart =
 export interface HostServiceEffectJournalOptions {
   /** Without one the journal lives in memory. */
   readonly store?: HostServiceEffectStore | undefined;
-  readonly limits?: typeof HOST_SERVICE_EFFECT_LIMITS | undefined;
+  readonly limits?: HostServiceEffectLimits | undefined;
   readonly now?: (() => number) | undefined;
   /** Tells which unfinished effects a dead process left. */
   readonly instances: Pick<ApplicationInstances, 'claim' | 'abandoned'>;
@@ -54,7 +54,7 @@ function without({ instance: _instance, ...record }: HostServiceEffectRecord): H
  */
 export class PluginHostServiceEffectJournal {
   readonly #store: HostServiceEffectStore;
-  readonly #limits: typeof HOST_SERVICE_EFFECT_LIMITS;
+  readonly #limits: HostServiceEffectLimits;
   readonly #now: () => number;
   readonly #options: HostServiceEffectJournalOptions;
   #last: HostServiceEffects = [];
@@ -95,7 +95,9 @@ export class PluginHostServiceEffectJournal {
 
   /** Must return before the first write that could reach the outside. */
   markDispatched(record: HostServiceEffectRecord): HostServiceEffectRecord {
-    return this.#move(record, (current) => (current.state === 'intent' ? { ...current, state: 'dispatched' } : current));
+    return this.#move(record, (current) =>
+      current.state === 'intent' ? { ...current, state: 'dispatched' } : current,
+    );
   }
 
   settle(record: HostServiceEffectRecord, result: unknown): HostServiceEffectRecord {

@@ -5,6 +5,7 @@ import { isRecord, membersOf } from '#contracts/plugin-api/workers/argument-prim
 import type { PluginWorkerValue } from '#contracts/plugin-api/workers/values.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import { errorCode } from '../../../filesystem/file-errors.ts';
 
 export const MANAGED_AGENT_RUNTIME_COORDINATE = 'vorn.services.managed-agent-runtime';
 
@@ -72,8 +73,8 @@ function rejected(code: string, retriable: boolean): HostServiceCallOutcome {
 
 function rejectionOf(error: unknown): HostServiceCallOutcome {
   if (error instanceof ManagedRuntimeFailure) return rejected(error.code, PASSING_FAILURES.includes(error.code));
-  const { code } = membersOf(error);
-  return rejected(typeof code === 'string' && FAILURE_CODE.test(code) ? code : 'runtime_start_failed', true);
+  const code = errorCode(error);
+  return rejected(code !== undefined && FAILURE_CODE.test(code) ? code : 'runtime_start_failed', true);
 }
 
 /** Never rejects. */
