@@ -17,7 +17,10 @@ import {
   nativeUsageContractDigest,
 } from '#core/main/plugin-host/services/usage/descriptor.ts';
 import { PRODUCT_HOST_SERVICE_CATALOGUE_GENERATION } from '#core/shared/plugin-api/packages/release-compatibility.ts';
-import type { PluginServiceCatalogueEntry } from '#core/shared/plugin-api/services/catalogue.ts';
+import type {
+  PluginServiceCatalogueEntry,
+  PluginServiceCataloguePlan,
+} from '#core/shared/plugin-api/services/catalogue.ts';
 import { PRODUCT_IDE_ACTION_CONTRIBUTIONS } from '../../shared/ide-actions.ts';
 import type { DeployedPackage, ProductDeployment } from './product-deployment.ts';
 
@@ -101,7 +104,7 @@ function hostServices(packages: readonly DeployedPackage[]): Compiled {
 /** The host's own services stand in it whether or not anything is shipped. */
 export function serviceCataloguePlans(
   entries: readonly PluginServiceCatalogueEntry[] = [],
-): NonNullable<PluginHostComposition['serviceCataloguePlans']> {
+): Readonly<Record<string, PluginServiceCataloguePlan>> {
   const generation = PRODUCT_HOST_SERVICE_CATALOGUE_GENERATION;
   return { [generation]: { generation, signed: true, entries: [...HOST_SERVICE_CONTRACTS, ...entries] } };
 }
