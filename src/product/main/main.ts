@@ -12,4 +12,4 @@ const pluginHost = {
   tunnelProviderAssets: PRODUCT_TUNNEL_PROVIDER_ASSETS,
   serviceCataloguePlans: serviceCataloguePlans(),
 };
-await startMainApplication(built, withProductDeclarationDeployment({ pluginHost }, built));
+await startMainApplication(built, () => withProductDeclarationDeployment({ pluginHost }, built));
