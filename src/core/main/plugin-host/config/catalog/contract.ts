@@ -8,6 +8,7 @@ import type {
   PluginConfigCstOperation,
   PluginConfigTargetFormat,
 } from '#contracts/plugin-api/configuration/formats.ts';
+import type { ConfigGatewayInput, ConfigMaterialization } from '#contracts/plugin-api/configuration/materialization.ts';
 import type { PluginValueSchema } from '#contracts/plugin-api/contracts/value-schema.ts';
 import type { PluginConfigTarget } from '#contracts/plugin-api/packages/dependencies/configuration.ts';
 import type { PluginSecretKind } from '#contracts/plugin-api/secrets/slots.ts';
@@ -77,18 +78,7 @@ export interface ConfigTargetPorts {
   writeAtomic(location: ConfigTargetLocation, text: string): Promise<void>;
 }
 
-export interface ConfigGatewayInput {
-  readonly endpoint: string;
-  readonly readToken: string;
-}
-
-/** What the host writes for an operation. Exactly one of `gateway` and `adapterInput` is there, unless a test says so. */
-export interface ConfigMaterialization {
-  readonly operation: string;
-  readonly gateway?: ConfigGatewayInput;
-  readonly adapterInput?: string;
-  readonly secret?: true;
-}
+export type { ConfigGatewayInput, ConfigMaterialization };
 
 /** A request as the host stages it. The record itself is the key to its materialization: never copy it. */
 export interface PreparedConfigRequest extends ConfigMaterialization {
