@@ -118,7 +118,7 @@ describe('one call of an operation', () => {
     if (answer !== undefined) pending.resolve(answer);
     if (end === 'abort') controller.abort();
     if (end === 'end of the provider') lifetime.revoke();
-    if (end === 'time-out') clock.advance(1000);
+    if (end === 'time-out') void clock.advance(1000);
     if (code) await expect(settled).rejects.toThrow(coded(code));
     else expect(await settled).toBe(answer);
     expect(events.active).toBe(!code);
