@@ -46,7 +46,11 @@ const result = (ids: readonly string[], changes: object = {}): unknown =>
 test.each([
   ['nothing', {}, true],
   ['an unknown member', { edits: [] }, false],
-  ['no version', { documentChanges: [{ textDocument: { uri: 'file:///a', version: null }, edits: [insertion] }] }, true],
+  [
+    'no version',
+    { documentChanges: [{ textDocument: { uri: 'file:///a', version: null }, edits: [insertion] }] },
+    true,
+  ],
   ['half a version', { documentChanges: [{ textDocument: { uri: 'file:///a', version: 1.5 }, edits: [] }] }, false],
   ['a deletion of two', { documentChanges: [{ kind: 'delete', uri: 'file:///a', oldUri: 'file:///b' }] }, false],
   ['a creation', { documentChanges: [{ kind: 'create', uri: 'file:///a', options: { recursive: true } }] }, true],
@@ -58,7 +62,11 @@ test.each([
     },
     false,
   ],
-  ['an end before its start', { changes: { 'file:///a': [{ range: { start: at(1), end: at(0) }, newText: '' }] } }, false],
+  [
+    'an end before its start',
+    { changes: { 'file:///a': [{ range: { start: at(1), end: at(0) }, newText: '' }] } },
+    false,
+  ],
 ])('a workspace edit with %s', (_name, edit, fits) => expect(workspaceEdit(edit)).toBe(fits));
 
 test('a graph names each symbol once, and joins only what it has', () => {

@@ -1,4 +1,3 @@
-import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { PluginServiceSelectionJournal } from '#core/shared/plugin-api/services/selection-journal.ts';
 import { AgentContributionRegistry } from './contributions/registry.ts';
 import { AgentRequirementHost } from './requirements/host.ts';

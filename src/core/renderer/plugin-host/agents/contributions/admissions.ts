@@ -100,7 +100,7 @@ export class AgentActionAdmissions {
 
   /** Those of its own actions, and those of every action that needs it. */
   closeBound(owner: AgentContributionOwner, reason: string): void {
-    for (const admission of [...this.#open]) {
+    for (const admission of this.#open) {
       if (admission.owner === owner || admission.dependencies.includes(owner)) this.#close(admission, reason);
     }
   }

@@ -78,7 +78,14 @@ export function createDeclaredAgentContributions(
     if (!registry) return false;
     const { id: pluginId, tier } = owner;
     const contributions = declarationsOf(owner);
-    const request = { pluginId, generation: ++sequence, declared: true, contributions, tier, invoke: onDemand(pluginId) };
+    const request = {
+      pluginId,
+      generation: ++sequence,
+      declared: true,
+      contributions,
+      tier,
+      invoke: onDemand(pluginId),
+    };
     try {
       published.set(pluginId, { source: JSON.stringify(contributions), registration: registry.publish(request) });
       return true;
@@ -94,7 +101,9 @@ export function createDeclaredAgentContributions(
     },
     sync(owners: readonly Owner[]): void {
       if (!registry) return;
-      const wanted = new Map(owners.filter((owner) => declarationsOf(owner).length > 0).map((owner) => [owner.id, owner]));
+      const wanted = new Map(
+        owners.filter((owner) => declarationsOf(owner).length > 0).map((owner) => [owner.id, owner]),
+      );
       for (const [id, { source, registration }] of published) {
         const owner = wanted.get(id);
         if (owner && JSON.stringify(declarationsOf(owner)) === source) continue;
@@ -102,7 +111,7 @@ export function createDeclaredAgentContributions(
         registration.dispose();
       }
       // Each round may have brought what an action of the next one needs.
-      for (let moved = true; moved; ) {
+      for (let moved = true; moved;) {
         moved = false;
         for (const owner of wanted.values()) if (!published.has(owner.id) && publish(owner)) moved = true;
       }

@@ -164,7 +164,7 @@ export class AgentContributionRegistry {
 
   async dispose(): Promise<void> {
     this.#declarations.clear();
-    for (const owner of [...this.#owners.values()]) this.#revokeRecord(owner);
+    for (const owner of this.#owners.values()) this.#revokeRecord(owner);
     this.#cached = null;
     await this.#scope.dispose();
   }

@@ -33,6 +33,7 @@ export function contributionWorkWitness(
 export function successfulToolResult(value: unknown): boolean {
   if (!isRecord(value) || value['isError'] === true || !Array.isArray(value['content'])) return false;
   return value['content'].some(
-    (item) => isRecord(item) && item['type'] === 'text' && typeof item['text'] === 'string' && item['text'].trim() !== '',
+    (item) =>
+      isRecord(item) && item['type'] === 'text' && typeof item['text'] === 'string' && item['text'].trim() !== '',
   );
 }

@@ -1,11 +1,7 @@
 import { PluginRefRefusedError, type PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import type { AgentActionAdmissionHandle } from '../contributions/admissions.ts';
-import {
-  refuseRequirement,
-  type AgentAdmissionDecision,
-  type AgentRequirementConsumer,
-} from './contract.ts';
+import { refuseRequirement, type AgentAdmissionDecision, type AgentRequirementConsumer } from './contract.ts';
 import { AGENT_ADMISSION_LIMITS as LIMITS } from './limits.ts';
 
 interface Admission {
@@ -78,7 +74,8 @@ export class AgentAdmissions {
   decision(given: unknown): AgentAdmissionDecision {
     const found = this.#resolve(given);
     const admission = found instanceof PluginRefRefusedError ? this.#consumed(given) : found;
-    if (!admission) refuseRequirement(found instanceof PluginRefRefusedError ? found.code : 'invalid_agent_admission_ref');
+    if (!admission)
+      refuseRequirement(found instanceof PluginRefRefusedError ? found.code : 'invalid_agent_admission_ref');
     const { requirementId, canonicalId, handle } = admission;
     const dependencies = handle.dependencyGenerations.map((dependency) => Object.freeze({ ...dependency }));
     return Object.freeze({
@@ -111,7 +108,7 @@ export class AgentAdmissions {
 
   /** Those of one requirement, or all. */
   close(requirementId?: string): void {
-    for (const admission of [...this.#held.values()]) {
+    for (const admission of this.#held.values()) {
       if ((requirementId ?? admission.requirementId) === admission.requirementId) this.#close(admission);
     }
   }

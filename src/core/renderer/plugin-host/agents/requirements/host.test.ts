@@ -34,7 +34,11 @@ beforeEach(() => {
     admit: (id: string) => registry.admitAction(id),
   };
   host = new AgentRequirementHost(source, journal, clock);
-  host.register({ pluginId: 'crew', refs, requirements: [requirement('one'), requirement('pick', 'user'), requirement('all', 'set')] });
+  host.register({
+    pluginId: 'crew',
+    refs,
+    requirements: [requirement('one'), requirement('pick', 'user'), requirement('all', 'set')],
+  });
 });
 afterEach(async () => {
   host.dispose();
@@ -97,7 +101,10 @@ test('an admission ends with its time and with its action', async () => {
 
 test('the person turns pages and chooses; a choice made elsewhere meanwhile is not overwritten', async () => {
   for (let index = 0; index < 101; index += 1) publish(`p${String(index).padStart(3, '0')}`);
-  const answers: AgentChooserAnswer[] = [{ kind: 'page', page: 1 }, { kind: 'choose', chosen: ['p100/do'] }];
+  const answers: AgentChooserAnswer[] = [
+    { kind: 'page', page: 1 },
+    { kind: 'choose', chosen: ['p100/do'] },
+  ];
   const present = vi.fn(async () => answers.shift() ?? null);
   expect(await chooseAgentRequirementProviders(host, 'crew', 'all', present)).toMatchObject({ changed: true });
   expect(present).toHaveBeenLastCalledWith(expect.objectContaining({ page: 1, pages: 2, maxChoices: 16 }));

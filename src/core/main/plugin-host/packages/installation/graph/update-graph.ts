@@ -8,11 +8,7 @@ import {
 import type { PluginServiceCataloguePlan } from '#core/shared/plugin-api/services/catalogue.ts';
 import type { PluginUpdatePorts } from '../../updates/contract.ts';
 import { shortDigest } from '../../updates/rules/basics.ts';
-import {
-  type InstallationRow,
-  pluginUpdateCandidate,
-  productUpdateRows,
-} from '../../updates/rules/candidates.ts';
+import { type InstallationRow, pluginUpdateCandidate, productUpdateRows } from '../../updates/rules/candidates.ts';
 import type { PluginUpdateHandover } from '../../updates/rules/handover.ts';
 import type { HealthEvidence } from '../../updates/rules/health.ts';
 import type { PluginInstallUpdatePorts } from '../contract.ts';
