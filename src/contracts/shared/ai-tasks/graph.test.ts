@@ -31,14 +31,12 @@ test('a tree is measured as its JSON text, to the byte', () => {
   expect(inspectAiTaskGraph(tree, bytes - 1)).toEqual({ ok: false, reason: 'bytes' });
 });
 
-const withHole = [1, 2, 3];
-delete withHole[1];
 const nested = (depth: number): unknown => (depth === 0 ? 1 : [nested(depth - 1)]);
 
 test.each([
-  ['a hole', withHole],
+  ['a hole', Array(1)],
   ['a named member of a list', Object.assign([1], { x: 1 })],
-  ['a hole and a named member', Object.assign([1, , 3], { x: 1 })],
+  ['a hole and a named member', Object.assign(Array(1), { x: 1 })],
   ['a hidden member', Object.defineProperty({}, 'a', { value: 1 })],
   ['a computed member', Object.defineProperty({}, 'a', { get: () => 1, enumerable: true })],
   ['a symbol', { [Symbol('a')]: 1 }],
