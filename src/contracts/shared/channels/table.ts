@@ -19,6 +19,7 @@ import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from '
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
+import { pluginServiceControlChannels } from './plugin-services.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
@@ -74,6 +75,7 @@ export const channelFamilies = {
   pluginTargets: pluginTargetChannels,
   pluginVisuals: pluginVisualChannels,
   pluginWorkers: pluginWorkerChannels,
+  pluginServiceControl: pluginServiceControlChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
   pluginNative: pluginNativeChannels,
   textStreamProducers: textStreamProducerChannels,
