@@ -37,7 +37,11 @@ function createWindow() {
   }
   const open = (pluginId: string) => {
     const [ending, lifetime] = [new AbortController(), new AbortController()];
-    const identity = { installationId: `${pluginId}-1`, ownerId: 'window', generation: crypto.randomUUID().replaceAll('-', '') };
+    const identity = {
+      installationId: `${pluginId}-1`,
+      ownerId: 'window',
+      generation: crypto.randomUUID().replaceAll('-', ''),
+    };
     const owner: PluginServiceOwner = {
       ...identity,
       pluginId,
