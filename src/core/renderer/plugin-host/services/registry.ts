@@ -86,6 +86,11 @@ class ByName<Item> extends Map<string, Set<Item>> {
     this.set(name, items.add(item));
   }
 
+  /** As it stands now, for loops whose callbacks change the set. */
+  listOf(name: string): Item[] {
+    return [...(this.get(name) ?? [])];
+  }
+
   remove(name: string, item: Item): void {
     const items = this.get(name);
     if (items?.delete(item) && items.size === 0) this.delete(name);
@@ -161,7 +166,7 @@ export class PluginServiceRegistry {
     const coordinates = new Set<string>();
     for (const { contract, coordinate } of records) {
       const name = canonicalPluginServiceName(contract.name);
-      const isTaken = [...(this.#services.get(name) ?? [])].some((other) => other.coordinate === coordinate);
+      const isTaken = this.#services.listOf(name).some((other) => other.coordinate === coordinate);
       if (isTaken || coordinates.has(coordinate)) throw this.#ports.duplicate(name, pluginId);
       coordinates.add(coordinate);
     }
@@ -271,7 +276,7 @@ export class PluginServiceRegistry {
   /** Reaches the consumers that have selected this provider. Checked for all before any of them hears of it. */
   publishWireEvent(pluginId: string, service: string, version: number, event: string, value: unknown): void {
     const name = canonicalPluginServiceName(service);
-    const deliveries = [...(this.#services.get(name) ?? [])].filter((record) => {
+    const deliveries = this.#services.listOf(name).filter((record) => {
       const { wire, lifetime } = record;
       const isMeant = record.pluginId === pluginId && record.providerVersion === version && lifetime.isActive();
       const operation = Object.values((isMeant && wire?.operations) || {}).find(({ normalized }) =>
@@ -290,7 +295,7 @@ export class PluginServiceRegistry {
     if (deliveries.length === 0) throw refused('service_event_undeclared', 'Service event is not declared');
     for (const record of deliveries) {
       const binding = bindingFor(record);
-      for (const { requirement, consumer, cb } of [...(this.#eventWatchers.get(name) ?? [])]) {
+      for (const { requirement, consumer, cb } of this.#eventWatchers.listOf(name)) {
         this.#guard(() => {
           const { candidates, selection } = this.resolve(requirement, consumer);
           if (selection.providers.includes(record.coordinate) && candidates.includes(record)) cb(binding, event, value);
@@ -375,7 +380,7 @@ export class PluginServiceRegistry {
   #changed(records: readonly ServiceRecord[]): void {
     for (const name of new Set(records.map(({ contract }) => canonicalPluginServiceName(contract.name)))) {
       this.#notify(name);
-      for (const waiter of [...(this.#waiters.get(name) ?? [])]) {
+      for (const waiter of this.#waiters.listOf(name)) {
         if (this.#isLive(waiter.owner)) this.#settle(waiter);
         else waiter.reject(this.#cancelled(waiter, 'owner-stopped'));
       }
@@ -395,7 +400,7 @@ export class PluginServiceRegistry {
   }
 
   #notify(name: string): void {
-    for (const watcher of [...(this.#watchers.get(name) ?? [])]) {
+    for (const watcher of this.#watchers.listOf(name)) {
       if (this.#isLive(watcher.owner)) this.#invoke(watcher);
       else this.#watchers.remove(name, watcher);
     }
