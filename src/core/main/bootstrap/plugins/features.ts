@@ -1,3 +1,4 @@
+import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginDecoderChannels } from '#contracts/shared/channels/plugin-decoder.ts';
@@ -130,6 +131,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await decoder.load()).lanes.run(task),
     ),
   );
+  plugins.lazy([agentTaskChannels], async (host) => (await import('./compose-agent-tasks.ts')).composeAgentTasks(host));
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
     (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),
   );
