@@ -1,5 +1,4 @@
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
-import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import {
   pluginHostServiceCallChannels,
   pluginHostServiceStatusChannels,
