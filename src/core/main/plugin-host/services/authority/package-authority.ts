@@ -128,28 +128,12 @@ export class PluginPackageAuthority extends PluginConfigAuthority {
   }
 }
 
-export interface PackageAuthorityPlaces {
-  readonly userData: () => string;
-  readonly home: () => string;
-  readonly activeProject: () => string | null;
-}
-
-export interface PackageAuthorityOptions {
-  readonly activeProject?: PackageAuthorityPlaces['activeProject'] | undefined;
-  readonly composition?: PluginCatalogueComposition<{ readonly generation: number }> | undefined;
-  /** Without it, everything about other tools' configuration is refused as unavailable. */
-  readonly configuration?: ((places: PackageAuthorityPlaces) => ConfigCollaborators) | undefined;
-}
-
-/** The directories are getters, since a development session moves them. */
+/** Its configuration services come later, by `useConfiguration`. Until then they are refused as unavailable. */
 export function createPluginPackageAuthority(
-  userData: () => string,
-  home: () => string,
-  { activeProject = () => null, composition = {}, configuration }: PackageAuthorityOptions = {},
+  composition: PluginCatalogueComposition<{ readonly generation: number }> = {},
 ): PluginPackageAuthority {
   const hasPlan = Object.keys(composition.serviceCataloguePlans ?? {}).length > 0;
   return new PluginPackageAuthority({
-    ...configuration?.({ userData, home, activeProject }),
     hostCatalogue: hasPlan ? currentPluginHostCatalogue(composition) : EMPTY_HOST_SERVICE_CATALOGUE,
   });
 }
