@@ -22,6 +22,9 @@ export interface PluginHostComposition
   readonly policy?: PluginProductPolicy;
   /** Folders among the builtin packages that hold data, and are never plugins. */
   readonly dataPackageIds?: readonly string[];
+  /** By which tools tunnels are opened, and what they may open. The tunnel catalogue admits both lists. */
+  readonly tunnelProviderAssets?: readonly unknown[];
+  readonly tunnelOperationAssets?: readonly unknown[];
   /** The only targets that the packages' descriptors may describe. */
   readonly configTargetIdentities?: readonly ConfigTargetIdentity[];
   readonly gateway?: { readonly source: GatewaySourceCoordinate & { readonly consumerPluginId: string } };
