@@ -40,12 +40,16 @@ export class PluginPackageAuthority extends PluginConfigAuthority {
   /** Call it before every question, with the generation of the installed set. */
   ensureLoaded(pluginId: string, generation: number, manifest: unknown, installationId?: string | null): void {
     if (installationId) this.configInstallationIds.set(pluginId, installationId);
-    if (this.#generations.get(pluginId) === generation) return;
+    const isLoaded = this.#generations.get(pluginId) === generation;
+    // Descriptors are adopted after the first listing, so that a plugin may have been loaded before any were.
+    if (!isLoaded || !this.configTargetGenerations.has(pluginId)) {
+      const catalogueGeneration = this.configCatalogue()?.generation() ?? null;
+      if (catalogueGeneration === null) this.configTargetGenerations.delete(pluginId);
+      else this.configTargetGenerations.set(pluginId, catalogueGeneration);
+    }
+    if (isLoaded) return;
     this.nativeProfiles.load(pluginId, generation, manifest);
     this.hostServices.load(pluginId, generation, manifest);
-    const catalogueGeneration = this.configCatalogue()?.generation() ?? null;
-    if (catalogueGeneration === null) this.configTargetGenerations.delete(pluginId);
-    else this.configTargetGenerations.set(pluginId, catalogueGeneration);
     this.#generations.set(pluginId, generation);
   }
 
