@@ -20,7 +20,11 @@ import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from '
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
-import { pluginServiceControlChannels, pluginServiceRefChannels } from './plugin-services.ts';
+import {
+  pluginServiceControlChannels,
+  pluginServiceRefChannels,
+  pluginSubscriptionSourceChannels,
+} from './plugin-services.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
@@ -79,6 +83,7 @@ export const channelFamilies = {
   pluginWorkers: pluginWorkerChannels,
   pluginServiceControl: pluginServiceControlChannels,
   pluginServiceRefs: pluginServiceRefChannels,
+  pluginSubscriptionSources: pluginSubscriptionSourceChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
   pluginNative: pluginNativeChannels,
   textStreamProducers: textStreamProducerChannels,
