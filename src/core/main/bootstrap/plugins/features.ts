@@ -3,7 +3,7 @@ import {
   pluginHostServiceCallChannels,
   pluginHostServiceStatusChannels,
 } from '#contracts/shared/channels/plugin-host-services.ts';
-import { pluginConfigAutomationChannels } from '#contracts/shared/channels/plugin-config.ts';
+import { pluginConfigTargetChannels } from '#contracts/shared/channels/plugin-config.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginDecoderChannels } from '#contracts/shared/channels/plugin-decoder.ts';
 import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugin-relinks.ts';
@@ -146,7 +146,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await hostServices.load()).codecs,
     ),
   );
-  plugins.lazy([pluginConfigAutomationChannels], async (host) =>
-    (await import('./compose-config-automations.ts')).composeConfigAutomations(host),
+  plugins.lazy([pluginConfigTargetChannels], async (host) =>
+    (await import('./compose-config-targets.ts')).composeConfigTargets(host),
   );
 }
