@@ -13,9 +13,9 @@ import { historyChannels } from './history.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
-import { pluginConfigChannels } from './plugin-config.ts';
+import { pluginConfigAutomationChannels, pluginConfigChannels } from './plugin-config.ts';
 import { pluginDecoderChannels } from './plugin-decoder.ts';
-import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
+import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
@@ -55,7 +55,9 @@ export const channelFamilies = {
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,
+  pluginConfigAutomations: pluginConfigAutomationChannels,
   pluginDecoder: pluginDecoderChannels,
+  pluginHostServiceCalls: pluginHostServiceCallChannels,
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,
