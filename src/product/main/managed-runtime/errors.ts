@@ -1,10 +1,6 @@
-/** A refusal of the runtime's host. Its code says all that a plugin may know. */
-export class ManagedOpencodeError extends Error {
-  override readonly name = 'ManagedOpencodeError';
-  readonly code: string;
+import { ManagedRuntimeFailure } from '#core/main/plugin-host/services/calls/managed-runtime.ts';
 
-  constructor(code: string, message: string = code) {
-    super(message);
-    this.code = code;
-  }
+/** A refusal of the runtime's host. Its code says all that a plugin may know. */
+export class ManagedOpencodeError extends ManagedRuntimeFailure {
+  override readonly name: string = 'ManagedOpencodeError';
 }
