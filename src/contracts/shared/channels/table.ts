@@ -1,3 +1,4 @@
+import { agentTaskChannels } from './agent-tasks.ts';
 import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
 import { debugChannels } from './debug.ts';
@@ -38,6 +39,7 @@ import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
 export const channelFamilies = {
+  agentTasks: agentTaskChannels,
   application: applicationChannels,
   close: closeChannels,
   debug: debugChannels,
