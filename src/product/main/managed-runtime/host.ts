@@ -314,7 +314,9 @@ export class ManagedOpencodeHost implements ManagedAgentRuntimeHost {
     registry?.assertCurrent();
     record.startingRegistryGeneration = registry?.generation ?? null;
     const { environmentNames = [] } = registry ?? {};
-    const config = registry ? { ...request.config, mcp: mergeRegistryRuntimeServers(request.config['mcp'], registry) } : request.config;
+    const config = registry
+      ? { ...request.config, mcp: mergeRegistryRuntimeServers(request.config['mcp'], registry) }
+      : request.config;
     const issue = registry && managedOpencodeConfigIssue(config, environmentNames);
     if (issue) throw refusal('mcp_registry_runtime_config_invalid', issue);
 
