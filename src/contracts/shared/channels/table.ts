@@ -15,6 +15,7 @@ import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels } from './plugin-config.ts';
 import { pluginDecoderChannels } from './plugin-decoder.ts';
+import { pluginHttpChannels, pluginNetworkChannels } from './plugin-http.ts';
 import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
@@ -57,6 +58,8 @@ export const channelFamilies = {
   pluginConfig: pluginConfigChannels,
   pluginDecoder: pluginDecoderChannels,
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
+  pluginHttp: pluginHttpChannels,
+  pluginNetwork: pluginNetworkChannels,
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,
   pluginInstall: pluginInstallChannels,

@@ -1,6 +1,7 @@
 import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginDecoderChannels } from '#contracts/shared/channels/plugin-decoder.ts';
+import { pluginHttpChannels, pluginNetworkChannels } from '#contracts/shared/channels/plugin-http.ts';
 import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugin-relinks.ts';
 import {
   pluginNativeChannels,
@@ -80,7 +81,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       return (await installation.load()).installer;
     });
   });
-  plugins.withManager([], async (host) =>
+  const dataSessions = plugins.withManager([], async (host) =>
     (await import('./compose-data-sessions.ts')).composeDataSessions(
       host,
       await resources.load(),
@@ -98,13 +99,25 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const processRights = plugins.withManager([], async (host) =>
     (await import('./compose-process-rights.ts')).composeProcessRights(host),
   );
-  plugins.withManager([pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels], async (host) =>
-    (await import('./compose-storage.ts')).composeStorage(
-      host,
-      (await containers.load()).dataPlane,
-      await resources.load(),
-      (await processRights.load()).hooks,
-    ),
+  const storage = plugins.withManager(
+    [pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels],
+    async (host) =>
+      (await import('./compose-storage.ts')).composeStorage(
+        host,
+        (await containers.load()).dataPlane,
+        await resources.load(),
+        (await processRights.load()).hooks,
+      ),
+  );
+  plugins.withManager([pluginNetworkChannels, pluginHttpChannels], async (host) =>
+    (await import('./compose-http.ts')).composeHttp(host, {
+      dataPlane: (await containers.load()).dataPlane,
+      resources: await resources.load(),
+      storage: await storage.load(),
+      dataSessions: await dataSessions.load(),
+      decoder: { run: async (task) => (await decoder.load()).lanes.run(task) },
+      nativeOperations: () => nativeOperations.load(),
+    }),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-utility-processes.ts')).composeUtilityProcesses(host, (await processRights.load()).hooks),
