@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs';
 import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
+import { errorCode } from '../../../../filesystem/file-errors.ts';
 import type { HttpCallControl } from '../requests/flight.ts';
 import { HttpTransferError } from '../errors.ts';
 
@@ -12,7 +13,7 @@ export function existingIdentity(destination: string): string {
 }
 
 function reasonOf({ reason }: AbortSignal): unknown {
-  return reason instanceof Error ? reason : new HttpTransferError('transfer_cancelled', String(reason ?? 'cancelled'));
+  return errorCode(reason) === undefined ? new HttpTransferError('transfer_cancelled', 'its caller has ended') : reason;
 }
 
 /** Throws once the plugin, its window or its call that a download lives under has ended. */
