@@ -52,11 +52,11 @@ test.each([
 });
 
 test.each([
-  ['http://example.test/', ['93.184.216.34', '10.0.0.1'], 'httpPrivateNetworkDenied'],
-  ['http://example.test/', ['93.184.216.34', '169.254.0.1'], 'httpBlockedHost'],
-  ['http://localhost/', ['93.184.216.34'], 'httpPrivateNetworkDenied'],
-  ['http://localhost./', ['93.184.216.34'], 'httpPrivateNetworkDenied'],
-  ['http://metadata.google.internal/', ['93.184.216.34'], 'httpBlockedHost'],
+  ['http://example.test/', ['8.8.8.8', '10.0.0.1'], 'httpPrivateNetworkDenied'],
+  ['http://example.test/', ['8.8.8.8', '169.254.0.1'], 'httpBlockedHost'],
+  ['http://localhost/', ['8.8.8.8'], 'httpPrivateNetworkDenied'],
+  ['http://localhost./', ['8.8.8.8'], 'httpPrivateNetworkDenied'],
+  ['http://metadata.google.internal/', ['8.8.8.8'], 'httpBlockedHost'],
   ['http://0x7f.1/', [], 'httpPrivateNetworkDenied'],
 ] as const)('%s at %j is refused as a whole', async (url, addresses, key) => {
   const resolve = async () => addresses.map((address) => ({ address, family: 4 }));
@@ -114,7 +114,7 @@ test.each([
 async function follow(request: PinnedRequest, start: string, ...hops: readonly (readonly [number, string?])[]) {
   const sent: { url: string; method?: string; body?: unknown; headers: readonly string[] }[] = [];
   const response = await fetchNoBlockedHops(start, request, {
-    resolve: async () => [{ address: '93.184.216.34', family: 4 }],
+    resolve: async () => [{ address: '8.8.8.8', family: 4 }],
     async transport(url, { method, body, headers = {} }) {
       const [status, location] = hops[sent.length] ?? [200];
       sent.push({ url: url.href, ...(method && { method }), body, headers: Object.keys(headers) });
