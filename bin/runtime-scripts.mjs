@@ -42,6 +42,7 @@ const SCRIPTS = [
   ['migration-realm', 'script', 'migration/worker/main.ts'],
   ['sqlite', 'process', 'sqlite/process/main.ts'],
   ['utility-worker', 'process', 'utility-worker/process/main.ts'],
+  ['config-parser', 'process', 'config-parser/process/main.ts'],
   ['native-projector', 'process', '../product/main/native-projector.ts'],
   [
     'decoder',

@@ -5,7 +5,7 @@
 import { freezeTree } from '../../contracts/freeze-tree.ts';
 import { isPluginLocalId } from '../../contracts/identity.ts';
 import { mapRows, ownRow } from '../../contracts/own.ts';
-import { isPluginOpaqueRef } from '../../contracts/refs.ts';
+import { isPluginOpaqueRef, isPluginServiceHandleRef } from '../../contracts/refs.ts';
 import { PLUGIN_VALUE_SCHEMA_PROPERTY_RE } from '../../contracts/value-schema.ts';
 import { isNumber, isRecord, isWholeNumber, utf8TextWithin } from '../../workers/argument-primitives/primitives.ts';
 import {
@@ -185,7 +185,8 @@ export function serviceValueMatches(value: unknown, node: ServiceSchemaNode): bo
       if (typeof value !== 'string' || !isWithin(value.length, node.minLength, node.maxLength)) return false;
       return node.maxUtf8Bytes === undefined || utf8TextWithin(value, node.maxUtf8Bytes);
     case 'ref':
-      return isPluginOpaqueRef(value);
+      // An answer of the provider's worker names a handle by the worker's own ref.
+      return node.kind === 'ServiceHandleRef' ? isPluginServiceHandleRef(value) : isPluginOpaqueRef(value);
     case 'array':
       if (!Array.isArray(value) || !isWithin(value.length, node.minItems, node.maxItems)) return false;
       for (const element of value) if (!serviceValueMatches(element, node.items)) return false;

@@ -1,5 +1,5 @@
 /** The smallest checks of the worker protocol. Like all of them they answer true or false and never throw. */
-import { isPlainRecord } from '../../../shared/channels/checks.ts';
+import { isRecord } from '../../../shared/records/members.ts';
 import { utf8Length } from '../../../shared/json/utf8.ts';
 import { PLUGIN_WORKER_LIMITS, PLUGIN_WORKER_PATH_LENGTH, PLUGIN_WORKER_PICK_LIMITS } from '../limits.ts';
 
@@ -10,17 +10,15 @@ const MAX_TEXT_LANGUAGES = 16;
 /** A text that a running plugin hands over to be shown: itself, or one for each language with English among them. */
 export type LocalizedTextValue = string | { readonly en: string; readonly [language: string]: string };
 
-export const isRecord = isPlainRecord;
-
-/** No own key outside the list. It requires none of them: that is for each member's own rule. */
-export function hasOnlyKeys(record: object, keys: readonly string[]): boolean {
-  return Reflect.ownKeys(record).every((key) => typeof key === 'string' && keys.includes(key));
-}
-
-/** No member is computed, so that what a check has read is what its caller reads. */
-export function hasOnlyDataMembers(record: object): boolean {
-  return Object.values(Object.getOwnPropertyDescriptors(record)).every((member) => 'value' in member);
-}
+export {
+  exactArrayValues,
+  hasExactKeys,
+  hasOnlyDataMembers,
+  hasOnlyKeys,
+  isBoolean,
+  isRecord,
+  isWholeNumber,
+} from '../../../shared/records/members.ts';
 
 /** A text of at most so many UTF-16 units; the empty one passes. */
 export function isString(value: unknown, max: number): value is string {
@@ -31,18 +29,9 @@ export function isNonEmptyString(value: unknown, max: number): value is string {
   return isString(value, max) && value !== '';
 }
 
-export function isBoolean(value: unknown): value is boolean {
-  return typeof value === 'boolean';
-}
-
 /** A finite number. */
 export function isNumber(value: unknown): value is number {
   return Number.isFinite(value);
-}
-
-/** A safe integer within the bounds, both included. */
-export function isWholeNumber(value: unknown, min = 0, max = Number.MAX_SAFE_INTEGER): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max;
 }
 
 /** The id of a request, an item or a call. Ref handles, plugin ids and UUIDs are identifiers too. */
@@ -76,22 +65,6 @@ export function isLocalizedTextValue(
 
 export function utf8TextWithin(value: unknown, maxBytes: number): value is string {
   return isString(value, maxBytes) && utf8Length(value) <= maxBytes;
-}
-
-/** Its own keys, symbols among them, are exactly these, and each is an enumerable member that isn't computed. */
-export function hasExactKeys(value: object, keys: readonly string[]): boolean {
-  return Reflect.ownKeys(value).length === keys.length && keys.every((key) => isPlainMember(value, key));
-}
-
-/** The elements of a list of at most so many that has no hole, no computed element and no other member. */
-export function exactArrayValues(value: unknown, max: number): readonly unknown[] | null {
-  if (!Array.isArray(value) || value.length > max || Reflect.ownKeys(value).length !== value.length + 1) return null;
-  return [...value.keys()].every((index) => isPlainMember(value, index)) ? [...value] : null;
-}
-
-function isPlainMember(container: object, key: PropertyKey): boolean {
-  const member = Object.getOwnPropertyDescriptor(container, key);
-  return member?.enumerable === true && 'value' in member;
 }
 
 /** The record itself; anything else counts as an empty one. */

@@ -176,6 +176,10 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
 
   'services.call': ['spell', 1, 'check', [{}], { callId: 'c', signalArgument: 0, binding: '', selectionRevision: 0 }],
   'services.provide': ['acme.spell', 1, ['check', 'state'], ['state']],
+  'services.revoke': ['acme.spell', 1],
+  'services.status': ['spell', 1],
+  'services.pull': ['spell'],
+  'services.closeHandle': [REF],
   'hostservice.call': ['sessions', 'list', null, {}],
   'secrets.draftHostService': [HANDLE, 'sessions', 'list', null, { idempotencyKey: HANDLE }],
   'secrets.testDraft': ['field', { url: 'https://h', body: '{{vorn-secret-draft}}' }, { id: 'me', pointers: ['/a'] }],

@@ -1,4 +1,9 @@
-import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
+import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
+import {
+  pluginHostServiceCallChannels,
+  pluginHostServiceStatusChannels,
+} from '#contracts/shared/channels/plugin-host-services.ts';
+import { pluginConfigAutomationChannels } from '#contracts/shared/channels/plugin-config.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginDecoderChannels } from '#contracts/shared/channels/plugin-decoder.ts';
 import { pluginHttpChannels, pluginNetworkChannels } from '#contracts/shared/channels/plugin-http.ts';
@@ -122,6 +127,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   plugins.withManager([], async (host) =>
     (await import('./compose-utility-processes.ts')).composeUtilityProcesses(host, (await processRights.load()).hooks),
   );
+  plugins.withManager([], async (host) => (await import('./compose-configuration.ts')).composeConfiguration(host));
   const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
     (await import('./compose-native-operations.ts')).composeNativeOperations(
       host,
@@ -143,7 +149,17 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await decoder.load()).lanes.run(task),
     ),
   );
+  plugins.lazy([agentTaskChannels], async (host) => (await import('./compose-agent-tasks.ts')).composeAgentTasks(host));
+  const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
+    (await import('./compose-host-services.ts')).composeHostServices(host),
+  );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
-    (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),
+    (await import('./compose-host-service-status.ts')).composeHostServiceStatus(
+      host,
+      (await hostServices.load()).codecs,
+    ),
+  );
+  plugins.lazy([pluginConfigAutomationChannels], async (host) =>
+    (await import('./compose-config-automations.ts')).composeConfigAutomations(host),
   );
 }

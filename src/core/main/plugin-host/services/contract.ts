@@ -1,9 +1,11 @@
 /** What the host's services need of a product package: its descriptors, and the programs that read for it. */
+import type { UtilityOptions } from '#contracts/plugin-api/utility/protocol.ts';
 
 export interface HostCodecTask {
   readonly operation: string;
   readonly bytes: Uint8Array;
   readonly deadlineMs: number;
+  readonly options?: UtilityOptions;
 }
 
 export type HostCodecResult =

@@ -6,6 +6,7 @@ import { composeViewContent } from './compose-view-content.ts';
 import { composeViewTabs } from './compose-view-tabs.ts';
 import { composeViewWidgets } from './compose-view-widgets.ts';
 import { composePluginViews } from './compose-views.ts';
+import { composeAgents } from './compose-agents.ts';
 import { composeBridges } from './compose-bridges.ts';
 import { composeChrome } from './compose-chrome.ts';
 import { composeEditor } from './compose-editor.ts';
@@ -40,4 +41,6 @@ export function joinPluginHostFeatures(
   features.join(composeTerminalAssistants(services, host, neighbours));
   features.join(composeBridges(services, host, neighbours));
   features.join(composeWorkspaceProbes(services, host));
+  // Last, so that a sync of what plugins declare ends with their agent contributions.
+  features.join(composeAgents(services, host));
 }

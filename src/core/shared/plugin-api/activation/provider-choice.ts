@@ -1,6 +1,7 @@
 /** Which plugin serves a consumer's requirement, for the plan of activation. */
 import { canonicalPluginServiceName } from '#contracts/plugin-api/contracts/service-names.ts';
 import type { PluginManifest, PluginRequiredService } from '#contracts/plugin-api/packages/manifest.ts';
+import { pluginServiceProviderCoordinate } from '#contracts/plugin-api/services/coordinate.ts';
 import { pluginServiceRequirementId } from '#contracts/plugin-api/services/declarations.ts';
 import { pluginServiceRequirementDigest } from '#contracts/plugin-api/services/selection-records.ts';
 
@@ -72,11 +73,6 @@ export interface PluginProviderChoice {
   readonly hold: PluginActivationHold | undefined;
 }
 
-/** Names one provided service in stored selections, so its spelling must not change. */
-export function pluginServiceProviderCoordinate(pluginId: string, name: string, version: number): string {
-  return `${pluginId}/${canonicalPluginServiceName(name)}@${version}`;
-}
-
 export function serves({ from, to }: PluginServiceRange, minVersion: number): boolean {
   return from <= minVersion && minVersion <= to;
 }
@@ -91,12 +87,12 @@ export function pluginServiceOffers(
   for (const { id: pluginId, manifest } of entries) {
     for (const { name, version, compatibleFrom, contractDigest, contracts = [] } of manifest?.services?.provides ??
       []) {
-      const coordinate = pluginServiceProviderCoordinate(pluginId, name, version);
       const ranges: PluginServiceRange[] = [
         ...contracts.map(({ consumerVersion, digest }) => ({ from: consumerVersion, to: consumerVersion, digest })),
         { from: compatibleFrom ?? version, to: version, ...(contractDigest && { digest: contractDigest }) },
       ];
       for (const range of ranges) {
+        const coordinate = pluginServiceProviderCoordinate(pluginId, name, version, range.to);
         add(canonicalPluginServiceName(name), { pluginId, coordinate, range: { ...range, providerVersion: version } });
       }
     }

@@ -8,11 +8,13 @@ import type {
   PluginConfigCstOperation,
   PluginConfigTargetFormat,
 } from '#contracts/plugin-api/configuration/formats.ts';
+import type { ConfigGatewayInput, ConfigMaterialization } from '#contracts/plugin-api/configuration/materialization.ts';
 import type { PluginValueSchema } from '#contracts/plugin-api/contracts/value-schema.ts';
 import type { PluginConfigTarget } from '#contracts/plugin-api/packages/dependencies/configuration.ts';
 import type { PluginSecretKind } from '#contracts/plugin-api/secrets/slots.ts';
 import type { ConfigRefusal } from '../../services/authority/config-ports.ts';
 import type { HostCodec } from '../../services/contract.ts';
+import type { ConfigBindingDescriptor } from './descriptors.ts';
 
 export type { PluginConfigTarget };
 
@@ -71,24 +73,13 @@ export interface ConfigTargetPorts {
    * Null for a file that isn't there. Fails with the code "EFBIG" for one over its ceiling, and with "EILSEQ" for one
    * that isn't UTF-8, since writing it back would destroy it. A byte-order mark stays in the text.
    */
-  read(location: Pick<ConfigTargetLocation, 'handle' | 'maxCurrentBytes'>): Promise<string | null>;
+  read(location: Pick<ConfigTargetLocation, 'handle'> & Partial<ConfigTargetLocation>): Promise<string | null>;
   exists(location: Pick<ConfigTargetLocation, 'handle'>): Promise<boolean>;
   /** Fails with the code "EFBIG" for a text over its ceiling. */
   writeAtomic(location: ConfigTargetLocation, text: string): Promise<void>;
 }
 
-export interface ConfigGatewayInput {
-  readonly endpoint: string;
-  readonly readToken: string;
-}
-
-/** What the host writes for an operation. Exactly one of `gateway` and `adapterInput` is there, unless a test says so. */
-export interface ConfigMaterialization {
-  readonly operation: string;
-  readonly gateway?: ConfigGatewayInput;
-  readonly adapterInput?: string;
-  readonly secret?: true;
-}
+export type { ConfigGatewayInput, ConfigMaterialization };
 
 /** A request as the host stages it. The record itself is the key to its materialization: never copy it. */
 export interface PreparedConfigRequest extends ConfigMaterialization {
@@ -209,19 +200,9 @@ export interface ConfigParser {
 }
 
 /** A descriptor of a product package, for as long as `assertCurrent` doesn't throw. */
-export interface CapturedConfigDescriptor {
-  readonly originKey: string;
-  readonly pluginId: string;
-  readonly codecId: string;
-  readonly adapter: ConfigAdapter;
+export interface CapturedConfigDescriptor extends ConfigBindingDescriptor {
+  /** Throws "config_descriptor_retired". */
   assertCurrent(): void;
-}
-
-export interface ConfigAdapter {
-  readonly id: string;
-  /** What an inspection looks at. */
-  readonly selector: readonly string[] | null;
-  readonly ownership: 'owned-entry' | 'owned-file' | 'owned-directory';
 }
 
 export type ConfigCodecFor = (pluginId: string, codecId: string) => HostCodec | null | undefined;

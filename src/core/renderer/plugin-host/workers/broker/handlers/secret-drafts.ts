@@ -1,5 +1,4 @@
 import { captureSecretDraftResponse, fillSecretDraft } from '#contracts/plugin-api/secrets/draft-test.ts';
-import { optionalHostApi } from '../../../api/facades/optional-host-api.ts';
 import { draftText } from '../../bridges/draft-bindings.ts';
 import { holdDraft, secretCallPorts } from '../../bridges/secret-call-ports.ts';
 import { spendActionSlot, type BrokerHandlers } from '../contract.ts';
@@ -54,8 +53,8 @@ export const secretDrafts: BrokerHandlers = {
     if (!declaration) return { status, ok };
     return { status, ok, capture: captureSecretDraftResponse(body, declaration, secret) };
   },
-  'secrets.draftHostService': ({ host, api, principal }, [draft, localId, operationId, input, ...options]) =>
+  'secrets.draftHostService': ({ host, api, principal }, [draft, localId, operationId, input, options]) =>
     host.secretDrafts.use(draft, (secret) =>
-      optionalHostApi(api).pluginHostServiceCallDraft(principal, localId, operationId, input, secret, ...options),
+      api.pluginHostServiceCallDraft(principal, localId, operationId, input, secret, options),
     ),
 };

@@ -1,0 +1,3 @@
+import { handlePluginConfigParserTask } from '../handler.ts';
+
+process.on('message', (request) => process.send?.(handlePluginConfigParserTask(request)));
