@@ -17,7 +17,6 @@ import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigAutomationChannels, pluginConfigChannels } from './plugin-config.ts';
 import { pluginDecoderChannels } from './plugin-decoder.ts';
 import { pluginHttpChannels, pluginNetworkChannels } from './plugin-http.ts';
-import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
