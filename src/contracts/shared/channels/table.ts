@@ -21,6 +21,7 @@ import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from '
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
+import { pluginServiceControlChannels, pluginServiceRefChannels } from './plugin-services.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
@@ -79,6 +80,8 @@ export const channelFamilies = {
   pluginTargets: pluginTargetChannels,
   pluginVisuals: pluginVisualChannels,
   pluginWorkers: pluginWorkerChannels,
+  pluginServiceControl: pluginServiceControlChannels,
+  pluginServiceRefs: pluginServiceRefChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
   pluginNative: pluginNativeChannels,
   textStreamProducers: textStreamProducerChannels,

@@ -24,6 +24,7 @@ import {
   pluginStorageChannels,
   pluginStorageSessionChannels,
 } from '#contracts/shared/channels/plugin-storage.ts';
+import { pluginServiceControlChannels, pluginServiceRefChannels } from '#contracts/shared/channels/plugin-services.ts';
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
@@ -161,5 +162,8 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   );
   plugins.lazy([pluginConfigAutomationChannels], async (host) =>
     (await import('./compose-config-automations.ts')).composeConfigAutomations(host),
+  );
+  plugins.lazy([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
+    (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
   );
 }
