@@ -19,6 +19,7 @@ import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
+import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
@@ -73,6 +74,7 @@ export const channelFamilies = {
   pluginVisuals: pluginVisualChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
+  pluginServiceSessions: pluginServiceSessionChannels,
   pluginNative: pluginNativeChannels,
   textStreamProducers: textStreamProducerChannels,
   settings: settingsChannels,

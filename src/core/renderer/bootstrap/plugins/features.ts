@@ -10,6 +10,7 @@ import { composeBridges } from './compose-bridges.ts';
 import { composeChrome } from './compose-chrome.ts';
 import { composeEditor } from './compose-editor.ts';
 import { composeLanguageServers } from './compose-language-servers.ts';
+import { composeServices } from './compose-services.ts';
 import { composeStyles } from './compose-styles.ts';
 import { composeTerminalAssistants } from './compose-terminal-assistants.ts';
 import { composeWorkspaceProbes } from './compose-workspace-probes.ts';
@@ -39,5 +40,6 @@ export function joinPluginHostFeatures(
   features.join(composeLanguageServers(services, neighbours));
   features.join(composeTerminalAssistants(services, host, neighbours));
   features.join(composeBridges(services, host, neighbours));
+  features.join(composeServices(services));
   features.join(composeWorkspaceProbes(services, host));
 }
