@@ -20,9 +20,9 @@ const projects = [
 
 const check = (project) =>
   new Promise((resolve) => {
-    const compiler = spawn(process.execPath, ['node_modules/typescript/bin/tsc', '-p', project, '--pretty', 'false'], {
-      cwd: root,
-    });
+    // One checker each: the projects run side by side, and every further checker works out the same types again.
+    const switches = ['-p', project, '--pretty', 'false', '--checkers', '1'];
+    const compiler = spawn(process.execPath, ['node_modules/typescript/bin/tsc', ...switches], { cwd: root });
     let output = '';
     compiler.stdout.on('data', (text) => (output += text));
     compiler.stderr.on('data', (text) => (output += text));

@@ -3,6 +3,8 @@ import { createHash } from 'node:crypto';
 import { cpSync, globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { compileBuiltinServiceAsset } from '#contracts/plugin-api/services/builtin/contract.ts';
+import { compileServiceWireContract } from '#contracts/plugin-api/services/wire/contract.ts';
 
 export interface BundledSample {
   readonly folder: string;
@@ -13,6 +15,7 @@ export interface BundledSample {
  * Makes the sample in `test/plugins/<name>` a package in the folder `<parent>/<its id>`, with `changes` laid over its
  * manifest. Each "x.js" or "x.mjs" that the manifest names is bundled from "x.ts"; all but TypeScript is copied.
  * In the manifest, "{{sha256 PATH}}" becomes the digest of a file of the package, and "{{bytes PATH}}" its length.
+ * "{{service PATH}}" becomes the digest of a service's contract, whose file may stand beside another sample.
  */
 export async function bundleSamplePlugin(
   name: string,
@@ -38,6 +41,10 @@ export async function bundleSamplePlugin(
   const read = (path: string): Buffer => readFileSync(join(folder, path));
   const text = template
     .replaceAll(/\{\{sha256 ([^}]+)\}\}/g, (_, path: string) => createHash('sha256').update(read(path)).digest('hex'))
+    .replaceAll(/\{\{service ([^}]+)\}\}/g, (_, path: string) => {
+      const contract = JSON.parse(readFileSync(join(sample, path), 'utf8')) as { readonly profile?: string };
+      return (contract.profile ? compileBuiltinServiceAsset(contract) : compileServiceWireContract(contract)).digest;
+    })
     .replaceAll(/"\{\{bytes ([^}]+)\}\}"/g, (_, path: string) => String(read(path).length));
   writeFileSync(join(folder, 'plugin.json'), `${text}\n`);
   return { folder, manifest: JSON.parse(text) as PluginManifest };

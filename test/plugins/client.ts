@@ -37,6 +37,27 @@ export interface Client {
   /** The port to a compute worker, once that has started. */
   readonly computePort: (name: string) => Promise<MessagePort>;
   readonly loadFeature: (id: string) => Promise<Loose>;
+  readonly services: Services;
+}
+
+/** The services that the manifest provides and requires. */
+export interface Services {
+  /** To be called before the plugin has activated. Operations take a request's arguments, and then the invocation. */
+  readonly provide: (
+    name: string,
+    version: number,
+    operations: Readonly<Record<string, (...request: Loose[]) => unknown>>,
+    mirrors?: readonly string[],
+  ) => Promise<unknown>;
+  readonly emit: (name: string, version: number, event: string, ...args: unknown[]) => void;
+  /** A handle to answer with. `close` runs when its consumer is done with it. */
+  readonly open: (close?: () => unknown) => { readonly handle: string; readonly revision: string };
+  /** The handles of `open` that a consumer holds. */
+  readonly adopted: ReadonlySet<string>;
+  /** What the host has last said of a requirement, by its id. */
+  readonly known: ReadonlyMap<string, Loose>;
+  readonly call: (id: string, operation: string, request: unknown, control?: object) => Promise<Loose>;
+  readonly on: (id: string, event: string, listener: (...args: Loose[]) => unknown) => void;
 }
 
 interface Request {
@@ -148,6 +169,8 @@ function connect(link: PluginLink): Client {
   handlers.set('invoke-agent-contribution', (message, invocation) =>
     runNamed(`contribution ${message.contribution}`, invocation),
   );
+  const on: Client['on'] = (type, handler) => void handlers.set(type, handler);
+  const services = connectServices({ on, send, call: callIn() });
 
   link.onMessage((message: Loose, [port]) => {
     const { type, requestId } = message;
@@ -171,11 +194,61 @@ function connect(link: PluginLink): Client {
       named.set(`contribution ${contribution}`, handler);
       send({ type: 'agent-contribution-registered', contribution });
     },
-    on: (type, handler) => void handlers.set(type, handler),
+    on,
     send,
     log,
     translate: (key) => [locale, ...(locale?.fallbacks ?? [])].map((own) => own?.entries[key]).find(Boolean) ?? key,
     computePort: (name) => computePort(name).promise.finally(() => computePorts.delete(name)),
     loadFeature: (id) => link.loadFeature(id),
+    services,
+  };
+}
+
+function connectServices({ on, send, call }: Pick<Client, 'on' | 'send' | 'call'>): Services {
+  const provided = new Map<string, Readonly<Record<string, (...request: Loose[]) => unknown>>>();
+  const opened = new Map<string, () => unknown>();
+  const adopted = new Set<string>();
+  const known = new Map<string, Loose>();
+  const listeners = new Map<string, (...args: Loose[]) => unknown>();
+  const randomHandle = (): string =>
+    btoa(String.fromCharCode(...crypto.getRandomValues(new Uint8Array(32))))
+      .replaceAll('+', '-')
+      .replaceAll('/', '_')
+      .replaceAll('=', '');
+
+  on('invoke-service', ({ name, version, operation, args }, invocation) => {
+    const run = provided.get(`${name}@${version}`)?.[operation];
+    if (!run) throw new Error(`The sample provides no ${name}@${version}.${operation}`);
+    return run(...args, invocation);
+  });
+  on('invoke-callback', ({ callbackId }) => {
+    const close = opened.get(callbackId);
+    opened.delete(callbackId);
+    adopted.delete(callbackId);
+    return close?.();
+  });
+  on('service-handle-adopt', ({ ref }) => adopted.add(ref.handle));
+  on('service-changed', (message) => known.set(message.name, message));
+  on('service-event', async ({ name, event, args, eventId }) => {
+    await listeners.get(`${name} ${event}`)?.(...args);
+    if (eventId) send({ type: 'service-event-ack', eventId });
+  });
+
+  return {
+    provide(name, version, operations, mirrors = []) {
+      provided.set(`${name}@${version}`, operations);
+      return call('services.provide', name, version, Object.keys(operations), mirrors);
+    },
+    emit: (name, version, event, ...args) => send({ type: 'service-emit', name, version, event, args }),
+    open(close = () => undefined) {
+      const ref = { handle: `cb:${randomHandle()}`, revision: randomHandle() };
+      opened.set(ref.handle, close);
+      return ref;
+    },
+    adopted,
+    known,
+    call: (id, operation, request, control) =>
+      call('services.call', id, known.get(id)?.version ?? 1, operation, [request], ...(control ? [control] : [])),
+    on: (id, event, listener) => void listeners.set(`${id} ${event}`, listener),
   };
 }

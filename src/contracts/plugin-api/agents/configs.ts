@@ -1,4 +1,6 @@
 /** The "config" of each kind of agent contribution. */
+import { AGENT_ACTION_ROUTE_CAPABILITIES } from '../../shared/ai-tasks/actions.ts';
+import { isAgentWord } from '../../shared/ai-tasks/values.ts';
 import { isContributionId } from '../contracts/identity.ts';
 import { isBoolean, isNumber, isRecord } from '../workers/argument-primitives/primitives.ts';
 import {
@@ -10,7 +12,6 @@ import {
   recordOf,
   shape,
   text,
-  textLike,
   wholeNumber,
   type Tested,
 } from '../workers/argument-primitives/shapes.ts';
@@ -33,13 +34,7 @@ export const PLUGIN_AGENT_EVIDENCE_MAX_BLOCK_BYTES = 64 * 1024;
 const MAX_REQUEST_BYTES = 256 * 1024;
 const MAX_STREAM_EVENT_BYTES = 1024 * 1024;
 
-export const PLUGIN_AGENT_ACTION_ROUTE_CAPABILITIES = Object.freeze([
-  'structured-result',
-  'workspace-read',
-  'workspace-isolated',
-  'verification',
-  'delivery',
-] as const);
+export const PLUGIN_AGENT_ACTION_ROUTE_CAPABILITIES = AGENT_ACTION_ROUTE_CAPABILITIES;
 export const PLUGIN_AGENT_WORKSPACE_PROVIDER_MODES = Object.freeze(['read-only', 'isolated', 'direct'] as const);
 export const PLUGIN_AGENT_VERIFIER_INTENTS = Object.freeze(['build', 'test', 'lint', 'diagnostics', 'review'] as const);
 export const PLUGIN_AGENT_DELIVERY_KINDS = Object.freeze([
@@ -52,9 +47,6 @@ export const PLUGIN_AGENT_DELIVERY_KINDS = Object.freeze([
 export const PLUGIN_AGENT_CONTEXT_SOURCE_PROFILES = Object.freeze(['evidence'] as const);
 export const PLUGIN_AGENT_EVIDENCE_CLASSES = Object.freeze(['observed', 'derived', 'reported'] as const);
 
-/** The id of a schema, or a word of the agent tasks' vocabulary. */
-export const AGENT_ACTION_ID_RE = /^[a-z][A-Za-z0-9._/-]*$/;
-const isWord = textLike(AGENT_ACTION_ID_RE, 128);
 const isPositive = wholeNumber(1);
 
 function someOf<const Word extends string>(words: readonly Word[]) {
@@ -75,10 +67,10 @@ export const isPluginAgentContributionConfig = recordOf(
 );
 
 export const isPluginAgentModelRouterConfig = shape({
-  requestSchema: isWord,
+  requestSchema: isAgentWord,
   requestVersion: isPositive,
   requestBytes: wholeNumber(1, MAX_REQUEST_BYTES),
-  streamSchema: isWord,
+  streamSchema: isAgentWord,
   streamVersion: isPositive,
   streamEventBytes: wholeNumber(1, MAX_STREAM_EVENT_BYTES),
   routeCapabilities: areRouteCapabilities,
@@ -127,17 +119,17 @@ export const isPluginAgentActionConfig = shape({
   tools: references,
   verifiers: references,
   deliveries: references,
-  subjectKind: isWord,
-  subjectSchema: isWord,
+  subjectKind: isAgentWord,
+  subjectSchema: isAgentWord,
   subjectVersion: isPositive,
   subjectBytes: isPositive,
   routeCapabilities: areRouteCapabilities,
-  workspace: isWord,
-  permissions: distinct(listOf(isWord, 0, LIMITS.maxConfigListItems)),
-  resultSchema: isWord,
+  workspace: isAgentWord,
+  permissions: distinct(listOf(isAgentWord, 0, LIMITS.maxConfigListItems)),
+  resultSchema: isAgentWord,
   resultVersion: isPositive,
   resultBytes: isPositive,
   resultDataSchema: isRecord,
-  risk: isWord,
+  risk: isAgentWord,
 });
 export type PluginAgentActionConfig = Tested<typeof isPluginAgentActionConfig>;

@@ -1,15 +1,53 @@
 /** The actions that the product itself offers to agents, as the host hands them to a window. */
-import { isPluginId, PLUGIN_MANIFEST_MAX_BYTES } from '../contracts/identity.ts';
-import { isRecord } from '../workers/argument-primitives/primitives.ts';
-import { listOf, oneOf, shape, type Tested } from '../workers/argument-primitives/shapes.ts';
+import { validateAgentActionDefinition, type AgentActionDefinition } from '../../shared/ai-tasks/actions.ts';
+import { isContributionId, isPluginId, PLUGIN_MANIFEST_MAX_BYTES } from '../contracts/identity.ts';
+import { isLocalizedText } from '../contracts/localized-text.ts';
+import {
+  having,
+  listOf,
+  oneOf,
+  optional,
+  shape,
+  wholeNumber,
+  type Test,
+  type Tested,
+} from '../workers/argument-primitives/shapes.ts';
+import { isPluginAgentActionConfig } from './configs.ts';
+import { RESERVED_AGENT_CONTRIBUTION_OWNER as OWNER } from './host-contributions.ts';
+import { isPluginAgentContributionId } from './references.ts';
 
 export const HOST_ACTION_CATALOGUE_FORMAT = 'vorn.host-action-catalogue@1';
 const MAX_HOST_ACTIONS = 256;
+const MAX_DEPENDENCIES = 160;
+
+const isDefinition: Test<AgentActionDefinition> = (value) => validateAgentActionDefinition(value, OWNER);
+
+const isHostAction = having(
+  shape({
+    canonicalId: isPluginAgentContributionId,
+    pluginId: oneOf(OWNER),
+    localId: isContributionId,
+    kind: oneOf('agent.action@1'),
+    generation: wholeNumber(),
+    title: isLocalizedText,
+    tier: oneOf('product'),
+    config: optional(isPluginAgentActionConfig),
+    actionDefinition: isDefinition,
+    dependencyGenerations: listOf(
+      shape({ canonicalId: isPluginAgentContributionId, pluginId: oneOf(OWNER), generation: wholeNumber() }),
+      0,
+      MAX_DEPENDENCIES,
+    ),
+  }),
+  ({ canonicalId, localId, actionDefinition }) =>
+    canonicalId === `${OWNER}/${localId}` && actionDefinition.id === canonicalId,
+);
+export type HostAction = Tested<typeof isHostAction>;
 
 const isCatalogue = shape({
   format: oneOf(HOST_ACTION_CATALOGUE_FORMAT),
   provider: isPluginId,
-  actions: listOf(isRecord, 1, MAX_HOST_ACTIONS),
+  actions: listOf(isHostAction, 1, MAX_HOST_ACTIONS),
 });
 export type HostActionCatalogue = Tested<typeof isCatalogue>;
 

@@ -1,4 +1,5 @@
 /** How plugins and windows name an agent's tasks, ledgers and sessions. */
+import { isAgentTaskId, isAgentToken } from '../../shared/ai-tasks/values.ts';
 import { isMintedPluginRefHandle, isPluginOpaqueRef, isPluginRefRevision } from '../contracts/refs.ts';
 import { hasExactKeys, isRecord } from '../workers/argument-primitives/primitives.ts';
 import {
@@ -12,7 +13,6 @@ import {
 } from '../workers/argument-primitives/shapes.ts';
 
 export const ASSOCIATION_TOKEN_RE = /^[a-z][A-Za-z0-9._-]{0,63}$/;
-export const ASSOCIATION_TASK_RE = /^[A-Za-z0-9_][\w.:-]{0,127}$/;
 
 const NO_CONTROL_CHARACTER = /^[^\u0000-\u001f\u007f]+$/;
 
@@ -28,8 +28,7 @@ export const isAgentTaskRevision = wholeNumber();
 /** The SHA-256 of the ledger's text. */
 export const isAgentLedgerDigest = textLike(/^(?:sha256:)?[0-9a-f]{64}$/, 71);
 
-const recordId = textLike(NO_CONTROL_CHARACTER, 128);
-const hasIntentForm = shape({ taskId: recordId, attemptId: recordId, generation: wholeNumber(1) });
+const hasIntentForm = shape({ taskId: isAgentToken, attemptId: isAgentToken, generation: wholeNumber(1) });
 export type AgentSessionOpenIntent = Tested<typeof hasIntentForm>;
 
 /** Asks for the session of one attempt to be shown. */
@@ -42,6 +41,6 @@ export const isAgentTaskAssociationRequest = shape({
   schemaVersion: oneOf(1),
   kind: textLike(ASSOCIATION_TOKEN_RE, 64),
   id: having(textLike(NO_CONTROL_CHARACTER, 256), (id) => id === id.trim()),
-  taskId: optional(textLike(ASSOCIATION_TASK_RE, 128)),
+  taskId: optional(isAgentTaskId),
 });
 export type AgentTaskAssociationRequest = Tested<typeof isAgentTaskAssociationRequest>;

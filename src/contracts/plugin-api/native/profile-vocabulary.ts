@@ -98,6 +98,9 @@ export const PLUGIN_NATIVE_PROFILE_LIMITS = freezeTree({
 /** A coordinate such as "process.exec" or "service.start.gateway". */
 export const isPluginNativeProfileId = textLike(/^[a-z][A-Za-z0-9._-]*$/, 128);
 
+/** Of the process that serves the managed agent runtime. */
+export const MANAGED_OPENCODE_NATIVE_PROFILE_ID = 'managed-runtime.opencode';
+
 /** The id of a use or a target, and whatever one of them refers to. */
 export const isNativeReference = textLike(/^[A-Za-z][A-Za-z0-9._@-]*$/, 128);
 

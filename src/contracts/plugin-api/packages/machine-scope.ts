@@ -1,4 +1,5 @@
 /** What a manifest keeps for the whole machine and not for each project, and who may ask for that. */
+import type { InfrastructureCredential } from '../../shared/product/policy.ts';
 import { freezeTree } from '../contracts/freeze-tree.ts';
 import type { PluginTrustTier } from '../contracts/identity.ts';
 import { asText } from '../contracts/own.ts';
@@ -18,19 +19,6 @@ export interface PluginMachineScopeFinding {
   readonly id: string;
 }
 
-type Scalars = Readonly<Record<string, string | number | boolean>>;
-
-/** A machine secret that the product has reviewed and allows to one of its project packages. */
-export interface PluginInfrastructureCredential {
-  /** The plugin's. */
-  readonly id: string;
-  /** Members that the declared slot must have, with these values. */
-  readonly slot: Scalars & { readonly id: string };
-  readonly machineSettings: readonly string[];
-  /** Members that one of the package's host descriptors must have. */
-  readonly descriptor: Scalars;
-}
-
 export function pluginMachineDeclarations(manifest: unknown): PluginMachineDeclarations {
   const named = (rows: unknown, scope: string, name: string): string[] =>
     manifestRows(rows).flatMap((row) => (row['scope'] === scope ? [asText(row[name])] : []));
@@ -47,7 +35,7 @@ export function pluginMachineDeclarations(manifest: unknown): PluginMachineDecla
 export function pluginMachineScopeIssue(
   manifest: unknown,
   tier: PluginTrustTier,
-  credentials: readonly PluginInfrastructureCredential[] = [],
+  credentials: readonly InfrastructureCredential[] = [],
 ): PluginMachineScopeFinding | null {
   return findingOf(manifest, tier, (slot) => isReviewedInfrastructureSecret(manifest, slot, credentials));
 }
@@ -77,7 +65,7 @@ function findingOf(
 export function isReviewedInfrastructureSecret(
   manifest: unknown,
   slotId: string,
-  credentials: readonly PluginInfrastructureCredential[] = [],
+  credentials: readonly InfrastructureCredential[] = [],
 ): boolean {
   const pluginId = manifestProperty(manifest, 'id');
   const reviewed = credentials.find(({ id, slot }) => id === pluginId && slot.id === slotId);
@@ -88,6 +76,6 @@ export function isReviewedInfrastructureSecret(
   return manifestRows(manifestProperty(manifest, 'hostDescriptors')).some((row) => carries(row, reviewed.descriptor));
 }
 
-function carries(row: PluginManifestRecord, members: Scalars): boolean {
+function carries(row: PluginManifestRecord, members: InfrastructureCredential['descriptor']): boolean {
   return Object.entries(members).every(([name, value]) => manifestProperty(row, name) === value);
 }

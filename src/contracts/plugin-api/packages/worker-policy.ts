@@ -1,27 +1,19 @@
 /** What a valid manifest may still not declare, because of its package's trust tier. */
+import type { ProductPolicy } from '../../shared/product/policy.ts';
 import { PLUGIN_API_VERSION, type PluginTrustTier } from '../contracts/identity.ts';
 import { isLegacyAiServiceAlias } from '../contracts/service-names.ts';
 import { pluginDeclaredPanels } from '../views/declarations.ts';
 import { isPluginIconId } from '../views/icons.ts';
 import { pluginWorkerCapabilitiesFor } from './capabilities.ts';
 import { MAX_PLUGIN_VIEWS } from './limits.ts';
-import {
-  pluginMachineScopeAuthoringIssue,
-  pluginMachineScopeIssue,
-  type PluginInfrastructureCredential,
-} from './machine-scope.ts';
+import { pluginMachineScopeAuthoringIssue, pluginMachineScopeIssue } from './machine-scope.ts';
 import { manifestIssue, type PluginManifestIssue } from './manifest-issue.ts';
 import { manifestContribution, manifestProperty, manifestRows, manifestValues } from './manifest-reading.ts';
 
-/** The product's own lists. The composition passes them; without, both are empty. */
-export interface PluginProductPolicy {
-  /** Names of services that only the product's packages may provide or require. */
-  readonly legacyServiceAliases?: readonly string[];
-  readonly infrastructureCredentials?: readonly PluginInfrastructureCredential[];
-  /** By platform: the one native profile under which an attempt's gateway, or an account's usage reader, may start. */
-  readonly ATTEMPT_GATEWAY_AUTHORITY_DIGESTS?: Readonly<Record<string, string>>;
-  readonly CODEX_USAGE_AUTHORITY_DIGESTS?: Readonly<Record<string, string>>;
-}
+/** What plugins are held to of the product's policy. An absent list is empty. */
+export type PluginProductPolicy = Partial<
+  Pick<ProductPolicy, 'legacyServiceAliases' | 'infrastructureCredentials' | 'authorityPins'>
+>;
 
 /** `authoring`: the package is being written, and not admitted. */
 export function workerManifestPolicyIssue(

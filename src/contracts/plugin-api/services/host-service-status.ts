@@ -42,3 +42,13 @@ export type HostServiceCallOutcome =
       readonly sourceRevision?: string;
     }
   | { readonly outcome: 'outcome-unknown'; readonly sourceRevision: string; readonly idempotencyKey: string };
+
+export interface HostServiceCallOptions {
+  /** A retry with the same key makes no second change. */
+  readonly idempotencyKey?: string | undefined;
+}
+
+/** How the effect that an earlier call asked for has ended; nothing while it runs. */
+export type HostServiceCallLookup =
+  | { readonly found: false }
+  | { readonly found: true; readonly result: HostServiceCallOutcome };

@@ -12,10 +12,12 @@ import {
   type PluginConfigRecoveryAnswer,
   type PluginConfigRecoveryTombstone,
 } from '../../plugin-api/configuration/recovery.ts';
+import type { PluginConfigAutomationConfigureResult } from '../../plugin-api/configuration/automation.ts';
 import { isPluginConfigProtectedDocumentIdentity } from '../../plugin-api/views/ids.ts';
 import { isIdentifier } from '../../plugin-api/workers/argument-primitives/primitives.ts';
 import { event, request } from './channel.ts';
 import { having, oneOf, optional, text, wholeNumber } from './checks.ts';
+import { pluginPrincipal, type PluginPrincipal } from './principal.ts';
 
 const documentId = having(text(), isPluginConfigProtectedDocumentIdentity, 'must name a protected document');
 const revision = wholeNumber({ min: 0 });
@@ -51,4 +53,12 @@ export const pluginConfigChannels = {
   configRecoveryAction: request<
     (installationId: string, idempotencyKey: string, action: PluginConfigRecoveryAction) => PluginConfigRecoveryAnswer
   >('core:config-recovery-action', [identifier, identifier, oneOf(...PLUGIN_CONFIG_RECOVERY_ACTIONS)], ofWindow),
+};
+
+/** What a plugin asks about other tools' configuration. */
+export const pluginConfigAutomationChannels = {
+  /** Asks the person whether the automation may run. */
+  pluginConfigTargetConfigureAutomation: request<
+    (principal: PluginPrincipal, localId: string) => PluginConfigAutomationConfigureResult
+  >('plugins:config-target-configure-automation', [pluginPrincipal, identifier]),
 };

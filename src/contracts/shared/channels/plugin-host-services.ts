@@ -1,7 +1,16 @@
 import { isPluginLocalId } from '../../plugin-api/contracts/identity.ts';
-import type { CredentialAuthorization, HostServiceInspection } from '../../plugin-api/services/host-service-status.ts';
+import { isPluginRefHandle } from '../../plugin-api/contracts/refs.ts';
+import type {
+  CredentialAuthorization,
+  HostServiceCallLookup,
+  HostServiceCallOptions,
+  HostServiceCallOutcome,
+  HostServiceInspection,
+} from '../../plugin-api/services/host-service-status.ts';
+import { isIdentifier } from '../../plugin-api/workers/argument-primitives/primitives.ts';
+import { isPluginWorkerRpcValue, type PluginWorkerValue } from '../../plugin-api/workers/values.ts';
 import { request } from './channel.ts';
-import { having, list, text } from './checks.ts';
+import { having, list, optional, parsedLater, record, text } from './checks.ts';
 import { pluginPrincipal, type PluginPrincipal } from './principal.ts';
 
 /** As many as a manifest may declare. */
@@ -19,4 +28,53 @@ export const pluginHostServiceStatusChannels = {
   pluginHostServiceAuthorizeCredential: request<
     (principal: PluginPrincipal, localId: string) => CredentialAuthorization
   >('plugins:host-service-authorize-credential', [pluginPrincipal, localId]),
+};
+
+/** As the worker method has them; a service or operation that isn't declared is refused with its name. */
+const name = having(text(), isIdentifier, 'must be an identifier');
+const input = having(parsedLater<PluginWorkerValue>(), isPluginWorkerRpcValue, 'must be plain data');
+const idempotencyKey = having(text(), isPluginRefHandle, 'must be an idempotency key');
+const options = optional(record({ idempotencyKey: optional(idempotencyKey) }));
+/** Of a typed secret. */
+const MAX_CREDENTIAL_LENGTH = 64 * 1024;
+
+/** A plugin's calls of the host services that its manifest names. */
+export const pluginHostServiceCallChannels = {
+  pluginHostServiceCall: request<
+    (
+      principal: PluginPrincipal,
+      localId: string,
+      operationId: string,
+      input: PluginWorkerValue,
+      options?: HostServiceCallOptions,
+    ) => HostServiceCallOutcome
+  >('plugins:host-service-call', [pluginPrincipal, name, name, input, options], { sends: 'last-if-present' }),
+  /** For an operation that the plain call refuses with "host_service_permission_required". It asks the person. */
+  pluginHostServiceCallWithPermission: request<
+    (
+      principal: PluginPrincipal,
+      localId: string,
+      operationId: string,
+      input: PluginWorkerValue,
+    ) => HostServiceCallOutcome
+  >('plugins:host-service-call-with-permission', [pluginPrincipal, name, name, input]),
+  /** With a secret that the person has typed into a draft of the window. */
+  pluginHostServiceCallDraft: request<
+    (
+      principal: PluginPrincipal,
+      localId: string,
+      operationId: string,
+      input: PluginWorkerValue,
+      credential: string,
+      options?: HostServiceCallOptions,
+    ) => HostServiceCallOutcome
+  >(
+    'plugins:host-service-call-draft',
+    [pluginPrincipal, name, name, input, text({ max: MAX_CREDENTIAL_LENGTH }), options],
+    { sends: 'last-if-present' },
+  ),
+  /** How the effect of an earlier call has ended. */
+  pluginHostServiceGetCall: request<
+    (principal: PluginPrincipal, localId: string, idempotencyKey: string) => HostServiceCallLookup
+  >('plugins:host-service-get-call', [pluginPrincipal, name, idempotencyKey]),
 };

@@ -172,6 +172,8 @@ export const pluginManagerChannels = {
     optional(oneOf('keep-in-session')),
   ]),
 
+  /** The person has decided what an installation may do with agent tasks. */
+  onAgentTaskConsentChanged: event<{ readonly installationId: string }>('plugins:agent-task-consent-changed'),
   pluginAgentTaskConsent: request<(principal: PluginPrincipal) => AgentTaskConsent>('plugins:agent-task-consent', [
     pluginPrincipal,
   ]),

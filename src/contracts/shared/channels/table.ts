@@ -1,3 +1,4 @@
+import { agentTaskChannels } from './agent-tasks.ts';
 import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
 import { debugChannels } from './debug.ts';
@@ -13,9 +14,9 @@ import { historyChannels } from './history.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
-import { pluginConfigChannels } from './plugin-config.ts';
+import { pluginConfigAutomationChannels, pluginConfigChannels } from './plugin-config.ts';
 import { pluginDecoderChannels } from './plugin-decoder.ts';
-import { pluginHostServiceStatusChannels } from './plugin-host-services.ts';
+import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
@@ -39,6 +40,7 @@ import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
 export const channelFamilies = {
+  agentTasks: agentTaskChannels,
   application: applicationChannels,
   close: closeChannels,
   debug: debugChannels,
@@ -56,7 +58,9 @@ export const channelFamilies = {
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,
+  pluginConfigAutomations: pluginConfigAutomationChannels,
   pluginDecoder: pluginDecoderChannels,
+  pluginHostServiceCalls: pluginHostServiceCallChannels,
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,

@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { isAutomationRun, readOpenFolderArgument } from '#contracts/shared/channels/bridge-arguments.ts';
+import type { ProductPolicy } from '#contracts/shared/product/policy.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
 import { FileAccess } from '../filesystem/access/file-access.ts';
@@ -26,7 +27,12 @@ import { systemLanguage } from './prepare-start.ts';
 import { composeSettings } from './startup-settings/compose-settings.ts';
 import { createStartupSettingsStore } from './startup-settings/startup-settings.ts';
 
-export type ServiceOptions = Pick<HostServices, 'shell' | 'built' | 'commandLine' | 'environment' | 'pluginStartup'>;
+export interface ServiceOptions extends Pick<
+  HostServices,
+  'shell' | 'built' | 'commandLine' | 'environment' | 'pluginStartup'
+> {
+  readonly policy: Pick<ProductPolicy, 'panels' | 'packageFolds'>;
+}
 
 export interface HostCore {
   readonly host: HostServices;
@@ -36,7 +42,7 @@ export interface HostCore {
 
 /** Builds what all features share, and the list that they join. */
 export function composeServices(options: ServiceOptions): HostCore {
-  const { shell, built, commandLine, environment, pluginStartup } = options;
+  const { shell, built, commandLine, environment, pluginStartup, policy } = options;
   const userDataDirectory = shell.getPath('userData');
   const homeDirectory = shell.getPath('home');
   const automation = isAutomationRun(commandLine, environment);
@@ -73,7 +79,7 @@ export function composeServices(options: ServiceOptions): HostCore {
       settingsFileFor: (folder) => workspaces.settingsFileFor(folder),
       lastFolder: () => workspaces.lastFolderSync(),
     },
-    policy: { panels: {}, packageFolds: [] },
+    policy,
     language: systemLanguage(),
   });
   access.useWorkspaceContext(contexts, () => applyPluginReadPaths({ access, plugins }));
@@ -97,7 +103,7 @@ export function composeServices(options: ServiceOptions): HostCore {
     channels,
     plugins,
     machineSecretsFile: selectMachineSecretsFile(userDataDirectory, commandLine, environment),
-    packageFolds: [],
+    packageFolds: policy.packageFolds,
     onChanged: () => features.onSettingsChanged(),
   });
 

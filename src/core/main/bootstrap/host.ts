@@ -1,3 +1,4 @@
+import { PRODUCT_POLICY, type ProductPolicy } from '#contracts/shared/product/policy.ts';
 import type { Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { ApplicationQuitCoordinator } from '../windows/quit-coordinator.ts';
 import { type ApplicationFeature, composeApplication } from './compose-application.ts';
@@ -16,6 +17,8 @@ import { WindowLifecycles } from './window-lifecycles.ts';
 
 /** What a product puts on top of the core's host. */
 export interface HostProduct {
+  /** The shared record when absent. */
+  readonly policy?: ProductPolicy;
   readonly pluginHost?: PluginHostComposition;
   /** Runs after the core's features have joined. */
   readonly joinFeatures?: (features: HostFeatures, host: HostServices, plugins: PluginFeatures) => void;
@@ -81,7 +84,7 @@ export function registerIpcHandlers({ host, features, channels }: HostCore, prod
 /** Builds the host's object graph, registers every channel, then opens the first window. */
 export async function startHost(options: HostOptions, pluginStartup = prepareStart(options)): Promise<RunningHost> {
   const { shell, metrics, product = {} } = options;
-  const core = composeServices({ ...options, pluginStartup });
+  const core = composeServices({ ...options, pluginStartup, policy: product.policy ?? PRODUCT_POLICY });
   const { host, features } = core;
   const startupFolder = host.settings.activeWorkspace;
   const lifecycles = coordinateEnds(core);

@@ -10,8 +10,11 @@ import type { HostProduct, RunningHost } from './host.ts';
 import { prepareStart, systemLanguage } from './prepare-start.ts';
 import { MainStartupMetrics } from './startup-metrics.ts';
 
-/** Starts the shell and the host. `built` is the folder with the host, the page, the bridge and the shell's scripts. */
-export async function startMainApplication(built: string, product: HostProduct): Promise<void> {
+/**
+ * Starts the shell and the host. `built` is the folder with the host, the page, the bridge and the shell's scripts. What
+ * `composeProduct` throws refuses the start.
+ */
+export async function startMainApplication(built: string, composeProduct: () => HostProduct): Promise<void> {
   const application = path.dirname(built);
   const automation = isAutomationRun(process.argv, process.env);
   // With these an automated run behaves as a packaged build.
@@ -38,6 +41,7 @@ export async function startMainApplication(built: string, product: HostProduct):
     // For a refusal that comes before the settings are read.
     setLanguage(systemLanguage());
     fallBackToAccountHome(process.env);
+    const product = composeProduct();
     const options = { shell, built, commandLine: process.argv, environment: process.env, metrics, product };
     const pluginStartup = prepareStart(options);
     await shell.ready();

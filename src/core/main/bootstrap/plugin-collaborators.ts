@@ -7,6 +7,7 @@ import type { RetainFilePermission } from '../ipc/filesystem/file-rooms.ts';
 import { NO_PLUGIN_CONFIG, type PluginConfigCollaborators } from '../ipc/plugins/config-channels.ts';
 import { NO_HOST_SERVICE_PROBES, type HostServiceProbeCollaborators } from '../ipc/plugins/host-service-probes.ts';
 import { NO_PACKAGE_PLUGINS, type PackagePluginCollaborators } from '../ipc/plugins/package-contract.ts';
+import { NO_HOST_SERVICE_DISPATCHERS, type HostServiceDispatchers } from '../plugin-host/services/calls/dispatchers.ts';
 import { NO_TERMINAL_PLUGINS, type TerminalPluginCollaborators } from '../ipc/terminal/contract.ts';
 import { NO_PLUGIN_PROCESSES, type PluginProcessPorts } from '../language-services/plugins/contract.ts';
 import { secretRefusal } from '../settings/secrets/secret-errors.ts';
@@ -29,6 +30,7 @@ export interface PluginCollaborators
     PluginStorageRights,
     PluginConfigCollaborators,
     HostServiceProbeCollaborators,
+    HostServiceDispatchers,
     PackagePluginCollaborators,
     PluginProcessPorts {
   /** The id of the running plugin that a principal stands for in a window; throws for any other. */
@@ -90,6 +92,7 @@ export const NO_PLUGINS: PluginCollaborators = {
   ...NO_TERMINAL_PLUGINS,
   ...NO_PLUGIN_CONFIG,
   ...NO_HOST_SERVICE_PROBES,
+  ...NO_HOST_SERVICE_DISPATCHERS,
   ...NO_PACKAGE_PLUGINS,
   ...NO_PLUGIN_PROCESSES,
   assertSetting: refusing(() => secretRefusal('ipcErrors.pluginPrincipalDenied')),

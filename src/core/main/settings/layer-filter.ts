@@ -1,5 +1,6 @@
 import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
+import type { PluginPackageFold } from '#contracts/shared/product/policy.ts';
 import type { PluginState, PluginStateMap, SettingKey, SettingsPatch } from '#contracts/shared/settings/snapshot.ts';
 import { sanitizeKeybindingOverrides } from '#core/shared/settings/keybindings.ts';
 import { MAX_LIST_ITEMS, MAX_PLUGIN_STATE_ENTRIES } from '#core/shared/settings/limits.ts';
@@ -8,7 +9,7 @@ import { isPluginConfigEntry, isPluginStateEntry, pluginState } from '#core/shar
 import { CONSENT_KEYS, SETTING_SCOPES, type SettingScope, SHARED_KEYS } from '#core/shared/settings/scopes.ts';
 import { SETTING_VALIDATORS } from '#core/shared/settings/validators.ts';
 import { isPath } from '#core/shared/settings/value-checks.ts';
-import { applyPluginPackageFolds, type PluginPackageFold, withoutFoldedPanels } from './plugin-folds.ts';
+import { applyPluginPackageFolds, withoutFoldedPanels } from './plugin-folds.ts';
 
 /** The part of a settings file that counts: keys that belong there, with values that can be used. */
 export type SettingsLayer = SettingsPatch;

@@ -1,15 +1,5 @@
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
-
-/** A plugin package that was merged into another, and takes its settings and secrets along. */
-export interface PluginPackageFold {
-  /** The package that is no more. */
-  readonly removed: string;
-  /** The package that took it over. */
-  readonly into: string;
-  /** Where the removed package kept its secrets, and under which names. */
-  readonly secretScope: 'machine' | 'project';
-  readonly secretNamespaces: readonly string[];
-}
+import type { PluginPackageFold } from '#contracts/shared/product/policy.ts';
 
 /**
  * The stored "plugins" with the states of removed packages under their successors. Options that the

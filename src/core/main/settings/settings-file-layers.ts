@@ -1,6 +1,7 @@
 import { copyFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import type { PluginPackageFold } from '#contracts/shared/product/policy.ts';
 import type { SettingKey } from '#contracts/shared/settings/snapshot.ts';
 import { SETTINGS_VERSION } from '#core/shared/settings/defaults.ts';
 import { MAX_SETTINGS_FILE_BYTES } from '#core/shared/settings/limits.ts';
@@ -9,7 +10,6 @@ import { holdCrossProcessFilesSync } from '../filesystem/durable/file-lease.ts';
 import { changedFileError, errorCode, fileError, isNotFound } from '../filesystem/file-errors.ts';
 import { filterLayer, layOver, type SettingsLayer } from './layer-filter.ts';
 import { SETTINGS_MTIME_GRANULARITY_MS } from './limits.ts';
-import type { PluginPackageFold } from './plugin-folds.ts';
 import {
   parseSettingsText,
   serializeSettingsFile,

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import type { PluginPackageFold } from '#contracts/shared/product/policy.ts';
 import type {
   PluginState,
   RejectedSettings,
@@ -27,7 +28,6 @@ import {
 import { errorCode, fileError } from '../filesystem/file-errors.ts';
 import { WorkspaceBoundStore } from '../workspace/bound-store.ts';
 import type { SettingsLayer } from './layer-filter.ts';
-import type { PluginPackageFold } from './plugin-folds.ts';
 import { pluginStateFilesForUninstall } from './plugin-state-files.ts';
 import { allowedRepositoryLayer, repositorySettingsPath } from './repository-settings.ts';
 import type { SettingsRecord } from './settings-document.ts';

@@ -17,6 +17,8 @@ export interface TestPlugin {
   readonly manifest?: Partial<PluginManifest>;
   /** Each is declared with the slots "dialog" and "clipboard". */
   readonly commands?: Readonly<Record<string, (call: TestCall) => unknown>>;
+  /** Its handlers for what it offers to agents. */
+  readonly agents?: Readonly<Record<string, (operation: unknown, input: unknown) => unknown>>;
   enabled?: boolean;
   activate?(): unknown;
   ready?(): unknown;
@@ -59,6 +61,9 @@ function scriptedWorker(plugin: TestPlugin, history: string[]) {
     if (type === 'init') {
       history.push(`start ${plugin.id}`);
       for (const command of Object.keys(plugin.commands ?? {})) send({ type: 'command-registered', command });
+      for (const contribution of Object.keys(plugin.agents ?? {})) {
+        send({ type: 'agent-contribution-registered', contribution });
+      }
       answer(() => plugin.activate?.(), { type: 'activated' }, { type: 'activation-failed' });
     } else if (type === 'ready') {
       const result = { type: 'ready-result', requestId };
@@ -68,6 +73,13 @@ function scriptedWorker(plugin: TestPlugin, history: string[]) {
       const run = () => plugin.commands?.[String(message['command'])]?.(callIn(requestId));
       history.push(`run ${String(message['command'])}`);
       answer(run, { ...result, ok: true, value: null }, { ...result, ok: false });
+    } else if (type === 'invoke-agent-contribution') {
+      const { contribution, operation, input } = message;
+      const result = { type: 'agent-contribution-result', requestId };
+      Promise.try(() => plugin.agents?.[String(contribution)]?.(operation, input)).then(
+        (value) => send({ ...result, ok: true, value }),
+        (error: Error) => send({ ...result, ok: false, error: error.message }),
+      );
     } else if (type === 'deactivate') {
       history.push(`stop ${plugin.id}`);
       answer(

@@ -1,3 +1,4 @@
+import { PRODUCT_PANEL_DEFAULTS } from '#contracts/shared/product/policy.ts';
 import type { PreferenceSettings, SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import { DEFAULT_DEBUG_ADAPTERS } from '../developer/default-debug-adapters.ts';
 import { DEFAULT_LANGUAGE_SERVERS } from '../lsp/default-servers.ts';
@@ -68,8 +69,7 @@ export const DEFAULT_SETTINGS: SettingsSnapshot = {
   rightPanelWidth: 320,
   leftPanelWidth: 280,
   bottomPanelHeight: 220,
-  panelOrder: [],
-  leftPanelOrder: ['workbench:explorer', 'workbench:run-and-debug', 'workbench:testing', 'workbench:references'],
+  ...PRODUCT_PANEL_DEFAULTS,
   plugins: {},
   autoSave: false,
   autoSaveDelayMs: 1000,

@@ -3,6 +3,8 @@ import { generateKeyPairSync, hash, sign } from 'node:crypto';
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
+import { pluginNativeAuthorityDigest } from '#contracts/plugin-api/native/authority-digest.ts';
+import { MANAGED_OPENCODE_NATIVE_PROFILE_ID } from '#contracts/plugin-api/native/profile-vocabulary.ts';
 import {
   canonicalPackageInventoryText,
   PACKAGE_INVENTORY_SCHEMA_VERSION,
@@ -12,7 +14,10 @@ import {
   projectPluginArtifactKinds,
 } from '#contracts/plugin-api/packages/artifacts/references.ts';
 import { parsePluginManifestJson } from '#contracts/plugin-api/packages/manifest-json.ts';
+import { manifestProperty, manifestRows } from '#contracts/plugin-api/packages/manifest-reading.ts';
+import { AUTHORITY_PIN_NAMES, type AuthorityPinName } from '#contracts/shared/product/policy.ts';
 import {
+  AUTHORITY_PINS_FILE,
   BUILTIN_PLUGINS_FOLDER,
   PACKAGE_INVENTORY_FILE,
   PACKAGE_INVENTORY_SIGNATURE_FILE,
@@ -33,7 +38,8 @@ export function writeBuiltinDeployment(dist: string, packageFolders: readonly st
   const directory = join(dist, BUILTIN_PLUGINS_FOLDER);
   rmSync(directory, { recursive: true, force: true });
   mkdirSync(directory, { recursive: true });
-  const packages = Object.fromEntries(packageFolders.map((folder) => shipPackage(folder, directory)));
+  const pins = new Map<AuthorityPinName, Record<string, string>>();
+  const packages = Object.fromEntries(packageFolders.map((folder) => shipPackage(folder, directory, pins)));
   const inventory = `${JSON.stringify({ schemaVersion: PACKAGE_INVENTORY_SCHEMA_VERSION, packages })}\n`;
 
   const { publicKey, privateKey } = generateKeyPairSync('ed25519');
@@ -61,16 +67,43 @@ export function writeBuiltinDeployment(dist: string, packageFolders: readonly st
   writeFileSync(join(directory, PACKAGE_INVENTORY_SIGNATURE_FILE), JSON.stringify(signature));
   mkdirSync(dirname(join(dist, SIGNING_POLICY_FILE)), { recursive: true });
   writeFileSync(join(dist, SIGNING_POLICY_FILE), JSON.stringify(policy));
+  writeFileSync(join(dist, AUTHORITY_PINS_FILE), JSON.stringify(Object.fromEntries(pins)));
+}
+
+/** The operation whose native profile each pin stands for. */
+const PINNED_OPERATIONS: Readonly<Record<AuthorityPinName, string>> = {
+  ATTEMPT_GATEWAY_AUTHORITY_DIGESTS: 'service.start.gateway',
+  CODEX_USAGE_AUTHORITY_DIGESTS: 'service.start.codex-usage',
+  MANAGED_OPENCODE_AUTHORITY_DIGESTS: MANAGED_OPENCODE_NATIVE_PROFILE_ID,
+};
+
+/** Packages that ship together have been reviewed together, so their profiles are the ones to pin. */
+function pinProfiles(manifest: unknown, pins: Map<AuthorityPinName, Record<string, string>>): void {
+  const rows = manifestRows(manifestProperty(manifest, 'nativeProfiles'));
+  for (const name of AUTHORITY_PIN_NAMES) {
+    for (const row of rows.filter(({ id }) => id === PINNED_OPERATIONS[name])) {
+      const platform = String(row['platform']);
+      const byPlatform = pins.get(name) ?? {};
+      if (Object.hasOwn(byPlatform, platform)) throw new Error(`Two builtin packages declare ${String(row['id'])}`);
+      byPlatform[platform] = pluginNativeAuthorityDigest(row);
+      pins.set(name, byPlatform);
+    }
+  }
 }
 
 /** Lists the copy, not the source: that is what will be read. */
-function shipPackage(folder: string, directory: string): [id: string, entry: object] {
+function shipPackage(
+  folder: string,
+  directory: string,
+  pins: Map<AuthorityPinName, Record<string, string>>,
+): [id: string, entry: object] {
   const manifest = parsePluginManifestJson(readFileSync(join(folder, PLUGIN_MANIFEST_FILE)));
   const { id, version } = manifest;
   if (!isPluginId(id)) throw new Error(`${folder} has no valid plugin id`);
   const target = join(directory, id);
   if (existsSync(target)) throw new Error(`Two builtin packages have the id ${id}`);
   cpSync(folder, target, { recursive: true, dereference: true });
+  pinProfiles(manifest, pins);
   const kinds = projectPluginArtifactKinds(manifest, stagedPluginArtifactSizes(target).keys());
   const rows = Array.from(kinds, ([path, kind]) => {
     const bytes = readFileSync(join(target, path));

@@ -5,6 +5,7 @@ import {
   isAgentTaskRevision,
 } from '../../agents/refs.ts';
 import { oneOf, optional, text } from '../argument-primitives/shapes.ts';
+import { PLUGIN_WORKER_LIMITS } from '../limits.ts';
 import { isPluginWorkerRpcValue } from '../values.ts';
 import { fromHost, typedMessage } from './row.ts';
 
@@ -24,7 +25,13 @@ export const isPluginWorkerAgentLedgerMessage = typedMessage('agent-ledger-chang
   openSession: optional(isAgentSessionOpenIntent),
 });
 
+/** The plugin's own actions, as the window has derived them: the text of a list. */
+export const isPluginWorkerAgentContributionsMessage = typedMessage('agent-contributions', {
+  contributions: text(2, PLUGIN_WORKER_LIMITS.stringLength),
+});
+
 export const agents = {
+  'agent-contributions': fromHost(isPluginWorkerAgentContributionsMessage),
   'agent-task-ingress': fromHost(isPluginWorkerAgentTaskIngressMessage),
   'agent-ledger-changed': fromHost(isPluginWorkerAgentLedgerMessage),
 };

@@ -7,6 +7,7 @@ export { browser } from './browser.ts';
 export { close } from './close.ts';
 export { codeLens } from './code-lens.ts';
 export { commands } from './commands.ts';
+export { configQuestions } from './config-questions.ts';
 export { debug } from './debug.ts';
 export { desktop } from './desktop.ts';
 export { developerTools } from './developer-tools.ts';

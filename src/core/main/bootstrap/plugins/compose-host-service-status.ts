@@ -1,29 +1,14 @@
 import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
-import { captureCredentialHttp } from '../../plugin-host/services/credentials/recipe.ts';
+import type { PluginHostCodecPorts } from '../../ipc/plugins/host-service-codec-ports.ts';
 import { inspectProductHostServices, type HostServiceInspectionPorts } from '../../plugin-host/services/inspection.ts';
-import { captureNativeUsage } from '../../plugin-host/services/usage/recipe.ts';
-import { createNativeUsageToolBindings } from '../../plugin-host/services/usage/tools.ts';
 import type { HostFeature } from '../feature.ts';
 import type { PluginHostServices } from './feature.ts';
 
-export function composeHostServiceStatus(host: PluginHostServices): HostFeature {
+export function composeHostServiceStatus(host: PluginHostServices, codecs: PluginHostCodecPorts): HostFeature {
   const { channels, manager, plugins } = host;
-  const { pathWithUserToolDirectories } = host.person.user;
-  const bindings = createNativeUsageToolBindings({
-    execute: host.processes.executeProcess,
-    pathWithUserToolDirectories,
-  });
   const portsFor = (pluginId: string): HostServiceInspectionPorts => ({
-    credential(grant) {
-      const recipe = captureCredentialHttp(grant, manager, plugins.hostSourceCodec);
-      return recipe && { recipe, homeDir: host.homeDirectory };
-    },
+    ...codecs.inspection(),
     reviewed: (grant) => plugins.inspectNativeHostService(grant),
-    nativeUsage(grant) {
-      const recipe = captureNativeUsage(grant, manager, plugins.hostSourceCodec);
-      return recipe && { recipe, bindings, path: pathWithUserToolDirectories() };
-    },
-    product: (grant) => plugins.prepareProductHostService(grant),
     onFailure: (localId, error) =>
       host.reportFailure({
         ownerId: `main:plugins:${pluginId}`,

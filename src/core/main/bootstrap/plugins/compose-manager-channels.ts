@@ -19,7 +19,9 @@ export function composeManagerChannels(host: PluginHostServices): HostFeature {
   };
   registerPluginRuntimePreparationIpc(channels, runtimePorts);
   registerPluginPermissionIpc(channels, administration);
-  registerAgentTaskConsentIpc(channels, administration, resolvePluginPrincipal);
+  registerAgentTaskConsentIpc(channels, administration, resolvePluginPrincipal, () =>
+    registry.list().map(({ page }) => page),
+  );
   registerPluginUninstallIpc(channels, { ...runtimePorts, ...administration, shell });
   channels.handle(pluginManagerChannels.pluginsQuiesceAck, ({ page }, ...ack) => quiesce.acknowledge(page, ...ack));
   channels.handle(pluginManagerChannels.pluginsQuiesceRefuse, ({ page }, opId) => quiesce.refuse(page, opId));

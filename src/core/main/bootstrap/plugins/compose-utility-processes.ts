@@ -2,7 +2,7 @@ import path from 'node:path';
 import type { UtilityPoolSettings } from '../../plugin-host/runtime/workers/contract.ts';
 import {
   capturePluginUtilityCodec,
-  createPluginUtilityProcessPool,
+  createPluginHostSourceParser,
   forkUtilityWorker,
 } from '../../plugin-host/runtime/workers/pools.ts';
 import {
@@ -38,7 +38,7 @@ export function utilityPoolPorts(
 
 /** The restricted processes for packages' codecs and for projections. None starts before its first task. */
 export function composeUtilityProcesses(host: PluginHostServices, hooks: PluginProcessHooks): PluginUtilityProcesses {
-  const pool = createPluginUtilityProcessPool(utilityPoolPorts(host, 'utility-worker.mjs'));
+  const pool = createPluginHostSourceParser(host.manager, utilityPoolPorts(host, 'utility-worker.mjs'));
   const projector = createPluginNativeProjectorProcess(utilityPoolPorts(host, 'native-projector.mjs'));
   hooks.projector = () => projector;
   return {

@@ -1,4 +1,9 @@
-import { pluginHostServiceStatusChannels } from '#contracts/shared/channels/plugin-host-services.ts';
+import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
+import {
+  pluginHostServiceCallChannels,
+  pluginHostServiceStatusChannels,
+} from '#contracts/shared/channels/plugin-host-services.ts';
+import { pluginConfigAutomationChannels } from '#contracts/shared/channels/plugin-config.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginDecoderChannels } from '#contracts/shared/channels/plugin-decoder.ts';
 import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugin-relinks.ts';
@@ -134,7 +139,17 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await decoder.load()).lanes.run(task),
     ),
   );
+  plugins.lazy([agentTaskChannels], async (host) => (await import('./compose-agent-tasks.ts')).composeAgentTasks(host));
+  const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
+    (await import('./compose-host-services.ts')).composeHostServices(host),
+  );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
-    (await import('./compose-host-service-status.ts')).composeHostServiceStatus(host),
+    (await import('./compose-host-service-status.ts')).composeHostServiceStatus(
+      host,
+      (await hostServices.load()).codecs,
+    ),
+  );
+  plugins.lazy([pluginConfigAutomationChannels], async (host) =>
+    (await import('./compose-config-automations.ts')).composeConfigAutomations(host),
   );
 }

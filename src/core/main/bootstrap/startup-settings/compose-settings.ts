@@ -1,9 +1,9 @@
 import path from 'node:path';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { initI18n } from '#contracts/shared/i18n/translation.ts';
+import type { PluginPackageFold } from '#contracts/shared/product/policy.ts';
 import type { Page, Shell } from '#contracts/shared/shell/index.ts';
 import { keymapPickerOptions } from '../../settings/keybindings/keymap-import.ts';
-import type { PluginPackageFold } from '../../settings/plugin-folds.ts';
 import { SecretsStore } from '../../settings/secrets/secrets-store.ts';
 import { SettingsAnnouncer } from '../../settings/settings-announcer.ts';
 import { type PluginStorageRights, registerSettingsChannels } from '../../settings/settings-channels.ts';

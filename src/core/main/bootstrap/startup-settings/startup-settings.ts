@@ -1,7 +1,7 @@
 import path from 'node:path';
 import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
+import type { PluginPackageFold } from '#contracts/shared/product/policy.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
-import type { PluginPackageFold } from '../../settings/plugin-folds.ts';
 import { SettingsStore } from '../../settings/settings-store.ts';
 
 export interface StartupSettingsPorts {

@@ -1,5 +1,5 @@
 /** What the person does to a plugin: switching it, deciding its permissions, removing it. */
-import type { Call, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
+import { sendEvent, type Call, type ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
@@ -30,14 +30,21 @@ export function registerAgentTaskConsentIpc(
   channels: ChannelRegistrar,
   { plugins, windowOf }: AdministrationPorts,
   resolvePluginPrincipal: (page: Page, principal: PluginPrincipal) => string,
+  pages: () => Iterable<Page>,
 ): void {
   const { pluginAgentTaskConsent, pluginAgentTaskAccessReview, pluginAgentTaskShareReview } = pluginManagerChannels;
   channels.handle(pluginAgentTaskConsent, ({ page }, principal) =>
     plugins.agentTaskConsent(resolvePluginPrincipal(page, principal)),
   );
-  channels.handle(pluginAgentTaskAccessReview, ({ page }, principal) =>
-    plugins.reviewAgentTaskAccess(resolvePluginPrincipal(page, principal), windowOf(page)),
-  );
+  channels.handle(pluginAgentTaskAccessReview, async ({ page }, principal) => {
+    const id = resolvePluginPrincipal(page, principal);
+    const review = await plugins.reviewAgentTaskAccess(id, windowOf(page));
+    const installationId = review.changed ? plugins.consent.knownInstallation(id) : null;
+    if (installationId !== null) {
+      for (const each of pages()) sendEvent(each, pluginManagerChannels.onAgentTaskConsentChanged, { installationId });
+    }
+    return review;
+  });
   channels.handle(pluginAgentTaskShareReview, ({ page }, principal, request) =>
     plugins.reviewAgentTaskShare(resolvePluginPrincipal(page, principal), request, windowOf(page)),
   );

@@ -7,8 +7,6 @@ export interface HostServiceProbeCollaborators {
   hostSourceCodec: HostCodecPool;
   /** Null for a grant that is none of the host's own services. */
   inspectNativeHostService(grant: HostServiceGrant): ReturnType<NonNullable<Ports['reviewed']>>;
-  /** Null for a grant that is not for the product's companion service. */
-  prepareProductHostService(grant: HostServiceGrant): ReturnType<Ports['product']>;
 }
 
 export const NO_HOST_SERVICE_PROBES: HostServiceProbeCollaborators = {
@@ -16,5 +14,4 @@ export const NO_HOST_SERVICE_PROBES: HostServiceProbeCollaborators = {
     throw new Error('host_codec_pool_unavailable');
   },
   inspectNativeHostService: () => null,
-  prepareProductHostService: () => null,
 };

@@ -20,6 +20,9 @@ export interface PluginHostComposition
   readonly policy?: PluginProductPolicy;
   /** Folders among the builtin packages that hold data, and are never plugins. */
   readonly dataPackageIds?: readonly string[];
+  /** By which tools tunnels are opened, and what they may open. The tunnel catalogue admits both lists. */
+  readonly tunnelProviderAssets?: readonly unknown[];
+  readonly tunnelOperationAssets?: readonly unknown[];
   readonly configTargetIdentities?: readonly Coordinated[];
   readonly gateway?: { readonly source: { readonly consumerPluginId: string } };
   /** The plugin under which the product's own actions are offered to agents. */

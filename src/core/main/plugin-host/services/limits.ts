@@ -25,3 +25,24 @@ export const MAX_CREDENTIAL_FILE_BYTES = 128 * 1024;
 
 /** Of a usage probe, by program or by request. */
 export const USAGE_LIMITS = Object.freeze({ timeoutMs: 15_000, captureBytes: 4 * 1024 * 1024, argv: 16 });
+
+export interface HostServiceEffectLimits {
+  readonly recordsPerApplication: number;
+  readonly bytesPerApplication: number;
+  readonly recordsPerInstallation: number;
+  readonly bytesPerInstallation: number;
+  readonly retentionMs: number;
+}
+
+/** The journal is written whole, in the host's own loop, three times for each effect. */
+export const HOST_SERVICE_EFFECT_LIMITS: HostServiceEffectLimits = Object.freeze({
+  recordsPerApplication: 512,
+  bytesPerApplication: 1024 * 1024,
+  recordsPerInstallation: 128,
+  bytesPerInstallation: 256 * 1024,
+  /** As long as a plugin may retry and still get the first answer. */
+  retentionMs: 7 * 24 * 60 * 60 * 1000,
+});
+
+/** Room for the results of effects that began while the journal still had place. */
+export const MAX_HOST_SERVICE_EFFECTS_BYTES = 16 * 1024 * 1024;

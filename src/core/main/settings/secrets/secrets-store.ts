@@ -1,8 +1,9 @@
+import type { PluginPackageFold } from '#contracts/shared/product/policy.ts';
 import type { Vault } from '#contracts/shared/shell/index.ts';
 import { type FileLeaseOptions, holdCrossProcessFilesSync } from '../../filesystem/durable/file-lease.ts';
 import type { HeldLease } from '../../filesystem/durable/lease-file.ts';
 import { WorkspaceBoundStore } from '../../workspace/bound-store.ts';
-import { foldedSecretKey, type PluginPackageFold } from '../plugin-folds.ts';
+import { foldedSecretKey } from '../plugin-folds.ts';
 import { MAX_SECRET_ENTRIES } from './limits.ts';
 import { assertSecretKey, assertSecretValue, secretRefusal, storeFull } from './secret-errors.ts';
 import {

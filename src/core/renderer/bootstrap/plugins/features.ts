@@ -6,6 +6,7 @@ import { composeViewContent } from './compose-view-content.ts';
 import { composeViewTabs } from './compose-view-tabs.ts';
 import { composeViewWidgets } from './compose-view-widgets.ts';
 import { composePluginViews } from './compose-views.ts';
+import { composeAgents } from './compose-agents.ts';
 import { composeBridges } from './compose-bridges.ts';
 import { composeChrome } from './compose-chrome.ts';
 import { composeEditor } from './compose-editor.ts';
@@ -42,4 +43,6 @@ export function joinPluginHostFeatures(
   features.join(composeBridges(services, host, neighbours));
   features.join(composeServices(services));
   features.join(composeWorkspaceProbes(services, host));
+  // Last, so that a sync of what plugins declare ends with their agent contributions.
+  features.join(composeAgents(services, host));
 }

@@ -14,6 +14,7 @@ import type { PluginConfigTarget } from '#contracts/plugin-api/packages/dependen
 import type { PluginSecretKind } from '#contracts/plugin-api/secrets/slots.ts';
 import type { ConfigRefusal } from '../../services/authority/config-ports.ts';
 import type { HostCodec } from '../../services/contract.ts';
+import type { ConfigBindingDescriptor } from './descriptors.ts';
 
 export type { PluginConfigTarget };
 
@@ -72,7 +73,7 @@ export interface ConfigTargetPorts {
    * Null for a file that isn't there. Fails with the code "EFBIG" for one over its ceiling, and with "EILSEQ" for one
    * that isn't UTF-8, since writing it back would destroy it. A byte-order mark stays in the text.
    */
-  read(location: Pick<ConfigTargetLocation, 'handle' | 'maxCurrentBytes'>): Promise<string | null>;
+  read(location: Pick<ConfigTargetLocation, 'handle'> & Partial<ConfigTargetLocation>): Promise<string | null>;
   exists(location: Pick<ConfigTargetLocation, 'handle'>): Promise<boolean>;
   /** Fails with the code "EFBIG" for a text over its ceiling. */
   writeAtomic(location: ConfigTargetLocation, text: string): Promise<void>;
@@ -199,19 +200,9 @@ export interface ConfigParser {
 }
 
 /** A descriptor of a product package, for as long as `assertCurrent` doesn't throw. */
-export interface CapturedConfigDescriptor {
-  readonly originKey: string;
-  readonly pluginId: string;
-  readonly codecId: string;
-  readonly adapter: ConfigAdapter;
+export interface CapturedConfigDescriptor extends ConfigBindingDescriptor {
+  /** Throws "config_descriptor_retired". */
   assertCurrent(): void;
-}
-
-export interface ConfigAdapter {
-  readonly id: string;
-  /** What an inspection looks at. */
-  readonly selector: readonly string[] | null;
-  readonly ownership: 'owned-entry' | 'owned-file' | 'owned-directory';
 }
 
 export type ConfigCodecFor = (pluginId: string, codecId: string) => HostCodec | null | undefined;

@@ -1,6 +1,6 @@
 /** What an installation has left in secrets and sessions. A removal takes it several times, to see that nothing moved. */
 import { isWholeNumber } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import type { PluginPackageFold } from '../../../settings/plugin-folds.ts';
+import type { PluginPackageFold } from '#contracts/shared/product/policy.ts';
 import { documentIds, inspectPluginUninstallBuffers, normalizeRetainedBufferSource } from './buffer-snapshot.ts';
 import type { BufferRetentionRecord, PluginUninstallEvidence, SecretRetentionRecord } from './contract.ts';
 import { succeeds, unknownEvidence } from './images.ts';

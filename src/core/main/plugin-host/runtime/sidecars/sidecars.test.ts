@@ -112,7 +112,7 @@ describe('output', () => {
 describe('launch', () => {
   const row = sampleNativeProfile({ id: 'service.start.gateway', surface: 'sidecar' }, { listener: SAMPLE_LISTENER });
   const gateway = { ...row, ok: true, operationId: row.id, authority: row.profile, builtIn: true };
-  const policy = { ATTEMPT_GATEWAY_AUTHORITY_DIGESTS: { linux: row.authorityDigest } };
+  const policy = { authorityPins: { ATTEMPT_GATEWAY_AUTHORITY_DIGESTS: { linux: row.authorityDigest } } };
 
   it.each([
     [{}, undefined],

@@ -6,6 +6,7 @@ import {
   type UtilityRunner,
 } from '#contracts/plugin-api/utility/protocol.ts';
 import type { Shell } from '#contracts/shared/shell/index.ts';
+import { HOST_CODEC_DEADLINE_MS } from '../../services/limits.ts';
 import type { CapturedUtilityProgram, SpawnUtility, UtilityPoolOptions } from './contract.ts';
 import { PluginUtilityProcessPool } from './pool.ts';
 
@@ -34,6 +35,27 @@ export function createPluginUtilityProcessPool(options: UtilityPoolOptions): Plu
     spawn: options.spawn,
     onDiagnostic: options.onDiagnostic ?? (() => {}),
   });
+}
+
+type UtilityPackages = Parameters<typeof capturePluginUtilityCodec>[1];
+
+/** The pool for the codecs of provider packages. Each task gets a process of its own, since it may read credentials. */
+export function createPluginHostSourceParser(
+  plugins: UtilityPackages & {
+    bindProductConfigCodecFor(codecFor: (pluginId: string, codecId: string) => UtilityRunner): void;
+  },
+  ports: Pick<UtilityPoolOptions, 'script' | 'spawn' | 'onDiagnostic'>,
+): PluginUtilityProcessPool {
+  const pool = createPluginUtilityProcessPool({
+    ...ports,
+    maxProcesses: 2,
+    maxTasksPerProcess: 1,
+    maxQueuedTasks: 16,
+    taskDeadlineMs: HOST_CODEC_DEADLINE_MS,
+    retireAfterEachTask: true,
+  });
+  plugins.bindProductConfigCodecFor((pluginId, codecId) => capturePluginUtilityCodec(pool, plugins, pluginId, codecId));
+  return pool;
 }
 
 /** Each run captures the codec afresh, so the runner may be kept over an update of its package. */

@@ -3,6 +3,7 @@
  * authority then refuses. What it only passes through is `unknown` here.
  */
 import type { PluginConfigMutationResult } from '#contracts/plugin-api/configuration/mutation-result.ts';
+import type { CapturedConfigAutomation, CapturedConfigDescriptor } from '../../config/catalog/contract.ts';
 import type { HostCodec } from '../contract.ts';
 
 export interface ConfigTargetSubject {
@@ -28,10 +29,10 @@ export type ConfigLookups = [
 export interface ConfigTargetCatalogue {
   digest(): string | null;
   generation(): number | null;
-  descriptorForCoordinate(coordinate: string): unknown;
+  descriptorForCoordinate(coordinate: string): CapturedConfigDescriptor | null;
   hasSourceConsumer(pluginId: string, sourceId: string, compatibility: unknown): boolean;
   /** The captured recipe of an automation. */
-  automationFor?(pluginId: string, automationId: string): { assertCurrent(): void } | null | undefined;
+  automationFor?(pluginId: string, automationId: string): CapturedConfigAutomation | null | undefined;
 }
 
 export interface ConfigMutations {
@@ -90,7 +91,7 @@ export interface ConfigAutomationOwners {
 }
 
 export interface ConfigHostSourcePorts {
-  descriptorForCoordinate(coordinate: string): unknown;
+  descriptorForCoordinate(coordinate: string): CapturedConfigDescriptor | null;
   hasSourceConsumer(pluginId: string, sourceId: string, compatibility: unknown): boolean;
   codec(binding: { readonly pluginId: string; readonly codecId: string }): HostCodec;
 }

@@ -48,15 +48,6 @@ export interface OptionalHostApi {
   serviceSidecarTransferCancel(transfer: string | PluginRef, principal: Principal): Answer;
   serviceSidecarTransferClose(transfer: string | PluginRef, principal: Principal): Answer;
 
-  pluginHostServiceCallDraft(
-    principal: Principal,
-    localId: string,
-    operationId: string,
-    input: unknown,
-    secret: string,
-    options?: unknown,
-  ): Answer;
-
   mcpRegistryInspect(principal: Principal): Answer;
   mcpRegistrySave(principal: Principal, scope: string, expected: Revision, server: unknown): Answer;
   mcpRegistryRemove(principal: Principal, scope: string, expected: Revision, id: string): Answer;

@@ -14,6 +14,7 @@ export { viewTabs } from './handlers/view-tabs.ts';
 export { viewProviders } from './handlers/view-providers.ts';
 export { agentRegistries } from './handlers/agent-registries.ts';
 export { git } from './handlers/git.ts';
+export { hostServices } from './handlers/host-services.ts';
 export { network } from './handlers/network.ts';
 export { pdf } from './handlers/pdf.ts';
 export { processes } from './handlers/processes.ts';

@@ -7,6 +7,8 @@ export const PACKAGE_INVENTORY_FILE = 'package-inventory.json';
 export const PACKAGE_INVENTORY_SIGNATURE_FILE = 'package-inventory.signature.json';
 /** Beside the program, and outside the folder that it vouches for. */
 export const SIGNING_POLICY_FILE = 'host/signing-policy.json';
+/** Beside the policy: the native profiles of these packages that may start what the product pins. */
+export const AUTHORITY_PINS_FILE = 'host/authority-pins.json';
 
 export interface BuiltinDeployment {
   readonly directory: string;

@@ -1,3 +1,4 @@
+import { HOST_AGENT_CONTRIBUTIONS } from '#contracts/plugin-api/agents/host-contributions.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { pluginSelectionRequirementDigests } from '#contracts/plugin-api/services/selection-records.ts';
 import {
@@ -7,12 +8,7 @@ import {
 import type { PluginServiceCataloguePlan } from '#core/shared/plugin-api/services/catalogue.ts';
 import type { PluginUpdatePorts } from '../../updates/contract.ts';
 import { shortDigest } from '../../updates/rules/basics.ts';
-import {
-  type InstallationRow,
-  pluginUpdateCandidate,
-  type ProductCapabilities,
-  productUpdateRows,
-} from '../../updates/rules/candidates.ts';
+import { type InstallationRow, pluginUpdateCandidate, productUpdateRows } from '../../updates/rules/candidates.ts';
 import type { PluginUpdateHandover } from '../../updates/rules/handover.ts';
 import type { HealthEvidence } from '../../updates/rules/health.ts';
 import type { PluginInstallUpdatePorts } from '../contract.ts';
@@ -32,9 +28,6 @@ import {
   readPackageRecords,
   recordsOfPackage,
 } from './handover.ts';
-
-/** What the host itself offers to agents. */
-export const HOST_AGENT_CONTRIBUTIONS: NonNullable<ProductCapabilities['agents']> = Object.freeze([]);
 
 function generationOf(entries: readonly (readonly (string | number)[])[] | undefined): string {
   return entries ? shortDigest(entries.map((entry) => JSON.stringify(entry)).toSorted()) : 'unreadable';

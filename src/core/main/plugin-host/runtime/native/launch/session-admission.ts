@@ -5,7 +5,7 @@ import {
   PLUGIN_NATIVE_SESSION_PROTOCOL,
 } from '#contracts/plugin-api/native/profile-vocabulary.ts';
 import { isWholeNumber, membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import { textLike } from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
+import { isAgentToken } from '#contracts/shared/ai-tasks/values.ts';
 import { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 import type { PreparedNativeLaunch } from '../../../../language-services/plugins/contract.ts';
 import type { Environment } from '../../../../platform/process/environment.ts';
@@ -50,7 +50,6 @@ export interface AgentSessionAdmission extends AgentSessionPermit {
   assertOwned(identity: AgentSessionIdentity): Promise<unknown>;
 }
 
-const isToken = textLike(/^\P{Cc}+$/u, 256);
 const RESERVED_NAME = /^(?:VORN|OPENCODE|CODEX|CLAUDE|ANTHROPIC|OPENAI)_/i;
 const REGISTRY_NAME = /^VORN_MCP_[0-9A-F]{16}_[A-Z][A-Z0-9_]{0,62}$/;
 const INVALID_REGISTRY = 'mcp_registry_runtime_environment_invalid';
@@ -61,7 +60,7 @@ export async function admitAgentSessionLaunch(input: AgentSessionAdmission): Pro
   const { operationId, scope, permissionEndpoint, registryEnvironment, routeRules } = input;
   const { ownerId, projectKey, taskId, attemptId, windowId, generation } = membersOf(input.identity);
   const isWellFormed =
-    [ownerId, projectKey, taskId, attemptId, operationId].every(isToken) &&
+    [ownerId, projectKey, taskId, attemptId, operationId].every(isAgentToken) &&
     [windowId, generation].every((number) => isWholeNumber(number, 1)) &&
     scope instanceof DefaultResourceScope &&
     typeof permissionEndpoint?.assertCurrent === 'function';

@@ -6,6 +6,7 @@ import type { PluginProductPolicy } from '#contracts/plugin-api/packages/worker-
 import type { ServiceStartRefusal } from '#contracts/plugin-api/sidecars/answers.ts';
 import type { ServiceStartOptions } from '#contracts/plugin-api/workers/argument-primitives/process-calls.ts';
 import { createBoundaryCorrelationId, createBoundaryError } from '#contracts/shared/boundary/index.ts';
+import { authorityPin } from '#contracts/shared/product/policy.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { GatewayAttempts } from '../gateway.ts';
 
@@ -60,7 +61,7 @@ export function attemptGatewayProfilePinned(
   platform: string,
   policy?: PluginProductPolicy,
 ): boolean {
-  return isPinned(profile, platform, GATEWAY, policy?.ATTEMPT_GATEWAY_AUTHORITY_DIGESTS?.[platform]);
+  return isPinned(profile, platform, GATEWAY, authorityPin(policy, 'ATTEMPT_GATEWAY_AUTHORITY_DIGESTS', platform));
 }
 
 export function accountUsageProfilePinned(
@@ -69,7 +70,7 @@ export function accountUsageProfilePinned(
   operationId = 'service.start.codex-usage',
   policy?: PluginProductPolicy,
 ): boolean {
-  return isPinned(profile, platform, operationId, policy?.CODEX_USAGE_AUTHORITY_DIGESTS?.[platform]);
+  return isPinned(profile, platform, operationId, authorityPin(policy, 'CODEX_USAGE_AUTHORITY_DIGESTS', platform));
 }
 
 export function serviceStartRefusal(

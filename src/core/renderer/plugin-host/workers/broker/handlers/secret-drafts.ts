@@ -1,4 +1,3 @@
-import { optionalHostApi } from '../../../api/facades/optional-host-api.ts';
 import { holdDraft, secretCallPorts } from '../../bridges/secret-call-ports.ts';
 import { spendActionSlot, type BrokerHandlers } from '../contract.ts';
 import { frameOf, runWorkerHostDialog, TEXT_ANSWER } from './dialogs.ts';
@@ -43,8 +42,8 @@ export const secretDrafts: BrokerHandlers = {
   'secrets.closeImported'({ host }, [draft]) {
     if (host.secretDrafts.importedOf(draft) !== null) host.secretDrafts.release(draft);
   },
-  'secrets.draftHostService': ({ host, api, principal }, [draft, localId, operationId, input, ...options]) =>
+  'secrets.draftHostService': ({ host, api, principal }, [draft, localId, operationId, input, options]) =>
     host.secretDrafts.use(draft, (secret) =>
-      optionalHostApi(api).pluginHostServiceCallDraft(principal, localId, operationId, input, secret, ...options),
+      api.pluginHostServiceCallDraft(principal, localId, operationId, input, secret, options),
     ),
 };

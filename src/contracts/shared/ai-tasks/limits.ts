@@ -1,0 +1,55 @@
+/** The bounds of what agents and their tasks hand around. A text may hold a whole file or a tool's whole output. */
+const MIB = 1024 * 1024;
+
+export interface AiTaskGraphBounds {
+  /** Levels below the root. */
+  readonly maxDepth: number;
+  readonly maxNodes: number;
+  /** UTF-8 bytes of one text, or of one member's name. */
+  readonly maxStringBytes: number;
+  readonly maxArrayItems: number;
+  readonly maxObjectFields: number;
+}
+
+export const AI_TASK_GRAPH_LIMITS: AiTaskGraphBounds = Object.freeze({
+  maxDepth: 64,
+  maxNodes: 100_000,
+  maxStringBytes: 8 * MIB,
+  maxArrayItems: 10_000,
+  maxObjectFields: 1024,
+});
+
+/** Whole records on their way between processes, in UTF-8 bytes of their JSON text. */
+export const AI_TASK_DTO_BUDGETS = Object.freeze({
+  /** Context manifests and session events. Larger than a stored event, or a tool's output would be lost, not cut. */
+  contextManifest: 8 * MIB,
+  modelBinding: 64 * 1024,
+  ideResult: 8 * MIB,
+});
+
+/** The largest event that a session stores, and the longest input that a person sends. */
+export const AGENT_SESSION_EVENT_BYTES = 256 * 1024;
+
+export const AGENT_ACTION_LIMITS = Object.freeze({
+  graph: AI_TASK_GRAPH_LIMITS,
+  routeRequirementBytes: 16 * 1024,
+  /** The schema of the result's data is the bulk of it. */
+  definitionBytes: 256 * 1024,
+  /** Where no schema says how large a subject may be. */
+  subjectBytes: MIB,
+  invocationBytes: 2 * MIB,
+  reportBytes: 2 * MIB,
+  /** UTF-16 units of a title, a sentence or a link. */
+  shortTextBytes: 4096,
+});
+
+export const MAX_EXECUTION_ASSOCIATIONS = 16;
+
+export const AGENT_QUESTION_LIMITS = Object.freeze({
+  questions: 16,
+  options: 64,
+  prompt: 8192,
+  label: 1024,
+  answerText: 16 * 1024,
+  bytes: AGENT_SESSION_EVENT_BYTES / 2,
+});

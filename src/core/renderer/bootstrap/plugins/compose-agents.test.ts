@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { action, tool } from '../../plugin-host/agents/contributions/testing.ts';
+import { createTestPluginHost, EAGER, type TestPlugin } from '../../plugin-host/testing.ts';
+import type { WorkbenchServices } from '../features/contract.ts';
+import { composeAgents } from './compose-agents.ts';
+
+const offering = (...agentContributions: ReturnType<typeof tool>[]): Partial<PluginManifest> => ({
+  contributes: { agentContributions },
+});
+
+async function started(plugins: readonly TestPlugin[]) {
+  const window = createTestPluginHost(plugins);
+  const hostApi = { ...window.api, pluginsHostActions: async () => null };
+  const { agents } = window.host.features.join(composeAgents({ hostApi } as unknown as WorkbenchServices, window.host));
+  void window.host.passes.start();
+  await window.settle();
+  const { contributions } = agents;
+  const rows = () => contributions.snapshot().map((row) => row.canonicalId);
+  return { ...window, contributions, rows };
+}
+
+test('a call to a waiting plugin starts it, and what it offers outlasts its worker', async () => {
+  const { host, history, contributions, rows, settle, worker } = await started([
+    { id: 'maker', manifest: offering(tool('find')), agents: { find: (_operation, input) => ({ found: input }) } },
+    { id: 'user', manifest: { ...EAGER, ...offering(action('fix', 'maker/find@1')) } },
+  ]);
+  expect(history).toEqual(['start user']);
+  expect(rows()).toEqual(['user/fix', 'maker/find']);
+  const before = contributions.admitAction('user/fix');
+
+  const call = contributions.invokeWithReceipt('maker/find', 'run', 'it');
+  await settle();
+  expect(await call).toEqual({ value: { found: 'it' }, generation: 2 });
+  expect(before.isCurrent()).toBe(false);
+  expect(contributions.admitAction('user/fix').dependencyGenerations).toMatchObject([{ generation: 2 }]);
+  // The plugin whose action it is has been told of each binding.
+  const told = worker('user').received.filter(({ type }) => type === 'agent-contributions');
+  expect(told.at(-1)?.['contributions']).toContain('"generation":2');
+
+  void host.deactivate('maker');
+  await settle();
+  expect(rows()).toEqual(['user/fix', 'maker/find']);
+  expect(contributions.isActionAvailable('user/fix')).toBe(true);
+});
+
+test('a plugin that leaves out the handler of a contribution does not run', async () => {
+  const { host, rows } = await started([{ id: 'maker', manifest: { ...EAGER, ...offering(tool('find')) } }]);
+  expect(host.isActive('maker')).toBe(false);
+  expect(host.getFailure('maker')).toContain('find');
+  expect(rows()).toEqual([]);
+});

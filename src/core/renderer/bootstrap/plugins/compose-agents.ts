@@ -1,0 +1,64 @@
+import { pluginTrustTier } from '#contracts/plugin-api/packages/admission.ts';
+import { WorkerActionInventory } from '../../plugin-host/agents/contributions/action-inventory.ts';
+import { adoptTrustedHostActions } from '../../plugin-host/agents/contributions/facade.ts';
+import {
+  createDeclaredAgentContributions,
+  publishWorkerAgentContributions,
+  workerInvoke,
+} from '../../plugin-host/agents/contributions/publication.ts';
+import { WindowAgents } from '../../plugin-host/agents/window-agents.ts';
+import type { PluginHostFeature } from '../../plugin-host/feature.ts';
+import type { PluginHost } from '../../plugin-host/host.ts';
+import type { WorkbenchServices } from '../features/contract.ts';
+
+/** What plugins offer to agents: of those that run, by their workers, and of those that wait, by their manifests. */
+export function composeAgents(
+  { hostApi }: WorkbenchServices,
+  host: PluginHost,
+): PluginHostFeature & { readonly agents: WindowAgents } {
+  const agents = new WindowAgents(host.selections);
+  const { contributions } = agents;
+  const declared = createDeclaredAgentContributions(contributions, {
+    activate: (pluginId) => host.passes.ownerReady(pluginId),
+    liveInvoke(pluginId) {
+      const runtime = host.isActive(pluginId) ? host.runtimes.workers.get(pluginId)?.runtime : null;
+      return runtime ? workerInvoke(runtime) : undefined;
+    },
+  });
+  return {
+    agents,
+    ports: { adoptHostActions: (current, signal) => adoptTrustedHostActions(hostApi, contributions, current, signal) },
+    worker: (worker) => ({
+      activated() {
+        const { id, manifest, tier, generation, runtime, scope } = worker;
+        const rows = manifest.contributes?.agentContributions ?? [];
+        if (!runtime || rows.length === 0) return;
+        const record = { id, manifest, tier, runtime };
+        const registration = publishWorkerAgentContributions(contributions, record, generation, (error) =>
+          host.reportFailure(
+            id,
+            'plugin.agents.publish',
+            'plugin_agent_contributions_refused',
+            'Agent contributions were refused',
+            error,
+          ),
+        );
+        if (registration) scope.own(registration);
+        if (!rows.some(({ kind }) => kind === 'agent.action@1')) return;
+        const inventory = scope.own(new WorkerActionInventory(contributions, id, (message) => worker.post(message)));
+        inventory.start();
+      },
+    }),
+    syncDeclared(entries) {
+      declared.sync(
+        entries.flatMap(({ id, manifest, builtin, attestation = 'unattested' }) =>
+          manifest ? [{ id, manifest, tier: pluginTrustTier(builtin, attestation) }] : [],
+        ),
+      );
+    },
+    async dispose() {
+      declared.dispose();
+      await agents.dispose();
+    },
+  };
+}

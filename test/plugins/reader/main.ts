@@ -1,0 +1,51 @@
+/** Uses the lexicon, from its activation and from commands. The status bar shows what came of each. */
+import { plugin } from '../client.ts';
+
+export const activate = plugin(async ({ init, call, command, services }) => {
+  const shown = new Set<string>();
+
+  async function show(item: string, work: () => unknown): Promise<void> {
+    const text = await Promise.try(work).then(
+      (answer) => JSON.stringify(answer),
+      (error: { code?: string; message: string }) => `failed: ${error.code ?? error.message}`,
+    );
+    const line = `${init.plugin.id.replace('sample.', '')} ${item}: ${text}`;
+    if (shown.has(item)) await call('ui.updateStatusBarItem', item, line);
+    else await call('ui.addStatusBarItem', item, { text: line });
+    shown.add(item);
+  }
+
+  services.on('words', 'looked-up', (word) => show('heard', () => word));
+
+  let entry: unknown;
+  const commands: Readonly<Record<string, () => unknown>> = {
+    define: () => services.call('words', 'define', { word: 'ebb' }),
+    async entry() {
+      entry ??= (await services.call('words', 'open', { word: 'flood' })).entry;
+      return services.call('words', 'read', { entry });
+    },
+    wait: () => services.call('words', 'wait', null),
+    async add() {
+      const control = { idempotencyKey: 'once' };
+      const twice = [1, 2].map(() => services.call('words', 'add', { word: 'neap' }, control));
+      return [...(await Promise.all(twice)), await services.call('words', 'add', { word: 'neap' })];
+    },
+    stamp: () => services.call('words', 'stamp', null),
+    unknown: () => services.call('words', 'define', { word: 'dune' }),
+    everyone: async () => {
+      const { bindings, selectionRevision } = services.known.get('everyone');
+      return Promise.all(
+        bindings.map((binding: string) => services.call('everyone', 'define', 'ebb', { binding, selectionRevision })),
+      );
+    },
+  };
+  for (const id of init.commands) {
+    const name = id.replace('reader.', '');
+    // The person's own click pays, so the call belongs to the command.
+    command(id, ({ call: inCommand }) =>
+      show(name, name === 'stamp' ? () => inCommand('services.call', 'words', 1, 'stamp', [null]) : commands[name]!),
+    );
+  }
+  await show('activated', () => services.call('words', 'define', { word: 'ebb' }));
+  await show('unknown', commands['unknown']!);
+});
