@@ -5,10 +5,10 @@ import { utf8Length } from '../../shared/json/utf8.ts';
 export const NATIVE_ENTITY_LABEL_BYTES = 256;
 export const NATIVE_ENTITY_LABEL_FALLBACK = '?';
 
-const CONTROL_RE = /\p{Cc}/u;
-const BIDI_CONTROL_RE = /\p{Bidi_Control}/u;
-/** Without "u" a pair would not count as one character, and with it only a lone half is a surrogate. */
-const NEVER_SHOWN = /[\p{Cs}\p{Noncharacter_Code_Point}]/u;
+/** Control characters, those that turn the direction of writing, and what parts a path. */
+const BLANKED = /[\p{Cc}\p{Bidi_Control}/\\]/gu;
+/** Halves of characters, and what will never be one. */
+const DROPPED = /[\p{Cs}\p{Noncharacter_Code_Point}]/gu;
 const LEADING_MARK = /^[.~]\s*/;
 const DRIVE = /^[A-Za-z]:\s*/;
 
@@ -18,17 +18,13 @@ function looksLikeCredential(word: string): boolean {
   return word.length >= 32 && /^[\w+/=-]+$/.test(word) && /[a-z]/.test(word) && /[A-Z]/.test(word) && /\d/.test(word);
 }
 
-function isBlanked(character: string): boolean {
-  return character === '/' || character === '\\' || CONTROL_RE.test(character) || BIDI_CONTROL_RE.test(character);
-}
-
 export function isNativeEntityDisplayName(value: unknown): value is string {
   return (
     typeof value === 'string' &&
     value !== '' &&
     utf8Length(value) <= NATIVE_ENTITY_LABEL_BYTES &&
     value.normalize('NFC') === value &&
-    ![...value].some((character) => isBlanked(character) || NEVER_SHOWN.test(character)) &&
+    value.replace(BLANKED, '').replace(DROPPED, '') === value &&
     value.trim() === value &&
     !value.includes('  ') &&
     !LEADING_MARK.test(value) &&
@@ -40,12 +36,9 @@ export function isNativeEntityDisplayName(value: unknown): value is string {
 /** A name made of any text. It is always one, but check it where a wrong one must not pass. */
 export function nativeEntityLabel(raw: unknown): string {
   const source = typeof raw === 'string' ? raw.normalize('NFC') : '';
-  const shown = [...source].map((character) => {
-    if (NEVER_SHOWN.test(character)) return '';
-    return isBlanked(character) ? ' ' : character;
-  });
-  let label = shown
-    .join('')
+  let label = source
+    .replace(DROPPED, '')
+    .replace(BLANKED, ' ')
     .split(/\s+/)
     .filter((word) => word !== '')
     .map((word) => (looksLikeCredential(word) ? '…' : word))
