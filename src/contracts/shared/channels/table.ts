@@ -14,8 +14,9 @@ import { historyChannels } from './history.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
-import { pluginConfigAutomationChannels, pluginConfigChannels } from './plugin-config.ts';
+import { pluginConfigChannels, pluginConfigTargetChannels } from './plugin-config.ts';
 import { pluginDecoderChannels } from './plugin-decoder.ts';
+import { pluginHttpChannels, pluginNetworkChannels } from './plugin-http.ts';
 import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
@@ -25,6 +26,8 @@ import {
   pluginServiceRefChannels,
   pluginSubscriptionSourceChannels,
 } from './plugin-services.ts';
+import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
+import { pluginServiceControlChannels, pluginServiceRefChannels } from './plugin-services.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
@@ -62,10 +65,12 @@ export const channelFamilies = {
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,
-  pluginConfigAutomations: pluginConfigAutomationChannels,
+  pluginConfigTargets: pluginConfigTargetChannels,
   pluginDecoder: pluginDecoderChannels,
   pluginHostServiceCalls: pluginHostServiceCallChannels,
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
+  pluginHttp: pluginHttpChannels,
+  pluginNetwork: pluginNetworkChannels,
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,
   pluginInstall: pluginInstallChannels,
@@ -85,6 +90,7 @@ export const channelFamilies = {
   pluginServiceRefs: pluginServiceRefChannels,
   pluginSubscriptionSources: pluginSubscriptionSourceChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
+  pluginServiceSessions: pluginServiceSessionChannels,
   pluginNative: pluginNativeChannels,
   textStreamProducers: textStreamProducerChannels,
   settings: settingsChannels,

@@ -3,9 +3,10 @@ import {
   pluginHostServiceCallChannels,
   pluginHostServiceStatusChannels,
 } from '#contracts/shared/channels/plugin-host-services.ts';
-import { pluginConfigAutomationChannels } from '#contracts/shared/channels/plugin-config.ts';
+import { pluginConfigTargetChannels } from '#contracts/shared/channels/plugin-config.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginDecoderChannels } from '#contracts/shared/channels/plugin-decoder.ts';
+import { pluginHttpChannels, pluginNetworkChannels } from '#contracts/shared/channels/plugin-http.ts';
 import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugin-relinks.ts';
 import {
   pluginNativeChannels,
@@ -18,6 +19,7 @@ import {
   pluginRootChannels,
   pluginTargetChannels,
 } from '#contracts/shared/channels/plugin-resources.ts';
+import { pluginServiceSessionChannels } from '#contracts/shared/channels/plugin-service-sessions.ts';
 import {
   pluginSecretChannels,
   pluginStorageChannels,
@@ -81,6 +83,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await containers.load()).supervisor,
     ),
   );
+  plugins.withManager([pluginServiceSessionChannels], async (host) =>
+    (await import('./compose-services.ts')).composeServices(host, await containers.load(), await selections.load()),
+  );
   plugins.withManager([], async (host) => {
     const session = host.pluginStartup.pluginDevelopment;
     if (!session) return {};
@@ -90,7 +95,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       return (await installation.load()).installer;
     });
   });
-  plugins.withManager([], async (host) =>
+  const dataSessions = plugins.withManager([], async (host) =>
     (await import('./compose-data-sessions.ts')).composeDataSessions(
       host,
       await resources.load(),
@@ -108,13 +113,25 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const processRights = plugins.withManager([], async (host) =>
     (await import('./compose-process-rights.ts')).composeProcessRights(host),
   );
-  plugins.withManager([pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels], async (host) =>
-    (await import('./compose-storage.ts')).composeStorage(
-      host,
-      (await containers.load()).dataPlane,
-      await resources.load(),
-      (await processRights.load()).hooks,
-    ),
+  const storage = plugins.withManager(
+    [pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels],
+    async (host) =>
+      (await import('./compose-storage.ts')).composeStorage(
+        host,
+        (await containers.load()).dataPlane,
+        await resources.load(),
+        (await processRights.load()).hooks,
+      ),
+  );
+  plugins.withManager([pluginNetworkChannels, pluginHttpChannels], async (host) =>
+    (await import('./compose-http.ts')).composeHttp(host, {
+      dataPlane: (await containers.load()).dataPlane,
+      resources: await resources.load(),
+      storage: await storage.load(),
+      dataSessions: await dataSessions.load(),
+      decoder: { run: async (task) => (await decoder.load()).lanes.run(task) },
+      nativeOperations: () => nativeOperations.load(),
+    }),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-utility-processes.ts')).composeUtilityProcesses(host, (await processRights.load()).hooks),
@@ -151,8 +168,8 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await hostServices.load()).codecs,
     ),
   );
-  plugins.lazy([pluginConfigAutomationChannels], async (host) =>
-    (await import('./compose-config-automations.ts')).composeConfigAutomations(host),
+  plugins.lazy([pluginConfigTargetChannels], async (host) =>
+    (await import('./compose-config-targets.ts')).composeConfigTargets(host),
   );
   plugins.lazy([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
     (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
