@@ -27,7 +27,6 @@ import {
   pluginSubscriptionSourceChannels,
 } from './plugin-services.ts';
 import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
-import { pluginServiceControlChannels, pluginServiceRefChannels } from './plugin-services.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
