@@ -2,7 +2,7 @@
  * An agent action: a bounded task that a plugin offers on a document, a test or a debug stop, and that ends in a
  * report. Every process judges its records by these checks, which never throw.
  */
-import { isRecord } from '../records/members.ts';
+import { isBoolean, isRecord } from '../records/members.ts';
 import { distinct, either, listOf, oneOf, optional, shape, wholeNumber, type Tested } from '../records/shapes.ts';
 import { agentActionHasSensitiveKeys, validateAgentActionGraph } from './graph.ts';
 import { AGENT_ACTION_LIMITS as LIMITS } from './limits.ts';
@@ -43,13 +43,13 @@ const isRouteRequirement = shape({
   capabilities: someOf(AGENT_ACTION_ROUTE_CAPABILITIES),
   workspace: oneOf(...AGENT_ACTION_WORKSPACES),
   permissions: someOf(AGENT_ACTION_PERMISSIONS),
-  verification: (value): value is boolean => typeof value === 'boolean',
-  delivery: (value): value is boolean => typeof value === 'boolean',
+  verification: isBoolean,
+  delivery: isBoolean,
 });
 export type AgentActionRouteRequirement = Tested<typeof isRouteRequirement>;
 
 const references = listOf(shape({ id: isAgentToken, version: isVersion }), 0, MAX_REFERENCES);
-const isDataSchema = either(isRecord, oneOf(true, false));
+const isDataSchema = either(isRecord, isBoolean);
 
 const isSubjectSchema = shape({
   kind: isAgentWord,

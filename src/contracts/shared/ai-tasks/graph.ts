@@ -36,7 +36,8 @@ function unitBytes(unit: number): number {
 
 /**
  * Measures a value as its JSON text without making that text. It refuses whatever JSON would change or a reader could
- * find different a moment later: holes, hidden and computed members, class instances, and an object reached twice.
+ * find different a moment later: holes, hidden and computed members, class instances, and an object reached twice (so
+ * copy a record that is to stand in two places).
  */
 export function inspectAiTaskGraph(
   value: unknown,

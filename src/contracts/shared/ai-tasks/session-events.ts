@@ -5,7 +5,7 @@
 import { canonicalJson2 } from '../json/canonical.ts';
 import { sha256Hex } from '../json/sha256.ts';
 import { utf8Length } from '../json/utf8.ts';
-import { isRecord } from '../records/members.ts';
+import { isBoolean, isRecord } from '../records/members.ts';
 import { listOf, nullable, oneOf, optional, shape, text, wholeNumber, type Tested } from '../records/shapes.ts';
 import { inspectAiTaskGraph } from './graph.ts';
 import { AGENT_SESSION_EVENT_BYTES, AI_TASK_DTO_BUDGETS, AI_TASK_GRAPH_LIMITS } from './limits.ts';
@@ -17,7 +17,6 @@ export const agentSessionUtf8Bytes = utf8Length;
 export const AGENT_TURN_OUTCOMES = Object.freeze(['completed', 'interrupted', 'failed'] as const);
 export const AGENT_MESSAGE_ROLES = Object.freeze(['user', 'assistant'] as const);
 
-const isFlag = oneOf(true, false);
 const isCount = wholeNumber();
 /** A tool may name its calls and messages as it likes. */
 const isProviderId = text(1, 1024);
@@ -27,9 +26,9 @@ const isCost = (value: unknown): value is number => typeof value === 'number' &&
 
 const PAYLOADS = {
   'turn-start': shape({ turnId: isProviderId }),
-  'turn-end': shape({ turnId: isProviderId, outcome: oneOf(...AGENT_TURN_OUTCOMES), awaitingInput: isFlag }),
-  message: shape({ messageId: isProviderId, role: oneOf(...AGENT_MESSAGE_ROLES), text: isText, delta: isFlag }),
-  reasoning: shape({ messageId: isProviderId, text: isText, delta: isFlag }),
+  'turn-end': shape({ turnId: isProviderId, outcome: oneOf(...AGENT_TURN_OUTCOMES), awaitingInput: isBoolean }),
+  message: shape({ messageId: isProviderId, role: oneOf(...AGENT_MESSAGE_ROLES), text: isText, delta: isBoolean }),
+  reasoning: shape({ messageId: isProviderId, text: isText, delta: isBoolean }),
   'tool-call': shape({
     callId: isProviderId,
     name: isProviderId,
@@ -41,8 +40,8 @@ const PAYLOADS = {
     callId: isProviderId,
     status: text(1, 256),
     text: isText,
-    truncated: isFlag,
-    failed: isFlag,
+    truncated: isBoolean,
+    failed: isBoolean,
     /** Null when the call's start was not seen. */
     durationMs: nullable(isCount),
   }),
@@ -66,7 +65,7 @@ const PAYLOADS = {
     /** Something in the arguments was hidden, so the person can't see all of what they would allow. */
     redacted: optional(oneOf(true)),
   }),
-  opaque: shape({ providerType: isProviderId, text: isText, truncated: isFlag, originalBytes: isCount }),
+  opaque: shape({ providerType: isProviderId, text: isText, truncated: isBoolean, originalBytes: isCount }),
 };
 
 export type AgentSessionEventType = keyof typeof PAYLOADS;

@@ -13,6 +13,10 @@ export function hasOnlyDataMembers(record: object): boolean {
   return Object.values(Object.getOwnPropertyDescriptors(record)).every((member) => 'value' in member);
 }
 
+export function isBoolean(value: unknown): value is boolean {
+  return typeof value === 'boolean';
+}
+
 /** A safe integer within the bounds, both included. */
 export function isWholeNumber(value: unknown, min = 0, max = Number.MAX_SAFE_INTEGER): value is number {
   return Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max;

@@ -17,10 +17,14 @@ export function apiOf(page: FakePage): HostApi {
   return (page.exposed.get('__vornClaim') as () => HostApi)();
 }
 
-/** The whole host on the in-memory shell, with one window on a fresh folder. It quits with the test. */
+/**
+ * The whole host on the in-memory shell, with one window on a fresh folder. It quits with the test. `built` is needed
+ * only for builtin packages, or for programs that the host starts.
+ */
 export async function startTestHost(
   commandLine: readonly string[] = [],
   product: Pick<HostProduct, 'pluginHost'> = {},
+  built?: string,
 ) {
   const home = temporaryFolder();
   const folder = temporaryFolder();
@@ -34,7 +38,7 @@ export async function startTestHost(
   }>();
   const { createWindow } = await startHost({
     shell,
-    built: path.join(home, 'built'),
+    built: built ?? path.join(home, 'built'),
     commandLine: [`--vorn-open-folder=${folder}`, ...commandLine],
     environment: { ...process.env, HOME: home, VORN_E2E: '1' },
     metrics: new MainStartupMetrics(undefined, () => {}),

@@ -3,6 +3,10 @@ import { HOST_SERVICE_CONTRACTS } from '#contracts/plugin-api/services/host-cont
 import { manifestContribution, manifestRows } from '#contracts/plugin-api/packages/manifest-reading.ts';
 import type { ProductPolicy } from '#contracts/shared/product/policy.ts';
 import { parseStrictJson } from '#contracts/shared/json/index.ts';
+import {
+  admitHostConfigDescriptorData,
+  CONFIG_TARGETS_SCHEMA,
+} from '#core/main/plugin-host/config/catalog/descriptors.ts';
 import type { PluginHostComposition } from '#core/main/plugin-host/manager/composition.ts';
 import type { HostServiceProvider } from '#core/main/plugin-host/services/contract.ts';
 import {
@@ -28,18 +32,19 @@ const AGENT_TASK_VIEW_KIND = 'agent.task-view@1';
 
 type Compiled = Partial<PluginHostComposition>;
 
-/** A service that a package describes, with what the catalogue says of it. */
-interface DescribedServices {
+/** What a package's descriptor describes, with what a catalogue says of it. */
+interface Described<Entry> {
   readonly provider: HostServiceProvider['provider'];
-  readonly entries: readonly PluginServiceCatalogueEntry[];
+  readonly entries: readonly Entry[];
 }
+type DescribedServices = Described<PluginServiceCatalogueEntry>;
 
-/** A package with a descriptor that is no good contributes none of its services, and the rest of the product starts. */
-function described(
+/** A package with a descriptor that is no good contributes nothing of that schema, and the rest of the product starts. */
+function described<Entry>(
   packages: readonly DeployedPackage[],
   schema: string,
-  read: (document: unknown) => readonly PluginServiceCatalogueEntry[],
-): DescribedServices[] {
+  read: (document: unknown) => readonly Entry[],
+): Described<Entry>[] {
   return packages.flatMap((deployed) => {
     try {
       return deployed.descriptors(schema).map(({ pluginId, descriptorId, bytes }) => {
@@ -109,6 +114,16 @@ export function serviceCataloguePlans(
   return { [generation]: { generation, signed: true, entries: [...HOST_SERVICE_CONTRACTS, ...entries] } };
 }
 
+/** The catalogue takes exactly these from the packages' descriptors. */
+function configTargets(packages: readonly DeployedPackage[]): Compiled {
+  const targets = described(packages, CONFIG_TARGETS_SCHEMA, (document) => {
+    const data = admitHostConfigDescriptorData(document);
+    if (!data) throw new Error('config_descriptor_data_invalid');
+    return data.rows.map(({ entry: { coordinate, contractDigest } }) => ({ coordinate, contractDigest }));
+  });
+  return targets.length > 0 ? { configTargetIdentities: targets.flatMap(({ entries }) => entries) } : {};
+}
+
 /** The package through which the person follows agents' tasks also runs those of the workbench. */
 function ideActions(packages: readonly DeployedPackage[]): Compiled {
   const provider = onlyOne(
@@ -123,7 +138,11 @@ function ideActions(packages: readonly DeployedPackage[]): Compiled {
 }
 
 /** Each answers some members of the composition, all read through the signed inventory. */
-const MEMBERS: readonly ((packages: readonly DeployedPackage[]) => Compiled)[] = [hostServices, ideActions];
+const MEMBERS: readonly ((packages: readonly DeployedPackage[]) => Compiled)[] = [
+  hostServices,
+  configTargets,
+  ideActions,
+];
 
 export function compileProductDeployment(
   pluginHost: PluginHostComposition,

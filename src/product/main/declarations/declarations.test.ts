@@ -15,6 +15,7 @@ import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import { HOST_SERVICE_CONTRACTS } from '#contracts/plugin-api/services/host-contracts.ts';
 import { authorityPin } from '#contracts/shared/product/policy.ts';
 import { temporaryFolder } from '#core/main/filesystem/testing/temporary-folder.ts';
+import { descriptorRow, identitiesOf } from '#core/main/plugin-host/config/catalog/testing.ts';
 import {
   BUILTIN_PLUGINS_FOLDER,
   PACKAGE_INVENTORY_FILE,
@@ -76,6 +77,22 @@ test('the composition holds what one shipped package claims, and nothing that tw
   const rival = writePackage('rival', { contributes: { agentContributions: [TASK_VIEW] } });
   const both = compose(ship(agents, rival, withDescriptor('usage'), withDescriptor('meter')).built);
   expect([both.ideActionProvider, both.nativeUsage]).toEqual([undefined, undefined]);
+});
+
+test('a configuration target is expected from the package that describes it', () => {
+  const rows = [descriptorRow()];
+  const describing = (id: string, document: object) =>
+    writePackage(
+      id,
+      {
+        hostCodecs: [{ id: 'codec', entry: 'codec.js', operations: ['config-target.inspect'] }],
+        hostDescriptors: [{ id: 'targets', entry: 'targets.json', schema: 'config-targets@1', codecId: 'codec' }],
+      },
+      { 'codec.js': '', 'targets.json': JSON.stringify(document) },
+    );
+  const sound = describing('tool', { generation: 1, rows, automations: [] });
+  expect(compose(ship(sound).built).configTargetIdentities).toEqual(identitiesOf(rows));
+  expect(compose(ship(describing('tool', { rows })).built).configTargetIdentities).toBeUndefined();
 });
 
 test('the build pins the reviewed profiles of its own packages', () => {

@@ -1,27 +1,12 @@
 /** A plugin's view that edits a file in place of the text editor, and its part in an assistant's work. */
+import { AI_CONTEXT_MANIFEST_LIMITS, EDITOR_AI_LIMITS } from '../../../shared/ai-tasks/limits.ts';
 import { FILE_ENCODINGS } from '../../../shared/files/encodings.ts';
 import { utf8Length } from '../../../shared/json/utf8.ts';
 import { isDocumentReadRange, isDocumentRevision } from './editor.ts';
 import { isBoolean, isIdentifier, isPath, utf8TextWithin } from './primitives.ts';
 import { distinct, either, having, listOf, oneOf, optional, shape, text, type Test, type Tested } from './shapes.ts';
 
-const KIB = 1024;
-
-/** Sizes are UTF-8 bytes. */
-export const EDITOR_AI_LIMITS = Object.freeze({
-  edits: 1024,
-  /** Of one edit's text, and of all of a list together. */
-  editBytes: 1024 * KIB,
-  selectionItems: 256,
-  descriptionBytes: 16 * KIB,
-  /** A selection with its document's schema, as the assistant gets it. */
-  selectionBytes: 128 * KIB,
-  elements: 1024,
-  /** Each side of a review. */
-  documentBytes: 1024 * KIB,
-});
-
-export const AI_CONTEXT_MANIFEST_LIMITS = Object.freeze({ maxFacts: 256 });
+export { AI_CONTEXT_MANIFEST_LIMITS, EDITOR_AI_LIMITS };
 
 /** Why a window refuses a change to a file that it has open. */
 export const PLUGIN_FILE_EDITOR_CODES = Object.freeze([

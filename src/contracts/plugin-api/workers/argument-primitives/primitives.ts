@@ -15,6 +15,7 @@ export {
   hasExactKeys,
   hasOnlyDataMembers,
   hasOnlyKeys,
+  isBoolean,
   isRecord,
   isWholeNumber,
 } from '../../../shared/records/members.ts';
@@ -26,10 +27,6 @@ export function isString(value: unknown, max: number): value is string {
 
 export function isNonEmptyString(value: unknown, max: number): value is string {
   return isString(value, max) && value !== '';
-}
-
-export function isBoolean(value: unknown): value is boolean {
-  return typeof value === 'boolean';
 }
 
 /** A finite number. */

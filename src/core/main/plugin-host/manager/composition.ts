@@ -1,6 +1,8 @@
 import type { PluginProductPolicy } from '#contracts/plugin-api/packages/worker-policy.ts';
 import type { NativeCatalogueRows } from '#core/shared/plugin-api/native/catalogues.ts';
 import type { PluginCatalogueComposition } from '#core/shared/plugin-api/packages/release-compatibility.ts';
+import type { ConfigTargetIdentity } from '../config/catalog/descriptors.ts';
+import type { GatewaySourceCoordinate } from '../config/catalog/gateway-source.ts';
 import type { PluginDeclarationDeployment } from '../packages/admission/declarations/deployment-lifecycle.ts';
 import type { HostServiceComposition } from '../services/contract.ts';
 
@@ -23,8 +25,9 @@ export interface PluginHostComposition
   /** By which tools tunnels are opened, and what they may open. The tunnel catalogue admits both lists. */
   readonly tunnelProviderAssets?: readonly unknown[];
   readonly tunnelOperationAssets?: readonly unknown[];
-  readonly configTargetIdentities?: readonly Coordinated[];
-  readonly gateway?: { readonly source: { readonly consumerPluginId: string } };
+  /** The only targets that the packages' descriptors may describe. */
+  readonly configTargetIdentities?: readonly ConfigTargetIdentity[];
+  readonly gateway?: { readonly source: GatewaySourceCoordinate & { readonly consumerPluginId: string } };
   /** The plugin under which the product's own actions are offered to agents. */
   readonly ideActionProvider?: string;
   readonly ideActions?: readonly object[];

@@ -71,13 +71,7 @@ export class PluginManagerBase {
     this.reportFailure = options.reportFailure;
     this.dir = directories.installed;
     this.locations = new PluginDataLocations(directories.userData, () => stateKey(store.activeWorkspace));
-    this.authority =
-      options.authority ??
-      createPluginPackageAuthority(
-        () => directories.userData,
-        () => directories.home,
-        { activeProject: () => store.activeWorkspace, composition },
-      );
+    this.authority = options.authority ?? createPluginPackageAuthority(composition);
     this.authority.bindHostCatalogueBarrier(() => this.productCatalogueReady());
   }
 

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import type { ConfigHostSourceProvider } from '../config/catalog/contract.ts';
 import type { ConfigTargetRequest } from '../services/authority/config-ports.ts';
 import type { PluginPackageAuthority } from '../services/authority/package-authority.ts';
 import { codedError } from '../services/contract.ts';
@@ -33,8 +34,8 @@ export class PluginManagerConfiguration extends PluginManagerAuthority {
     return this.authority.configCatalogue()?.descriptorForCoordinate(coordinate) ?? null;
   }
 
-  bindConfigHostSources(sources: object): void {
-    this.ports.configuration.bindHostSources(sources as never);
+  bindConfigHostSources(sources: readonly ConfigHostSourceProvider[]): void {
+    this.ports.configuration.bindHostSources(sources);
   }
 
   bindProductConfigCodecFor(forProvider: Parameters<PluginPackageAuthority['bindProductConfigCodecFor']>[0]): void {

@@ -2,6 +2,7 @@
  * What the plugin manager needs of the features that are composed after it. Each of them hands its members to
  * `manager.usePorts` once. Until then a port answers "none" or refuses.
  */
+import type { ConfigHostSourceProvider } from '../config/catalog/contract.ts';
 import type {
   PluginRuntimeEntry,
   ProjectedPluginActivationPlan,
@@ -96,7 +97,7 @@ export interface PluginConfigurationPorts {
   ): ConfigAutomationConsentSubject | null;
   getMutation(installationId: string, idempotencyKey: string): unknown;
   driveAutomation(): unknown;
-  bindHostSources(sources: never): void;
+  bindHostSources(sources: readonly ConfigHostSourceProvider[]): void;
   protectedDocuments(): unknown;
 }
 

@@ -135,7 +135,7 @@ test('ports give a place for an operation, and none for a blocked target or a re
   expect(ports.resolve('tool', target, 'replace-owned')).toEqual({
     handle: '/home/ada/.tool/settings.json',
     format: 'json',
-    adapterId: 'tool.mcp-rc',
+    adapterId: 'json.mcp.vorn',
     path: ['mcp', 'vorn'],
     maxCurrentBytes: 1024 * 1024,
     maxStagedBytes: 1024 * 1024,

@@ -28,9 +28,9 @@ import {
 import { parseStrictJson } from '#contracts/shared/json/index.ts';
 import type { HostDescriptorCapture } from '../../packages/admission/verdicts/held-artifacts.ts';
 import { codedError } from '../../services/contract.ts';
+import { PRODUCT_HOST_SOURCE_PARSE_LIMITS } from '../../services/limits.ts';
 import type { ConfigAutomationRecipe, ConfigOperationContract } from './contract.ts';
 import {
-  CONFIG_DESCRIPTOR_PARSE_LIMITS,
   MAX_CONFIG_FILE_SEGMENTS,
   MAX_CONFIG_SELECTOR_SEGMENTS,
   PLUGIN_CONFIG_TARGET_CATALOGUE_LIMITS,
@@ -42,6 +42,8 @@ import {
   type ConfigCatalogueEntry,
   type ConfigCataloguePlan,
 } from './plans.ts';
+
+export const CONFIG_TARGETS_SCHEMA = 'config-targets@1';
 
 export interface ConfigTargetIdentity {
   readonly coordinate: string;
@@ -259,7 +261,7 @@ export function captureConfigDescriptorOrigins(
 }
 
 function assertKnownSchema({ descriptor }: ConfigDescriptorSource): void {
-  if (descriptor.schema !== 'config-targets@1') throw codedError('config_descriptor_schema_invalid');
+  if (descriptor.schema !== CONFIG_TARGETS_SCHEMA) throw codedError('config_descriptor_schema_invalid');
 }
 
 function addOrigin(
@@ -288,7 +290,7 @@ export function readCapturedConfigDescriptors(
   for (const source of sources) {
     source.assertCurrent();
     assertKnownSchema(source);
-    const data = admitHostConfigDescriptorData(parseStrictJson(source.bytes, CONFIG_DESCRIPTOR_PARSE_LIMITS));
+    const data = admitHostConfigDescriptorData(parseStrictJson(source.bytes, PRODUCT_HOST_SOURCE_PARSE_LIMITS));
     if (!data || data.generation !== (generation ?? data.generation)) {
       throw codedError('config_descriptor_data_invalid');
     }

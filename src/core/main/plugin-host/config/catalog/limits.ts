@@ -17,14 +17,6 @@ export const PLUGIN_CONFIG_OPERATION_LIMITS = Object.freeze({
   bindings: PLUGIN_CONFIG_APPLY_LIMITS.bindings,
 });
 
-/** Of a product package's descriptor file. */
-export const CONFIG_DESCRIPTOR_PARSE_LIMITS = Object.freeze({
-  maxBytes: 1024 * 1024,
-  maxDepth: 48,
-  maxTokens: 262_144,
-  maxValues: 131_072,
-});
-
 /** A selector may name a place in any product's own format. */
 export const MAX_CONFIG_SELECTOR_SEGMENTS = 32;
 export const MAX_CONFIG_FILE_SEGMENTS = 16;

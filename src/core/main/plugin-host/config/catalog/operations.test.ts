@@ -17,7 +17,7 @@ const SECRET = {
   secretKind: 'utf8-text',
 } as const;
 const contract = operationContract({ bindings: [SLOT, SECRET] });
-const params = { scope: 'machine' };
+const params = { text: 'on' };
 const source = { sourceId: 'mcp', generation: mintPluginRefHandle() };
 
 test.each<[string, object, string | null]>([
@@ -118,7 +118,7 @@ const request = { localId: 'mcp', operationId: 'replace-owned', params, bindings
 test.each<[string, object, string]>([
   ['an undeclared target', { localId: 'other' }, 'config_target_undeclared'],
   ['an undeclared operation', { operationId: 'remove-owned' }, 'config_target_operation_undeclared'],
-  ['a parameter of another kind', { params: { scope: 1 } }, 'config_operation_params_invalid'],
+  ['a parameter of another kind', { params: { text: 1 } }, 'config_operation_params_invalid'],
   ['a binding too many', { bindings: { more: source } }, 'config_operation_bindings_invalid'],
   [
     'a stale source',

@@ -11,7 +11,7 @@ import {
 export function operationContract(change: Partial<ConfigOperationContract> = {}): ConfigOperationContract {
   return {
     id: 'replace-owned',
-    params: { type: 'object', properties: { scope: { type: 'string' } }, additionalProperties: false },
+    params: { type: 'object', properties: { text: { type: 'string' } }, additionalProperties: false },
     bindings: [],
     ...change,
   };
@@ -31,7 +31,8 @@ export function descriptorRow(target: SampleTarget = {}): ConfigDescriptorRow {
     (contracts ?? [operationContract()]).map((contract) => [contract.id, { selector, contract }]),
   );
   const row = {
-    adapter: { id: `${coordinate}-rc`, selector, ownership: 'owned-entry' },
+    // The sample codec reads the place of the entry from it.
+    adapter: { id: [format, ...selector].join('.'), selector, ownership: 'owned-entry' },
     adapterIr: { version: 1 },
     projectionIr: { version: 1 },
     relativeFile: ['.tool', 'settings.json'],

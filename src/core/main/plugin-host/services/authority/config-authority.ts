@@ -41,7 +41,7 @@ export class PluginConfigAuthority {
   protected readonly configInstallationIds = new Map<string, string>();
   protected readonly configTargetGenerations = new Map<string, number>();
   protected configApplySurface: ConfigApplySurface | undefined;
-  readonly #ports: ConfigCollaborators;
+  #ports: ConfigCollaborators;
   readonly #lookups: ConfigLookups = [(id) => this.admittedGenerationFor(id), (id) => this.installationIdFor(id)];
   // Undefined until asked for; null when the factory yielded none.
   #catalogue: ConfigTargetCatalogue | null | undefined;
@@ -51,6 +51,18 @@ export class PluginConfigAuthority {
 
   constructor(ports: ConfigCollaborators) {
     this.#ports = ports;
+  }
+
+  /** Before anything is asked. Each service has one supplier. */
+  useConfiguration(ports: ConfigCollaborators): void {
+    const taken = Object.keys(ports).filter((name) => Object.hasOwn(this.#ports, name));
+    if (taken.length > 0) throw new Error(`Another feature supplies ${taken.join(', ')} already`);
+    this.#ports = { ...this.#ports, ...ports };
+    // What was asked for before its supplier came is asked for again.
+    this.#catalogue ??= undefined;
+    this.#mutations ??= undefined;
+    this.#configApplyManyCoordinator ??= undefined;
+    this.#configProtectedEditor ??= undefined;
   }
 
   admittedGenerationFor(pluginId: string): number | null {

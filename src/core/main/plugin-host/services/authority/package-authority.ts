@@ -40,12 +40,16 @@ export class PluginPackageAuthority extends PluginConfigAuthority {
   /** Call it before every question, with the generation of the installed set. */
   ensureLoaded(pluginId: string, generation: number, manifest: unknown, installationId?: string | null): void {
     if (installationId) this.configInstallationIds.set(pluginId, installationId);
-    if (this.#generations.get(pluginId) === generation) return;
+    const isLoaded = this.#generations.get(pluginId) === generation;
+    // Descriptors are adopted after the first listing, so that a plugin may have been loaded before any were.
+    if (!isLoaded || !this.configTargetGenerations.has(pluginId)) {
+      const catalogueGeneration = this.configCatalogue()?.generation() ?? null;
+      if (catalogueGeneration === null) this.configTargetGenerations.delete(pluginId);
+      else this.configTargetGenerations.set(pluginId, catalogueGeneration);
+    }
+    if (isLoaded) return;
     this.nativeProfiles.load(pluginId, generation, manifest);
     this.hostServices.load(pluginId, generation, manifest);
-    const catalogueGeneration = this.configCatalogue()?.generation() ?? null;
-    if (catalogueGeneration === null) this.configTargetGenerations.delete(pluginId);
-    else this.configTargetGenerations.set(pluginId, catalogueGeneration);
     this.#generations.set(pluginId, generation);
   }
 
@@ -128,28 +132,12 @@ export class PluginPackageAuthority extends PluginConfigAuthority {
   }
 }
 
-export interface PackageAuthorityPlaces {
-  readonly userData: () => string;
-  readonly home: () => string;
-  readonly activeProject: () => string | null;
-}
-
-export interface PackageAuthorityOptions {
-  readonly activeProject?: PackageAuthorityPlaces['activeProject'] | undefined;
-  readonly composition?: PluginCatalogueComposition<{ readonly generation: number }> | undefined;
-  /** Without it, everything about other tools' configuration is refused as unavailable. */
-  readonly configuration?: ((places: PackageAuthorityPlaces) => ConfigCollaborators) | undefined;
-}
-
-/** The directories are getters, since a development session moves them. */
+/** Its configuration services come later, by `useConfiguration`. Until then they are refused as unavailable. */
 export function createPluginPackageAuthority(
-  userData: () => string,
-  home: () => string,
-  { activeProject = () => null, composition = {}, configuration }: PackageAuthorityOptions = {},
+  composition: PluginCatalogueComposition<{ readonly generation: number }> = {},
 ): PluginPackageAuthority {
   const hasPlan = Object.keys(composition.serviceCataloguePlans ?? {}).length > 0;
   return new PluginPackageAuthority({
-    ...configuration?.({ userData, home, activeProject }),
     hostCatalogue: hasPlan ? currentPluginHostCatalogue(composition) : EMPTY_HOST_SERVICE_CATALOGUE,
   });
 }
