@@ -41,7 +41,7 @@ type AgentTaskCommandRequest = Tested<typeof isAgentTaskCommandRequest>;
 /** What a plugin wants a new task to be. */
 export interface AgentTaskIntent {
   readonly kind: string;
-  readonly title: string;
+  readonly title?: string | undefined;
 }
 
 export interface AgentTaskCreateOptions {
@@ -161,7 +161,7 @@ export class AgentTaskIngress extends AgentTaskDirectory {
       this.tasks.create(
         consumer,
         intent.kind,
-        nativeEntityLabel(intent.title),
+        nativeEntityLabel(intent.title ?? intent.kind),
         keyDigest(options.idempotencyKey),
         'host-created',
         this.clock.now(),
@@ -199,7 +199,9 @@ export class AgentTaskIngress extends AgentTaskDirectory {
       cursor === undefined
         ? this.lists.begin(pluginId, this.#visible(consumer, filter), limit, now)
         : this.lists.next(pluginId, cursor, limit, now);
-    const records = page.ids.flatMap((id) => this.tasks.get(id) ?? []);
+    const records = page.ids
+      .flatMap((id) => this.tasks.get(id) ?? [])
+      .filter((record) => record.ref !== null || record.consumer !== pluginId);
     return { tasks: records.map((record) => this.summaryFor(consumer, record)), cursor: page.cursor };
   }
 
