@@ -34,6 +34,9 @@ export class PluginDataPlane {
       throw error;
     }
     return {
+      get active() {
+        return bindings.reduce((sum, { active = 0 }) => sum + active, 0);
+      },
       bind: (method) => first((binding) => binding.bind?.(method)),
       acceptClient: (message) => bindings.some((binding) => binding.acceptClient?.(message)),
       onDeliveredResult: (value) => tellAll((binding) => binding.onDeliveredResult?.(value)),
