@@ -64,12 +64,12 @@ test('windows agree on their tasks, whoever creates, moves or deletes them, and 
     check: () => undefined,
     async end({ ledger, windows, revisions }) {
       await settled();
-      const expected = [...revisions.values()].toSorted();
+      const expected = [...revisions.values()].toSorted((first, second) => first - second);
       for (const { list } of windows)
         expect(
           list()
             .map(({ revision }) => revision)
-            .toSorted(),
+            .toSorted((first, second) => first - second),
         ).toEqual(expected);
       const { writes } = ledger;
       await settled();
