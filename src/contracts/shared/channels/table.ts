@@ -20,6 +20,7 @@ import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from '
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
+import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
@@ -77,6 +78,7 @@ export const channelFamilies = {
   pluginVisuals: pluginVisualChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
+  pluginServiceSessions: pluginServiceSessionChannels,
   pluginNative: pluginNativeChannels,
   textStreamProducers: textStreamProducerChannels,
   settings: settingsChannels,

@@ -18,6 +18,7 @@ import {
   pluginRootChannels,
   pluginTargetChannels,
 } from '#contracts/shared/channels/plugin-resources.ts';
+import { pluginServiceSessionChannels } from '#contracts/shared/channels/plugin-service-sessions.ts';
 import {
   pluginSecretChannels,
   pluginStorageChannels,
@@ -75,6 +76,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       host,
       (await containers.load()).supervisor,
     ),
+  );
+  plugins.withManager([pluginServiceSessionChannels], async (host) =>
+    (await import('./compose-services.ts')).composeServices(host, await containers.load(), await selections.load()),
   );
   plugins.withManager([], async (host) => {
     const session = host.pluginStartup.pluginDevelopment;

@@ -87,6 +87,8 @@ export interface PluginDataPlaneSession extends PluginLaneIdentity {
 /** What one family has for one session. */
 export interface PluginSessionBinding {
   bind?(method: string): PluginHostOperation | null | undefined;
+  /** The worker has been told to start: from now on it takes messages. */
+  initialized?(): void;
   /** True keeps a valid message of the worker from the broker and the window. */
   acceptClient?(message: PluginWireMessage): boolean;
   /** Every family hears of every result. The value has left for the worker. */

@@ -34,6 +34,7 @@ export class PluginDataPlane {
       throw error;
     }
     return {
+      initialized: () => tellAll((binding) => binding.initialized?.()),
       bind: (method) => first((binding) => binding.bind?.(method)),
       acceptClient: (message) => bindings.some((binding) => binding.acceptClient?.(message)),
       onDeliveredResult: (value) => tellAll((binding) => binding.onDeliveredResult?.(value)),
