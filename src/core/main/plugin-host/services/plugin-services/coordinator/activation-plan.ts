@@ -12,7 +12,7 @@ import {
   type PluginPlannerEntry,
 } from '#core/shared/plugin-api/activation/planner.ts';
 import type { PluginServiceSelectionJournal } from '#core/shared/plugin-api/services/selection-journal.ts';
-import type { PluginServiceCaller } from '../contract.ts';
+import type { PluginServiceCaller } from '#core/shared/plugin-api/services/calls/parties.ts';
 import { assertMainServiceActor, awaitMainServiceCurrent, type MainServiceSession } from './session.ts';
 
 /** Which providers one requirement of one consumer will use. */

@@ -19,14 +19,9 @@ import type { PluginServiceHandles } from '#core/shared/plugin-api/services/hold
 import { mapServiceRefNodes } from '#core/shared/plugin-api/services/holdings/wire-refs.ts';
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { MainServiceOperations, PluginMainServiceCoordinator } from '../coordinator/coordinator.ts';
-import {
-  type MainServiceProvider,
-  type MainServiceSession,
-  providerVersionOf,
-  serviceOwnerKey,
-  type ServiceLookup,
-} from '../coordinator/session.ts';
-import type { PluginMainServiceEventDelivery } from './delivery.ts';
+import { type MainServiceProvider, type MainServiceSession, providerVersionOf } from '../coordinator/session.ts';
+import { serviceOwnerKey, type ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
+import type { PluginMainServiceEventDelivery } from '#core/shared/plugin-api/services/calls/event-delivery.ts';
 import type { ProviderEvent } from './ingress.ts';
 
 /** One plugin that requires services. */

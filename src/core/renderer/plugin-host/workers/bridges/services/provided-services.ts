@@ -18,7 +18,12 @@ import type {
 } from '../../../services/contract.ts';
 import { type ServiceDispatch, takeServiceDispatch } from '../../../services/dispatch.ts';
 import type { WorkerServiceBridgeOptions } from './contract.ts';
-import { enterDelegatedDispatch, joinServiceInvocationPermissions, claimDelegatedAnswer, ProviderTurnGate } from './delegated-tunnels.ts';
+import {
+  enterDelegatedDispatch,
+  joinServiceInvocationPermissions,
+  claimDelegatedAnswer,
+  ProviderTurnGate,
+} from './delegated-tunnels.ts';
 import type { ServiceValues } from './service-values.ts';
 
 type Listener = (...args: unknown[]) => unknown;

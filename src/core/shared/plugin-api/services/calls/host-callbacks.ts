@@ -3,7 +3,7 @@ import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service
 import { PLUGIN_WORKER_PROTOCOL_VERSION as protocol } from '#contracts/plugin-api/workers/limits.ts';
 import { clonePluginWorkerValue, isPluginWorkerRpcValue } from '#contracts/plugin-api/workers/values.ts';
 import type { PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
-import { MAX_HOST_CALLBACKS } from '../limits.ts';
+import { MAX_HOST_CALLBACKS } from './limits.ts';
 
 type Callback = (...args: unknown[]) => unknown;
 

@@ -3,7 +3,7 @@ import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service
 import type { PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
 import type { ChildSlots } from '#core/shared/plugin-api/services/holdings/child-ledger.ts';
 import { ServiceRefChildSet, type ServiceRefChildPort } from '#core/shared/plugin-api/services/holdings/children.ts';
-import { PLUGIN_SERVICE_EVENT_LIMITS as LIMITS } from '../limits.ts';
+import { PLUGIN_SERVICE_EVENT_LIMITS as LIMITS } from './limits.ts';
 
 /** An event's way to one consumer. */
 export interface ServiceEventRoute {
