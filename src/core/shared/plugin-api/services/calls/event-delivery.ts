@@ -24,6 +24,8 @@ export interface ServiceEventDraft {
 }
 
 export interface ServiceEventDeliveryPorts {
+  /** What the ids of its events begin with. */
+  readonly idPrefix: string;
   post(message: PluginWireMessage): void;
   readonly refs: Pick<ServiceRefChildPort, 'closeChild'>;
   reportFailure(error: unknown): void;
@@ -100,7 +102,7 @@ export class PluginMainServiceEventDelivery {
       }
       if (!entry.ready) return;
       this.#queue.delete(entry.key);
-      const eventId = `main-sevt:${mintPluginRefHandle()}`;
+      const eventId = `${this.#ports.idPrefix}${mintPluginRefHandle()}`;
       this.#inFlight.set(eventId, entry);
       try {
         this.#ports.post({ ...entry.message, eventId });

@@ -24,7 +24,7 @@ import {
   type BuiltinProviderPort,
   lateFactoryCleanup,
   prepareBuiltinApiResponse,
-} from '../../builtin-api-response.ts';
+} from '#core/shared/plugin-api/services/calls/builtin-api-response.ts';
 import type { PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
 import { serviceOwnerKey } from '#core/shared/plugin-api/services/calls/parties.ts';
 import type { ServiceHostCallbacks } from '#core/shared/plugin-api/services/calls/host-callbacks.ts';

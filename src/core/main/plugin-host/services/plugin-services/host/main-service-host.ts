@@ -298,7 +298,7 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
       handles: ownHandles,
       callbacks: new ServiceHostCallbacks(post, report),
       relay: new ServiceWorkerRelay({ session, clock, reportFailure: report }),
-      events: new PluginMainServiceEventDelivery({ post, refs, reportFailure: report }),
+      events: new PluginMainServiceEventDelivery({ idPrefix: 'main-sevt:', post, refs, reportFailure: report }),
       ingress: new PluginMainServiceEventIngress({
         emit: async (event) =>
           publishServiceEvent(service.session, event, {

@@ -5,13 +5,14 @@ import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts'
 import type { AdmittedServiceAssets } from '#contracts/plugin-api/services/asset-admission.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
+import type { RelayInvocation } from '#core/shared/plugin-api/services/calls/invocation.ts';
 import type { ServiceRefChildPort } from '#core/shared/plugin-api/services/holdings/children.ts';
 import type { PluginActionContexts } from '../../../api/action-contexts.ts';
 import type { PluginServicesFacade, ServiceWatcher } from '../../../services/contract.ts';
-import type { PluginCallOptions, PluginServiceCallOptions } from '../../runtime/contract.ts';
+import type { PluginCallOptions } from '../../runtime/contract.ts';
 import type { ServiceInvocationPermission, ServiceTunnelPort } from './delegated-tunnels.ts';
 
-export interface ServiceInvocationOptions extends PluginServiceCallOptions {
+export interface ServiceInvocationOptions extends Omit<RelayInvocation, 'onDispatched' | 'prepareDispatch' | 'onLate'> {
   /** Opened for the invocation that carries the call, and closed with it. */
   readonly permission?: ServiceInvocationPermission | undefined;
 }
