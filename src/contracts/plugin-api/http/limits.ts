@@ -22,6 +22,9 @@ export const PLUGIN_HTTP_SCOPE_LIMITS = Object.freeze({
   largeDownloadTotalMaxMs: 6 * 60 * MINUTE_MS,
 });
 
+/** Of the body, as UTF-8. It stands in the host's memory while it is sent. */
+export const MAX_HTTP_REQUEST_BODY_BYTES = 8 * 1024 * 1024;
+
 /** Every part is held in memory as base64 until the request has left. */
 export const PLUGIN_HTTP_RESOURCE_PARTS_LIMITS = Object.freeze({ maxParts: 8 });
 

@@ -14,8 +14,10 @@ import {
   textLike,
   wholeNumber,
   type AnyTest,
+  type Test,
+  type Tested,
 } from '../workers/argument-primitives/shapes.ts';
-import { bindingMapOf } from '../secrets/binding-wires.ts';
+import { bindingMapOf, type PluginSecretBindingWire } from '../secrets/binding-wires.ts';
 import { PLUGIN_SENSITIVE_REF_LIMITS } from '../secrets/limits.ts';
 
 const MAX_HEADER_VALUE_LENGTH = 8192;
@@ -67,3 +69,7 @@ export function pluginScopedHttpOptionsOk(value: unknown, binding: AnyTest): boo
 export function pluginHttpTransferOptionsOk(value: unknown, binding: AnyTest): boolean {
   return httpTransferOptionsOf(binding)(value);
 }
+
+/** As the host gets them: a draft has become its value. */
+export type PluginScopedHttpOptions = Tested<ReturnType<typeof scopedHttpOptionsOf<Test<PluginSecretBindingWire>>>>;
+export type PluginHttpTransferOptions = Tested<ReturnType<typeof httpTransferOptionsOf<Test<PluginSecretBindingWire>>>>;

@@ -7,3 +7,12 @@ export const AGENT_IMAGE_CONTENT_LIMITS = Object.freeze({
   /** Four bytes for each pixel. */
   decodedBytes: 64 * 1024 * 1024,
 });
+export type AgentImageContentLimits = typeof AGENT_IMAGE_CONTENT_LIMITS;
+
+/** The formats that agents' models take. */
+export const AGENT_IMAGE_MEDIA_TYPES: readonly string[] = Object.freeze([
+  'image/png',
+  'image/jpeg',
+  'image/gif',
+  'image/webp',
+]);

@@ -16,11 +16,13 @@ import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigAutomationChannels, pluginConfigChannels } from './plugin-config.ts';
 import { pluginDecoderChannels } from './plugin-decoder.ts';
+import { pluginHttpChannels, pluginNetworkChannels } from './plugin-http.ts';
 import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
 import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
+import { pluginServiceControlChannels, pluginServiceRefChannels } from './plugin-services.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
@@ -62,6 +64,8 @@ export const channelFamilies = {
   pluginDecoder: pluginDecoderChannels,
   pluginHostServiceCalls: pluginHostServiceCallChannels,
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
+  pluginHttp: pluginHttpChannels,
+  pluginNetwork: pluginNetworkChannels,
   pluginContainers: pluginContainerChannels,
   pluginListing: pluginListingChannels,
   pluginInstall: pluginInstallChannels,
@@ -77,6 +81,8 @@ export const channelFamilies = {
   pluginTargets: pluginTargetChannels,
   pluginVisuals: pluginVisualChannels,
   pluginWorkers: pluginWorkerChannels,
+  pluginServiceControl: pluginServiceControlChannels,
+  pluginServiceRefs: pluginServiceRefChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
   pluginServiceSessions: pluginServiceSessionChannels,
   pluginNative: pluginNativeChannels,

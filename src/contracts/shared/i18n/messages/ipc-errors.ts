@@ -42,6 +42,39 @@ export const ipcErrors = {
     en: 'This plugin may not do that',
     ru: 'Этому плагину это не разрешено',
   },
+  httpOnlyAddresses: {
+    en: 'A request needs an address that begins with http:// or https://',
+    ru: 'Для запроса нужен адрес, который начинается с http:// или https://',
+  },
+  httpBlockedHost: {
+    en: 'Plugins never reach {{host}}',
+    ru: 'Плагинам никогда не доступен адрес {{host}}',
+  },
+  httpPrivateNetworkDenied: {
+    en: '{{host}} lies on this computer or in a private network, and the plugin may not reach it there',
+    ru: '{{host}} находится на этом компьютере или в частной сети, и плагину он там не доступен',
+  },
+  httpTooManyRedirects: {
+    en: 'The server redirected the request more than {{max}} times',
+    ru: 'Сервер перенаправил запрос больше {{max}} раз',
+  },
+  httpRedirectBodyDenied: {
+    en: 'The server redirected the request to {{host}}, which must not get what was sent',
+    ru: 'Сервер перенаправил запрос на {{host}}, а туда отправленное попасть не должно',
+  },
+  httpBodyTooLarge: {
+    en: 'The body of a request may be at most {{max}} bytes',
+    ru: 'Тело запроса не может быть больше {{max}} байт',
+  },
+  httpTimedOut: {
+    en: 'The server did not answer within {{seconds}} s',
+    ru: 'Сервер не ответил за {{seconds}} с',
+  },
+  httpCancelled: { en: 'The request was cancelled', ru: 'Запрос отменён' },
+  requestIdInUse: {
+    en: 'A request with the id {{id}} is still running',
+    ru: 'Запрос с идентификатором {{id}} ещё выполняется',
+  },
   settingsUnreadable: {
     en: 'The settings were not stored: {{file}} can’t be read',
     ru: 'Настройки не сохранены: {{file}} не читается',

@@ -20,7 +20,7 @@ import type { PluginHostServices } from './feature.ts';
 
 export interface PluginDataSessions extends HostFeature {
   /** Whoever judges plugins' connections sets it. Until then no notebook reaches a server. */
-  readonly hooks: Pick<NotebookPorts, 'bindNotebook'>;
+  readonly hooks: { bindNotebook: NotebookPorts['bindNotebook'] };
 }
 
 /** Plugins' databases and notebook kernels, each in a process that starts with its first request. */

@@ -6,6 +6,7 @@ import {
 import { pluginConfigAutomationChannels } from '#contracts/shared/channels/plugin-config.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginDecoderChannels } from '#contracts/shared/channels/plugin-decoder.ts';
+import { pluginHttpChannels, pluginNetworkChannels } from '#contracts/shared/channels/plugin-http.ts';
 import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugin-relinks.ts';
 import {
   pluginNativeChannels,
@@ -24,6 +25,7 @@ import {
   pluginStorageChannels,
   pluginStorageSessionChannels,
 } from '#contracts/shared/channels/plugin-storage.ts';
+import { pluginServiceControlChannels, pluginServiceRefChannels } from '#contracts/shared/channels/plugin-services.ts';
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
@@ -89,7 +91,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       return (await installation.load()).installer;
     });
   });
-  plugins.withManager([], async (host) =>
+  const dataSessions = plugins.withManager([], async (host) =>
     (await import('./compose-data-sessions.ts')).composeDataSessions(
       host,
       await resources.load(),
@@ -107,13 +109,25 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const processRights = plugins.withManager([], async (host) =>
     (await import('./compose-process-rights.ts')).composeProcessRights(host),
   );
-  plugins.withManager([pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels], async (host) =>
-    (await import('./compose-storage.ts')).composeStorage(
-      host,
-      (await containers.load()).dataPlane,
-      await resources.load(),
-      (await processRights.load()).hooks,
-    ),
+  const storage = plugins.withManager(
+    [pluginStorageChannels, pluginSecretChannels, pluginStorageSessionChannels],
+    async (host) =>
+      (await import('./compose-storage.ts')).composeStorage(
+        host,
+        (await containers.load()).dataPlane,
+        await resources.load(),
+        (await processRights.load()).hooks,
+      ),
+  );
+  plugins.withManager([pluginNetworkChannels, pluginHttpChannels], async (host) =>
+    (await import('./compose-http.ts')).composeHttp(host, {
+      dataPlane: (await containers.load()).dataPlane,
+      resources: await resources.load(),
+      storage: await storage.load(),
+      dataSessions: await dataSessions.load(),
+      decoder: { run: async (task) => (await decoder.load()).lanes.run(task) },
+      nativeOperations: () => nativeOperations.load(),
+    }),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-utility-processes.ts')).composeUtilityProcesses(host, (await processRights.load()).hooks),
@@ -152,5 +166,8 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   );
   plugins.lazy([pluginConfigAutomationChannels], async (host) =>
     (await import('./compose-config-automations.ts')).composeConfigAutomations(host),
+  );
+  plugins.lazy([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
+    (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
   );
 }

@@ -59,6 +59,9 @@ export function createPluginRootServiceComposition(channels: ChannelRegistrar, p
     const entry = host.createSession(session);
     const { broker, relay, callbacks, ingress, events } = entry;
     return {
+      get active() {
+        return broker.active;
+      },
       initialized: () => broker.start(),
       bind: (method) => broker.bind(method),
       acceptClient(message) {

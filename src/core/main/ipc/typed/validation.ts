@@ -73,13 +73,13 @@ export function isInvalidArguments(error: unknown): boolean {
   return error instanceof Error && (error as { code?: unknown }).code === 'ERR_IPC_ARGUMENTS';
 }
 
-/** The report of refused arguments; its envelope is what the page gets to see. */
-export function serializeIpcValidationFailure(
+/** What a handler throws for arguments that are sound one by one, and not together. */
+export function refusedArguments(
   channel: string,
   cause: unknown,
   correlationId: string = createBoundaryCorrelationId(),
-): BoundaryReport {
-  const refusal = new BoundaryError(
+): BoundaryError {
+  return new BoundaryError(
     {
       code: 'invalid_ipc_arguments',
       category: 'validation',
@@ -91,5 +91,10 @@ export function serializeIpcValidationFailure(
     },
     { cause },
   );
+}
+
+/** The report of refused arguments; its envelope is what the page gets to see. */
+export function serializeIpcValidationFailure(channel: string, cause: unknown, correlationId?: string): BoundaryReport {
+  const refusal = refusedArguments(channel, cause, correlationId);
   return serializeBoundaryFailure(refusal, refusal.envelope, {});
 }

@@ -1,5 +1,6 @@
 import { mintPluginRefHandle, type PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
+import { forgetClosedServiceRefChild } from '#core/shared/plugin-api/services/holdings/children.ts';
 
 export function mintRef(): PluginRef {
   return { handle: mintPluginRefHandle(), revision: mintPluginRefHandle() };
@@ -37,6 +38,8 @@ export class RefTable<Held extends PluginRef> {
     if (records?.get(record.handle) !== record) return false;
     records.delete(record.handle);
     if (records.size === 0) this.#windows.delete(ownerId);
+    // A child that a service handed over gives its place back.
+    forgetClosedServiceRefChild(record);
     return true;
   }
 

@@ -19,15 +19,20 @@ export interface StagedPublication {
   fill(staging: FileHandle): Promise<void>;
   /** The last word: it throws to abandon the write. */
   readonly beforePublish: () => void;
+  /** Hears the staging file's path before there is such a file, and again when it has gone. */
+  readonly onStaging?: (staging: string, exists: boolean) => void;
+  /** False leaves it to the system when the content reaches the disk. */
+  readonly durable?: boolean;
 }
 
 /** The destination is the old file or the whole new one, which keeps the old one's mode. No staging file stays. */
 export async function publishStaged(destination: string, publication: StagedPublication): Promise<void> {
-  const { prefix, absent, beforePublish } = publication;
+  const { prefix, absent, beforePublish, onStaging, durable = true } = publication;
   const folder = path.dirname(destination);
   const base = path.basename(destination);
   const { read } = new TextEncoder().encodeInto(base, new Uint8Array(MAX_STAGING_BASE_BYTES));
   const staging = path.join(folder, `${prefix}${base.slice(0, read)}.${randomBytes(24).toString('hex')}.part`);
+  onStaging?.(staging, true);
   try {
     {
       await using file = await open(staging, 'wx', STAGING_MODE);
@@ -35,11 +40,15 @@ export async function publishStaged(destination: string, publication: StagedPubl
       const replaced = absent ? undefined : lstatSync(destination, { throwIfNoEntry: false });
       // A memory card has no modes to keep, and refuses the change.
       if (replaced?.isFile()) await file.chmod(replaced.mode & 0o777).catch(() => {});
-      await file.sync();
+      if (durable) await file.sync();
     }
     await runLater(renameWithRetry(laterCalls, staging, destination, { beforePublish, noClobber: absent }));
-    await syncDirectory(folder).catch(() => {});
+    if (durable) await syncDirectory(folder).catch(() => {});
   } finally {
-    await rm(staging, { force: true }).catch(() => {});
+    const isGone = await rm(staging, { force: true }).then(
+      () => true,
+      () => false,
+    );
+    if (isGone) onStaging?.(staging, false);
   }
 }

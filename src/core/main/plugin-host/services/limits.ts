@@ -1,3 +1,5 @@
+import { PLUGIN_REF_POLICY } from '#contracts/plugin-api/contracts/ref-policy.ts';
+
 /** Host services start programs and hold sockets, so few run at once, and fewer that nobody waits for or that write. */
 export const HOST_SERVICE_CALL_FLIGHT_LIMITS = Object.freeze({
   application: 16,
@@ -46,3 +48,6 @@ export const HOST_SERVICE_EFFECT_LIMITS: HostServiceEffectLimits = Object.freeze
 
 /** Room for the results of effects that began while the journal still had place. */
 export const MAX_HOST_SERVICE_EFFECTS_BYTES = 16 * 1024 * 1024;
+
+/** Of documents that plugins of one window hand each other. */
+export const DOCUMENT_CHILD_CAPACITY = PLUGIN_REF_POLICY.DocumentRef.capacity.application ?? 0;

@@ -4,10 +4,7 @@ import type { PluginServiceContract } from '#contracts/plugin-api/services/contr
 import type { PluginServiceRequirement } from '#contracts/plugin-api/services/requirement.ts';
 import type { ServiceWireContract } from '#contracts/plugin-api/services/wire/contract.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
-import type {
-  AdmittedPluginServiceCall,
-  PluginServiceCallInput,
-} from '#core/shared/plugin-api/services/calls/call-graph.ts';
+import type { AdmittedPluginServiceCall, PluginServiceCallInput } from '#core/shared/plugin-api/services/call-graph.ts';
 import type { PluginServiceSelection } from '#core/shared/plugin-api/services/selection-journal.ts';
 
 /** An object whose functions are the operations of a service. */

@@ -1,5 +1,5 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
-import type { PluginServiceCall } from '#core/shared/plugin-api/services/calls/call-graph.ts';
+import type { PluginServiceCall } from '#core/shared/plugin-api/services/call-graph.ts';
 import type { ServiceCallTicket } from '../workers/bridges/services/tickets.ts';
 
 /** What a provider's bridge must know of a call besides its arguments. */

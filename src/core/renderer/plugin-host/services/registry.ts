@@ -14,7 +14,7 @@ import { PLUGIN_APPLICATION_CONSUMER } from '#contracts/plugin-api/services/sele
 import type { BoundaryReport } from '#contracts/shared/boundary/index.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import { type CancelTimer, type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
-import { PluginServiceCallGraph } from '#core/shared/plugin-api/services/calls/call-graph.ts';
+import { PluginServiceCallGraph } from '#core/shared/plugin-api/services/call-graph.ts';
 import { PluginServiceHandles } from '#core/shared/plugin-api/services/holdings/handles.ts';
 import { PluginServiceLifetime } from '#core/shared/plugin-api/services/lifetime.ts';
 import {

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { isRecord, membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { terminateProcessTree } from '../../../platform/process/process-tree.ts';
+import type { PluginFileActor } from '../contract.ts';
 import { PluginHolderRefusal } from '../errors.ts';
 
 export class NotebookEffectError extends PluginHolderRefusal {
@@ -18,7 +19,8 @@ export interface NotebookRemote {
   readonly headers: Readonly<Record<string, string>>;
   /** What the server's name was resolved to when it was judged. */
   readonly address: string;
-  assertCurrent(): void;
+  /** Throws once this plugin may no longer use the server, or its credential is another. */
+  assertCurrent(actor: PluginFileActor): void;
   /** Throws for a text that holds one of its secrets. */
   guard(text: string): void;
   close(): void;

@@ -64,7 +64,7 @@ export class PluginNotebookSessions {
     const { session } = entry;
     const isSameServer = !server || (session.remote && new URL(server.url).href === new URL(session.remote.url).href);
     if (entry.root !== root || !isSameServer) throw new NotebookEffectError('notebook_session_mismatch');
-    session.remote?.assertCurrent();
+    session.remote?.assertCurrent(actor);
     return session.request(asked, actor.signal);
   }
 

@@ -141,7 +141,7 @@ export function capturePluginContainerAuthority(
     });
     const joined: PluginSessionBroker = {
       get active() {
-        return broker.active;
+        return broker.active + plane.active;
       },
       get livenessDeadlineAt() {
         return broker.livenessDeadlineAt;

@@ -86,6 +86,8 @@ export interface PluginDataPlaneSession extends PluginLaneIdentity {
 
 /** What one family has for one session. */
 export interface PluginSessionBinding {
+  /** Its work that outlives the calls which began it, such as open streams. A session with any is not idle. */
+  readonly active?: number;
   bind?(method: string): PluginHostOperation | null | undefined;
   /** The worker has been told to start: from now on it takes messages. */
   initialized?(): void;

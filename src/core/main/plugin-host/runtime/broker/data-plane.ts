@@ -35,6 +35,9 @@ export class PluginDataPlane {
     }
     return {
       initialized: () => tellAll((binding) => binding.initialized?.()),
+      get active() {
+        return bindings.reduce((sum, { active = 0 }) => sum + active, 0);
+      },
       bind: (method) => first((binding) => binding.bind?.(method)),
       acceptClient: (message) => bindings.some((binding) => binding.acceptClient?.(message)),
       onDeliveredResult: (value) => tellAll((binding) => binding.onDeliveredResult?.(value)),

@@ -5,6 +5,8 @@ import type { ServiceRefChildPort } from '#core/shared/plugin-api/services/holdi
 import type { PluginServiceCaller, PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
 import type { ServiceDispatchRequest } from '#core/shared/plugin-api/services/calls/invocation.ts';
 
+export type { PluginServiceCaller, PluginServiceOwner, ServiceDispatchRequest };
+
 /** What only the window of a worker session has: the person's gesture, the invocation scopes, and waiting plugins. */
 export interface PluginServiceControl {
   /** Holds the gesture behind exactly this call, until the lease is closed. */

@@ -1,11 +1,11 @@
 import type { HttpRequestOptions } from '#contracts/plugin-api/workers/argument-primitives/http.ts';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
 import { endQuietly, type Refuse } from './contract.ts';
-import type { OptionalHostApi } from './optional-host-api.ts';
 
-export type HttpStreamApi = Pick<OptionalHostApi, 'netStreamStart' | 'netStreamCancel' | 'onNetStream'>;
+export type HttpStreamApi = Pick<HostApi, 'netStreamStart' | 'netStreamCancel' | 'onNetStream'>;
 
 /** A stream that is not cancelled ends with exactly one of the last two. */
 export interface HttpStreamCallbacks {

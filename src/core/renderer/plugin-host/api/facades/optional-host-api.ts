@@ -3,28 +3,13 @@ import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { SidecarResponse } from '#contracts/plugin-api/sidecars/answers.ts';
 import type { SidecarNetworkEndpointBindings } from '#contracts/plugin-api/sidecars/network-endpoints.ts';
 import type { SidecarRequest } from '#contracts/plugin-api/sidecars/requests.ts';
-import type { HttpRequestOptions } from '#contracts/plugin-api/workers/argument-primitives/http.ts';
 import type { PluginSidecarTransferWireSlots } from '#contracts/plugin-api/workers/sidecar-transfer.ts';
 import type { PluginPrincipal as Principal } from '#contracts/shared/channels/principal.ts';
-
-export type HttpStreamEvent = { readonly id: string } & (
-  | { readonly kind: 'open'; readonly status: number; readonly ok: boolean }
-  | { readonly kind: 'chunk'; readonly text: string }
-  | { readonly kind: 'error'; readonly error: string }
-  | { readonly kind: 'done'; readonly status: number }
-);
 
 type Answer<Value = unknown> = Promise<Value>;
 type Revision = string | null;
 
 export interface OptionalHostApi {
-  httpRequest(request: HttpRequestOptions, principal: Principal, requestId?: string): Answer;
-  httpRequestWithResources(request: HttpRequestOptions, parts: unknown, principal: Principal, id?: string): Answer;
-  httpRequestCancel(requestId: string, principal: Principal): Answer;
-  netStreamStart(streamId: string, request: HttpRequestOptions, principal: Principal): Answer;
-  netStreamCancel(streamId: string, principal: Principal): Answer;
-  onNetStream(listener: (event: HttpStreamEvent) => void): () => void;
-
   serviceSidecarTransferCall(
     id: string,
     path: string,

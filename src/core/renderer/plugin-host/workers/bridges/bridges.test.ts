@@ -143,8 +143,6 @@ test('HTTP streams are bounded, end once, and are cancelled with the plugin', as
   emit('onNetStream', { id: ids[1], kind: 'chunk', text: 'late' });
   expect(posted.map(({ event }) => event)).toEqual(['error', 'chunk', 'done']);
   expect([cancelled, bridge.capacityHolds()]).toEqual([ids.slice(1), []]);
-  const without = new WorkerHttpStreamBridge({ ...link, api: {} as never });
-  expect(() => without.start('0', { url: 'good' })).toThrow('host_operation_unavailable');
 });
 
 test('git runs are bounded and cancelled; any other failure is a result', async () => {

@@ -3,7 +3,6 @@ import type { HttpRequestOptions } from '#contracts/plugin-api/workers/argument-
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import { refusing } from '../../api/facades/contract.ts';
 import { createHttpFacade, type HttpFacade } from '../../api/facades/http.ts';
-import { optionalHostApi } from '../../api/facades/optional-host-api.ts';
 import { PLUGIN_NOT_RUNNING } from '../worker-link.ts';
 import type { WorkerBridgeOptions } from './process-bridge.ts';
 
@@ -18,7 +17,7 @@ export class WorkerHttpStreamBridge {
   constructor({ api, pluginId, principal, post }: WorkerBridgeOptions) {
     this.#post = post;
     const refuse = refusing('HTTP streams serve product-trusted packages only');
-    this.#http = createHttpFacade(optionalHostApi(api), pluginId, principal, true, refuse, this.#subscriptions);
+    this.#http = createHttpFacade(api, pluginId, principal, true, refuse, this.#subscriptions);
   }
 
   capacityHolds(): readonly string[] {

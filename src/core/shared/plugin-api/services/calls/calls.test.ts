@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { compileServiceWireContract } from '#contracts/plugin-api/services/wire/contract.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
 import { keyedMainServiceCall, prepareMainLegacyArguments } from './admission.ts';
-import { PLUGIN_SERVICE_CALL_LIMITS, PluginServiceCallGraph } from './call-graph.ts';
+import { PLUGIN_SERVICE_CALL_LIMITS, PluginServiceCallGraph } from '../call-graph.ts';
 import { ServiceIdempotencyCache, type ServiceCallRecord } from './idempotency.ts';
 import { isOutcomeUnknown, ProviderAnsweredFailure, providerFailure } from './refusals.ts';
 import { legacyBoundaryForWire } from '../wire-adapter.ts';

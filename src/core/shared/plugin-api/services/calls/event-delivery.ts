@@ -139,13 +139,13 @@ export class PluginMainServiceEventDelivery {
         return false;
       }
     };
-    for (const entry of [...this.#queue.values()]) if (!isCurrent(entry)) this.#drop(entry);
-    for (const [eventId, entry] of [...this.#inFlight]) {
+    for (const entry of this.#queue.values()) if (!isCurrent(entry)) this.#drop(entry);
+    for (const [eventId, entry] of this.#inFlight) {
       if (isCurrent(entry)) continue;
       this.#inFlight.delete(eventId);
       this.#drop(entry);
     }
-    for (const [key, subscription] of [...this.#subscriptions]) {
+    for (const [key, subscription] of this.#subscriptions) {
       if (isCurrent(subscription)) continue;
       this.#subscriptions.delete(key);
       this.#close(subscription.children);

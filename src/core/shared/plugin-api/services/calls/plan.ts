@@ -1,5 +1,5 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
-import type { PluginServiceCall } from './call-graph.ts';
+import type { PluginServiceCall } from '../call-graph.ts';
 import type { HandleEndpoint } from '#core/shared/plugin-api/services/holdings/handle-records.ts';
 import type { PluginServiceCaller, PluginServiceOwner } from './parties.ts';
 import type { ServiceBinding, ServiceDescriptor, ServiceLookup } from './parties.ts';

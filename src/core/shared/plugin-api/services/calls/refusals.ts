@@ -9,7 +9,6 @@ import { PLUGIN_SERVICE_CONTROL_CODES } from '#contracts/plugin-api/services/con
 import { PLUGIN_SERVICE_DELEGATION_REFUSALS } from '#contracts/plugin-api/services/delegation.ts';
 import { PLUGIN_SERVICE_REF_REFUSALS } from '#contracts/plugin-api/services/ref-delegation.ts';
 import { PLUGIN_LANE_CODES } from '#contracts/plugin-api/workers/lanes/limits.ts';
-import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { BoundaryError } from '#contracts/shared/boundary/envelope.ts';
 
 /** Diagnostics may name these too. */
@@ -56,7 +55,9 @@ export class ProviderAnsweredFailure extends Error {}
 /** The same failure in a form that its consumer may see. No text of a provider passes. */
 export function asServiceRefusal(error: unknown): Error {
   if (error instanceof PluginMainServiceError || error instanceof PluginMainServiceDeclaredFailure) return error;
-  const { code, message } = error instanceof BoundaryError ? error.envelope : membersOf(error);
+  const known =
+    error instanceof BoundaryError ? error.envelope : (error as { code?: unknown; message?: unknown } | null);
+  const { code, message } = known ?? {};
   if (typeof code === 'string' && PLUGIN_SERVICE_MAIN_REFUSALS.has(code)) {
     const refusal = pluginMainServiceRefused(code, typeof message === 'string' ? message : code);
     refusal.cause = error;

@@ -8,7 +8,6 @@ import { serviceSchemaRefUse } from '#contracts/plugin-api/services/schema-refs.
 import { PluginMainServiceError, pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
 import type { ServiceWireContract } from '#contracts/plugin-api/services/wire/contract.ts';
 import type { ServiceRefNode, ServiceSchemaNode } from '#contracts/plugin-api/services/wire/schema.ts';
-import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { PLUGIN_WORKER_LIMITS } from '#contracts/plugin-api/workers/limits.ts';
 import { isPluginWorkerRpcValue } from '#contracts/plugin-api/workers/values.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
@@ -79,7 +78,7 @@ function isDelegated(node: ServiceRefNode): node is ServiceRefNode & { readonly 
 /** Rethrows in the form that the consumer is to see. */
 export function canonicalCapacityFailure(error: unknown): never {
   if (error instanceof PluginMainServiceError) throw error;
-  const { code } = membersOf(error);
+  const code = (error as { readonly code?: unknown } | null)?.code;
   if (!CAPACITY_CODES.has(code)) throw error;
   const message = 'The service result cannot be held within its declared capacity';
   throw Object.assign(pluginMainServiceRefused(code as string, message), { cause: error });

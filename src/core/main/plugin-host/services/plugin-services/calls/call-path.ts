@@ -8,7 +8,7 @@ import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts'
 import type { ServiceCallControl } from '#contracts/plugin-api/workers/argument-primitives/services.ts';
 import { clonePluginWorkerValue } from '#contracts/plugin-api/workers/values.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
-import { PluginServiceCallGraph } from '#core/shared/plugin-api/services/calls/call-graph.ts';
+import { PluginServiceCallGraph } from '#core/shared/plugin-api/services/call-graph.ts';
 import type { PluginServiceHandles } from '#core/shared/plugin-api/services/holdings/handles.ts';
 import { assertPluginCallCurrent } from '../../../runtime/broker/contract.ts';
 import type { PluginServiceCaller, PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';

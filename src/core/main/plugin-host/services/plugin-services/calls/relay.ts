@@ -96,7 +96,7 @@ export class ServiceWorkerRelay {
   dispose(): void {
     this.#disposed = true;
     this.#late.clear();
-    for (const { reject } of [...this.#pending.values()]) reject(workerEnded());
+    for (const { reject } of this.#pending.values()) reject(workerEnded());
   }
 
   async #request(

@@ -12,8 +12,12 @@ import {
   type PluginPlannerEntry,
 } from '#core/shared/plugin-api/activation/planner.ts';
 import type { PluginServiceSelectionJournal } from '#core/shared/plugin-api/services/selection-journal.ts';
-import type { PluginServiceCaller } from '#core/shared/plugin-api/services/calls/parties.ts';
-import { assertMainServiceActor, awaitMainServiceCurrent, type MainServiceSession } from './session.ts';
+import {
+  assertMainServiceActor,
+  awaitMainServiceCurrent,
+  type MainServiceSession,
+  type MainServiceWait,
+} from './session.ts';
 
 /** Which providers one requirement of one consumer will use. */
 export interface ActivationChoice {
@@ -93,8 +97,7 @@ export async function planMainServiceActivation<Entry extends PluginPlannerEntry
   session: MainServiceSession,
   entries: readonly Entry[],
   selections: Journal,
-  caller: PluginServiceCaller = session.owner,
-  deadline?: number,
+  { caller = session.owner, deadline, clock }: MainServiceWait = {},
 ): Promise<{ readonly plan: PluginActivationPlan<PluginPlannerEntry>; readonly choices: Choices }> {
   const { owner } = session;
   const assertCurrent = (): void => assertMainServiceActor(session, caller);
@@ -117,7 +120,7 @@ export async function planMainServiceActivation<Entry extends PluginPlannerEntry
     throw pluginMainServiceRefused('service_scope_refused', 'The activation catalogue is not this admitted consumer');
   }
   const wait = <Value>(pending: Promise<Value>): Promise<Value> =>
-    awaitMainServiceCurrent(session, pending, { caller, deadline });
+    awaitMainServiceCurrent(session, pending, { caller, deadline, clock });
   await wait(Promise.resolve());
   const { plan, allChoices } = await planCapturedCatalogue(captured, selections, assertCurrent, wait);
   assertCurrent();

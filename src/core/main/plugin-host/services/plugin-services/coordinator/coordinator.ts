@@ -6,6 +6,7 @@ import { pluginServiceProviderCoordinate } from '#contracts/plugin-api/services/
 import type { PluginServiceRequirement } from '#contracts/plugin-api/services/requirement.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
 import { clonePluginWorkerValue } from '#contracts/plugin-api/workers/values.ts';
+import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { PluginPlannerEntry } from '#core/shared/plugin-api/activation/planner.ts';
 import { PluginServiceLifetime } from '#core/shared/plugin-api/services/lifetime.ts';
 import type { PluginServicesManifest } from '#core/shared/plugin-api/services/manifest-contract.ts';
@@ -34,6 +35,7 @@ import {
 import { type ServiceDescriptor, type ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
 
 export interface MainServiceCoordinatorPorts extends MainServiceNotifierPorts {
+  readonly clock: Clock;
   requirementFor(owner: PluginServiceOwner, lookup: ServiceLookup): PluginServiceRequirement;
   /** Without it a provider serves its own window alone. */
   readonly allowCrossWindow?: AllowCrossWindow | undefined;
@@ -55,6 +57,7 @@ export function createPluginMainServiceCoordinator(
   ports: MainServiceCoordinatorPorts,
   report: (error: unknown) => void,
 ) {
+  const { clock } = ports;
   const sessions = new Map<string, MainServiceSession>();
   const providers = new Map<string, MainServiceProvider>();
   const watchers = new Set<MainServiceWatcher>();
@@ -82,7 +85,7 @@ export function createPluginMainServiceCoordinator(
   ): Promise<ServiceSnapshot> {
     if (caller) assertMainServiceActor(session, caller);
     const before = state(session, lookup);
-    await awaitMainServiceCurrent(session, settled(session, before), { caller, deadline });
+    await awaitMainServiceCurrent(session, settled(session, before), { caller, deadline, clock });
     const { snapshot } = state(session, lookup);
     if (snapshot.selection.selectionRevision !== before.snapshot.selection.selectionRevision) {
       throw pluginMainServiceRefused(
@@ -233,7 +236,7 @@ export function createPluginMainServiceCoordinator(
         const requirement = mainServiceSelectionRequirement(session, before.requirement);
         const candidates = mainServiceSelectionCandidates(before.candidates);
         journal.choose(requirement, coordinate, candidates, selectionRevision);
-        await awaitMainServiceCurrent(session, settled(session, before));
+        await awaitMainServiceCurrent(session, settled(session, before), { clock });
         announce([before.requirement.name]);
         return state(session, lookup).snapshot;
       },
@@ -251,7 +254,7 @@ export function createPluginMainServiceCoordinator(
       },
 
       planActivation: (catalogue: readonly PluginPlannerEntry[], caller?: PluginServiceCaller, deadline?: number) =>
-        planMainServiceActivation(session, catalogue, journal, caller, deadline),
+        planMainServiceActivation(session, catalogue, journal, { caller, deadline, clock }),
 
       dispose: () => close(session),
     };
@@ -271,7 +274,7 @@ export function createPluginMainServiceCoordinator(
     dispose(): void {
       disposed = true;
       notifier.dispose();
-      for (const session of [...sessions.values()]) close(session);
+      for (const session of sessions.values()) close(session);
     },
   };
 }

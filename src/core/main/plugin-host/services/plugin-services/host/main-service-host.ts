@@ -1,5 +1,5 @@
 /** Joins each container session, and the application itself, to the services of plugins. */
-import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
+import { isPluginOpaqueRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { BuiltinServiceAsset } from '#contracts/plugin-api/services/builtin/contract.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
@@ -63,6 +63,7 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
   const coordinator = createPluginMainServiceCoordinator(
     selections,
     {
+      clock,
       requirementFor(owner, lookup) {
         const manifest = byOwner.get(owner)?.service.session.manifest ?? applications.manifest(owner);
         if (manifest) return requirementOfLookup(owner.pluginId, manifest, lookup);
@@ -110,6 +111,8 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
     };
   }
 
+  /** A child may have to be closed after its receiver's session. */
+  const lentBy = new Map<string, ServiceRefChildPort>();
   const refs: ServiceRefChildPort = {
     async deriveChild(request: DeriveChildRequest) {
       const [source, receiver] = [principals.get(request.source), principals.get(request.receiver)];
@@ -129,20 +132,23 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
       };
       assertCurrent();
       const child = await source.input.refs.deriveChild(request);
+      if (isPluginOpaqueRef(child)) lentBy.set(child.handle, receiver.input.refs);
       try {
         assertCurrent();
         if (source.disposed || receiver.disposed) {
           throw pluginMainServiceRefused('plugin_revoked', 'The ref generation ended');
         }
       } catch (error) {
-        const { receiver: principal, kind } = request;
-        await receiver.input.refs.closeChild({ receiver: principal, kind, ref: child as PluginRef });
+        if (isPluginOpaqueRef(child)) await refs.closeChild({ ...request, ref: child });
         throw error;
       }
       return child;
     },
-    // The registries end the children of a receiver that has gone.
-    closeChild: async (child) => principals.get(child.receiver)?.input.refs.closeChild(child),
+    async closeChild({ receiver, kind, ref }) {
+      const port = lentBy.get(ref.handle);
+      lentBy.delete(ref.handle);
+      await port?.closeChild({ receiver, kind, ref });
+    },
   };
 
   const wire = createPluginMainServiceWireDispatcher({
@@ -395,7 +401,7 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
     dispose(): void {
       if (disposed) return;
       disposed = true;
-      for (const entry of [...sessions.values()]) close(entry);
+      for (const entry of sessions.values()) close(entry);
       applications.dispose();
       calls.dispose();
       coordinator.dispose();

@@ -12,7 +12,7 @@ import {
   pluginMainServiceEffectRequired,
   prepareMainLegacyArguments,
 } from '#core/shared/plugin-api/services/calls/admission.ts';
-import type { AdmittedPluginServiceCall } from '#core/shared/plugin-api/services/calls/call-graph.ts';
+import type { AdmittedPluginServiceCall } from '#core/shared/plugin-api/services/call-graph.ts';
 import { openCallSignal } from '#core/shared/plugin-api/services/calls/call-signal.ts';
 import type { ServiceHostCallbacks } from '#core/shared/plugin-api/services/calls/host-callbacks.ts';
 import { ServiceIdempotencyCache, type ServiceCallRecord } from '#core/shared/plugin-api/services/calls/idempotency.ts';

@@ -9,7 +9,7 @@ import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import {
   type AdmittedPluginServiceCall,
   SERVICE_PARENT_REFUSAL as PARENT,
-} from '#core/shared/plugin-api/services/calls/call-graph.ts';
+} from '#core/shared/plugin-api/services/call-graph.ts';
 import { ServiceHostCallbacks } from '#core/shared/plugin-api/services/calls/host-callbacks.ts';
 import type { PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
 import type {

@@ -1,4 +1,3 @@
-import { optionalHostApi } from '../../../api/facades/optional-host-api.ts';
 import type { WorkerHttpStreamBridge } from '../../bridges/http-stream-bridge.ts';
 import { startWorkerTunnel, workerTunnelOperation, type TunnelCall } from '../../bridges/tunnels.ts';
 import { portOf, spendActionSlot, type BrokerCall, type BrokerHandlers } from '../contract.ts';
@@ -15,15 +14,22 @@ function tunnelCall(call: BrokerCall): TunnelCall {
 }
 
 export const network: BrokerHandlers = {
-  'http.request': ({ api, principal }, [request, ...requestId]) =>
-    optionalHostApi(api).httpRequest(request, principal, ...requestId),
+  'http.request': ({ api, principal }, [request, ...requestId]) => api.httpRequest(request, principal, ...requestId),
   'http.requestResources': ({ api, principal }, [request, parts, ...requestId]) =>
-    optionalHostApi(api).httpRequestWithResources(request, parts, principal, ...requestId),
+    api.httpRequestWithResources(request, parts, principal, ...requestId),
   async 'http.cancel'({ api, principal }, [requestId]) {
-    await optionalHostApi(api).httpRequestCancel(requestId, principal);
+    await api.httpRequestCancel(requestId, principal);
   },
   'http.streamStart': (call, args) => streamsOf(call).start(...args),
   'http.streamCancel': (call, args) => streamsOf(call).cancel(...args),
+  async 'http.grantOrigin'({ host, api, principal, invocation, effect }, place) {
+    host.scopes.assertInteractionWait(invocation);
+    spendActionSlot(host, 'dialog', invocation);
+    const answer = await api.pluginHttpGrantOrigin(principal, ...place);
+    effect?.signal.throwIfAborted();
+    return answer;
+  },
+  'http.revokeOrigin': ({ api, principal }, place) => api.pluginHttpRevokeOrigin(principal, ...place),
 
   'tunnels.start': (call, [request]) => startWorkerTunnel(tunnelCall(call), request),
   'tunnels.watch': (call, args) => workerTunnelOperation('watch', tunnelCall(call), ...args),

@@ -1,3 +1,5 @@
+import { captureSecretDraftResponse, fillSecretDraft } from '#contracts/plugin-api/secrets/draft-test.ts';
+import { draftText } from '../../bridges/draft-bindings.ts';
 import { holdDraft, secretCallPorts } from '../../bridges/secret-call-ports.ts';
 import { spendActionSlot, type BrokerHandlers } from '../contract.ts';
 import { frameOf, runWorkerHostDialog, TEXT_ANSWER } from './dialogs.ts';
@@ -41,6 +43,15 @@ export const secretDrafts: BrokerHandlers = {
   },
   'secrets.closeImported'({ host }, [draft]) {
     if (host.secretDrafts.importedOf(draft) !== null) host.secretDrafts.release(draft);
+  },
+  /** Only inside the person's action, and the plugin learns of the answer no more than it declared. */
+  async 'secrets.testDraft'({ host, api, principal, invocation }, [draft, request, declaration]) {
+    const ports = secretCallPorts(host, principal, invocation);
+    const secret = draftText(ports, draft);
+    const { status, ok, body, error } = await api.httpRequest(fillSecretDraft(request, secret), principal);
+    if (error !== undefined) return { status, ok, error: error.replaceAll(secret, '') };
+    if (!declaration) return { status, ok };
+    return { status, ok, capture: captureSecretDraftResponse(body, declaration, secret) };
   },
   'secrets.draftHostService': ({ host, api, principal }, [draft, localId, operationId, input, options]) =>
     host.secretDrafts.use(draft, (secret) =>

@@ -1,0 +1,72 @@
+import {
+  isPluginServiceControlRequest,
+  type PluginServiceControlRequest,
+} from '../../plugin-api/services/control-requests.ts';
+import {
+  isPluginServiceControlResponse,
+  type PluginServiceControlResponse,
+} from '../../plugin-api/services/control.ts';
+import { isPluginOpaqueRef, type PluginRef } from '../../plugin-api/contracts/refs.ts';
+import {
+  isPluginServiceRefLifetime,
+  isPluginServiceRefMainKind,
+  isPluginServiceRefMode,
+  isPluginServiceRefResourceKinds,
+  type PluginServiceRefLifetime,
+  type PluginServiceRefMode,
+} from '../../plugin-api/services/ref-delegation.ts';
+import type { Test } from '../../plugin-api/workers/argument-primitives/shapes.ts';
+import { event, oneWay, request } from './channel.ts';
+import { having, optional, parsedLater, type Check } from './checks.ts';
+import { pluginPrincipal, type PluginPrincipal } from './principal.ts';
+
+const passing = <Value>(test: Test<Value>, fault: string): Check<Value> => having(parsedLater<Value>(), test, fault);
+
+/** What the host needs of a window for a service call between plugins. */
+export const pluginServiceControlChannels = {
+  onPluginServiceControl: event<PluginServiceControlRequest>('plugins:service-control', {
+    filter: (payload) => (isPluginServiceControlRequest(payload) ? payload : null),
+  }),
+  /** Every request but "release" is answered once. */
+  pluginServiceControlAnswer: oneWay<(response: PluginServiceControlResponse) => void>(
+    'plugins:service-control-answer',
+    [passing(isPluginServiceControlResponse, 'must answer a request')],
+    { binding: 'window' },
+  ),
+};
+
+const ref = passing(isPluginOpaqueRef, 'must be a ref');
+const resourceKinds = passing(isPluginServiceRefResourceKinds, 'must be kinds of resources');
+
+/** The children of roots, snapshots and text streams, for a service call that the window carries itself. */
+export const pluginServiceRefChannels = {
+  /** Only a resource has kinds, and it must have them. */
+  pluginServiceRefDerive: request<
+    (
+      source: PluginPrincipal,
+      receiver: PluginPrincipal,
+      ref: PluginRef,
+      kind: 'RootRef' | 'ResourceRef' | 'TextStreamRef',
+      mode: PluginServiceRefMode,
+      lifetime: PluginServiceRefLifetime,
+      resourceKinds?: readonly string[],
+    ) => { readonly ref: PluginRef }
+  >(
+    'plugins:service-ref-derive',
+    [
+      pluginPrincipal,
+      pluginPrincipal,
+      ref,
+      passing(isPluginServiceRefMainKind, 'must be a kind that the host derives'),
+      passing(isPluginServiceRefMode, 'must be a mode'),
+      passing(isPluginServiceRefLifetime, 'must be a lifetime'),
+      optional(resourceKinds),
+    ],
+    { sends: 'last-if-present' },
+  ),
+  /** Whether it was a child of that receiver. */
+  pluginServiceRefClose: request<(receiver: PluginPrincipal, ref: PluginRef) => boolean>('plugins:service-ref-close', [
+    pluginPrincipal,
+    ref,
+  ]),
+};
