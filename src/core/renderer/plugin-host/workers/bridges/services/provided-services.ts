@@ -178,7 +178,7 @@ export class WorkerProvidedServices {
       if (utf8Length(JSON.stringify(args)) > declared.maxBytes) throw new Error('Service event exceeds its byte limit');
       const revived = args.map((argument) => this.#operations.revive(argument));
       if (!declared.validate(revived)) throw new Error('Service event violates its declared contract');
-      for (const listener of [...listeners]) this.#guard(() => listener(...revived));
+      for (const listener of new Set(listeners)) this.#guard(() => listener(...revived));
     } catch (error) {
       this.#options.onError?.(error);
     }
