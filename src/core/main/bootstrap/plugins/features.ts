@@ -25,7 +25,11 @@ import {
   pluginStorageChannels,
   pluginStorageSessionChannels,
 } from '#contracts/shared/channels/plugin-storage.ts';
-import { pluginServiceControlChannels, pluginServiceRefChannels } from '#contracts/shared/channels/plugin-services.ts';
+import {
+  pluginServiceControlChannels,
+  pluginServiceRefChannels,
+  pluginSubscriptionSourceChannels,
+} from '#contracts/shared/channels/plugin-services.ts';
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
@@ -169,5 +173,12 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   );
   plugins.lazy([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
     (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
+  );
+  plugins.withManager([pluginSubscriptionSourceChannels], async (host) =>
+    (await import('./compose-subscriptions.ts')).composeSubscriptions(
+      host,
+      (await containers.load()).dataPlane,
+      await resources.load(),
+    ),
   );
 }
