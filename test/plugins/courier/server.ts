@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
 import { onTestFinished } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { bundleSamplePlugin } from '../bundle.ts';
@@ -29,6 +30,13 @@ export async function startCourierServer(): Promise<CourierServer> {
   const heard: Heard[] = [];
   const finished = Promise.withResolvers<void>();
 
+  async function* large(): AsyncGenerator<Buffer> {
+    for (let piece = 0; piece < LARGE_BYTES / PIECE.length; piece += 1) {
+      if (piece === 8) await finished.promise;
+      yield PIECE;
+    }
+  }
+
   async function answer({ path, body }: Heard, response: ServerResponse): Promise<void> {
     const url = new URL(path, 'http://a');
     const json = (value: unknown) => response.setHeader('content-type', 'application/json').end(JSON.stringify(value));
@@ -51,11 +59,7 @@ export async function startCourierServer(): Promise<CourierServer> {
         return void json({ name: 'Ada' });
       case '/large':
         response.setHeader('content-length', LARGE_BYTES);
-        for (let index = 0; index < 256 && !response.destroyed; index += 1) {
-          if (index === 8) await finished.promise;
-          if (!response.write(PIECE)) await Promise.race([once(response, 'drain'), once(response, 'close')]);
-        }
-        return void response.end();
+        return await pipeline(large(), response);
       default:
         return void json({});
     }
