@@ -1,11 +1,14 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { pressLast } from '#shell/testing/press-last.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { bundleCourier, type CourierServer, LARGE_BYTES, startCourierServer } from '../plugins/courier/server.ts';
+import { program } from '../program.ts';
 
 const SLOWLY = { timeout: 60_000 };
 const LONG = 480_000;
@@ -181,6 +184,71 @@ test(
     await courier.show();
     expect(await courier.press('Product')).toEqual({ stdout: '?? a.txt\n?? dot.png\n', status: 200 });
     expect(server!.heard[0]!.body).toBe(`{"image":"data:image/png;base64,${DOT}"}`);
+  },
+  LONG,
+);
+
+test(
+  'a notebook runs on a server with the token that the person has stored',
+  async () => {
+    program('ipykernel');
+    const [server, probe] = [await startCourierServer(), createServer()];
+    await once(probe.listen(0, '127.0.0.1'), 'listening');
+    const { port } = probe.address() as AddressInfo;
+    await once(probe.close(), 'close');
+    const jupyter = `http://127.0.0.1:${port}`;
+    const [home, folder] = [makeProject(), makeProject({ 'main.py': '' })];
+    const options = ['--allow-root', '--no-browser', '--ip=127.0.0.1', `--port=${port}`, `--ServerApp.token=${SECRET}`];
+    const notebooks = spawn(program('jupyterServer'), options, {
+      env: { HOME: home, PATH: '/usr/bin:/bin' },
+      cwd: home,
+      stdio: 'ignore',
+    });
+    onTestFinished(async () => {
+      if (notebooks.kill()) await once(notebooks, 'exit');
+    });
+    const kernels = () =>
+      fetch(`${jupyter}/api/kernels`, { headers: { authorization: `token ${SECRET}` } }).then((answer) =>
+        answer.json(),
+      );
+    await expect.poll(kernels, SLOWLY).toEqual([]);
+
+    execFileSync(program('systemPython'), [
+      '-m',
+      'venv',
+      '--without-pip',
+      '--system-site-packages',
+      join(folder, '.venv'),
+    ]);
+    const target = (address: string) =>
+      ({ protocol: 'http:', hostname: '127.0.0.1', port: Number(new URL(address).port) }) as const;
+    const placement = { type: 'header', name: 'authorization', scheme: 'raw' } as const;
+    const scope = {
+      id: 'jupyter',
+      fixed: [jupyter],
+      requestSecretSlots: [{ id: 'token', kind: 'utf8-text', placement }],
+    } as const;
+    const sample = await bundleCourier(
+      server,
+      { ...server, origin: jupyter },
+      {
+        capabilities: ['http', 'secrets', 'files', 'exec'],
+        privateHttp: [server.origin, jupyter].map(target),
+        permissionScopes: { http: { origins: [scope] } },
+      },
+    );
+    await using application = await startApplication({ folder, builtinPackages: [sample] });
+    const { page } = application;
+    await page.locator('#statusbar').getByText('Toolchains ▾').click(SLOWLY);
+    await page.getByRole('option', { name: /Python/ }).click();
+    await page.getByPlaceholder('Choose a toolchain').waitFor(SLOWLY);
+    await page.getByRole('option').filter({ hasText: '.venv' }).first().click();
+    const courier = new Courier(application);
+    await courier.show();
+    await courier.panel.getByLabel('Token').pressSequentially(`token ${SECRET}`);
+    await courier.press('Keep');
+    expect(await courier.press('Compute')).toBe('42');
+    await expect.poll(kernels, SLOWLY).toEqual([]);
   },
   LONG,
 );

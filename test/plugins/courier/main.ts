@@ -106,6 +106,16 @@ export const activate = plugin((client) => {
         const { revision } = (await follow(call, ({ state }) => state !== 'running')) as Loose;
         return call('resource.readText', await call('http.transfer.claim', transfer, revision));
       },
+      async Compute(call) {
+        const notebook = (operation: string, more = {}) =>
+          call('workspace.notebookIn', root, { id: 'far', operation, ...more });
+        await notebook('start', { server: { url: other, secret: await token(call) } });
+        await notebook('execute', { source: '6 * 7' });
+        let outputs = [];
+        while (outputs.length === 0) ({ outputs } = await notebook('poll'));
+        await notebook('close');
+        return outputs[0].data['text/plain'];
+      },
       async Product(call) {
         const { stdout } = await call('git.run', ['status', '--porcelain'], null);
         const image = { ref: await call('resource.snapshot', root, 'dot.png'), mime: 'image/png' };

@@ -13,6 +13,7 @@ import type { PluginDataPlane } from '../../plugin-host/runtime/broker/data-plan
 import { HttpTransferTempJournal } from '../../plugin-host/transfers/http/downloads/temporary-files.ts';
 import { PluginHttpTransfers } from '../../plugin-host/transfers/http/downloads/transfers.ts';
 import { createPluginHttpEffects, type PluginHttpCaller } from '../../plugin-host/transfers/http/effects.ts';
+import { ScopedHttpError } from '../../plugin-host/transfers/http/errors.ts';
 import { createPluginOriginGrantState } from '../../plugin-host/transfers/http/origins/grants.ts';
 import type { ManagedRuntimeHooks } from '../../plugin-host/transfers/http/requests/requests.ts';
 import type { HostFeature } from '../feature.ts';
@@ -133,7 +134,8 @@ export function composeHttp(host: PluginHostServices, neighbours: PluginHttpNeig
     signal: actor.signal,
     assertCurrent: () => actor.assertCurrent(),
     assertCapability(capability) {
-      if (!manager.allows(actor.pluginId, capability)) throw principals.principalDenied();
+      if (manager.allows(actor.pluginId, capability)) return;
+      throw new ScopedHttpError('plugin_principal_denied', `this package may not use ${capability}`);
     },
   });
   dataSessions.hooks.bindNotebook = (actor, server) => effects.bindNotebook(actor, server, callerOf);
