@@ -50,7 +50,7 @@ export function createWindowRoad(): ServiceRoad & { dispose(): void; readonly fa
     const heard: object[] = [];
     manifests.set(id, manifest);
 
-    const send = (message: object): void => void transport.onmessage?.({ data: { protocol: 3, ...message } });
+    const send = (message: object): void => transport.onmessage?.({ data: { protocol: 3, ...message } });
     const worker = new RoadWorker(options, send);
     const transport: PluginWorkerTransport = {
       postMessage(message) {

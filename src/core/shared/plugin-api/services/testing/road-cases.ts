@@ -329,9 +329,9 @@ export const SERVICE_ROAD_CASES: readonly ServiceRoadCase[] = [
       const answers = (bindings as string[]).map((binding) =>
         consumer.call('services.call', ['every', 1, 'define', ['ebb'], { binding, selectionRevision }]),
       );
-      return (await Promise.all(answers)).toSorted();
+      return new Set(await Promise.all(answers));
     },
-    expected: ['ebb by first', 'ebb by second'],
+    expected: new Set(['ebb by first', 'ebb by second']),
   },
   {
     name: 'events come in order, to whoever uses their provider',
