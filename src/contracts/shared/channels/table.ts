@@ -18,7 +18,11 @@ import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels, pluginConfigTargetChannels } from './plugin-config.ts';
 import { pluginDecoderChannels } from './plugin-decoder.ts';
 import { pluginHttpChannels, pluginNetworkChannels } from './plugin-http.ts';
-import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from './plugin-host-services.ts';
+import {
+  hostServiceRecoveryChannels,
+  pluginHostServiceCallChannels,
+  pluginHostServiceStatusChannels,
+} from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
@@ -61,6 +65,7 @@ export const channelFamilies = {
   diagnostics: diagnosticsChannels,
   files: fileChannels,
   history: historyChannels,
+  hostServiceRecovery: hostServiceRecoveryChannels,
   lsp: lspChannels,
   managedRuntime: managedRuntimeChannels,
   packages: packageChannels,
