@@ -43,6 +43,7 @@ const SCRIPTS = [
   ['sqlite', 'process', 'sqlite/process/main.ts'],
   ['utility-worker', 'process', 'utility-worker/process/main.ts'],
   ['config-parser', 'process', 'config-parser/process/main.ts'],
+  ['agent-keeper', 'process', 'agent-keeper/process/main.ts'],
   ['native-projector', 'process', '../product/main/native-projector.ts'],
   [
     'decoder',

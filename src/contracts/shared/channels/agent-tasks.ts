@@ -2,9 +2,6 @@ import { bulkRequest, event, request } from './channel.ts';
 import { longText, nullable, textLike } from './checks.ts';
 import type { LongText } from './long-text.ts';
 
-/** Keeps the tasks that all plugins of a window share. No plugin can have this id. */
-export const NEUTRAL_TASK_STORE_OWNER = '@agent-tasks';
-
 /** More than any ledger may have: whoever keeps them refuses one that is too large, with the digest of what it has. */
 const MAX_TEXT_BYTES = 64 * 1024 * 1024;
 
@@ -27,7 +24,7 @@ export interface AgentLedgerChange {
   readonly openSession?: { readonly taskId: string; readonly attemptId: string; readonly generation: number };
 }
 
-const digest = nullable(textLike(/^(?:sha256:)?[0-9a-f]{64}$/, 'the digest of a ledger', 71));
+export const ledgerDigest = nullable(textLike(/^(?:sha256:)?[0-9a-f]{64}$/, 'the digest of a ledger', 71));
 
 /** The agent tasks of the window's project, which all its windows share. */
 export const agentTaskChannels = {
@@ -35,7 +32,7 @@ export const agentTaskChannels = {
   /** Replaces the document only where `expected` is still stored. */
   agentTasksPublish: bulkRequest<(expected: string | null, text: LongText) => AgentLedgerPublication>(
     'agent-tasks:publish',
-    [digest, longText(MAX_TEXT_BYTES)],
+    [ledgerDigest, longText(MAX_TEXT_BYTES)],
   ),
   /** Somebody has published, perhaps this window itself. */
   onAgentLedgerChanged: event<AgentLedgerChange>('agent-ledger:changed'),

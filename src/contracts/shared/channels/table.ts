@@ -1,3 +1,4 @@
+import { agentLedgerChannels } from './agent-ledgers.ts';
 import { agentTaskChannels } from './agent-tasks.ts';
 import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
@@ -14,14 +15,23 @@ import { historyChannels } from './history.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
-import { pluginConfigAutomationChannels, pluginConfigChannels } from './plugin-config.ts';
+import { pluginConfigChannels, pluginConfigTargetChannels } from './plugin-config.ts';
 import { pluginDecoderChannels } from './plugin-decoder.ts';
 import { pluginHttpChannels, pluginNetworkChannels } from './plugin-http.ts';
-import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from './plugin-host-services.ts';
+import {
+  hostServiceRecoveryChannels,
+  pluginHostServiceCallChannels,
+  pluginHostServiceStatusChannels,
+} from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
-import { pluginServiceControlChannels, pluginServiceRefChannels } from './plugin-services.ts';
+import {
+  pluginServiceControlChannels,
+  pluginServiceRefChannels,
+  pluginSubscriptionSourceChannels,
+} from './plugin-services.ts';
+import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
@@ -41,6 +51,7 @@ import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
 export const channelFamilies = {
+  agentLedgers: agentLedgerChannels,
   agentTasks: agentTaskChannels,
   application: applicationChannels,
   close: closeChannels,
@@ -54,12 +65,13 @@ export const channelFamilies = {
   diagnostics: diagnosticsChannels,
   files: fileChannels,
   history: historyChannels,
+  hostServiceRecovery: hostServiceRecoveryChannels,
   lsp: lspChannels,
   managedRuntime: managedRuntimeChannels,
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,
-  pluginConfigAutomations: pluginConfigAutomationChannels,
+  pluginConfigTargets: pluginConfigTargetChannels,
   pluginDecoder: pluginDecoderChannels,
   pluginHostServiceCalls: pluginHostServiceCallChannels,
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
@@ -82,7 +94,9 @@ export const channelFamilies = {
   pluginWorkers: pluginWorkerChannels,
   pluginServiceControl: pluginServiceControlChannels,
   pluginServiceRefs: pluginServiceRefChannels,
+  pluginSubscriptionSources: pluginSubscriptionSourceChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
+  pluginServiceSessions: pluginServiceSessionChannels,
   pluginNative: pluginNativeChannels,
   textStreamProducers: textStreamProducerChannels,
   settings: settingsChannels,

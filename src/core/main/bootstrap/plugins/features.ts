@@ -1,9 +1,10 @@
+import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import {
   pluginHostServiceCallChannels,
   pluginHostServiceStatusChannels,
 } from '#contracts/shared/channels/plugin-host-services.ts';
-import { pluginConfigAutomationChannels } from '#contracts/shared/channels/plugin-config.ts';
+import { pluginConfigTargetChannels } from '#contracts/shared/channels/plugin-config.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginDecoderChannels } from '#contracts/shared/channels/plugin-decoder.ts';
 import { pluginHttpChannels, pluginNetworkChannels } from '#contracts/shared/channels/plugin-http.ts';
@@ -19,12 +20,17 @@ import {
   pluginRootChannels,
   pluginTargetChannels,
 } from '#contracts/shared/channels/plugin-resources.ts';
+import { pluginServiceSessionChannels } from '#contracts/shared/channels/plugin-service-sessions.ts';
 import {
   pluginSecretChannels,
   pluginStorageChannels,
   pluginStorageSessionChannels,
 } from '#contracts/shared/channels/plugin-storage.ts';
-import { pluginServiceControlChannels, pluginServiceRefChannels } from '#contracts/shared/channels/plugin-services.ts';
+import {
+  pluginServiceControlChannels,
+  pluginServiceRefChannels,
+  pluginSubscriptionSourceChannels,
+} from '#contracts/shared/channels/plugin-services.ts';
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
@@ -77,6 +83,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       host,
       (await containers.load()).supervisor,
     ),
+  );
+  plugins.withManager([pluginServiceSessionChannels], async (host) =>
+    (await import('./compose-services.ts')).composeServices(host, await containers.load(), await selections.load()),
   );
   plugins.withManager([], async (host) => {
     const session = host.pluginStartup.pluginDevelopment;
@@ -137,7 +146,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await toolRelinks.load()).relinks,
     ),
   );
-  plugins.lazy([pluginServiceProcessChannels], async (host) =>
+  const serviceProcesses = plugins.lazy([pluginServiceProcessChannels], async (host) =>
     (await import('./compose-service-processes.ts')).composeServiceProcesses(
       host,
       await processRights.load(),
@@ -150,7 +159,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await decoder.load()).lanes.run(task),
     ),
   );
-  plugins.lazy([agentTaskChannels], async (host) => (await import('./compose-agent-tasks.ts')).composeAgentTasks(host));
+  plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
+    (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, serviceProcesses),
+  );
   const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
     (await import('./compose-host-services.ts')).composeHostServices(host),
   );
@@ -160,10 +171,17 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await hostServices.load()).codecs,
     ),
   );
-  plugins.lazy([pluginConfigAutomationChannels], async (host) =>
-    (await import('./compose-config-automations.ts')).composeConfigAutomations(host),
+  plugins.lazy([pluginConfigTargetChannels], async (host) =>
+    (await import('./compose-config-targets.ts')).composeConfigTargets(host),
   );
   plugins.lazy([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
     (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
+  );
+  plugins.withManager([pluginSubscriptionSourceChannels], async (host) =>
+    (await import('./compose-subscriptions.ts')).composeSubscriptions(
+      host,
+      (await containers.load()).dataPlane,
+      await resources.load(),
+    ),
   );
 }

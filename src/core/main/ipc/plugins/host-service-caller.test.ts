@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { MANAGED_AGENT_RUNTIME_COORDINATE } from '#contracts/plugin-api/services/host-contracts.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type {
@@ -13,7 +14,6 @@ import {
 } from '../../plugin-host/services/calls/dispatchers.ts';
 import {
   createPluginHostRuntimePorts,
-  MANAGED_AGENT_RUNTIME_COORDINATE,
   ManagedRuntimeFailure,
   type ManagedAgentRuntimeHost,
 } from '../../plugin-host/services/calls/managed-runtime.ts';

@@ -1,5 +1,6 @@
 /** Where a plugin's call of a host service goes, after its grant and the consents behind it were looked at. */
 import { AGENT_SESSIONS_COORDINATE } from '#contracts/plugin-api/agents/task-consent.ts';
+import { MANAGED_AGENT_RUNTIME_COORDINATE } from '#contracts/plugin-api/services/host-contracts.ts';
 import type {
   HostServiceCallLookup,
   HostServiceCallOptions,
@@ -17,10 +18,7 @@ import {
 } from '../../plugin-host/services/calls/admission.ts';
 import type { HangHostServiceCalls } from '../../plugin-host/services/calls/consent-flights.ts';
 import type { HostServiceDispatchers } from '../../plugin-host/services/calls/dispatchers.ts';
-import {
-  callManagedRuntimeHostService,
-  MANAGED_AGENT_RUNTIME_COORDINATE,
-} from '../../plugin-host/services/calls/managed-runtime.ts';
+import { callManagedRuntimeHostService } from '../../plugin-host/services/calls/managed-runtime.ts';
 import { codedError } from '../../plugin-host/services/contract.ts';
 import { callPermissionHostService } from './host-service-permission-call.ts';
 

@@ -7,8 +7,6 @@ import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 
-export const MANAGED_AGENT_RUNTIME_COORDINATE = 'vorn.services.managed-agent-runtime';
-
 export interface ManagedRuntimeOwner {
   readonly ownerId: string;
   readonly pluginId: string;

@@ -1,0 +1,133 @@
+/** A stand-in for the runtime's program, which listens, answers and starts commands as that one does. */
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { onTestFinished } from 'vitest';
+import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
+import { MANAGED_OPENCODE_NATIVE_PROFILE_ID } from '#contracts/plugin-api/native/profile-vocabulary.ts';
+import { MANAGED_AGENT_RUNTIME_HOST_SERVICE_CONTRACT_DIGEST } from '#contracts/plugin-api/services/host-contracts.ts';
+import { temporaryFolder } from '#core/main/filesystem/testing/temporary-folder.ts';
+import { spawnDirectly } from '#core/main/platform/process/supervised-child.ts';
+import { PluginPrivateListenerSupervisor } from '#core/main/plugin-host/runtime/listeners/supervisor.ts';
+import { ManagedOpencodeHost, type ManagedOpencodeHostPorts } from './host.ts';
+import { MANAGED_OPENCODE_VERSION } from './limits.ts';
+
+const PROGRAM = `
+import { spawn } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+const version = '${MANAGED_OPENCODE_VERSION}';
+const [, , command] = process.argv;
+if (command === '--version') { console.log(version); process.exit(0); }
+if (command === 'attach') { console.log('view of ' + process.argv.slice(3).join(' ')); process.exit(0); }
+const fill = (text) => text.replace(/\\{env:([^}]+)\\}/g, (_, name) => process.env[name] || '');
+const config = JSON.parse(fill(readFileSync(process.env.OPENCODE_CONFIG, 'utf8')));
+const authorization = 'Basic ' + Buffer.from('opencode:' + process.env.OPENCODE_SERVER_PASSWORD).toString('base64');
+if (config.username === 'silent') setInterval(() => {}, 1000);
+else createServer(async (request, response) => {
+  const answer = (status, value) => response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(value));
+  if (request.headers.authorization !== authorization) return answer(401, {});
+  const url = new URL(request.url, 'http://here');
+  let body = '';
+  for await (const chunk of request) body += chunk;
+  if (url.pathname === '/global/health') return answer(200, { healthy: true, version });
+  if (url.pathname === '/provider') return answer(200, { all: Object.entries(config.provider ?? {}).map(([id, row]) => ({ id, key: row.options?.apiKey, ...row })) });
+  if (url.pathname.endsWith('/message')) {
+    const child = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { detached: true, stdio: 'ignore' });
+    return answer(200, { pid: child.pid, directory: url.searchParams.get('directory'), environment: Object.keys(process.env) });
+  }
+  answer(200, { id: 'ses_1', directory: url.searchParams.get('directory') });
+}).listen(0, '127.0.0.1', function () {
+  console.log('opencode server listening on http://127.0.0.1:' + this.address().port);
+});
+`;
+
+export function standInRuntime() {
+  const root = temporaryFolder();
+  const executable = join(root, 'bin/opencode');
+  mkdirSync(join(root, 'bin'));
+  writeFileSync(join(root, 'bin/main.mjs'), PROGRAM);
+  writeFileSync(executable, `#!/bin/sh\nexec "${process.execPath}" "${join(root, 'bin/main.mjs')}" "$@"\n`);
+  chmodSync(executable, 0o755);
+  const manifestPath = join(root, 'manifest.json');
+  writeFileSync(manifestPath, '{}');
+  const target = `${process.platform}-${process.arch}`;
+  return { alias: 'vorn-opencode', version: MANAGED_OPENCODE_VERSION, target, root, manifestPath, executable };
+}
+
+/** Under which a plugin may ask for the runtime. */
+export const RUNTIME_PROFILE = sampleNativeProfile(
+  { id: MANAGED_OPENCODE_NATIVE_PROFILE_ID, surface: 'process' },
+  {
+    catalogueContractDigest: MANAGED_AGENT_RUNTIME_HOST_SERVICE_CONTRACT_DIGEST,
+    network: {
+      mode: 'declared',
+      targets: [
+        {
+          id: 'model',
+          mode: 'validated-parameter',
+          parameterIds: ['config'],
+          targetPolicyIds: ['managed-opencode-http'],
+        },
+      ],
+    },
+    listener: {
+      mode: 'private-service',
+      bind: 'numeric-loopback',
+      exposure: 'main-proxy-only',
+      authentication: 'per-launch-secret',
+      readiness: 'authenticated-health',
+      lifetime: 'process',
+      ownerScope: 'plugin-generation',
+      protocolContractDigest: MANAGED_AGENT_RUNTIME_HOST_SERVICE_CONTRACT_DIGEST,
+      port: { mode: 'auto', min: 1024, max: 65_535, acquisition: 'tool-auto-reported' },
+    },
+  },
+);
+
+export const KEEPER = [
+  process.execPath,
+  fileURLToPath(new URL('../../../runtime/agent-keeper/process/main.ts', import.meta.url)),
+] as const;
+
+export function startRuntimeHost(ports: Partial<ManagedOpencodeHostPorts> = {}) {
+  const root = temporaryFolder();
+  const identity = standInRuntime();
+  const privateListeners = new PluginPrivateListenerSupervisor();
+  const host = new ManagedOpencodeHost({
+    spawn: spawnDirectly,
+    fetch,
+    keeper: KEEPER,
+    environment: { PATH: process.env['PATH'], SECRET_OF_MINE: 'mine' },
+    identity: () => Promise.resolve(identity),
+    registry: () => null,
+    nativeProfile: () => RUNTIME_PROFILE.profile.listener as never,
+    privateListeners,
+    root: () => root,
+    ...ports,
+  });
+  onTestFinished(() => host.dispose());
+  return { host, root, identity, privateListeners };
+}
+
+export const WORKSPACE_OWNER = { instanceId: 'one', scope: 'workspace', attempt: null } as const;
+
+export function startRequest(change: object = {}) {
+  return {
+    configurationId: 'first',
+    owner: WORKSPACE_OWNER,
+    profileId: 'default',
+    config: {
+      provider: {
+        local: {
+          npm: '@ai-sdk/openai-compatible',
+          options: { baseURL: 'http://127.0.0.1:9/v1', apiKey: '{env:VORN_MODEL_API_KEY}' },
+          models: { small: { name: 'Small' } },
+        },
+      },
+    },
+    instructions: 'Be kind.',
+    secrets: { VORN_MODEL_API_KEY: { key: 'model' } },
+    ...change,
+  };
+}
