@@ -86,7 +86,9 @@ const bench: Bench = async (compare) => {
 
     await compare({
       name: 'a plugin’s download of 256 MiB to a file',
-      run: async () => void (await download()),
+      async run() {
+        await download();
+      },
       peer: { name: 'a Node pipe to a file with SHA-256', run: pipeToFile },
       atMost: { ratio: 1.5 },
     });

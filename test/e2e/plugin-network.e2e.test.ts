@@ -53,6 +53,13 @@ class Courier {
     await this.#application.answer('Allow');
     await row.getByText('Allowed').waitFor();
   }
+
+  async revoke(): Promise<void> {
+    await this.#application.page.locator('[data-pinned=plugins]').click();
+    const row = this.#application.page.locator('.plugin-card[data-plugin=courier] [data-capability=http]');
+    await row.getByRole('button', { name: 'Revoke' }).click();
+    await row.getByText('Denied').waitFor();
+  }
 }
 
 /** Picks a place to save, where a file is already. */
@@ -93,6 +100,11 @@ test(
     expect(other.heard).toEqual([]);
     expect(await courier.press('Product')).toBe('plugin_broker_refused');
     await application.takePicture('plugin-network');
+    await courier.press('Listen');
+    expect(server.listeners()).toBe(1);
+    await courier.revoke();
+    await expect.poll(() => server.listeners(), SLOWLY).toBe(0);
+    expect(await courier.press('Request')).toBe('plugin_broker_failed');
   },
   LONG,
 );

@@ -60,6 +60,11 @@ export const activate = plugin((client) => {
         await call('http.streamCancel', 'long');
         return { heard, long: streams.get('long') };
       },
+      async Listen(call) {
+        streams.set('kept', []);
+        await call('http.streamStart', 'kept', { url: `${server}/long` });
+        await hear('kept', 'first');
+      },
       Forbidden: async (call) => ({
         port: await errorOf(call, other),
         metadata: await errorOf(call, 'http://169.254.169.254/'),

@@ -21,6 +21,8 @@ interface Heard {
 export interface CourierServer {
   readonly origin: string;
   readonly heard: Heard[];
+  /** How many answers of "/long" somebody still listens to. */
+  listeners(): number;
   /** Lets "/large" be finished. */
   finish(): void;
 }
@@ -29,6 +31,7 @@ export interface CourierServer {
 export async function startCourierServer(): Promise<CourierServer> {
   const heard: Heard[] = [];
   const finished = Promise.withResolvers<void>();
+  let listeners = 0;
 
   async function* large(): AsyncGenerator<Buffer> {
     for (let piece = 0; piece < LARGE_BYTES / PIECE.length; piece += 1) {
@@ -48,7 +51,9 @@ export async function startCourierServer(): Promise<CourierServer> {
       case '/short':
       case '/long':
         response.write('first');
-        return void (url.pathname === '/short' && response.end());
+        if (url.pathname === '/short') return void response.end();
+        listeners += 1;
+        return void response.once('close', () => (listeners -= 1));
       case '/redirect':
         return void response.writeHead(302, { location: url.searchParams.get('to')! }).end();
       case '/login':
@@ -76,7 +81,12 @@ export async function startCourierServer(): Promise<CourierServer> {
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => server.close().closeAllConnections());
-  return { origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, heard, finish: finished.resolve };
+  return {
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    heard,
+    listeners: () => listeners,
+    finish: finished.resolve,
+  };
 }
 
 /** The sample, declared for one of the servers and told of both. */

@@ -6,6 +6,7 @@ import { registerPluginOriginGrantIpc } from '../../ipc/network/origin-channels.
 import { registerPluginNetworkIpc } from '../../ipc/network/register-network-ipc.ts';
 import { registerScopedHttpIpc } from '../../ipc/network/scoped-channels.ts';
 import { createPluginExecComposition } from '../../ipc/terminal/exec-composition.ts';
+import { WHOLE_SCOPE_KEY } from '../../plugin-host/permissions/consent/scopes.ts';
 import { confirmPluginOriginGrant } from '../../plugin-host/permissions/questions.ts';
 import type { PluginFileActor } from '../../plugin-host/resources/contract.ts';
 import { createPluginTransferResources } from '../../plugin-host/resources/transfer-resources.ts';
@@ -123,6 +124,14 @@ export function composeHttp(host: PluginHostServices, neighbours: PluginHttpNeig
         const { exec } = createPluginExecComposition(ports);
         return await exec(page, command, args, cwd, options, principal, requestId, actor);
       },
+      whileAllowed: (installationId, close) =>
+        manager.consent.registerDerived({
+          installationId,
+          capability: 'http',
+          scopeKey: WHOLE_SCOPE_KEY,
+          resourceClass: 'connection',
+          close,
+        }),
       reportFailure,
     }),
   );
