@@ -1,3 +1,4 @@
+import { agentContentChannels } from '#contracts/shared/channels/agent-content.ts';
 import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import {
@@ -159,8 +160,15 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await decoder.load()).lanes.run(task),
     ),
   );
-  plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
+  const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
     (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, serviceProcesses),
+  );
+  plugins.lazy([agentContentChannels], async (host) =>
+    (await import('./compose-agent-content.ts')).composeAgentContent(
+      host,
+      await agentLedgers.load(),
+      await resources.load(),
+    ),
   );
   const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
     (await import('./compose-host-services.ts')).composeHostServices(host),
