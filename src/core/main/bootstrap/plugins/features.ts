@@ -79,9 +79,6 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await containers.load()).supervisor,
     ),
   );
-  plugins.withManager([pluginServiceSessionChannels], async (host) =>
-    (await import('./compose-services.ts')).composeServices(host, await containers.load(), await selections.load()),
-  );
   plugins.withManager([], async (host) => {
     const session = host.pluginStartup.pluginDevelopment;
     if (!session) return {};
@@ -167,7 +164,15 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   plugins.lazy([pluginConfigAutomationChannels], async (host) =>
     (await import('./compose-config-automations.ts')).composeConfigAutomations(host),
   );
-  plugins.lazy([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
+  const serviceControl = plugins.withManager([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
     (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
+  );
+  plugins.withManager([pluginServiceSessionChannels], async (host) =>
+    (await import('./compose-services.ts')).composeServices(
+      host,
+      await containers.load(),
+      await selections.load(),
+      await serviceControl.load(),
+    ),
   );
 }
