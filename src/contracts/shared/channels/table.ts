@@ -14,7 +14,7 @@ import { historyChannels } from './history.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
-import { pluginConfigAutomationChannels, pluginConfigChannels } from './plugin-config.ts';
+import { pluginConfigChannels, pluginConfigTargetChannels } from './plugin-config.ts';
 import { pluginDecoderChannels } from './plugin-decoder.ts';
 import { pluginHttpChannels, pluginNetworkChannels } from './plugin-http.ts';
 import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from './plugin-host-services.ts';
@@ -60,7 +60,7 @@ export const channelFamilies = {
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,
-  pluginConfigAutomations: pluginConfigAutomationChannels,
+  pluginConfigTargets: pluginConfigTargetChannels,
   pluginDecoder: pluginDecoderChannels,
   pluginHostServiceCalls: pluginHostServiceCallChannels,
   pluginHostServiceStatus: pluginHostServiceStatusChannels,

@@ -175,6 +175,13 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   'terminal.launchPrepared': [{ prepared: `managed-agent-view:${'a'.repeat(36)}`, historyMode: 'off' }],
   ...each([REF], 'terminal.', 'reveal stop release'),
 
+  ...each([['mcp']], 'configTargets.', 'inspect inspectAutomations'),
+  ...each(['mcp'], 'configTargets.', 'getMutation configureAutomation open'),
+  'configTargets.applyMany': [
+    [{ localId: 'mcp', operationId: 'put', params: { text: 'on' }, bindings: { key: SECRET_REF } }],
+    { idempotencyKey: 'k' },
+  ],
+
   'services.call': ['spell', 1, 'check', [{}], { callId: 'c', signalArgument: 0, binding: '', selectionRevision: 0 }],
   'services.provide': ['acme.spell', 1, ['check', 'state'], ['state']],
   'services.revoke': ['acme.spell', 1],

@@ -3,7 +3,7 @@ import {
   pluginHostServiceCallChannels,
   pluginHostServiceStatusChannels,
 } from '#contracts/shared/channels/plugin-host-services.ts';
-import { pluginConfigAutomationChannels } from '#contracts/shared/channels/plugin-config.ts';
+import { pluginConfigTargetChannels } from '#contracts/shared/channels/plugin-config.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginDecoderChannels } from '#contracts/shared/channels/plugin-decoder.ts';
 import { pluginHttpChannels, pluginNetworkChannels } from '#contracts/shared/channels/plugin-http.ts';
@@ -161,8 +161,8 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await hostServices.load()).codecs,
     ),
   );
-  plugins.lazy([pluginConfigAutomationChannels], async (host) =>
-    (await import('./compose-config-automations.ts')).composeConfigAutomations(host),
+  plugins.lazy([pluginConfigTargetChannels], async (host) =>
+    (await import('./compose-config-targets.ts')).composeConfigTargets(host),
   );
   const serviceControl = plugins.withManager([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
     (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
