@@ -57,7 +57,7 @@ test('a provider that is killed in the middle of a call costs that call, and sta
   await editing.run('Reader: Wait');
   const { containers } = await page.evaluate<PluginContainerCapacityReport>('vorn.pluginContainerCapacity()');
   const provider = containers.find(({ plugins }) => JSON.stringify(plugins).includes('sample.lexicon'));
-  process.kill(provider!.processId!, 'SIGKILL');
+  process.kill(provider!.pid!, 'SIGKILL');
   await shown('reader wait: failed: service_provider_unavailable');
   await editing.run('Reader: Define');
   await shown('reader define: {"text":"the tide going out","by":"sample.lexicon"}');
