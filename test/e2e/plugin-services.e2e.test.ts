@@ -1,5 +1,3 @@
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PluginContainerCapacityReport } from '#contracts/plugin-api/workers/container-reports.ts';
 import { type Application, startApplication } from '../driver/application.ts';
@@ -8,12 +6,9 @@ import { makeProject } from '../driver/fixture.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 
 async function start(changes: Readonly<Record<string, object>>): Promise<Application> {
-  const samples = await Promise.all(Object.keys(changes).map((name) => bundleSamplePlugin(name, makeProject())));
-  for (const [index, change] of Object.values(changes).entries()) {
-    const { folder, manifest } = samples[index]!;
-    writeFileSync(join(folder, 'plugin.json'), JSON.stringify({ ...manifest, ...change }));
-  }
-  return startApplication({ folder: makeProject(), builtinPackages: samples.map(({ folder }) => folder) });
+  const samples = Object.entries(changes).map(([name, change]) => bundleSamplePlugin(name, makeProject(), change));
+  const builtinPackages = (await Promise.all(samples)).map(({ folder }) => folder);
+  return startApplication({ folder: makeProject(), builtinPackages });
 }
 
 test('one plugin uses what another provides, through the host', async () => {

@@ -21,8 +21,12 @@ import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from '
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
+import {
+  pluginServiceControlChannels,
+  pluginServiceRefChannels,
+  pluginSubscriptionSourceChannels,
+} from './plugin-services.ts';
 import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
-import { pluginServiceControlChannels, pluginServiceRefChannels } from './plugin-services.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
@@ -83,6 +87,7 @@ export const channelFamilies = {
   pluginWorkers: pluginWorkerChannels,
   pluginServiceControl: pluginServiceControlChannels,
   pluginServiceRefs: pluginServiceRefChannels,
+  pluginSubscriptionSources: pluginSubscriptionSourceChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
   pluginServiceSessions: pluginServiceSessionChannels,
   pluginNative: pluginNativeChannels,

@@ -25,7 +25,11 @@ import {
   pluginStorageChannels,
   pluginStorageSessionChannels,
 } from '#contracts/shared/channels/plugin-storage.ts';
-import { pluginServiceControlChannels, pluginServiceRefChannels } from '#contracts/shared/channels/plugin-services.ts';
+import {
+  pluginServiceControlChannels,
+  pluginServiceRefChannels,
+  pluginSubscriptionSourceChannels,
+} from '#contracts/shared/channels/plugin-services.ts';
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
@@ -173,6 +177,13 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await containers.load(),
       await selections.load(),
       await serviceControl.load(),
+    ),
+  );
+  plugins.withManager([pluginSubscriptionSourceChannels], async (host) =>
+    (await import('./compose-subscriptions.ts')).composeSubscriptions(
+      host,
+      (await containers.load()).dataPlane,
+      await resources.load(),
     ),
   );
 }

@@ -1,7 +1,10 @@
+import { PLUGIN_ACTIVATION_DEADLINES } from '#contracts/plugin-api/activation/limits.ts';
+import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
 import type { PluginHostFeature } from '../../plugin-host/feature.ts';
+import { commitPluginWorkerServices } from '../../plugin-host/services/service-commit.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 
-/** The host process plans which plugins run and serves what they offer each other. The window only joins them. */
+/** The host process plans which plugins run, and serves what they offer each other. The window only joins them to it. */
 export function composeServices({ hostApi }: WorkbenchServices): PluginHostFeature {
   return {
     ports: {
@@ -9,10 +12,13 @@ export function composeServices({ hostApi }: WorkbenchServices): PluginHostFeatu
       chooseNative: (consumerId, requirementId, coordinate, revision) =>
         hostApi.pluginServiceChoose(consumerId, requirementId, coordinate, revision),
     },
-    worker: ({ manifest, control }) => ({
+    worker: (worker) => ({
       async activated() {
-        if (!manifest.services?.provides?.length) return;
-        if (!(await control.commitServices())) throw new Error('plugin_service_commit_refused');
+        const { runtime, manifest } = worker;
+        if (!runtime || !manifest.services?.provides?.length) return;
+        const deadlineAt = clock.now() + PLUGIN_ACTIVATION_DEADLINES.activateMs;
+        const isCurrent = (): boolean => worker.runtime === runtime;
+        await commitPluginWorkerServices({ ...worker, runtime }, isCurrent, deadlineAt, () => undefined, clock);
       },
     }),
   };

@@ -11,6 +11,7 @@ import { composeBridges } from './compose-bridges.ts';
 import { composeChrome } from './compose-chrome.ts';
 import { composeEditor } from './compose-editor.ts';
 import { composeLanguageServers } from './compose-language-servers.ts';
+import { composeRuntimeControls } from './compose-runtime-controls.ts';
 import { composeServices } from './compose-services.ts';
 import { composeStyles } from './compose-styles.ts';
 import { composeTerminalAssistants } from './compose-terminal-assistants.ts';
@@ -31,6 +32,7 @@ export function joinPluginHostFeatures(
 ): void {
   const { features } = host;
   features.join(composeWorkbenchEvents(services, host));
+  features.join(composeRuntimeControls(services, host));
   features.join(composePluginViews(services, host));
   features.join(composeViewContent(services));
   features.join(composeViewTabs(services, host));

@@ -342,7 +342,9 @@ export class PluginServiceRegistry {
     }
     const lifetime = new PluginServiceLifetime();
     const diagnostic = (report: BoundaryReport): void => this.#ports.boundaryFailed(pluginId, report);
-    const ports = { lifetime, diagnostic, clock: this.#clock, isWire: wire !== undefined };
+    const isWire = wire !== undefined;
+    // A contract file admits no member that it doesn't name, so nothing is added to such an answer.
+    const ports = { lifetime, diagnostic, clock: this.#clock, isWire, v1ResultConvention: !isWire };
     return {
       ...declaration,
       contract,

@@ -4,7 +4,7 @@ import { serviceRefChildLedger } from '#core/shared/plugin-api/services/holdings
 import { PluginServiceHandles } from '#core/shared/plugin-api/services/holdings/handles.ts';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import { runRandomSteps } from '#core/shared/testing/random-steps.ts';
-import { PLUGIN_SERVICE_EVENT_LIMITS } from './limits.ts';
+import { PLUGIN_SERVICE_EVENT_LIMITS } from '#core/shared/plugin-api/services/calls/limits.ts';
 import { createServiceWorld, settle, type TestPlugin } from './testing.ts';
 
 const limits = { requestBytes: 1024, responseBytes: 1024 };

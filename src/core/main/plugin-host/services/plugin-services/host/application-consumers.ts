@@ -10,12 +10,12 @@ import type { PluginPlannerEntry } from '#core/shared/plugin-api/activation/plan
 import { reserveServiceCall } from '#core/shared/plugin-api/services/holdings/call-reservation.ts';
 import { PluginServiceHandles } from '#core/shared/plugin-api/services/holdings/handles.ts';
 import type { ServiceCallPath } from '../calls/call-path.ts';
-import type { ServiceAnswer, ServiceDispatchPlan } from '../calls/plan.ts';
+import type { ServiceAnswer, ServiceDispatchPlan } from '#core/shared/plugin-api/services/calls/plan.ts';
 import type { ServiceWorkerRelay } from '../calls/relay.ts';
-import type { PluginServiceOwner } from '../contract.ts';
+import type { PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
 import type { MainServiceOperations, PluginMainServiceCoordinator } from '../coordinator/coordinator.ts';
 import { requirementOfLookup } from '../coordinator/requirements.ts';
-import { serviceOwnerKey, type ServiceLookup } from '../coordinator/session.ts';
+import { serviceOwnerKey, type ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
 import { APPLICATION_PLANNING_MS } from '../limits.ts';
 
 export interface ApplicationServiceConsumer {

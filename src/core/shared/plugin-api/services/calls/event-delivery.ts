@@ -3,7 +3,7 @@ import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service
 import type { PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
 import type { ChildSlots } from '#core/shared/plugin-api/services/holdings/child-ledger.ts';
 import { ServiceRefChildSet, type ServiceRefChildPort } from '#core/shared/plugin-api/services/holdings/children.ts';
-import { PLUGIN_SERVICE_EVENT_LIMITS as LIMITS } from '../limits.ts';
+import { PLUGIN_SERVICE_EVENT_LIMITS as LIMITS } from './limits.ts';
 
 /** An event's way to one consumer. */
 export interface ServiceEventRoute {
@@ -24,6 +24,8 @@ export interface ServiceEventDraft {
 }
 
 export interface ServiceEventDeliveryPorts {
+  /** What the ids of its events begin with. */
+  readonly idPrefix: string;
   post(message: PluginWireMessage): void;
   readonly refs: Pick<ServiceRefChildPort, 'closeChild'>;
   reportFailure(error: unknown): void;
@@ -100,7 +102,7 @@ export class PluginMainServiceEventDelivery {
       }
       if (!entry.ready) return;
       this.#queue.delete(entry.key);
-      const eventId = `main-sevt:${mintPluginRefHandle()}`;
+      const eventId = `${this.#ports.idPrefix}${mintPluginRefHandle()}`;
       this.#inFlight.set(eventId, entry);
       try {
         this.#ports.post({ ...entry.message, eventId });

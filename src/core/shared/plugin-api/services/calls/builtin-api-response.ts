@@ -5,9 +5,9 @@ import { builtinServiceApiMethods } from '#contracts/plugin-api/services/builtin
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { isPluginWorkerRpcValue } from '#contracts/plugin-api/workers/values.ts';
-import { BUILTIN_SERVICE_API } from '#core/shared/plugin-api/services/holdings/handle-values.ts';
-import type { PluginServiceHandles } from '#core/shared/plugin-api/services/holdings/handles.ts';
-import { LEGACY_WORKER_CALLBACK_TOKEN } from '#core/shared/plugin-api/services/legacy-values.ts';
+import { BUILTIN_SERVICE_API } from '../holdings/handle-values.ts';
+import type { PluginServiceHandles } from '../holdings/handles.ts';
+import { LEGACY_WORKER_CALLBACK_TOKEN } from '../legacy-values.ts';
 
 /** What is fixed of a call before its provider is entered. */
 export interface BuiltinDispatchPlan {
@@ -80,7 +80,7 @@ export function prepareBuiltinApiResponse<Plan extends BuiltinDispatchPlan>(
       plan.assertCurrent();
       const { name: service, version, id } = binding;
       const where = { service, lookup: lookup?.id, version: lookup?.version ?? version, operation, provider: id };
-      const value = handles.mintApi(local, where, methods, close, subscriptionsOf(asset, methods));
+      const value = handles.mintApi(local, where, methods, close, builtinSubscriptions(asset, methods));
       const { ref } = value[BUILTIN_SERVICE_API];
       published = ref;
       provider.adoptHandle(local);
@@ -90,7 +90,7 @@ export function prepareBuiltinApiResponse<Plan extends BuiltinDispatchPlan>(
 }
 
 /** For each method that opens a subscription, the member of its answer that ends it. */
-function subscriptionsOf(
+export function builtinSubscriptions(
   { operations, operationDefaults }: BuiltinServiceAsset['normalized'],
   methods: readonly string[],
 ): Record<string, string> {

@@ -23,15 +23,15 @@ import {
 } from '#core/shared/plugin-api/services/holdings/children.ts';
 import type { PluginServiceHandles } from '#core/shared/plugin-api/services/holdings/handles.ts';
 import { localHandlesIn, mapServiceRefNodes } from '#core/shared/plugin-api/services/holdings/wire-refs.ts';
-import type { PluginServiceOwner } from '../contract.ts';
-import { serviceOwnerKey } from '../coordinator/session.ts';
+import type { PluginServiceOwner } from './parties.ts';
+import { serviceOwnerKey } from './parties.ts';
 import type { DelegatedEffectLease, ServiceAnswer, ServiceDispatchPlan } from './plan.ts';
-import type { RelayInvocation, ServiceWorkerRelay } from './relay.ts';
+import type { RelayInvocation, ServiceProviderRelay } from './invocation.ts';
 
 export interface WireDispatcherPorts {
   readonly refs: ServiceRefChildPort;
   handles(owner: PluginServiceOwner): PluginServiceHandles;
-  relay(provider: PluginServiceOwner): Pick<ServiceWorkerRelay, 'invoke' | 'adoptHandle'>;
+  relay(provider: PluginServiceOwner): ServiceProviderRelay;
   closeLocalHandle(provider: PluginServiceOwner, local: PluginRef): Promise<unknown>;
   /** What the provider's window must open for this call, if anything. */
   dispatchOptions(plan: ServiceDispatchPlan): Pick<RelayInvocation, 'prepareDispatch'>;

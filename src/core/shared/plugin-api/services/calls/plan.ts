@@ -1,9 +1,14 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
-import type { PluginServiceCall } from '#core/shared/plugin-api/services/call-graph.ts';
+import type { PluginServiceCall } from '../call-graph.ts';
 import type { HandleEndpoint } from '#core/shared/plugin-api/services/holdings/handle-records.ts';
-import type { PluginServiceCaller, PluginServiceOwner } from '../contract.ts';
-import type { TunnelServiceProof } from './delegated-tunnels.ts';
-import type { ServiceBinding, ServiceDescriptor, ServiceLookup } from '../coordinator/session.ts';
+import type { PluginServiceCaller, PluginServiceOwner } from './parties.ts';
+import type { ServiceBinding, ServiceDescriptor, ServiceLookup } from './parties.ts';
+
+/** Pays for the tunnel of one invocation. */
+export interface TunnelServiceProof {
+  readonly ticket: string;
+  readonly invocationId: string;
+}
 
 /** What a provider does on its consumer's behalf during a call, and what then belongs to the answer. */
 export interface DelegatedEffectLease {

@@ -9,13 +9,13 @@ import { isServiceIdempotencyKey } from '#contracts/plugin-api/workers/service-i
 import { isPluginWorkerRpcList } from '#contracts/plugin-api/workers/values.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import { decodeLegacyServiceValue } from '#core/shared/plugin-api/services/legacy-values.ts';
-import type { MainServiceProvider, ServiceDescriptor } from '../coordinator/session.ts';
+import type { ServiceDescriptor } from './parties.ts';
 import { newServiceCallRecord, type ServiceCallRecord, type ServiceIdempotencyCache } from './idempotency.ts';
 
 type AdmittedControl = Pick<ServiceCallControl, 'signalArgument' | 'cancellable' | 'idempotencyKey'>;
 
 export interface KeyedMainServiceCall {
-  readonly provider: Pick<MainServiceProvider, 'descriptor'>;
+  readonly provider: { readonly descriptor: Pick<ServiceDescriptor, 'wire' | 'contract'> };
   readonly operation: string;
   readonly args: readonly unknown[];
   readonly control: AdmittedControl;

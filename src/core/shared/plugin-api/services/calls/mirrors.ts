@@ -2,7 +2,7 @@ import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
 import { clonePluginWorkerValue, isPluginWorkerRpcValue } from '#contracts/plugin-api/workers/values.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
-import type { ServiceDescriptor } from './session.ts';
+import type { ServiceDescriptor } from './parties.ts';
 
 /** Copies of the values that a provider sends ahead for its operations; all of them are good, or this throws. */
 export function prepareMainServiceMirror(

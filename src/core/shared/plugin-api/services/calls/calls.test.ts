@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest';
 import { compileServiceWireContract } from '#contracts/plugin-api/services/wire/contract.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
-import { keyedMainServiceCall, prepareMainLegacyArguments } from './call-admission.ts';
-import { providerServiceFailure, terminalWireError } from './call-failures.ts';
-import { PLUGIN_SERVICE_CALL_LIMITS, PluginServiceCallGraph } from './call-graph.ts';
-import { PluginServiceIdempotencyCache, type ServiceCallAttempt } from './idempotency-cache.ts';
-import { legacyBoundaryForWire } from './wire-adapter.ts';
+import { keyedMainServiceCall, prepareMainLegacyArguments } from './admission.ts';
+import { PLUGIN_SERVICE_CALL_LIMITS, PluginServiceCallGraph } from '../call-graph.ts';
+import { ServiceIdempotencyCache, type ServiceCallRecord } from './idempotency.ts';
+import { isOutcomeUnknown, ProviderAnsweredFailure, providerFailure } from './refusals.ts';
+import { legacyBoundaryForWire } from '../wire-adapter.ts';
 
 const coded = (code: string) => expect.objectContaining({ code });
 const bounds = {
@@ -25,13 +25,13 @@ const wire = compileServiceWireContract({
 });
 const provider = { descriptor: { contract: legacyBoundaryForWire(wire), wire } };
 
-function caller(cache = new PluginServiceIdempotencyCache()) {
+function caller(cache = new ServiceIdempotencyCache()) {
   let runs = 0;
   return (
     operation: string,
     args: unknown[],
     control: object = {},
-    run: (attempt: ServiceCallAttempt) => Promise<unknown> = async () => ++runs,
+    run: (attempt: ServiceCallRecord) => Promise<unknown> = async () => ++runs,
   ) => keyedMainServiceCall({ provider, operation, args, control, cache, scope: 'a', run });
 }
 
@@ -61,21 +61,19 @@ describe('a service call', () => {
 
   it('with a key runs again only if it never reached its provider', async () => {
     const call = caller();
-    const failing = (dispatched: boolean, code: string) => async (attempt: ServiceCallAttempt) => {
-      attempt.dispatched = dispatched;
-      throw terminalWireError(pluginMainServiceRefused(code), { dispatched, idempotencyKey: 'k', effect: 'mutating' });
+    const failing = (dispatched: boolean, code: string) => async (record: ServiceCallRecord) => {
+      Object.assign(record, { dispatched, readOnly: false });
+      throw pluginMainServiceRefused(code);
     };
-    const keyed = (key: string, run?: (attempt: ServiceCallAttempt) => Promise<unknown>) =>
+    const keyed = (key: string, run?: (record: ServiceCallRecord) => Promise<unknown>) =>
       call('write', ['a'], { idempotencyKey: key }, run);
     await expect(keyed('early', failing(false, 'plugin_revoked'))).rejects.toThrow(coded('plugin_revoked'));
     expect(await keyed('early')).toBe(1);
-    await expect(keyed('late', failing(true, 'plugin_revoked'))).rejects.toThrow(coded('outcome_unknown'));
+    await expect(keyed('late', failing(true, 'outcome_unknown'))).rejects.toThrow(coded('outcome_unknown'));
     await expect(keyed('late')).rejects.toThrow(coded('outcome_unknown'));
-    await expect(keyed('definite', failing(true, 'tide_low'))).rejects.toThrow(coded('tide_low'));
-    await expect(keyed('definite')).rejects.toThrow(coded('tide_low'));
-    const withRefs = async (attempt: ServiceCallAttempt) => (attempt.carriesRefs = true);
+    const withRefs = async (record: ServiceCallRecord) => (record.carriesRefs = true);
     expect(await keyed('refs', withRefs)).toBe(true);
-    await expect(keyed('refs')).rejects.toThrow(coded('service_idempotency_answer_spent'));
+    await expect(keyed('refs')).rejects.toThrow(coded('service_idempotency_answer_gone'));
   });
 
   it('of an older service gets its signal where the operation has it', () => {
@@ -93,13 +91,23 @@ describe('a service call', () => {
   });
 
   it('that fails tells the consumer a listed code, and never the provider’s own text', () => {
-    expect(providerServiceFailure('tide_low: at /home/anna', ['tide_low'])).toMatchObject({
-      code: 'tide_low',
-      message: 'The service provider returned a declared failure',
-    });
-    for (const text of ['tide_low', 'service_selection_stale', 'TypeError: x']) {
-      expect(providerServiceFailure(text, [])).toMatchObject({ code: 'provider_protocol_error' });
+    const told = (text: string) => providerFailure(new ProviderAnsweredFailure(text), ['tide_low'], true);
+    expect(told('tide_low')).toMatchObject({ code: 'tide_low' });
+    expect(told('tide_high')).toMatchObject({ code: 'provider_protocol_error' });
+    for (const text of ['service_selection_stale', 'at /home/anna']) {
+      expect(told(text)).toMatchObject({ code: 'service_operation_failed', message: 'Service operation failed' });
     }
+  });
+
+  it.each([
+    ['plugin_revoked', {}, true],
+    ['plugin_revoked', { dispatched: false }, false],
+    ['plugin_revoked', { keyed: false }, false],
+    ['plugin_revoked', { readOnly: true }, false],
+    ['tide_low', {}, false],
+  ])('that ended with %s, %j: nobody knows its outcome: %s', (code, change, isUnknown) => {
+    const call = { dispatched: true, keyed: true, readOnly: false, ...change };
+    expect(isOutcomeUnknown(pluginMainServiceRefused(code), call)).toBe(isUnknown);
   });
 });
 

@@ -1,8 +1,8 @@
 /** Keyed calls that have been made are not made again: a retry gets the answer of the first. */
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
-import type { MainServiceSession } from '../coordinator/session.ts';
-import { SERVICE_IDEMPOTENCY_LIMITS as LIMITS } from '../limits.ts';
+import type { PluginServiceOwner } from './parties.ts';
+import { SERVICE_IDEMPOTENCY_LIMITS as LIMITS } from './limits.ts';
 
 /** What is known of a call while it runs. */
 export interface ServiceCallRecord {
@@ -115,7 +115,7 @@ interface Group {
 export class ServiceIdempotencyGroups {
   readonly #groups = new Map<string, Group>();
 
-  join({ key, owner }: Pick<MainServiceSession, 'key' | 'owner'>): ServiceIdempotencyCache {
+  join(key: string, owner: Pick<PluginServiceOwner, 'installationId' | 'projectBinding'>): ServiceIdempotencyCache {
     const name = `${owner.installationId}\0${owner.projectBinding}`;
     const group = this.#groups.get(name) ?? { cache: new ServiceIdempotencyCache(), members: new Set<string>() };
     this.#groups.set(name, group);

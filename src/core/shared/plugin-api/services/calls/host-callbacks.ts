@@ -1,9 +1,13 @@
 import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
 import { PLUGIN_WORKER_PROTOCOL_VERSION as protocol } from '#contracts/plugin-api/workers/limits.ts';
-import { clonePluginWorkerValue, isPluginWorkerRpcValue } from '#contracts/plugin-api/workers/values.ts';
+import {
+  clonePluginWorkerValue,
+  isPluginWorkerRpcValue,
+  type PluginWorkerValue,
+} from '#contracts/plugin-api/workers/values.ts';
 import type { PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
-import { MAX_HOST_CALLBACKS } from '../limits.ts';
+import { MAX_HOST_CALLBACKS } from './limits.ts';
 
 type Callback = (...args: unknown[]) => unknown;
 
@@ -38,7 +42,7 @@ export class ServiceHostCallbacks {
   /** True for a call of such a function. It is always answered. */
   accept({ type, requestId, callbackId, args }: PluginWireMessage): boolean {
     if (type !== 'service-callback') return false;
-    void this.#answer(requestId, this.#held.get(String(callbackId)), args as readonly unknown[]);
+    void this.#answer(requestId, String(callbackId), args as readonly unknown[]);
     return true;
   }
 
@@ -46,18 +50,25 @@ export class ServiceHostCallbacks {
     this.#held.clear();
   }
 
-  async #answer(requestId: unknown, callback: Callback | undefined, args: readonly unknown[]): Promise<void> {
-    const reply = { protocol, type: 'service-callback-result', requestId };
-    let outcome: object = { ok: false, error: 'The subscription is no longer held' };
+  /** What the function answers, as data. Fails in words that a worker may read. */
+  async call(id: string, args: readonly unknown[]): Promise<PluginWorkerValue> {
+    const callback = this.#held.get(id);
+    if (!callback) throw new Error('The subscription is no longer held');
     try {
-      if (callback) {
-        const value = (await callback(...args)) ?? null;
-        outcome = { ok: true, value: isPluginWorkerRpcValue(value) ? clonePluginWorkerValue(value) : null };
-      }
+      const value = (await callback(...args)) ?? null;
+      return isPluginWorkerRpcValue(value) ? clonePluginWorkerValue(value) : null;
     } catch (error) {
       this.#report(error);
-      outcome = { ok: false, error: 'service_callback_failed' };
+      throw new Error('service_callback_failed', { cause: error });
     }
+  }
+
+  async #answer(requestId: unknown, id: string, args: readonly unknown[]): Promise<void> {
+    const reply = { protocol, type: 'service-callback-result', requestId };
+    const outcome = await this.call(id, args).then(
+      (value) => ({ ok: true, value }),
+      ({ message }: Error) => ({ ok: false, error: message }),
+    );
     try {
       this.#post({ ...reply, ...outcome });
     } catch (error) {
