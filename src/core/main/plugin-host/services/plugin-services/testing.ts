@@ -6,7 +6,7 @@ import { isBuiltinServiceAsset } from '#contracts/plugin-api/services/asset-admi
 import { pluginServiceAdapterKey } from '#contracts/plugin-api/services/coordinate.ts';
 import { isPluginWorkerHostMessage } from '#contracts/plugin-api/workers/messages/table.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import { createTestClock } from '#core/shared/lifecycle/testing.ts';
+import { createTestClock, type TestClock } from '#core/shared/lifecycle/testing.ts';
 import type { PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
 import type { ServiceRefChildPort } from '#core/shared/plugin-api/services/holdings/children.ts';
 import { PluginServiceSelectionJournal } from '#core/shared/plugin-api/services/selection-journal.ts';
@@ -87,8 +87,10 @@ export function createTestRefs() {
   };
 }
 
-export function createServiceWorld({ controls }: { readonly controls?: PluginServiceControls } = {}) {
-  const clock = createTestClock();
+export function createServiceWorld({
+  controls,
+  clock = createTestClock(),
+}: { readonly controls?: PluginServiceControls; readonly clock?: TestClock } = {}) {
   const selections = new PluginServiceSelectionJournal();
   const failures: unknown[] = [];
   const refs = createTestRefs();
