@@ -1,3 +1,4 @@
+import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import {
   pluginHostServiceCallChannels,
@@ -145,7 +146,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await toolRelinks.load()).relinks,
     ),
   );
-  plugins.lazy([pluginServiceProcessChannels], async (host) =>
+  const serviceProcesses = plugins.lazy([pluginServiceProcessChannels], async (host) =>
     (await import('./compose-service-processes.ts')).composeServiceProcesses(
       host,
       await processRights.load(),
@@ -158,7 +159,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await decoder.load()).lanes.run(task),
     ),
   );
-  plugins.lazy([agentTaskChannels], async (host) => (await import('./compose-agent-tasks.ts')).composeAgentTasks(host));
+  plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
+    (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, serviceProcesses),
+  );
   const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
     (await import('./compose-host-services.ts')).composeHostServices(host),
   );
