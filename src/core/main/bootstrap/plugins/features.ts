@@ -85,9 +85,6 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await containers.load()).supervisor,
     ),
   );
-  plugins.withManager([pluginServiceSessionChannels], async (host) =>
-    (await import('./compose-services.ts')).composeServices(host, await containers.load(), await selections.load()),
-  );
   plugins.withManager([], async (host) => {
     const session = host.pluginStartup.pluginDevelopment;
     if (!session) return {};
@@ -182,8 +179,16 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   plugins.lazy([pluginConfigTargetChannels], async (host) =>
     (await import('./compose-config-targets.ts')).composeConfigTargets(host),
   );
-  plugins.lazy([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
+  const serviceControl = plugins.withManager([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
     (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
+  );
+  plugins.withManager([pluginServiceSessionChannels], async (host) =>
+    (await import('./compose-services.ts')).composeServices(
+      host,
+      await containers.load(),
+      await selections.load(),
+      await serviceControl.load(),
+    ),
   );
   plugins.withManager([pluginSubscriptionSourceChannels], async (host) =>
     (await import('./compose-subscriptions.ts')).composeSubscriptions(
