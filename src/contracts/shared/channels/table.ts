@@ -1,3 +1,5 @@
+import { agentContentChannels } from './agent-content.ts';
+import { agentLedgerChannels } from './agent-ledgers.ts';
 import { agentTaskChannels } from './agent-tasks.ts';
 import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
@@ -50,6 +52,8 @@ import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
 export const channelFamilies = {
+  agentContent: agentContentChannels,
+  agentLedgers: agentLedgerChannels,
   agentTasks: agentTaskChannels,
   application: applicationChannels,
   close: closeChannels,

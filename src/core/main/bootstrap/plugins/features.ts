@@ -1,3 +1,5 @@
+import { agentContentChannels } from '#contracts/shared/channels/agent-content.ts';
+import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import {
   pluginHostServiceCallChannels,
@@ -83,9 +85,6 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await containers.load()).supervisor,
     ),
   );
-  plugins.withManager([pluginServiceSessionChannels], async (host) =>
-    (await import('./compose-services.ts')).composeServices(host, await containers.load(), await selections.load()),
-  );
   plugins.withManager([], async (host) => {
     const session = host.pluginStartup.pluginDevelopment;
     if (!session) return {};
@@ -145,7 +144,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await toolRelinks.load()).relinks,
     ),
   );
-  plugins.lazy([pluginServiceProcessChannels], async (host) =>
+  const serviceProcesses = plugins.lazy([pluginServiceProcessChannels], async (host) =>
     (await import('./compose-service-processes.ts')).composeServiceProcesses(
       host,
       await processRights.load(),
@@ -158,7 +157,16 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await decoder.load()).lanes.run(task),
     ),
   );
-  plugins.lazy([agentTaskChannels], async (host) => (await import('./compose-agent-tasks.ts')).composeAgentTasks(host));
+  const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
+    (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, serviceProcesses),
+  );
+  plugins.lazy([agentContentChannels], async (host) =>
+    (await import('./compose-agent-content.ts')).composeAgentContent(
+      host,
+      await agentLedgers.load(),
+      await resources.load(),
+    ),
+  );
   const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
     (await import('./compose-host-services.ts')).composeHostServices(host),
   );
@@ -171,8 +179,16 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   plugins.lazy([pluginConfigTargetChannels], async (host) =>
     (await import('./compose-config-targets.ts')).composeConfigTargets(host),
   );
-  plugins.lazy([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
+  const serviceControl = plugins.withManager([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
     (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
+  );
+  plugins.withManager([pluginServiceSessionChannels], async (host) =>
+    (await import('./compose-services.ts')).composeServices(
+      host,
+      await containers.load(),
+      await selections.load(),
+      await serviceControl.load(),
+    ),
   );
   plugins.withManager([pluginSubscriptionSourceChannels], async (host) =>
     (await import('./compose-subscriptions.ts')).composeSubscriptions(

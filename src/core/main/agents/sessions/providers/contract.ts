@@ -78,6 +78,8 @@ export interface SessionProtocol {
   switchPending(): string | null;
   /** The tool never confirmed it. */
   switchExpired(): void;
+  /** Names the turn that was interrupted and has not ended yet. */
+  interruptPending(): string | null;
   /** Ends what it has under way. Nothing is published afterwards. */
   dispose(): void;
 }

@@ -41,7 +41,10 @@ export interface SessionTransportEvents extends SessionProtocolEvents {
   exited(): void;
 }
 
-/** What the session host asks a transport for. Its scope owns everything that the transport makes. */
+/**
+ * What the session host asks a transport for. It puts the transport's `stop` into the session's scope, whose end
+ * aborts everything here.
+ */
 export interface SessionTransportRequest {
   readonly binding: AgentSessionBinding;
   readonly caller: AgentSessionCaller;
@@ -105,6 +108,5 @@ export interface NativeSessionPorts {
   /** Variables and configuration of the MCP servers that the person gave the attempt. */
   readonly registryEnvironment?: (binding: AgentSessionBinding) => Readonly<Record<string, unknown>>;
   readonly threadConfiguration?: (binding: AgentSessionBinding) => ProviderRecord | undefined;
-  readonly homeDirectory: string;
   readonly now?: () => number;
 }
