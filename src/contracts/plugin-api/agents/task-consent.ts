@@ -1,5 +1,6 @@
 /** What the person has allowed a plugin to do with agent tasks. */
 import { freezeTree } from '../contracts/freeze-tree.ts';
+import { isRecord } from '../../shared/records/members.ts';
 import type { PluginConsentDecision } from '../packages/permission-facts.ts';
 import { distinct, listOf, oneOf, shape, type Tested } from '../workers/argument-primitives/shapes.ts';
 
@@ -91,4 +92,18 @@ export function projectAgentTaskConsent(input: {
     (operation) => !decided('deny', operation) && ((productTrusted && !shared) || decided('grant', operation)),
   );
   return freezeTree({ operations, sharedProfile: shared && operations.length > 0, generation });
+}
+
+export type AgentTaskConsentIssue = 'consent_missing' | 'consent_operation_missing' | 'shared_profile_consent_missing';
+
+/** Why the person's consent does not cover an operation that the plugin has declared; null when it does. */
+export function agentTaskConsentIssue(
+  consent: unknown,
+  declaration: unknown,
+  operation: string,
+): AgentTaskConsentIssue | null {
+  if (!isRecord(consent) || !Array.isArray(consent['operations'])) return 'consent_missing';
+  if (!consent['operations'].includes(operation)) return 'consent_operation_missing';
+  const isShared = isPluginAgentTaskAccess(declaration) && declaration.scope === SHARED_PROFILE;
+  return isShared && consent['sharedProfile'] !== true ? 'shared_profile_consent_missing' : null;
 }

@@ -194,6 +194,12 @@ function requestIssue(
   return isBindings(bindings) ? undefined : { code: 'bindings_invalid', ...place };
 }
 
+const ANY_OPTIONS: PluginConfigApplyOptions = { idempotencyKey: 'any' };
+
+export function isPluginConfigTargetRequests(value: unknown): value is readonly PluginConfigTargetRequest[] {
+  return isPluginConfigApplyManyCall(value, ANY_OPTIONS);
+}
+
 /** The form of a call alone, for whoever doesn't know the manifest. */
 export function isPluginConfigApplyManyCall(
   requests: unknown,

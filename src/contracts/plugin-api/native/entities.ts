@@ -1,4 +1,5 @@
 /** Something that a tool listed, such as a context or a project. The plugin holds a ref; its coordinates stay hidden. */
+import { isNativeEntityDisplayName } from '../agents/native-entity-names.ts';
 import { freezeTree } from '../contracts/freeze-tree.ts';
 import { ownRow } from '../contracts/own.ts';
 import { isMintedPluginRefHandle, isPluginRefRevision } from '../contracts/refs.ts';
@@ -63,7 +64,7 @@ export const isNativeEntityRef = shape({
   handle: isMintedPluginRefHandle,
   localDependencyId: isLocalDependencyId,
   entityKind: isNativeEntityKind,
-  displayName: textLike(/^\P{Cc}+$/u, PLUGIN_NATIVE_ENTITY_LIMITS.displayNameLength),
+  displayName: isNativeEntityDisplayName,
   revision: isPluginRefRevision,
 });
 export type NativeEntityRef = Tested<typeof isNativeEntityRef>;

@@ -2,6 +2,7 @@
  * "plugin.json" as it is once `validatePluginManifest` has passed it. A block typed `PluginManifestRecord` gets its
  * own type together with its rule.
  */
+import type { PluginAgentTaskAccess } from '../agents/task-consent.ts';
 import type { LocalizedText } from '../../shared/i18n/localized-text.ts';
 import type { PluginAgentContribution, PluginAgentRequirement } from '../agents/declarations.ts';
 import type { PluginPermissionScopes } from '../http/scopes.ts';
@@ -137,7 +138,7 @@ export interface PluginContributions {
   readonly backgroundTasks?: readonly PluginBackgroundTask[];
   readonly agentContributions?: readonly PluginAgentContribution[];
   readonly agentRequirements?: readonly PluginAgentRequirement[];
-  readonly agentTaskAccess?: PluginManifestRecord;
+  readonly agentTaskAccess?: PluginAgentTaskAccess;
   readonly languageServers?: readonly PluginLanguageServerDeclaration[];
   readonly debugAdapters?: readonly PluginDebugAdapterDeclaration[];
 }

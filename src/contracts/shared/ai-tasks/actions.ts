@@ -7,6 +7,7 @@ import { distinct, either, listOf, oneOf, optional, shape, wholeNumber, type Tes
 import { agentActionHasSensitiveKeys, validateAgentActionGraph } from './graph.ts';
 import { AGENT_ACTION_LIMITS as LIMITS } from './limits.ts';
 import {
+  isAgentSourceId,
   isAgentToken,
   isAgentWord,
   isExecutionAssociation,
@@ -48,7 +49,7 @@ const isRouteRequirement = shape({
 });
 export type AgentActionRouteRequirement = Tested<typeof isRouteRequirement>;
 
-const references = listOf(shape({ id: isAgentToken, version: isVersion }), 0, MAX_REFERENCES);
+const references = listOf(shape({ id: isAgentSourceId, version: isVersion }), 0, MAX_REFERENCES);
 const isDataSchema = either(isRecord, isBoolean);
 
 const isSubjectSchema = shape({
@@ -62,7 +63,7 @@ export type AgentActionSubjectSchema = Tested<typeof isSubjectSchema>;
 const isDefinition = shape({
   schemaVersion: isSchemaVersion,
   kind: oneOf(AGENT_ACTION_DEFINITION_KIND),
-  id: isAgentToken,
+  id: isAgentSourceId,
   ownerPlugin: isAgentToken,
   localId: isAgentToken,
   actionVersion: isVersion,
@@ -94,22 +95,22 @@ export type AgentActionSubject = Tested<typeof isSubject>;
 type SubjectIdentity = Omit<AgentActionSubject, 'data'>;
 
 const isInvocation = shape({
-  actionId: isAgentToken,
+  actionId: isAgentSourceId,
   descriptorRevision: isSha256Digest,
   subject: isSubject,
   requestedMode: oneOf(...AGENT_ACTION_MODES),
-  idempotencyKey: isAgentToken,
+  idempotencyKey: isAgentSourceId,
 });
 export type AgentActionInvocation = Tested<typeof isInvocation>;
 
 /** What a task keeps of the action for which it was made. It may keep more of the definition's requirements. */
 export const validateAgentActionTaskFacet = shape({
-  actionId: isAgentToken,
+  actionId: isAgentSourceId,
   actionVersion: isVersion,
   descriptorRevision: isSha256Digest,
   subject: shape({ ...subjectIdentity, data: optional((value): value is unknown => value !== undefined) }),
   requestedMode: oneOf(...AGENT_ACTION_MODES),
-  idempotencyKey: isAgentToken,
+  idempotencyKey: isAgentSourceId,
   requirements: shape({
     context: optional(references),
     guidance: optional(references),

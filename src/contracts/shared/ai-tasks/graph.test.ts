@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   agentActionHasSensitiveKeys,
   inspectAiTaskGraph,
+  inspectParsedJson,
   jsonStringBytes,
   rawUtf8Bytes,
   validateAgentActionGraph,
@@ -29,6 +30,7 @@ test('a tree is measured as its JSON text, to the byte', () => {
   expect(inspectAiTaskGraph(tree)).toEqual({ ok: true, bytes });
   expect(validateAgentActionGraph(tree, bytes)).toBe(true);
   expect(inspectAiTaskGraph(tree, bytes - 1)).toEqual({ ok: false, reason: 'bytes' });
+  expect(inspectParsedJson(JSON.parse(JSON.stringify(tree)))).toEqual({ ok: true, bytes });
 });
 
 const nested = (depth: number): unknown => (depth === 0 ? 1 : [nested(depth - 1)]);

@@ -52,7 +52,25 @@ export function inspectAiTaskGraph(
   }
 }
 
-function measure(root: unknown, maxBytes: number, bounds: AiTaskGraphBounds): number | AiTaskGraphReason {
+/**
+ * The same for what `JSON.parse` has just made: such a value can only be too large, so that a whole ledger is measured
+ * in a fraction of the time.
+ */
+export function inspectParsedJson(
+  value: unknown,
+  maxBytes = Infinity,
+  bounds: AiTaskGraphBounds = AI_TASK_GRAPH_LIMITS,
+): AiTaskGraphInspection {
+  const outcome = measure(value, maxBytes, bounds, true);
+  return typeof outcome === 'number' ? { ok: true, bytes: outcome } : { ok: false, reason: outcome };
+}
+
+function measure(
+  root: unknown,
+  maxBytes: number,
+  bounds: AiTaskGraphBounds,
+  isParsed = false,
+): number | AiTaskGraphReason {
   const values: unknown[] = [root];
   const depths = [0];
   const reached = new Set<object>();
@@ -69,33 +87,44 @@ function measure(root: unknown, maxBytes: number, bounds: AiTaskGraphBounds): nu
       if (size === null) return 'value';
       bytes += size;
     } else {
-      if (reached.has(value)) return 'value';
-      reached.add(value);
+      if (!isParsed) {
+        if (reached.has(value) || !isPlainData(value)) return 'value';
+        reached.add(value);
+      }
       const isList = Array.isArray(value);
-      if (!isList && !isRecord(value)) return 'value';
-      const keys = Reflect.ownKeys(value);
-      const count = isList ? value.length : keys.length;
+      const keys = isList ? null : Object.keys(value);
+      const count = isList ? value.length : keys!.length;
       if (isList && count > bounds.maxArrayItems) return 'array';
-      if (isList && keys.length !== count + 1) return 'value';
       if (!isList && count > bounds.maxObjectFields) return 'object';
       // The brackets, and the commas between the members.
       bytes += 2 + Math.max(0, count - 1);
       for (let index = 0; index < count; index += 1) {
-        const key = keys[index]!;
-        if (typeof key !== 'string') return 'value';
-        const member = Object.getOwnPropertyDescriptor(value, key);
-        if (member?.enumerable !== true || !('value' in member)) return 'value';
-        if (!isList) {
+        if (isList) values.push(value[index]);
+        else {
+          const key = keys![index]!;
           if (isTooLong(key, bounds)) return 'string';
           bytes += jsonStringBytes(key) + 1;
+          values.push((value as Readonly<Record<string, unknown>>)[key]);
         }
-        values.push(member.value);
         depths.push(depth + 1);
       }
     }
     if (bytes > maxBytes) return 'bytes';
   }
   return bytes;
+}
+
+/** A list without holes, or a plain record, with no member that is hidden or computed. */
+function isPlainData(value: object): boolean {
+  const keys = Reflect.ownKeys(value);
+  const count = Array.isArray(value) ? value.length : keys.length;
+  if (Array.isArray(value) ? keys.length !== count + 1 : !isRecord(value)) return false;
+  for (let index = 0; index < count; index += 1) {
+    const key = keys[index]!;
+    const member = typeof key === 'string' ? Object.getOwnPropertyDescriptor(value, key) : undefined;
+    if (member?.enumerable !== true || !('value' in member)) return false;
+  }
+  return true;
 }
 
 function isTooLong(text: string, { maxStringBytes }: AiTaskGraphBounds): boolean {

@@ -18,7 +18,7 @@ import {
   type Tested,
 } from '../records/shapes.ts';
 import { inspectAiTaskGraph } from './graph.ts';
-import { isAgentTaskId, isAgentToken, isAgentWord, isAiTimestamp } from './values.ts';
+import { isAgentSourceId, isAgentTaskId, isAgentToken, isAgentWord, isAiTimestamp } from './values.ts';
 
 export const AI_EXECUTION_METRICS_SCHEMA_VERSION = 1;
 
@@ -45,7 +45,7 @@ const isProvenance = oneOf('provider-reported', 'host-observed', 'estimated', 'u
 function isSorted(ids: readonly string[]): boolean {
   return ids.every((id, index) => index === 0 || ids[index - 1]! < id);
 }
-const sourceIds = having(distinct(listOf(isAgentToken, 0, LIMITS.maxSources)), isSorted);
+const sourceIds = having(distinct(listOf(isAgentSourceId, 0, LIMITS.maxSources)), isSorted);
 
 const hasValueForm = shape({
   status: oneOf('available', 'unavailable'),
@@ -229,7 +229,7 @@ const hasMeasurementForm = shape({
   value: nullable(isMicros),
   provenance: isProvenance,
   reasonCode: nullable(isReason),
-  sourceId: isAgentToken,
+  sourceId: isAgentSourceId,
   sourceRevision: nullable(text(0, 256)),
   observedAt: isAiTimestamp,
   /** "cumulative" restates the source's running total each time. */
@@ -237,8 +237,8 @@ const hasMeasurementForm = shape({
   components: listOf(shape({ name: isAgentWord, value: isCount }), 0, 32),
   interaction: optional(
     shape({
-      requestId: isAgentToken,
-      correlationId: nullable(isAgentToken),
+      requestId: isAgentSourceId,
+      correlationId: nullable(isAgentSourceId),
       kind: oneOf(...INTERACTION_KINDS),
       status: isAgentWord,
       resolvedAt: nullable(isAiTimestamp),

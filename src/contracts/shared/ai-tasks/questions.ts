@@ -3,7 +3,7 @@ import { exactArrayValues, hasExactKeys, isRecord } from '../records/members.ts'
 import { oneOf, text } from '../records/shapes.ts';
 import { inspectAiTaskGraph } from './graph.ts';
 import { AGENT_QUESTION_LIMITS as LIMITS } from './limits.ts';
-import { isAgentToken } from './values.ts';
+import { isAgentSourceId } from './values.ts';
 
 export interface AgentQuestionOption {
   readonly id: string;
@@ -50,7 +50,7 @@ function isListOf(value: unknown, max: number, test: (element: unknown) => boole
 }
 
 function isFresh(seen: Set<unknown>, id: unknown): boolean {
-  return isAgentToken(id) && !seen.has(id) && seen.add(id) !== undefined;
+  return isAgentSourceId(id) && !seen.has(id) && seen.add(id) !== undefined;
 }
 
 function isQuestion(value: unknown): value is AgentQuestion {
@@ -70,7 +70,7 @@ export function validateAgentQuestionRequest(value: unknown): value is AgentQues
     return false;
   const ids = new Set();
   return (
-    isAgentToken(value['requestId']) &&
+    isAgentSourceId(value['requestId']) &&
     isListOf(value['questions'], LIMITS.questions, (question) => isQuestion(question) && isFresh(ids, question.id)) &&
     ids.size > 0
   );

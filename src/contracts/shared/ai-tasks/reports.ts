@@ -11,7 +11,7 @@ import {
 import { agentActionHasSensitiveKeys, validateAgentActionGraph } from './graph.ts';
 import { AGENT_ACTION_LIMITS as LIMITS, AI_TASK_GRAPH_LIMITS } from './limits.ts';
 import { matchesPluginToolSchema } from './tool-schema.ts';
-import { isAgentTaskId, isAgentToken, isAgentWord, isSha256Digest, isShortText } from './values.ts';
+import { isAgentSourceId, isAgentTaskId, isAgentToken, isAgentWord, isSha256Digest, isShortText } from './values.ts';
 
 /** Of one task. */
 export const AGENT_ACTION_LEDGER_REPORT_LIMIT = 64;
@@ -42,7 +42,7 @@ const texts = listOf(isShortText, 0, 256);
 
 const isReport = shape({
   schemaVersion: oneOf(AGENT_ACTION_SCHEMA_VERSION),
-  actionId: isAgentToken,
+  actionId: isAgentSourceId,
   descriptorRevision: isSha256Digest,
   taskId: isAgentTaskId,
   taskGeneration: isVersion,
@@ -86,7 +86,7 @@ const isReportReference = shape({
 export const isAgentActionLedgerState = shape({
   schemaVersion: oneOf(AGENT_ACTION_SCHEMA_VERSION),
   invocation: shape({
-    actionId: isAgentToken,
+    actionId: isAgentSourceId,
     actionVersion: isVersion,
     descriptorRevision: isSha256Digest,
     subjectKind: isAgentWord,
@@ -95,7 +95,7 @@ export const isAgentActionLedgerState = shape({
     subjectId: isShortText,
     subjectRevision: isShortText,
     requestedMode: oneOf(...AGENT_ACTION_MODES),
-    idempotencyKey: isAgentToken,
+    idempotencyKey: isAgentSourceId,
   }),
   route: nullable(isRecord),
   context: nullable(isRecord),

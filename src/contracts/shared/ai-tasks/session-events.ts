@@ -10,7 +10,7 @@ import { listOf, nullable, oneOf, optional, shape, text, wholeNumber, type Teste
 import { inspectAiTaskGraph } from './graph.ts';
 import { AGENT_SESSION_EVENT_BYTES, AI_TASK_DTO_BUDGETS, AI_TASK_GRAPH_LIMITS } from './limits.ts';
 import { validateAgentQuestionRequest } from './questions.ts';
-import { isAgentTaskId, isAgentToken } from './values.ts';
+import { isAgentSourceId, isAgentTaskId, isAgentToken } from './values.ts';
 
 export const agentSessionUtf8Bytes = utf8Length;
 
@@ -46,7 +46,7 @@ const PAYLOADS = {
     durationMs: nullable(isCount),
   }),
   usage: shape({
-    sourceId: isAgentToken,
+    sourceId: isAgentSourceId,
     turnId: isProviderId,
     inputTokens: nullable(isCount),
     outputTokens: nullable(isCount),

@@ -17,8 +17,12 @@ import {
 import type { LocalizedText } from '../i18n/localized-text.ts';
 import { MAX_EXECUTION_ASSOCIATIONS } from './limits.ts';
 
-/** An owner, a project, a task, an attempt, an event, and whatever else a tool or a plugin names by a text. */
-export const isAgentToken = textLike(/^\P{Cc}+$/u, 256);
+const ONE_LINE = /^\P{Cc}+$/u;
+
+/** An owner, a project, an attempt, a review and the like. */
+export const isAgentToken = textLike(ONE_LINE, 128);
+/** A name that a tool made, or that was put together from other names. */
+export const isAgentSourceId = textLike(ONE_LINE, 256);
 export const isNullableToken = nullable(isAgentToken);
 
 /** A task's own id, which also stands in the links that open it. */

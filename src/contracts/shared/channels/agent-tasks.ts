@@ -2,9 +2,6 @@ import { bulkRequest, event, request } from './channel.ts';
 import { longText, nullable, textLike } from './checks.ts';
 import type { LongText } from './long-text.ts';
 
-/** Keeps the tasks that all plugins of a window share. No plugin can have this id. */
-export const NEUTRAL_TASK_STORE_OWNER = '@agent-tasks';
-
 /** More than any ledger may have: whoever keeps them refuses one that is too large, with the digest of what it has. */
 const MAX_TEXT_BYTES = 64 * 1024 * 1024;
 

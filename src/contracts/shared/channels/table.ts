@@ -14,13 +14,14 @@ import { historyChannels } from './history.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
-import { pluginConfigAutomationChannels, pluginConfigChannels } from './plugin-config.ts';
+import { pluginConfigChannels, pluginConfigTargetChannels } from './plugin-config.ts';
 import { pluginDecoderChannels } from './plugin-decoder.ts';
 import { pluginHttpChannels, pluginNetworkChannels } from './plugin-http.ts';
 import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
+import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
 import { pluginServiceControlChannels, pluginServiceRefChannels } from './plugin-services.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
@@ -59,7 +60,7 @@ export const channelFamilies = {
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,
-  pluginConfigAutomations: pluginConfigAutomationChannels,
+  pluginConfigTargets: pluginConfigTargetChannels,
   pluginDecoder: pluginDecoderChannels,
   pluginHostServiceCalls: pluginHostServiceCallChannels,
   pluginHostServiceStatus: pluginHostServiceStatusChannels,
@@ -83,6 +84,7 @@ export const channelFamilies = {
   pluginServiceControl: pluginServiceControlChannels,
   pluginServiceRefs: pluginServiceRefChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
+  pluginServiceSessions: pluginServiceSessionChannels,
   pluginNative: pluginNativeChannels,
   textStreamProducers: textStreamProducerChannels,
   settings: settingsChannels,

@@ -1,15 +1,19 @@
 import type { WebPreviewContext } from '#contracts/shared/web-preview.ts';
+import type { AgentTaskFilingOutcome } from './agents/tasks/filings.ts';
 import type { PluginStartup } from '../application/lifecycle/cold-start.ts';
 import type { PluginPorts } from '../application/tabs/compose-tabs.ts';
 import type { PluginSettingsHost } from '../settings/plugin-settings-follower.ts';
 import type { MarkdownPluginHost } from '../workbench/editor/preview/preview-ports.ts';
+import type { AgentTaskIngressRowId } from './agents/tasks/ingress-rows.ts';
 import type { PluginHost } from './host.ts';
 
 /** What runs a window's plugins, as the workbench sees it. A window may have none, and has none once it closes. */
 export interface WindowPluginHost extends PluginSettingsHost, MarkdownPluginHost, PluginPorts {
   readonly startup: PluginStartup;
   /** Hands a reviewed capture of a web preview to the plugin that takes context for an agent. */
-  stageWebPreview?(context: WebPreviewContext): Promise<{ readonly ok: boolean; readonly code?: string }>;
+  stageWebPreview(context: WebPreviewContext): Promise<AgentTaskFilingOutcome>;
+  /** Hands over something else for an agent. Undefined in a window without plugins. */
+  fileForAgent(rowId: AgentTaskIngressRowId, content: unknown): Promise<AgentTaskFilingOutcome> | undefined;
   /** The plugin host itself, once there is a package and its code has come. */
   loaded(): PluginHost | undefined;
   /** The new project's configuration is adopted: what `suspend` stopped may start. */

@@ -15,6 +15,7 @@ import type { RetainedDocuments } from './administration/contract.ts';
 import type { PluginEntry, PluginLifecycleTurn } from './activation/contract.ts';
 import type { PluginRuntimePrerequisites } from './activation/runtime-prerequisites.ts';
 import type { PluginViewRecovery } from './activation/runtimes/view-recovery.ts';
+import type { WindowPluginHost } from './contract.ts';
 import type { EditorAiHost } from './views/files/file-views.ts';
 import type { PluginContainerControl } from './workers/container/transport.ts';
 import type { PluginWorkerAuthority, PluginWorkerEntry, PluginWorkerPorts } from './workers/request.ts';
@@ -90,6 +91,8 @@ export interface PluginHostPorts {
   readonly chooseNative:
     | ((consumerId: string, requirementId: string, coordinate: string, revision: number) => Promise<unknown>)
     | undefined;
+  /** Takes what the workbench has for an agent. Undefined while no feature does. */
+  readonly agentContext: Pick<WindowPluginHost, 'stageWebPreview' | 'fileForAgent'> | undefined;
   adoptHostActions(current: () => boolean, signal?: AbortSignal): Promise<void>;
   /** Which of these plugins declares the handler that a path goes to. */
   fileOwnerAmong(entries: readonly PluginEntry[], path: string): string | null;
@@ -104,6 +107,7 @@ export const NO_PLUGIN_HOST_PORTS: PluginHostPorts = {
   nativeServices: false,
   availableContracts: () => new Map(),
   chooseNative: undefined,
+  agentContext: undefined,
   adoptHostActions: async () => undefined,
   fileOwnerAmong: () => null,
   declaredLanguageId: () => undefined,
@@ -117,6 +121,10 @@ export interface PluginHostFeature {
   syncDeclared?(entries: readonly PluginEntry[]): void;
   /** While the catalogue loads: panels to show, with nothing behind them yet. */
   syncProvisionalPanels?(entries: readonly PluginCatalogueProgress['entry'][]): void;
+  /** The plugins of the open project are about to start: with the window, or after a change of the project. */
+  starting?(): void;
+  /** All plugins have stopped, and the window leaves the project once this has settled. */
+  suspended?(): unknown;
   /** A pass has completed, and the window has been drawn. */
   afterFirstFrame?(generation: number): void;
   readonly tabClosed?: PluginPorts['tabClosed'];

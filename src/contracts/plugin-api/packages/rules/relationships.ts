@@ -1,12 +1,14 @@
 /** The rules of what a plugin reaches outside itself, and of how its declarations refer to each other. */
 import { validateActivationEvents } from '../../activation/reachability.ts';
 import { pluginAgentContributionsIssue, pluginAgentRequirementsIssue } from '../../agents/declarations.ts';
+import { isPluginAgentTaskAccess } from '../../agents/task-consent.ts';
 import { pluginPermissionScopesIssue, pluginSecretDeclarationGraphIssue } from '../../http/scopes.ts';
 import { pluginBackgroundTaskContributionIssue } from '../../schedules/tasks.ts';
 import { pluginSecretSlotsIssue } from '../../secrets/slots.ts';
 import { pluginServicesIssue } from '../../services/declarations.ts';
 import { validateDependencies } from '../dependencies/block.ts';
 import { MAX_PLUGIN_PRIVATE_HTTP_TARGETS } from '../limits.ts';
+import { manifestIssue } from '../manifest-issue.ts';
 import { pluginManifestProcessBoundaryIssue } from '../process-boundary.ts';
 import { ruleOf, type PluginManifestRule } from './rule.ts';
 
@@ -38,5 +40,9 @@ export const backgroundTasksRule = ruleOf('backgroundTasks', pluginBackgroundTas
 export const agentContributionsRule = ruleOf('agentContributions', pluginAgentContributionsIssue);
 
 export const agentRequirementsRule = ruleOf('agentRequirements', pluginAgentRequirementsIssue);
+
+export const agentTaskAccessRule = ruleOf('agentTaskAccess', (access) =>
+  access === undefined || isPluginAgentTaskAccess(access) ? null : manifestIssue('agentTaskAccess'),
+);
 
 export const activationRule: PluginManifestRule = { fields: ['activationEvents'], issue: validateActivationEvents };

@@ -127,6 +127,7 @@ test.each<[string, unknown, string, object?]>([
   [`${AGENTS}.2.config`, { profile: 'evidence' }, 'agentContributionField', { field: 'config' }],
   [`${AGENTS}.2.kind`, 'constructor', 'agentContributionField', { field: 'kind' }],
   ['contributes.agentRequirements.0.kind', 'agent.delivery@1', 'agentRequirement'],
+  ['contributes.agentTaskAccess', { scope: 'own', operations: ['get', 'get'] }, 'agentTaskAccess'],
   ['contributes.commands.1', again, 'commandDuplicate'],
   ['contributes.commands.0.actionSlots', ['dialog', 'dialog'], 'commandActionSlotDuplicate'],
   ['contributes.commands.0.actionSlots', ['terminal-launch'], 'commandActionSlotCapability', { capability: 'exec' }],

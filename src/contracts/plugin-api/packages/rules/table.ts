@@ -31,6 +31,7 @@ export const PLUGIN_MANIFEST_RULES: readonly PluginManifestRule[] = [
   relationships.backgroundTasksRule,
   relationships.agentContributionsRule,
   relationships.agentRequirementsRule,
+  relationships.agentTaskAccessRule,
   // What it puts into the workbench
   commands.commandsRule,
   commands.toolbarRule,

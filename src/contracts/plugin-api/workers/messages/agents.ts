@@ -4,9 +4,11 @@ import {
   isAgentTaskRef,
   isAgentTaskRevision,
 } from '../../agents/refs.ts';
+import { isPluginRefHandle } from '../../contracts/refs.ts';
 import { oneOf, optional, text } from '../argument-primitives/shapes.ts';
+import { isIdentifier } from '../argument-primitives/primitives.ts';
 import { PLUGIN_WORKER_LIMITS } from '../limits.ts';
-import { isPluginWorkerRpcValue } from '../values.ts';
+import { isPluginWorkerRpcRecord, isPluginWorkerRpcValue } from '../values.ts';
 import { fromHost, typedMessage } from './row.ts';
 
 /** One piece of a task's context, from another plugin. */
@@ -31,6 +33,13 @@ export const isPluginWorkerAgentContributionsMessage = typedMessage('agent-contr
 });
 
 export const agents = {
+  /** An admitted action can no longer be reached. */
+  'agent-lease-stale': fromHost(typedMessage('agent-lease-stale', { leaseId: isIdentifier })),
+  'agent-task-changed': fromHost(typedMessage('agent-task-changed', { summary: isPluginWorkerRpcRecord })),
+  /** The plugin stops that attempt. */
+  'agent-attempt-revoked': fromHost(
+    typedMessage('agent-attempt-revoked', { admission: isPluginRefHandle, reason: isIdentifier }),
+  ),
   'agent-contributions': fromHost(isPluginWorkerAgentContributionsMessage),
   'agent-task-ingress': fromHost(isPluginWorkerAgentTaskIngressMessage),
   'agent-ledger-changed': fromHost(isPluginWorkerAgentLedgerMessage),

@@ -1,7 +1,22 @@
+import { isAgentTaskCommandRequest } from '../../agents/automation-leases.ts';
+import { AGENT_TASK_TITLE_MAX } from '../../agents/durable-tasks.ts';
 import { gatewayToolSnapshotOf } from '../../agents/gateway-tools.ts';
+import { isAgentLedgerPatch, isAgentLedgerWriteChunk } from '../../agents/ledger-patches.ts';
 import { isPluginAgentContributionId } from '../../agents/references.ts';
-import { isAgentLedgerDigest, isAgentTaskAssociationRequest } from '../../agents/refs.ts';
-import { isPluginOpaqueRef } from '../../contracts/refs.ts';
+import {
+  isAgentLedgerDigest,
+  isAgentTaskAssociationRequest,
+  isAgentTaskRef,
+  isAgentTaskRevision,
+} from '../../agents/refs.ts';
+import { isAgentTaskAttemptRequest, isAgentTaskMeterOperation } from '../../agents/task-budgets.ts';
+import {
+  isAgentTaskContextPayload,
+  isAgentTaskIdempotencyKey,
+  isAgentTaskKind,
+  isAgentTaskListFilter,
+} from '../../agents/task-requests.ts';
+import { isPluginOpaqueRef, isPluginRefHandle } from '../../contracts/refs.ts';
 import { isSecretDraftHandle } from '../../secrets/drafts.ts';
 import { isPluginSecretScope } from '../../secrets/refs.ts';
 import {
@@ -11,9 +26,18 @@ import {
 } from '../argument-bindings/agents.ts';
 import { bound } from '../argument-bindings/binding.ts';
 import { isBoolean, isIdentifier } from '../argument-primitives/primitives.ts';
-import { argumentList, nullable, optional, shape, text, wholeNumber } from '../argument-primitives/shapes.ts';
+import {
+  argumentList,
+  either,
+  nullable,
+  oneOf,
+  optional,
+  shape,
+  text,
+  wholeNumber,
+} from '../argument-primitives/shapes.ts';
 import { PLUGIN_WORKER_LIMITS } from '../limits.ts';
-import { isPluginWorkerRpcList, isPluginWorkerRpcRecord, isPluginWorkerRpcValue } from '../values.ts';
+import { isPluginWorkerRpcRecord, isPluginWorkerRpcValue } from '../values.ts';
 import { DIALOG_DEADLINE_MS } from './dialogs.ts';
 import { WATCH_DEADLINE_MS } from './network.ts';
 import { method } from './row.ts';
@@ -22,8 +46,11 @@ const agent = { capability: 'agent-orchestration', detachable: true } as const;
 /** It may wait for the person, or for a model. */
 const long = { ...agent, deadlineMs: DIALOG_DEADLINE_MS };
 
+const task = { refs: ['AgentTaskRef'] } as const;
+const asking = { refs: ['ActionContext'], deadlineMs: DIALOG_DEADLINE_MS } as const;
+const isTaskIntent = shape({ kind: isAgentTaskKind, title: optional(text(1, AGENT_TASK_TITLE_MAX)) });
+
 const input = optional(isPluginWorkerRpcValue);
-const ledgerText = text(0, PLUGIN_WORKER_LIMITS.stringLength);
 const entryId = text(1, PLUGIN_WORKER_LIMITS.idLength);
 /** Where the registry lies, and the digest that it had when it was read; null for one that doesn't exist yet. */
 const REGISTRY = [isPluginSecretScope, nullable(text(0, PLUGIN_WORKER_LIMITS.idLength))] as const;
@@ -49,17 +76,45 @@ export const agents = {
   }),
 
   'agents.tasks.execute': method({ ...long, args: argumentList(isAgentOperationName, input) }),
-  /** Any plugin may, where its manifest declares the "open" operation. */
+  // Any plugin may call the following, where its manifest declares the operation and the person has allowed it.
   'agents.tasks.openAssociated': method({ args: argumentList(isAgentTaskAssociationRequest) }),
+  'agents.tasks.create': method({
+    args: argumentList(isPluginOpaqueRef, isTaskIntent, shape({ idempotencyKey: isAgentTaskIdempotencyKey })),
+    refs: ['ActionContext', 'AgentAdmissionRef', 'AgentTaskRef'],
+  }),
+  /** What came of a creation, or of a claim, whose answer was lost. */
+  'agents.tasks.getCreated': method({ args: argumentList(isAgentTaskIdempotencyKey), refs: ['AgentTaskRef'] }),
+  'agents.tasks.getContextMutation': method({ args: argumentList(isAgentTaskRef, isAgentTaskIdempotencyKey), ...task }),
+  'agents.tasks.list': method({ args: argumentList(optional(isAgentTaskListFilter)), refs: ['AgentTaskRef'] }),
+  'agents.tasks.watch': method({ args: argumentList(isBoolean), refs: ['AgentTaskRef'] }),
+  'agents.tasks.open': method({ args: argumentList(isAgentTaskRef), ...task }),
+  'agents.tasks.attachContext': method({
+    args: argumentList(isAgentTaskRef, isAgentTaskRevision, isAgentTaskContextPayload),
+    ...task,
+  }),
+  'agents.tasks.command': method({ args: argumentList(isAgentTaskRef, isAgentTaskCommandRequest), ...task }),
+  /** Asks the person to open the shared profile to the plugin, or to close it. */
+  'agents.tasks.reviewAccess': method({ args: argumentList(), ...asking }),
+  /** Asks the person who else may see the task that was created under the key. */
+  'agents.tasks.share': method({ args: argumentList(isAgentTaskIdempotencyKey, isTaskIntent), ...asking }),
+  'agents.tasks.admitAttempt': method({
+    args: argumentList(isAgentTaskAttemptRequest),
+    refs: ['AgentTaskRef', 'AgentAutomationLeaseRef'],
+  }),
+  'agents.tasks.releaseAttempt': method({ args: argumentList(isPluginRefHandle) }),
+  'agents.tasks.meter': method({ args: argumentList(isPluginRefHandle, isAgentTaskMeterOperation) }),
 
   'agents.ledger.read': method({ ...agent, args: argumentList(optional(nullable(isAgentLedgerDigest))) }),
   'agents.ledger.readNext': method({ ...agent, args: argumentList(isIdentifier) }),
   'agents.ledger.publishPatch': method({
     ...agent,
-    args: argumentList(nullable(isAgentLedgerDigest), isPluginWorkerRpcList),
+    args: argumentList(nullable(isAgentLedgerDigest), isAgentLedgerPatch),
   }),
-  'agents.ledger.publishAppend': method({ ...agent, args: argumentList(isIdentifier, ledgerText) }),
-  'agents.ledger.publishCommit': method({ ...agent, args: argumentList(isIdentifier, optional(ledgerText)) }),
+  'agents.ledger.publishAppend': method({ ...agent, args: argumentList(isIdentifier, isAgentLedgerWriteChunk) }),
+  'agents.ledger.publishCommit': method({
+    ...agent,
+    args: argumentList(isIdentifier, optional(either(oneOf(''), isAgentLedgerWriteChunk))),
+  }),
   'agents.ledger.publishAbort': method({ ...agent, args: argumentList(isIdentifier) }),
   'agents.ledger.watch': method({ ...agent, args: argumentList(isBoolean) }),
 

@@ -1,6 +1,7 @@
 /** Every family of broker methods: one line for each. `git` merges additions by itself. */
 export { agents } from './agents.ts';
 export { chrome } from './chrome.ts';
+export { configTargets } from './config-targets.ts';
 export { dialogs } from './dialogs.ts';
 export { documents, views } from './documents.ts';
 export { editor } from './editor.ts';

@@ -8,6 +8,7 @@ export const ENTITY = { ...REF, localDependencyId: 'docker', entityKind: 'contex
 export const LOCATION = { handle: HANDLE, generation: 1, scheme: 'file', displayAuthority: '', displayPath: '/p' };
 export const RANGE = { start: { line: 0, character: 0 }, end: { line: 1, character: 0 } };
 
+const TASK = { handle: 'h'.repeat(43), aclRevision: 'r'.repeat(43) };
 const DIGEST = `sha256:${'a'.repeat(64)}`;
 const REMOTE = { scheme: 'ssh', providerSessionId: 's', displayAuthority: '', cwd: '' };
 const REQUEST = { url: 'https://example.test', method: 'POST', headers: { 'X-Key': 'k' }, body: '', timeoutMs: 5 };
@@ -174,6 +175,13 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   'terminal.launchPrepared': [{ prepared: `managed-agent-view:${'a'.repeat(36)}`, historyMode: 'off' }],
   ...each([REF], 'terminal.', 'reveal stop release'),
 
+  ...each([['mcp']], 'configTargets.', 'inspect inspectAutomations'),
+  ...each(['mcp'], 'configTargets.', 'getMutation configureAutomation open'),
+  'configTargets.applyMany': [
+    [{ localId: 'mcp', operationId: 'put', params: { text: 'on' }, bindings: { key: SECRET_REF } }],
+    { idempotencyKey: 'k' },
+  ],
+
   'services.call': ['spell', 1, 'check', [{}], { callId: 'c', signalArgument: 0, binding: '', selectionRevision: 0 }],
   'services.provide': ['acme.spell', 1, ['check', 'state'], ['state']],
   'services.revoke': ['acme.spell', 1],
@@ -224,8 +232,30 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   'agents.invokeDependency': ['lease', 'acme/review', 'run'],
   'agents.tasks.execute': ['watch.next', {}],
   'agents.tasks.openAssociated': [{ schemaVersion: 1, kind: 'issue', id: 'A 1', taskId: 'task-1' }],
+  'agents.tasks.create': [REF, { kind: 'review', title: 'Review' }, { idempotencyKey: 'k' }],
+  'agents.tasks.getCreated': ['k'],
+  'agents.tasks.getContextMutation': [TASK, 'k'],
+  'agents.tasks.list': [{ state: 'running', limit: 5 }],
+  'agents.tasks.watch': [true],
+  'agents.tasks.open': [TASK],
+  'agents.tasks.attachContext': [TASK, 0, { schemaVersion: 1, ingress: 'web-preview-1', staged: 1 }],
+  'agents.tasks.command': [TASK, { type: 'start', expectedRevision: 0 }],
+  'agents.tasks.reviewAccess': [],
+  'agents.tasks.share': ['k', { kind: 'review' }],
+  'agents.tasks.admitAttempt': [
+    {
+      schemaVersion: 1,
+      task: 'task',
+      attempt: 'attempt',
+      provider: { canonicalId: 'acme/router', catalogGeneration: '1' },
+      runtime: { profileId: 'claude' },
+      costCeiling: { tier: 'unknown', maxCalls: 5 },
+    },
+  ],
+  'agents.tasks.releaseAttempt': [REF.handle],
+  'agents.tasks.meter': [REF.handle, { type: 'reserve', call: 'model', inputBytes: 1, maxOutputBytes: 1 }],
   'agents.ledger.read': [DIGEST],
-  'agents.ledger.publishPatch': [DIGEST, []],
+  'agents.ledger.publishPatch': [DIGEST, '[{"path":["ledgerRevision"],"value":2}]'],
   'agents.ledger.watch': [true],
   ...each(['w'], 'agents.ledger.', 'readNext publishAbort'),
   ...each(['w', '{}'], 'agents.ledger.', 'publishAppend publishCommit'),

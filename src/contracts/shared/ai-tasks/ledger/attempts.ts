@@ -15,6 +15,7 @@ import { inspectAiTaskGraph } from '../graph.ts';
 import { AI_TASK_DTO_BUDGETS } from '../limits.ts';
 import { validateModelBindingShape } from '../model-bindings.ts';
 import {
+  isAgentSourceId,
   isAgentTaskId,
   isAgentToken,
   isAgentWord,
@@ -79,7 +80,7 @@ export const validateEffectRecord = shape({
   attemptId: isAgentToken,
   /** "delivery" is the one kind that does not change what a verification saw. */
   kind: isAgentWord,
-  idempotencyKey: isAgentToken,
+  idempotencyKey: isAgentSourceId,
   status: oneOf(...AGENT_EFFECT_STATUSES),
   facts: areFacts,
   recordedAt: isAiTimestamp,

@@ -11,6 +11,7 @@ import {
   createPluginConfigParserProcess,
   type PluginConfigParserProcess,
 } from '../../plugin-host/config/catalog/parser-process.ts';
+import { createWindowQuestionConfigApplyPresenter } from '../../plugin-host/config/publication/window-presenters.ts';
 import { defaultPluginManagerPorts, type PluginConfigurationPorts } from '../../plugin-host/manager/ports.ts';
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import type { HostFeature } from '../feature.ts';
@@ -51,6 +52,7 @@ export function composeConfiguration(host: PluginHostServices): PluginConfigurat
   manager.authority.useConfiguration({
     createConfigTargetCatalogue: () => catalogue,
     configHostSources: gateway.hostSources,
+    configApplyPresenter: createWindowQuestionConfigApplyPresenter(host.questions),
   });
   manager.bindProductConfigCodecFor(codecFor);
 

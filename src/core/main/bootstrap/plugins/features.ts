@@ -3,7 +3,7 @@ import {
   pluginHostServiceCallChannels,
   pluginHostServiceStatusChannels,
 } from '#contracts/shared/channels/plugin-host-services.ts';
-import { pluginConfigAutomationChannels } from '#contracts/shared/channels/plugin-config.ts';
+import { pluginConfigTargetChannels } from '#contracts/shared/channels/plugin-config.ts';
 import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
 import { pluginDecoderChannels } from '#contracts/shared/channels/plugin-decoder.ts';
 import { pluginHttpChannels, pluginNetworkChannels } from '#contracts/shared/channels/plugin-http.ts';
@@ -19,6 +19,7 @@ import {
   pluginRootChannels,
   pluginTargetChannels,
 } from '#contracts/shared/channels/plugin-resources.ts';
+import { pluginServiceSessionChannels } from '#contracts/shared/channels/plugin-service-sessions.ts';
 import {
   pluginSecretChannels,
   pluginStorageChannels,
@@ -77,6 +78,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       host,
       (await containers.load()).supervisor,
     ),
+  );
+  plugins.withManager([pluginServiceSessionChannels], async (host) =>
+    (await import('./compose-services.ts')).composeServices(host, await containers.load(), await selections.load()),
   );
   plugins.withManager([], async (host) => {
     const session = host.pluginStartup.pluginDevelopment;
@@ -160,8 +164,8 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await hostServices.load()).codecs,
     ),
   );
-  plugins.lazy([pluginConfigAutomationChannels], async (host) =>
-    (await import('./compose-config-automations.ts')).composeConfigAutomations(host),
+  plugins.lazy([pluginConfigTargetChannels], async (host) =>
+    (await import('./compose-config-targets.ts')).composeConfigTargets(host),
   );
   plugins.lazy([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
     (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),

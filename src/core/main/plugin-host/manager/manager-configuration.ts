@@ -1,4 +1,13 @@
 import { createHash } from 'node:crypto';
+import type {
+  PluginConfigAutomationConfigureResult,
+  PluginConfigAutomationInspection,
+} from '#contracts/plugin-api/configuration/automation.ts';
+import type {
+  PluginConfigMutationLookup,
+  PluginConfigTargetInspection,
+} from '#contracts/plugin-api/configuration/inspection.ts';
+import type { PluginConfigTargetMutationResult } from '#contracts/plugin-api/configuration/mutation-result.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { ConfigHostSourceProvider } from '../config/catalog/contract.ts';
 import type { ConfigTargetRequest } from '../services/authority/config-ports.ts';
@@ -59,7 +68,7 @@ export class PluginManagerConfiguration extends PluginManagerAuthority {
     );
   }
 
-  inspectConfigTargets(id: string, localIds: readonly string[]): unknown {
+  inspectConfigTargets(id: string, localIds: readonly string[]): Promise<PluginConfigTargetInspection> {
     const manifest = this.admittedManifest(id);
     if (!manifest || !this.allows(id, 'external-config')) {
       throw codedError(UNGRANTED, `${id} does not hold the external-config capability`);
@@ -69,12 +78,16 @@ export class PluginManagerConfiguration extends PluginManagerAuthority {
   }
 
   /** Gives a caller who lost the answer of a mutation that answer back. */
-  getConfigTargetMutation(id: string, idempotencyKey: string): unknown {
+  getConfigTargetMutation(id: string, idempotencyKey: string): PluginConfigMutationLookup {
     const { installationId } = this.#requireTargets(id, 'config-target lookup');
     return this.ports.configuration.getMutation(installationId, idempotencyKey);
   }
 
-  async applyConfigTargets(id: string, requests: readonly ConfigTargetRequest[], options?: unknown): Promise<unknown> {
+  async applyConfigTargets(
+    id: string,
+    requests: readonly ConfigTargetRequest[],
+    options?: unknown,
+  ): Promise<PluginConfigTargetMutationResult> {
     const { manifest, installationId } = this.#requireTargets(id, 'config-target mutation');
     const packageDigest = this.packageDigest(id);
     if (packageDigest === null) throw codedError('config_target_unavailable', 'Plugin package digest is unavailable');
@@ -118,10 +131,7 @@ export class PluginManagerConfiguration extends PluginManagerAuthority {
     return Object.freeze({ subject, runtime, manifest, automation });
   }
 
-  inspectConfigAutomations(
-    id: string,
-    localIds: readonly string[],
-  ): { readonly revision: string; readonly automations: readonly unknown[] } {
+  inspectConfigAutomations(id: string, localIds: readonly string[]): PluginConfigAutomationInspection {
     let packageDigest = '';
     const automations = localIds.map((localId) => {
       const { subject, runtime, automation } = this.#requireAutomation(id, localId);
@@ -143,7 +153,7 @@ export class PluginManagerConfiguration extends PluginManagerAuthority {
     id: string,
     localId: string,
     presenter: unknown,
-  ): Promise<{ readonly outcome: string }> {
+  ): Promise<PluginConfigAutomationConfigureResult> {
     const { subject, runtime } = this.#requireAutomation(id, localId);
     const resolveCurrent = (installationId: string, automationId: string): ConfigAutomationConsentSubject | null => {
       const current = this.configAutomationSubject(id, automationId)?.subject;
@@ -151,8 +161,7 @@ export class PluginManagerConfiguration extends PluginManagerAuthority {
     };
     const result = await this.authority.configureConfigAutomation(subject, runtime, presenter, resolveCurrent);
     if (!result) throw codedError(AUTOMATION_UNAVAILABLE, 'Config automation configuration is unavailable');
-    const status = result.status as { readonly state?: string } | undefined;
-    if (result.outcome === 'configured' && status?.state === 'on') this.driveConfigAutomation();
+    if (result.outcome === 'configured' && result.status.state === 'on') this.driveConfigAutomation();
     return result;
   }
 

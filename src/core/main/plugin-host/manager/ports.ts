@@ -2,6 +2,7 @@
  * What the plugin manager needs of the features that are composed after it. Each of them hands its members to
  * `manager.usePorts` once. Until then a port answers "none" or refuses.
  */
+import type { PluginConfigMutationLookup } from '#contracts/plugin-api/configuration/inspection.ts';
 import type { ConfigHostSourceProvider } from '../config/catalog/contract.ts';
 import type {
   PluginRuntimeEntry,
@@ -95,7 +96,7 @@ export interface PluginConfigurationPorts {
     automationId: string,
     captured: object,
   ): ConfigAutomationConsentSubject | null;
-  getMutation(installationId: string, idempotencyKey: string): unknown;
+  getMutation(installationId: string, idempotencyKey: string): PluginConfigMutationLookup;
   driveAutomation(): unknown;
   bindHostSources(sources: readonly ConfigHostSourceProvider[]): void;
   protectedDocuments(): unknown;

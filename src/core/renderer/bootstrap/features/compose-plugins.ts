@@ -61,6 +61,12 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
       const plugins = host.current;
       runBackground('start plugins', plugins?.lifecycle.hasStarted ? () => plugins.passes.reloadAll() : syncEnabled);
     },
+    stageWebPreview: async (context) =>
+      (await host.current?.features.ports.agentContext?.stageWebPreview(context)) ?? {
+        ok: false,
+        code: 'task_ingress_unavailable',
+      },
+    fileForAgent: (...given) => host.current?.features.ports.agentContext?.fileForAgent(...given),
     async stop() {
       mayRun = false;
       stopped.abort();

@@ -18,8 +18,6 @@ import type { TestWorkbench } from './test-workbench.ts';
 export interface Tests extends WindowFeature {
   /** Has the `workflow`, and `attachAi` for an assistant. It is loaded with the first test file, run or view. */
   readonly workbench: Lazy<TestWorkbench>;
-  /** Until then, failures can't be sent to an agent. */
-  connectIngress(ingress: TestFailureIngress): void;
 }
 
 export interface TestNeighbours {
@@ -34,11 +32,12 @@ export interface TestNeighbours {
 export function composeTests(services: WorkbenchServices, neighbours: TestNeighbours): Tests {
   const { hostApi, tabs, lifecycle, runBackground } = services;
   const { hub } = neighbours.code;
-  let ingress: TestFailureIngress | undefined;
+  const ingress: TestFailureIngress = {
+    file: (context) => services.pluginHost()?.fileForAgent('test-failures', context),
+  };
   const workbench = lazy(
     () => import('./test-workbench.ts'),
-    (code) =>
-      new code.TestWorkbench(services, { ...neighbours, column, ingress: { file: (each) => ingress?.file(each) } }),
+    (code) => new code.TestWorkbench(services, { ...neighbours, column, ingress }),
     lifecycle.signal,
   );
   const withWorkflow = (act: (workflow: TestWorkbench['workflow']) => unknown): void =>
@@ -99,7 +98,6 @@ export function composeTests(services: WorkbenchServices, neighbours: TestNeighb
 
   return {
     workbench,
-    connectIngress: (given) => void (ingress = given),
     routes,
     conditions: Object.fromEntries(Object.keys(routes).map((action) => [action, hasProjectFile])),
     sideViews: [

@@ -19,7 +19,7 @@ export function createWebPreviewComposition({ hostApi, settings, tabs, page, plu
 
   async function stage(context: WebPreviewContext): Promise<void> {
     if (!enabled()) throw new Error('web_preview_disabled');
-    const result = await pluginHost()?.stageWebPreview?.(context);
+    const result = await pluginHost()?.stageWebPreview(context);
     if (!result?.ok) throw new Error(result?.code ?? 'web_preview_unavailable');
   }
 

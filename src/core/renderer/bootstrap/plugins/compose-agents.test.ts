@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { action, tool } from '../../plugin-host/agents/contributions/testing.ts';
+import { testConsumer, testLedger } from '../../plugin-host/agents/tasks/testing.ts';
 import { createTestPluginHost, EAGER, type TestPlugin } from '../../plugin-host/testing.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 import { composeAgents } from './compose-agents.ts';
@@ -11,13 +12,21 @@ const offering = (...agentContributions: ReturnType<typeof tool>[]): Partial<Plu
 
 async function started(plugins: readonly TestPlugin[]) {
   const window = createTestPluginHost(plugins);
-  const hostApi = { ...window.api, pluginsHostActions: async () => null };
+  const ledger = testLedger();
+  const { read, publish } = ledger.ports();
+  const hostApi = {
+    ...window.api,
+    pluginsHostActions: async () => null,
+    agentTasksRead: read,
+    agentTasksPublish: publish,
+    onAgentLedgerChanged: () => () => undefined,
+  };
   const { agents } = window.host.features.join(composeAgents({ hostApi } as unknown as WorkbenchServices, window.host));
   void window.host.passes.start();
   await window.settle();
   const { contributions } = agents;
   const rows = () => contributions.snapshot().map((row) => row.canonicalId);
-  return { ...window, contributions, rows };
+  return { ...window, ledger, agents, contributions, rows };
 }
 
 test('a call to a waiting plugin starts it, and what it offers outlasts its worker', async () => {
@@ -49,4 +58,20 @@ test('a plugin that leaves out the handler of a contribution does not run', asyn
   expect(host.isActive('maker')).toBe(false);
   expect(host.getFailure('maker')).toContain('find');
   expect(rows()).toEqual([]);
+});
+
+test('tasks are stored with their project before the window leaves it', async () => {
+  const { host, ledger, agents, settle } = await started([{ id: 'crew', manifest: EAGER }]);
+  const registration = agents.tasks.registerConsumer(testConsumer('crew'));
+  const decision = { requirementId: 'agents', canonicalId: 'a/do', ownerGeneration: 1, dependencies: [] };
+  agents.tasks.create('crew', { kind: 'review' }, { idempotencyKey: 'key' }, decision);
+  registration.dispose();
+  const left = host.passes.suspend();
+  await settle();
+  await left;
+  expect(ledger.stored.text).toContain('"kind":"review"');
+  expect(agents.tasks.tasks.size).toBe(0);
+  void host.passes.reloadAll();
+  await settle();
+  expect(agents.tasks.tasks.size).toBe(1);
 });

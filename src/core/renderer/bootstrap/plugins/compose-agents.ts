@@ -6,6 +6,8 @@ import {
   publishWorkerAgentContributions,
   workerInvoke,
 } from '../../plugin-host/agents/contributions/publication.ts';
+import { neutralTaskStore } from '../../plugin-host/agents/tasks/host-store.ts';
+import { stageWebPreviewContext } from '../../plugin-host/agents/web-preview-staging.ts';
 import { WindowAgents } from '../../plugin-host/agents/window-agents.ts';
 import type { PluginHostFeature } from '../../plugin-host/feature.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
@@ -13,10 +15,13 @@ import type { WorkbenchServices } from '../features/contract.ts';
 
 /** What plugins offer to agents: of those that run, by their workers, and of those that wait, by their manifests. */
 export function composeAgents(
-  { hostApi }: WorkbenchServices,
+  { hostApi, reportBackgroundError }: WorkbenchServices,
   host: PluginHost,
 ): PluginHostFeature & { readonly agents: WindowAgents } {
-  const agents = new WindowAgents(host.selections);
+  const agents = new WindowAgents(
+    host.selections,
+    neutralTaskStore(hostApi, (error) => reportBackgroundError('store agent tasks', error)),
+  );
   const { contributions } = agents;
   const declared = createDeclaredAgentContributions(contributions, {
     activate: (pluginId) => host.passes.ownerReady(pluginId),
@@ -27,7 +32,22 @@ export function composeAgents(
   });
   return {
     agents,
-    ports: { adoptHostActions: (current, signal) => adoptTrustedHostActions(hostApi, contributions, current, signal) },
+    ports: {
+      adoptHostActions: (current, signal) => adoptTrustedHostActions(hostApi, contributions, current, signal),
+      agentContext: {
+        fileForAgent: (rowId, content) => agents.tasks.file(rowId, content),
+        stageWebPreview: (context) =>
+          stageWebPreviewContext({
+            ingress: agents.tasks,
+            context,
+            api: hostApi.webPreview,
+            principal: (pluginId) => host.runtimes.workers.get(pluginId)?.principal,
+            closeResource: (resource, principal) => hostApi.closeResource(resource, principal),
+          }),
+      },
+    },
+    starting: () => agents.openProject(),
+    suspended: () => agents.leaveProject(),
     worker: (worker) => ({
       activated() {
         const { id, manifest, tier, generation, runtime, scope } = worker;

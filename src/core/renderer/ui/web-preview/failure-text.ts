@@ -8,7 +8,10 @@ const SENTENCES: readonly (readonly [RegExp, MessageKey])[] = [
   [/^web_preview_context_stale$/, 'webPreview.stale'],
   [/^web_preview_count_budget$/, 'webPreview.tooMany'],
   [/^\w+(?:_budget|_too_large)$/, 'webPreview.tooLarge'],
-  [/^web_preview_unavailable$|^\w+_(?:no_consumer|consumer_(?:unavailable|missing|denied))$/, 'webPreview.noAgent'],
+  [
+    /^(?:web_preview|task_ingress)_unavailable$|^\w+_(?:no_consumer|consumer_(?:unavailable|missing|denied))$/,
+    'webPreview.noAgent',
+  ],
   [/^\w+_ambiguous$/, 'webPreview.severalAgents'],
 ];
 

@@ -106,4 +106,8 @@ export const activation = {
     en: 'The agent requirement "{{id}}" is declared twice',
     ru: 'Требование к агентам «{{id}}» объявлено дважды',
   },
+  agentTaskAccess: {
+    en: '"agentTaskAccess" needs a known "scope" and a list of known "operations" without repeats',
+    ru: 'В «agentTaskAccess» нужны известный «scope» и список известных «operations» без повторов',
+  },
 } satisfies Messages;

@@ -159,7 +159,11 @@ export function capturePluginContainerAuthority(
       },
       withholds: ({ type }) => denials.withholdsEvent(type),
       cancel: (requestId) => broker.cancel(requestId),
-      observeHost: (message) => authority.observeHost(message),
+      observeHost(message) {
+        authority.observeHost(message);
+        // It is sent right after it was observed.
+        if (message.type === 'init') queueMicrotask(() => plane.initialized());
+      },
       observeClient: (message) => authority.observeClient(message),
       acceptClient: (message) => plane.acceptClient(message),
       retireInvocation: (type, requestId) => authority.retireInvocation(type, requestId),

@@ -89,6 +89,8 @@ export interface PluginSessionBinding {
   /** Its work that outlives the calls which began it, such as open streams. A session with any is not idle. */
   readonly active?: number;
   bind?(method: string): PluginHostOperation | null | undefined;
+  /** The worker has been told to start: from now on it takes messages. */
+  initialized?(): void;
   /** True keeps a valid message of the worker from the broker and the window. */
   acceptClient?(message: PluginWireMessage): boolean;
   /** Every family hears of every result. The value has left for the worker. */

@@ -34,6 +34,7 @@ export class PluginDataPlane {
       throw error;
     }
     return {
+      initialized: () => tellAll((binding) => binding.initialized?.()),
       get active() {
         return bindings.reduce((sum, { active = 0 }) => sum + active, 0);
       },

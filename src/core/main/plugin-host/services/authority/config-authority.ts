@@ -1,7 +1,9 @@
 /** The gate before the configuration services. Each of them is made at its first use, and only once. */
+import type { PluginConfigAutomationStatus } from '#contracts/plugin-api/configuration/automation.ts';
 import {
   isPluginConfigMutationResult,
   type PluginConfigMutationResult,
+  type PluginConfigTargetMutationResult,
 } from '#contracts/plugin-api/configuration/mutation-result.ts';
 import { codedError, type HostCodec } from '../contract.ts';
 import type {
@@ -108,7 +110,7 @@ export class PluginConfigAuthority {
     subject: ConfigTargetSubject,
     requests: readonly ConfigTargetRequest[],
     options?: unknown,
-  ): Promise<unknown> {
+  ): Promise<PluginConfigTargetMutationResult> {
     const context = this.#contextOf(pluginId, subject);
     const { createConfigApplySurface, configApplyPresenter } = this.#ports;
     if (!context || !createConfigApplySurface) throw catalogueUnavailable();
@@ -187,7 +189,11 @@ export class PluginConfigAuthority {
     this.#ports.configAutomation?.markConnected();
   }
 
-  inspectConfigAutomation(subject: unknown, runtime: unknown, legacySetting?: unknown): unknown {
+  inspectConfigAutomation(
+    subject: unknown,
+    runtime: unknown,
+    legacySetting?: unknown,
+  ): PluginConfigAutomationStatus | null {
     return this.configAutomationOwners()?.consent.inspect(subject, runtime, legacySetting) ?? null;
   }
 

@@ -2,7 +2,15 @@
  * What the package authority needs of the services that change other tools' configuration. Every one may be absent; the
  * authority then refuses. What it only passes through is `unknown` here.
  */
-import type { PluginConfigMutationResult } from '#contracts/plugin-api/configuration/mutation-result.ts';
+import type {
+  PluginConfigAutomationConfigureResult,
+  PluginConfigAutomationStatus,
+} from '#contracts/plugin-api/configuration/automation.ts';
+import type { PluginConfigTargetInspection } from '#contracts/plugin-api/configuration/inspection.ts';
+import type {
+  PluginConfigMutationResult,
+  PluginConfigTargetMutationResult,
+} from '#contracts/plugin-api/configuration/mutation-result.ts';
 import type { CapturedConfigAutomation, CapturedConfigDescriptor } from '../../config/catalog/contract.ts';
 import type { HostCodec } from '../contract.ts';
 
@@ -36,7 +44,7 @@ export interface ConfigTargetCatalogue {
 }
 
 export interface ConfigMutations {
-  inspect(pluginId: string, manifest: unknown, localIds: readonly string[]): unknown;
+  inspect(pluginId: string, manifest: unknown, localIds: readonly string[]): Promise<PluginConfigTargetInspection>;
   publisherAvailable(): boolean;
 }
 
@@ -66,7 +74,7 @@ export interface ConfigApplySurface {
     manifest: unknown,
     requests: readonly ConfigTargetRequest[],
     options: unknown,
-  ): Promise<unknown>;
+  ): Promise<PluginConfigTargetMutationResult>;
   revoke(pluginId: string): void;
 }
 
@@ -80,13 +88,13 @@ export interface ProtectedConfigEditor extends ProtectedConfigDocuments {
 
 export interface ConfigAutomationOwners {
   readonly consent: {
-    inspect(subject: unknown, runtime: unknown, legacySetting: unknown): unknown;
+    inspect(subject: unknown, runtime: unknown, legacySetting: unknown): PluginConfigAutomationStatus;
     configureAfterPermission(
       subject: unknown,
       runtime: unknown,
       presenter: unknown,
       resolveCurrent: unknown,
-    ): Promise<{ readonly outcome: string; readonly status?: unknown }>;
+    ): Promise<PluginConfigAutomationConfigureResult | { readonly outcome: 'unavailable' }>;
   };
 }
 

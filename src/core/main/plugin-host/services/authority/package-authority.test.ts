@@ -164,7 +164,7 @@ describe('the package authority', () => {
     const authority = new PluginPackageAuthority({
       createConfigTargetCatalogue: () => catalogue,
       createConfigApplySurface: (_coordinator, _presenter, isCurrent) => ({
-        applyMany: async (context) => isCurrent(context),
+        applyMany: async (context) => isCurrent(context) as never,
         revoke() {},
       }),
     });

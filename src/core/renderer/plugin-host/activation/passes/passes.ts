@@ -1,5 +1,6 @@
 import { PLUGIN_ACTIVATION_DEADLINES } from '#contracts/plugin-api/activation/limits.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
+import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts';
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import type { PluginHostInternals } from '../../internals.ts';
 import type { PluginFailureReporter } from '../../workers/runtime/contract.ts';
@@ -66,6 +67,7 @@ export class PluginActivationPasses {
     this.#startup ??= this.#pass(async (current) => {
       lifecycle.markStarted();
       this.#suspended = false;
+      features.tell((feature) => feature.starting?.());
       const viewShown = (pluginId: string, viewId: string): boolean => features.ports.viewShown(pluginId, viewId);
       const catalogue = new StartupPluginCatalogue({ deferred, chrome, current, viewShown });
       this.#startupCatalogue = catalogue;
@@ -128,6 +130,7 @@ export class PluginActivationPasses {
     return this.#pass(async (current) => {
       this.#suspended = false;
       await this.#stopAll();
+      this.#ports.features.tell((feature) => feature.starting?.());
       return this.#bringUp(await listRuntime(this.#ports), current);
     });
   }
@@ -142,6 +145,10 @@ export class PluginActivationPasses {
       await this.#stopAll();
       this.#ports.chrome.sync([]);
       await this.#ports.runtimes.releaseUnowned(entries, []);
+      await runConcurrentCleanup(
+        'Leaving the project',
+        this.#ports.features.all.map((feature) => () => feature.suspended?.()),
+      );
       return {};
     });
   }

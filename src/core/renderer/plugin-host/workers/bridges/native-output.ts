@@ -1,10 +1,7 @@
 /** A tool's projected output on its way to a plugin, which gets refs for the entities and the protected texts in it. */
+import { nativeEntityLabel } from '#contracts/plugin-api/agents/native-entity-names.ts';
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
-import {
-  isNativeEntityRef,
-  PLUGIN_NATIVE_ENTITY_LIMITS,
-  type NativeEntityRef,
-} from '#contracts/plugin-api/native/entities.ts';
+import { isNativeEntityRef, type NativeEntityRef } from '#contracts/plugin-api/native/entities.ts';
 import type { NativeExecResult, NativeProjection, NativeRunResult } from '#contracts/plugin-api/native/results.ts';
 import { isRecord, isWholeNumber } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import {
@@ -57,12 +54,6 @@ export function reserveNativeOutput(
   if (fanOut === 0) return null;
   assertOutputView(viewId, views);
   return { reservation: registry.reserve('SensitiveTextRef', fanOut), viewId };
-}
-
-/** A name that a tool has printed, as one short line. */
-export function nativeEntityLabel(name: string): string {
-  const line = name.replaceAll(/[\p{Cc}\p{Bidi_Control}]+/gu, ' ').trim();
-  return line.slice(0, PLUGIN_NATIVE_ENTITY_LIMITS.displayNameLength).toWellFormed() || '?';
 }
 
 export function projectNativeEntities(

@@ -1,6 +1,7 @@
 /** Every family of the window's handlers: one line for each. */
 export { chrome } from './handlers/chrome.ts';
 export { compute } from './handlers/compute.ts';
+export { configTargets } from './handlers/config-targets.ts';
 export { dialogs } from './handlers/dialogs.ts';
 export { editor } from './handlers/editor.ts';
 export { notices } from './handlers/notices.ts';

@@ -1,51 +1,44 @@
+import { remainingIdeRefactoringPlan, type IdeRefactoringPlan } from '#contracts/shared/ai-tasks/refactoring/plan.ts';
+import { isIdeRefactoringResult, type IdeRefactoringResult } from '#contracts/shared/ai-tasks/refactoring/result.ts';
+import { ideRefactoringVerified, type IdeVerification } from '#contracts/shared/ai-tasks/refactoring/values.ts';
 import type { ReviewOptions, ReviewOutcome } from '../contract.ts';
-import type {
-  IdePlanComputation,
-  IdeRefactoringRules,
-  RefactoringPlanFacts,
-  RefactoringResultFacts,
-  VerificationReportFacts,
-} from './contract.ts';
+import type { IdePlanComputation } from './contract.ts';
 
-export interface IdeRefactoringReviewPorts<Plan, Report> {
-  readonly rules: IdeRefactoringRules<Plan, Report>;
+export interface IdeRefactoringReviewPorts {
   /** The window's review of edits. */
   readonly review: { review(edit: unknown, options: ReviewOptions): Promise<ReviewOutcome> };
   resolvePath(relativePath: string): string;
   /** Answers a result for some steps of a plan, unchecked. */
-  compute(plan: Plan, selected: readonly string[]): Promise<unknown>;
-  readonly fixStep?: ((plan: Plan, id: string, selectedSteps: readonly string[]) => Promise<unknown>) | undefined;
+  compute(plan: IdeRefactoringPlan, selected: readonly string[]): Promise<unknown>;
+  readonly fixStep?:
+    | ((plan: IdeRefactoringPlan, id: string, selectedSteps: readonly string[]) => Promise<unknown>)
+    | undefined;
   /** The project's revision, against which the steps that are left are planned. */
   revision(): string | Promise<string>;
-  recomputeRemaining(remaining: Plan): unknown;
+  recomputeRemaining(remaining: IdeRefactoringPlan): unknown;
   /** For results whose checks nobody here has run: stands in the place of every report. */
   readonly unverified?: string | undefined;
 }
 
 /** Shows an agent's refactoring as a plan whose steps the person selects, and hands back the steps that were left out. */
-export class IdeRefactoringReview<Plan extends RefactoringPlanFacts, Report extends VerificationReportFacts> {
-  readonly #ports: IdeRefactoringReviewPorts<Plan, Report>;
+export class IdeRefactoringReview {
+  readonly #ports: IdeRefactoringReviewPorts;
 
-  constructor(ports: IdeRefactoringReviewPorts<Plan, Report>) {
+  constructor(ports: IdeRefactoringReviewPorts) {
     this.#ports = ports;
   }
 
   /** Answers once the review is over. Rejects for a value that is no result. */
   async open(result: unknown): Promise<ReviewOutcome> {
     const ports = this.#ports;
-    const { rules, fixStep, unverified } = ports;
-    let latest = this.#checked(result);
-    const computationOf = (value: RefactoringResultFacts<Plan, Report>): IdePlanComputation => ({
-      ...ideRefactoringReviewComputation(
-        value,
-        (path) => ports.resolvePath(path),
-        (report) => rules.ideRefactoringVerified(report),
-      ),
+    const { fixStep, unverified } = ports;
+    let latest = checked(result);
+    const computationOf = (value: IdeRefactoringResult): IdePlanComputation => ({
+      ...ideRefactoringReviewComputation(value, (path) => ports.resolvePath(path)),
       ...(unverified !== undefined && { verification: { status: 'unverified', summary: unverified } }),
       adopted: () => (latest = value),
     });
-    const take = async (answer: Promise<unknown>): Promise<IdePlanComputation> =>
-      computationOf(this.#checked(await answer));
+    const take = async (answer: Promise<unknown>): Promise<IdePlanComputation> => computationOf(checked(await answer));
     const { edit, baselines, verification, groups, graphBefore, graphAfter } = computationOf(latest);
     const outcome = await ports.review.review(edit, {
       label: latest.plan.goal,
@@ -62,31 +55,28 @@ export class IdeRefactoringReview<Plan extends RefactoringPlanFacts, Report exte
       },
     });
     if (outcome !== 'applied') return outcome;
-    const remaining = rules.remainingIdeRefactoringPlan(latest.plan, latest.selectedSteps, await ports.revision());
+    const remaining = remainingIdeRefactoringPlan(latest.plan, latest.selectedSteps, await ports.revision());
     if (remaining.steps.length > 0) await ports.recomputeRemaining(remaining);
     return outcome;
   }
+}
 
-  #checked(value: unknown): RefactoringResultFacts<Plan, Report> {
-    if (!this.#ports.rules.isIdeRefactoringResult(value)) {
-      throw new Error('Unsupported or invalid IDE refactoring result');
-    }
-    return value;
-  }
+function checked(value: unknown): IdeRefactoringResult {
+  if (!isIdeRefactoringResult(value)) throw new Error('Unsupported or invalid IDE refactoring result');
+  return value;
 }
 
 /** A result in the terms of the review. */
-export function ideRefactoringReviewComputation<Report extends VerificationReportFacts>(
-  { plan, selectedSteps, steps, edit, baselines, verification }: RefactoringResultFacts<RefactoringPlanFacts, Report>,
+export function ideRefactoringReviewComputation(
+  { plan, selectedSteps, steps, edit, baselines, verification }: IdeRefactoringResult,
   resolvePath: (relativePath: string) => string,
-  isVerified: (report: Report) => boolean,
 ): IdePlanComputation {
   const hasFailed = checksOf(verification).some(({ status }) => status === 'failed');
   return {
     edit,
     baselines: baselines.map(({ path, content }) => ({ filePath: resolvePath(path), content })),
     verification: {
-      status: isVerified(verification) ? 'passed' : hasFailed ? 'failed' : 'unverified',
+      status: ideRefactoringVerified(verification) ? 'passed' : hasFailed ? 'failed' : 'unverified',
       summary: summaryOf(verification),
     },
     groups: plan.steps.map(({ id, label, explanation, semanticRelation, operation }) => {
@@ -98,7 +88,7 @@ export function ideRefactoringReviewComputation<Report extends VerificationRepor
         checked: selectedSteps.includes(id),
         manual: operation.kind === 'textEdit',
         semantic: Boolean(semanticRelation),
-        failed: !reports.every((report) => isVerified(report)),
+        failed: !reports.every((report) => ideRefactoringVerified(report)),
         verificationSummary: reports.map(summaryOf).join('\n'),
       };
     }),
@@ -107,11 +97,11 @@ export function ideRefactoringReviewComputation<Report extends VerificationRepor
   };
 }
 
-function checksOf({ diagnostics, build, tests }: VerificationReportFacts): VerificationReportFacts['build'][] {
+function checksOf({ diagnostics, build, tests }: IdeVerification): IdeVerification['build'][] {
   return [diagnostics, build, tests];
 }
 
-function summaryOf(report: VerificationReportFacts): string {
+function summaryOf(report: IdeVerification): string {
   return checksOf(report)
     .map(({ summary }) => summary)
     .join(' · ');

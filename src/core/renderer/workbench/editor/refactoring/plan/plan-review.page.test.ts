@@ -1,3 +1,6 @@
+import type { IdeRefactoringPlan } from '#contracts/shared/ai-tasks/refactoring/plan.ts';
+import type { IdeRefactoringResult } from '#contracts/shared/ai-tasks/refactoring/result.ts';
+import type { IdeVerification } from '#contracts/shared/ai-tasks/refactoring/values.ts';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { closeTestWindows, openTestWindow, TestDisk, type TestWindow } from '../../../../application/tabs/testing.ts';
@@ -5,10 +8,9 @@ import '../../../../ui/kit/styles.ts';
 import type { WorkspaceEdits } from '../compose-workspace-edits.ts';
 import type { ReviewOutcome } from '../contract.ts';
 import { openTestEdits } from '../testing.ts';
-import type { RefactoringPlanFacts, RefactoringResultFacts, VerificationReportFacts } from './contract.ts';
 import { IdeRefactoringReview, type IdeRefactoringReviewPorts } from './ide-refactoring-review.ts';
 
-type Ports = IdeRefactoringReviewPorts<RefactoringPlanFacts, VerificationReportFacts>;
+type Ports = IdeRefactoringReviewPorts;
 
 let disk: TestDisk;
 let window: TestWindow;
@@ -27,43 +29,53 @@ afterEach(async () => {
 });
 
 const graph = { nodes: [{ id: '1', label: 'run', path: 'a.ts' }], edges: [{ from: '1', to: '1', evidence: 'a.ts:1' }] };
-const plan: RefactoringPlanFacts = {
-  goal: 'Tidy up',
-  graphBefore: graph,
-  graphAfter: graph,
-  steps: ['a', 'b'].map((id) => ({ id, label: `Step ${id}`, explanation: 'why', operation: { kind: 'textEdit' } })),
-};
 const start = { line: 0, character: 0 };
 const insertion = [{ range: { start, end: start }, newText: '+' }];
+const plan: IdeRefactoringPlan = {
+  id: 'plan',
+  revision: '1',
+  goal: 'Tidy up',
+  graphBefore: graph,
+  graphAfter: { ...graph, nodes: [{ id: '1', label: 'start', path: 'a.ts' }] },
+  steps: ['a', 'b'].map((id) => ({
+    id,
+    label: `Step ${id}`,
+    explanation: 'why',
+    dependsOn: [],
+    operation: { kind: 'textEdit', edits: insertion },
+    target: { path: `${id}.ts`, symbol: id, range: { start, end: start } },
+  })),
+};
 
-function report(status: 'passed' | 'failed'): VerificationReportFacts {
+function report(status: 'passed' | 'failed'): IdeVerification {
   const passed = { status: 'passed', summary: 'fine' } as const;
-  return { diagnostics: passed, build: passed, tests: { status, summary: `tests ${status}` } };
+  return {
+    diagnostics: passed,
+    build: passed,
+    tests: { status, summary: `tests ${status}`, passed: 0, total: 1, reasons: [] },
+  };
 }
 
-/** Each step changes the file of its name. */
-function result(selected: readonly string[], status: 'passed' | 'failed' = 'passed'): RefactoringResultFacts {
-  return {
+/** Each step changes the file of its name. The agent's answer comes as a tree of its own. */
+function result(selected: readonly string[], status: 'passed' | 'failed' = 'passed'): IdeRefactoringResult {
+  const edit = { changes: Object.fromEntries(selected.map((id) => [`file:///p/${id}.ts`, insertion])) };
+  return structured({
+    schema: 'ide.refactoring-result@1',
     plan,
     selectedSteps: selected,
-    steps: selected.map((id) => ({ id, verification: report(status) })),
-    edit: { changes: Object.fromEntries(selected.map((id) => [`file:///p/${id}.ts`, insertion])) },
+    steps: selected.map((id) => ({ id, manual: true, edit, verification: report(status) })),
+    edit,
     baselines: selected.map((id) => ({ path: `${id}.ts`, content: id === 'a' ? 'a\r\n' : 'b\n' })),
     verification: report(status),
-  };
+  });
+}
+
+function structured<Value>(value: Value): Value {
+  return JSON.parse(JSON.stringify(value)) as Value;
 }
 
 function provider(given: Partial<Ports> = {}): Ports {
   return {
-    rules: {
-      isIdeRefactoringResult: (value): value is RefactoringResultFacts =>
-        Object.hasOwn(Object(value) as object, 'plan'),
-      ideRefactoringVerified: ({ tests }) => tests.status === 'passed',
-      remainingIdeRefactoringPlan: (whole, applied) => ({
-        ...whole,
-        steps: whole.steps.filter(({ id }) => !applied.includes(id)),
-      }),
-    },
     review: edits.review,
     resolvePath: (path) => `/p/${path}`,
     compute: vi.fn(async (_plan, selected) => result(selected)),
@@ -104,7 +116,12 @@ test('the person selects steps by keyboard, applies them, and the others go back
   await edits.review.apply();
   expect(await outcome).toBe('applied');
   expect([...disk.files.values()].sort()).toEqual(['+a\r\n', 'b\n']);
-  expect(ports.recomputeRemaining).toHaveBeenCalledExactlyOnceWith({ ...plan, steps: [plan.steps[1]] });
+  expect(ports.recomputeRemaining).toHaveBeenCalledExactlyOnceWith({
+    ...plan,
+    revision: '2',
+    graphBefore: plan.graphAfter,
+    steps: [plan.steps[1]],
+  });
 });
 
 test.each<[string, Ports['compute']]>([

@@ -1,7 +1,8 @@
+import type { IdeDependencyGraph } from '#contracts/shared/ai-tasks/refactoring/values.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../../ui/kit/element.ts';
 import { kitButton } from '../../../../ui/kit/kit-button.ts';
-import type { DependencyGraph, IdePlanView, PlanGroup } from '../plan/contract.ts';
+import type { IdePlanView, PlanGroup } from '../plan/contract.ts';
 
 export interface PlanActions {
   check(id: string, isChecked: boolean): void;
@@ -91,7 +92,7 @@ export class PlanBlock {
 }
 
 /** Each symbol with those that it calls. */
-function graph(title: string, { nodes, edges }: DependencyGraph): HTMLElement {
+function graph(title: string, { nodes, edges }: IdeDependencyGraph): HTMLElement {
   const labels = new Map(nodes.map(({ id, label }) => [id, label]));
   const calls = Map.groupBy(edges, ({ from }) => from);
   const rows = nodes.map(({ id, label, path }) =>

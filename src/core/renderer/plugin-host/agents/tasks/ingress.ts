@@ -1,0 +1,438 @@
+import {
+  agentTaskAclEntryFor,
+  AGENT_TASK_PROFILE_PRINCIPAL,
+  grantAgentTaskAclEntry,
+  revokeAgentTaskAclEntry,
+} from '#contracts/plugin-api/agents/task-access-list.ts';
+import type { isAgentTaskCommandRequest } from '#contracts/plugin-api/agents/automation-leases.ts';
+import { nativeEntityLabel } from '#contracts/plugin-api/agents/native-entity-names.ts';
+import {
+  AGENT_TASK_BUDGET_CEILINGS,
+  freezeAgentTaskBudget,
+  type AgentTaskAttemptRequest,
+} from '#contracts/plugin-api/agents/task-budgets.ts';
+import { AGENT_TASK_PROFILE_ROLES, type AgentTaskProfileRole } from '#contracts/plugin-api/agents/task-consent.ts';
+import { agentTaskCreateDigest, agentTaskRecordRoleIssue } from '#contracts/plugin-api/agents/task-authority.ts';
+import { isAgentTaskTerminal } from '#contracts/plugin-api/agents/task-records.ts';
+import {
+  AGENT_TASK_LIMITS,
+  type AgentTaskContextPayload,
+  type AgentTaskListFilter,
+} from '#contracts/plugin-api/agents/task-requests.ts';
+import type { AgentTaskRef } from '#contracts/plugin-api/agents/refs.ts';
+import type { Tested } from '#contracts/shared/records/shapes.ts';
+import { sha256Hex } from '#contracts/shared/json/sha256.ts';
+import { utf8Length } from '#contracts/shared/json/utf8.ts';
+import type { AgentAdmissionDecision } from '../requirements/contract.ts';
+import type { AgentTaskAttemptAdmission } from './attempts.ts';
+import {
+  refuseTaskIngress,
+  AgentTaskRefusedError,
+  type AgentTaskConsumer,
+  type AgentTaskRecord,
+  type AgentTaskSummary,
+} from './contract.ts';
+import { AgentTaskDirectory, post } from './directory.ts';
+import type { AgentTaskFilingOutcome } from './filings.ts';
+import { agentTaskIngressRow, type AgentTaskIngressRow, type AgentTaskOperation } from './ingress-rows.ts';
+
+type AgentTaskCommandRequest = Tested<typeof isAgentTaskCommandRequest>;
+
+/** What a plugin wants a new task to be. */
+export interface AgentTaskIntent {
+  readonly kind: string;
+  readonly title?: string | undefined;
+}
+
+export interface AgentTaskCreateOptions {
+  readonly idempotencyKey: string;
+}
+
+export interface PreparedAgentTaskContent {
+  readonly content: unknown;
+  /** For when the plugin does not take it. */
+  dispose?(): unknown;
+}
+
+export interface AgentTaskSharing {
+  readonly shared: AgentTaskProfileRole | null;
+  readonly title: string | null;
+}
+
+const COMMAND_OPERATION: Readonly<Record<AgentTaskCommandRequest['type'], AgentTaskOperation>> = {
+  start: 'apply',
+  cancel: 'cancel',
+  archive: 'delete',
+  delete: 'delete',
+};
+export const AGENT_TASK_COMMAND_OPERATION = Object.freeze(COMMAND_OPERATION);
+
+const COMMAND_STATE = { start: 'running', cancel: 'cancelled', archive: 'archived' } as const;
+
+/** A stored key tells nothing of the text that a plugin chose. */
+const keyDigest = (...parts: readonly string[]): string => sha256Hex(JSON.stringify(parts));
+
+const contentBytes = (content: unknown): number =>
+  utf8Length(typeof content === 'string' ? content : (JSON.stringify(content) ?? ''));
+
+/**
+ * The agent tasks of a window's plugins. The workbench files here what is for an agent, and each plugin's calls on its
+ * tasks end here, after the check of what the person allows.
+ */
+export class AgentTaskIngress extends AgentTaskDirectory {
+  /** The plugins that could take such a thing now. */
+  eligible(rowId: string): AgentTaskConsumer[] {
+    const row = agentTaskIngressRow(rowId);
+    if (!row) return [];
+    return this.consumers
+      .all()
+      .filter(
+        ({ pluginId }) => this.consumers.isWatching(pluginId) && this.consumers.allows(pluginId, row.requiredOperation),
+      );
+  }
+
+  /** The only one: the workbench never chooses between two. */
+  selectedConsumer(rowId: string): AgentTaskConsumer {
+    const [consumer, ...others] = this.eligible(rowId);
+    if (!consumer) refuseTaskIngress('task_ingress_unavailable');
+    return others.length > 0 ? refuseTaskIngress('task_ingress_ambiguous') : consumer;
+  }
+
+  /** Settles when the plugin has taken it, or won't. It never rejects. */
+  async file(rowId: string, content: unknown): Promise<AgentTaskFilingOutcome> {
+    return answered(() => {
+      const row = rowOf(rowId);
+      assertFits(row, content);
+      return this.#fileFor(row, content, this.selectedConsumer(rowId));
+    });
+  }
+
+  /** For content that is made for the very plugin that gets it. Rejects only when `prepare` does. */
+  async filePrepared(
+    rowId: string,
+    prepare: (consumer: AgentTaskConsumer) => Promise<PreparedAgentTaskContent>,
+  ): Promise<AgentTaskFilingOutcome> {
+    let consumer: AgentTaskConsumer;
+    try {
+      rowOf(rowId);
+      consumer = this.selectedConsumer(rowId);
+    } catch (error) {
+      return refusalOf(error);
+    }
+    const prepared = await prepare(consumer);
+    let isTaken = false;
+    try {
+      const outcome = await answered(() => {
+        const eligible = this.eligible(rowId);
+        if (eligible.length !== 1 || eligible[0] !== consumer) refuseTaskIngress('task_ingress_consumer_changed');
+        const row = rowOf(rowId);
+        assertFits(row, prepared.content);
+        return this.#fileFor(row, prepared.content, consumer);
+      });
+      isTaken = outcome.ok;
+      return outcome;
+    } finally {
+      if (!isTaken) await prepared.dispose?.();
+    }
+  }
+
+  /** Refuses whatever `create` would, before the plugin's admission is spent. */
+  createPreflight(
+    pluginId: string,
+    intent: AgentTaskIntent,
+    options: AgentTaskCreateOptions,
+    decision: AgentAdmissionDecision,
+  ): 'replay' | 'new' {
+    const consumer = this.consumerFor(pluginId, 'create');
+    if (this.#replayed(consumer, intent, options, decision)) return 'replay';
+    return this.tasks.size < AGENT_TASK_LIMITS.maxTasks ? 'new' : refuseTaskIngress('task_capacity_exceeded');
+  }
+
+  create(
+    pluginId: string,
+    intent: AgentTaskIntent,
+    options: AgentTaskCreateOptions,
+    decision: AgentAdmissionDecision,
+  ): AgentTaskRef {
+    const consumer = this.consumerFor(pluginId, 'create');
+    const replayed = this.#replayed(consumer, intent, options, decision);
+    const record =
+      replayed ??
+      this.tasks.create(
+        consumer,
+        intent.kind,
+        nativeEntityLabel(intent.title ?? intent.kind),
+        keyDigest(options.idempotencyKey),
+        'host-created',
+        this.clock.now(),
+        createDigest(consumer, intent, decision),
+      );
+    return record.ref ?? refuseTaskIngress('invalid_agent_task_ref');
+  }
+
+  /** For a plugin that has lost the answer to `create`. It creates nothing. */
+  getCreated(pluginId: string, idempotencyKey: string): AgentTaskRef {
+    const consumer = this.consumerFor(pluginId, 'get');
+    const record = this.#createdBy(pluginId, idempotencyKey);
+    if (!record || agentTaskRecordRoleIssue(record.authority, pluginId, consumer.installationId, 'get') !== null) {
+      refuseTaskIngress('task_not_found');
+    }
+    if (!record.ref) this.tasks.restore(consumer);
+    return record.ref ?? refuseTaskIngress('task_not_found');
+  }
+
+  getContextMutation(pluginId: string, ref: unknown, idempotencyKey: string) {
+    const record = this.resolve(pluginId, ref, 'attach-context');
+    const key = keyDigest(pluginId, record.id, idempotencyKey);
+    const row = record.contextKeys.find((other) => other.key === key);
+    return row ? { found: true, committedRevision: row.revision, journalSeq: row.seq } : { found: false };
+  }
+
+  list(
+    pluginId: string,
+    filter: AgentTaskListFilter = {},
+  ): { readonly tasks: readonly AgentTaskSummary[]; readonly cursor: string | null } {
+    const consumer = this.consumerFor(pluginId, 'list');
+    const { cursor, limit = AGENT_TASK_LIMITS.listPageSize } = filter;
+    const now = this.clock.now();
+    const page =
+      cursor === undefined
+        ? this.lists.begin(pluginId, this.#visible(consumer, filter), limit, now)
+        : this.lists.next(pluginId, cursor, limit, now);
+    const records = page.ids
+      .flatMap((id) => this.tasks.get(id) ?? [])
+      .filter((record) => record.ref !== null || record.consumer !== pluginId);
+    return { tasks: records.map((record) => this.summaryFor(consumer, record)), cursor: page.cursor };
+  }
+
+  /** The plugin takes what was filed with it. */
+  attachContext(
+    pluginId: string,
+    ref: unknown,
+    expectedRevision: number,
+    { ingress, staged, idempotencyKey }: AgentTaskContextPayload,
+  ): { readonly committedRevision: number } {
+    const record = this.resolve(pluginId, ref, 'attach-context');
+    const key = idempotencyKey === undefined ? null : keyDigest(pluginId, record.id, idempotencyKey);
+    const replayed = record.contextKeys.find((row) => row.key === key);
+    if (replayed) return { committedRevision: replayed.revision };
+    if (record.authority.record.revision !== expectedRevision) refuseTaskIngress('task_revision_stale');
+    if (!this.filings.isFor(ingress, pluginId, record.id)) refuseTaskIngress('task_ingress_unknown');
+    if (record.contextEntries >= AGENT_TASK_LIMITS.contextEntriesPerTask) {
+      refuseTaskIngress('task_context_capacity_exceeded');
+    }
+    this.mutate(record, { expectedRevision, state: 'awaiting-provider', event: 'lifecycle.context-attached' }, 1);
+    const { revision } = record.authority.record;
+    if (key !== null) {
+      record.contextKeys = [...record.contextKeys, { key, revision, seq: record.authority.journal.length }];
+      this.tasks.touch(record);
+    }
+    this.filings.settle(ingress, { ok: true, staged });
+    return { committedRevision: revision };
+  }
+
+  command(
+    pluginId: string,
+    ref: unknown,
+    { type, expectedRevision }: AgentTaskCommandRequest,
+  ): { readonly revision: number; readonly state: string } {
+    const record = this.resolve(pluginId, ref, COMMAND_OPERATION[type]);
+    const { revision, state } = record.authority.record;
+    if (revision !== expectedRevision) refuseTaskIngress('task_revision_stale');
+    if (type === 'delete') {
+      this.dropTask(record, 'task_deleted');
+      return { revision, state: 'deleted' };
+    }
+    if (type === 'start' && isAgentTaskTerminal(state)) refuseTaskIngress('task_state_terminal');
+    this.mutate(record, { expectedRevision, state: COMMAND_STATE[type] });
+    if (type === 'cancel') {
+      this.attempts.revokeWhere((attempt) => attempt.taskId === record.id, 'task_cancelled');
+      this.filings.settleTask(record.id, 'task_ingress_declined');
+    }
+    return { revision: record.authority.record.revision, state: record.authority.record.state };
+  }
+
+  /** For the question to the person. It is never answered to the plugin. */
+  sharing(pluginId: string, idempotencyKey: string): AgentTaskSharing {
+    const consumer = this.consumerFor(pluginId, 'get');
+    const record = this.#ownedBy(consumer, idempotencyKey);
+    if (!record) return { shared: null, title: null };
+    const role = agentTaskAclEntryFor(record.authority.record.acl, AGENT_TASK_PROFILE_PRINCIPAL)?.role;
+    return {
+      shared: AGENT_TASK_PROFILE_ROLES.find((known) => known === role) ?? null,
+      title: nativeEntityLabel(record.title),
+    };
+  }
+
+  /** The person's answer: the role that the profile gets on the task, or null for none. True when it changed anything. */
+  share(pluginId: string, idempotencyKey: string, role: AgentTaskProfileRole | null): boolean {
+    const consumer = this.consumerFor(pluginId, 'get');
+    const record = this.#ownedBy(consumer, idempotencyKey) ?? refuseTaskIngress('task_not_found');
+    const { acl } = record.authority.record;
+    const principal = AGENT_TASK_PROFILE_PRINCIPAL;
+    const at = this.clock.now();
+    if (role === null && !agentTaskAclEntryFor(acl, principal)) return false;
+    const next =
+      role === null
+        ? revokeAgentTaskAclEntry(acl, principal)
+        : grantAgentTaskAclEntry(acl, { principal, role, source: 'share', grantedAt: at });
+    if (!next) refuseTaskIngress('task_record_acl_invalid');
+    if (!this.tasks.changeAcl(record, next, at, 'host')) return false;
+    this.retireCreatorRef(record);
+    this.tasks.restore(consumer);
+    this.announce(record);
+    return true;
+  }
+
+  /** What shows the task, for a plugin that may open it. */
+  target(
+    pluginId: string,
+    ref: unknown,
+  ): { readonly pluginId: string; readonly taskId: string; readonly kind: string } {
+    const { consumer, id, kind } = this.resolve(pluginId, ref, 'open');
+    return { pluginId: consumer, taskId: id, kind };
+  }
+
+  /** Refuses as every call of the operation would. */
+  authorizeOperation(pluginId: string, operation: AgentTaskOperation): void {
+    this.consumerFor(pluginId, operation);
+  }
+
+  admitAttempt(
+    pluginId: string,
+    request: AgentTaskAttemptRequest,
+  ): { readonly admission: AgentTaskAttemptAdmission; readonly task: AgentTaskRef | null } {
+    this.consumerFor(pluginId, 'create');
+    const record = this.#createdBy(pluginId, request.task);
+    const admission = this.attempts.admit({
+      now: this.clock.now(),
+      consumer: pluginId,
+      taskKey: request.task,
+      attempt: request.attempt,
+      request,
+      taskId: record?.id ?? null,
+      automated: request.automation !== undefined,
+      consentGeneration: this.consumers.consentGeneration(pluginId),
+    });
+    return { admission, task: record?.ref ?? null };
+  }
+
+  /** One that has ended already is released too. */
+  releaseAttempt(pluginId: string, admission: string): void {
+    const record = this.attempt(pluginId, admission);
+    if (record) this.attempts.release(record);
+  }
+
+  attempt(pluginId: string, admission: string): AgentTaskAttemptAdmission | null {
+    return this.attempts.get(pluginId, admission);
+  }
+
+  /** The attempt that works on a task under this key, unless there are several. */
+  uniqueAttemptForShare(share: string): AgentTaskAttemptAdmission | null {
+    const [attempt, ...others] = this.attempts.values().filter(({ taskKey }) => taskKey === share);
+    return attempt && others.length === 0 ? attempt : null;
+  }
+
+  #fileFor(row: AgentTaskIngressRow, content: unknown, consumer: AgentTaskConsumer): Promise<AgentTaskFilingOutcome> {
+    const { id: rowId, contextKind: kind, ttlMs, trust = 'generated-evidence' } = row;
+    let record: AgentTaskRecord;
+    try {
+      if (this.filings.size >= AGENT_TASK_LIMITS.ingressPerWindow) throw new Error('no room');
+      const title = nativeEntityLabel(kind);
+      record = this.tasks.create(consumer, kind, title, null, 'neutral-ingress', this.clock.now());
+    } catch (error) {
+      return refuseTaskIngress('task_ingress_capacity_exceeded', error);
+    }
+    const abandon = (code: string): void => {
+      // First, so that the filer hears of this and not of the drop.
+      this.filings.settle(filing.id, { ok: false, code });
+      this.dropTask(record, code);
+    };
+    const filing = this.filings.open(rowId, record, ttlMs, () => abandon('task_ingress_unclaimed'));
+    const { revision } = record.authority.record;
+    const event = { ingress: filing.id, task: record.ref!, revision, kind, trust, content };
+    if (!post(consumer, { type: 'ingress', event })) abandon('task_ingress_unavailable');
+    return filing.outcome;
+  }
+
+  #createdBy(pluginId: string, idempotencyKey: string): AgentTaskRecord | undefined {
+    const key = keyDigest(idempotencyKey);
+    return this.tasks.values().find(({ consumer, createdKey }) => consumer === pluginId && createdKey === key);
+  }
+
+  #ownedBy({ pluginId, installationId }: AgentTaskConsumer, idempotencyKey: string): AgentTaskRecord | undefined {
+    const record = this.#createdBy(pluginId, idempotencyKey);
+    const issue = record ? agentTaskRecordRoleIssue(record.authority, pluginId, installationId, 'delete') : null;
+    return issue === null ? record : refuseTaskIngress(issue);
+  }
+
+  #replayed(
+    consumer: AgentTaskConsumer,
+    intent: AgentTaskIntent,
+    { idempotencyKey }: AgentTaskCreateOptions,
+    decision: AgentAdmissionDecision,
+  ): AgentTaskRecord | undefined {
+    const record = this.#createdBy(consumer.pluginId, idempotencyKey);
+    if (record && record.createdDigest !== createDigest(consumer, intent, decision)) {
+      refuseTaskIngress('task_create_key_conflict');
+    }
+    return record;
+  }
+
+  #visible({ pluginId, installationId }: AgentTaskConsumer, { state, kind }: AgentTaskListFilter): string[] {
+    const hasReach = this.consumers.hasProfileReach(pluginId);
+    return this.tasks
+      .values()
+      .filter((record) => {
+        const { authority } = record;
+        if ((state ?? authority.record.state) !== authority.record.state || (kind ?? record.kind) !== record.kind) {
+          return false;
+        }
+        if (record.consumer !== pluginId) return hasReach && this.allowsProfile(record, 'list');
+        return record.ref !== null && agentTaskRecordRoleIssue(authority, pluginId, installationId, 'list') === null;
+      })
+      .toSorted(
+        ({ id: first, authority: { record: a } }, { id: second, authority: { record: b } }) =>
+          b.createdAt - a.createdAt || (first < second ? -1 : 1),
+      )
+      .map(({ id }) => id);
+  }
+}
+
+function rowOf(rowId: string): AgentTaskIngressRow {
+  return agentTaskIngressRow(rowId) ?? refuseTaskIngress('task_ingress_unknown');
+}
+
+function assertFits(row: AgentTaskIngressRow, content: unknown): void {
+  if (contentBytes(content) > row.contentBytes) refuseTaskIngress('task_ingress_payload_too_large');
+}
+
+function refusalOf(error: unknown): AgentTaskFilingOutcome {
+  if (error instanceof AgentTaskRefusedError) return { ok: false, code: error.code };
+  throw error;
+}
+
+async function answered(step: () => Promise<AgentTaskFilingOutcome>): Promise<AgentTaskFilingOutcome> {
+  try {
+    return await step();
+  } catch (error) {
+    return refusalOf(error);
+  }
+}
+
+/** A task is created with no budget of its own: each attempt brings one. */
+const NO_BUDGET = freezeAgentTaskBudget(undefined, {
+  costTier: 'unknown',
+  maxCalls: AGENT_TASK_BUDGET_CEILINGS.maxModelCalls,
+});
+
+/** Of a request's meaning: the same one again gives the same digest. */
+function createDigest(
+  { installationId: creatorInstallationId }: AgentTaskConsumer,
+  { kind, title }: AgentTaskIntent,
+  decision: AgentAdmissionDecision,
+): string {
+  if (!NO_BUDGET.ok) throw new Error(NO_BUDGET.code);
+  const { budget } = NO_BUDGET;
+  return agentTaskCreateDigest({ decision, intent: { kind, title }, contextSlots: [], budget, creatorInstallationId });
+}
