@@ -29,6 +29,7 @@ import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
 import { pluginNativeChannels, pluginServiceProcessChannels, textStreamProducerChannels } from './plugin-processes.ts';
+import { productCompatibilityChannels } from './product.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -57,6 +58,7 @@ export const channelFamilies = {
   history: historyChannels,
   lsp: lspChannels,
   managedRuntime: managedRuntimeChannels,
+  productCompatibility: productCompatibilityChannels,
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,

@@ -174,6 +174,11 @@ export class PluginSshAgentHostService {
     }
   }
 
+  /** What the person is told of the key that a ref stands for; nothing for one that serves no more. */
+  displayNameOf(input: unknown): string | undefined {
+    return isLocationEntryRef(input) ? this.#entries.get(input.handle)?.displayName : undefined;
+  }
+
   /** Serves once. */
   takeContinuation(installationId: string): SshAddContinuation | null {
     const continuation = this.#continuations.get(installationId);

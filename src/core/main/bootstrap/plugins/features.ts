@@ -26,14 +26,15 @@ import {
   pluginStorageSessionChannels,
 } from '#contracts/shared/channels/plugin-storage.ts';
 import { pluginServiceControlChannels, pluginServiceRefChannels } from '#contracts/shared/channels/plugin-services.ts';
+import { productCompatibilityChannels } from '#contracts/shared/channels/product.ts';
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
-import type { PluginFeatures, PluginNeighbours } from './feature.ts';
+import type { PluginFeatures, PluginNeighbours, ProductNeighbours } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
-export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: PluginNeighbours): void {
-  plugins.lazy([pluginManagerChannels], async (host) =>
+export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: PluginNeighbours): ProductNeighbours {
+  plugins.lazy([pluginManagerChannels, productCompatibilityChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
   const installation = plugins.withManager([pluginInstallChannels], async (host) =>
@@ -119,7 +120,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
         (await processRights.load()).hooks,
       ),
   );
-  plugins.withManager([pluginNetworkChannels, pluginHttpChannels], async (host) =>
+  const http = plugins.withManager([pluginNetworkChannels, pluginHttpChannels], async (host) =>
     (await import('./compose-http.ts')).composeHttp(host, {
       dataPlane: (await containers.load()).dataPlane,
       resources: await resources.load(),
@@ -170,4 +171,5 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   plugins.lazy([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
     (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
   );
+  return { http, storage, processRights, hostServices };
 }
