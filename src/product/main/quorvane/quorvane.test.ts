@@ -4,12 +4,13 @@ import { temporaryFolder } from '#core/main/filesystem/testing/temporary-folder.
 import type { HostServiceGrant } from '#core/main/plugin-host/services/authority/host-service-broker.ts';
 import { PluginHostServiceEffectJournal } from '#core/main/plugin-host/services/calls/effect-journal.ts';
 import type { HostCodecPool } from '#core/main/plugin-host/services/contract.ts';
+import { quorvaneCodec } from '#test/plugins/companion/operations.ts';
 import { PluginHostDeploymentLock } from './deployment-lock.ts';
 import { compileProductHostContract, productHostEntries } from './descriptor.ts';
 import { quorvaneDiscoveryFileIssue } from './discovery.ts';
 import { projectCredentialErrorProse, projectHostServiceCallResult } from './requests.ts';
 import { createProductHostServices } from './services.ts';
-import { NO_ANSWER, quorvaneCodec, quorvaneDescriptor, SERVICE_TOKEN, startFakeQuorvane } from './testing.ts';
+import { NO_ANSWER, quorvaneDescriptor, SERVICE_TOKEN, startFakeQuorvane } from './testing.ts';
 
 const KEY = 'k'.repeat(43);
 const [entry] = productHostEntries(quorvaneDescriptor('product'));

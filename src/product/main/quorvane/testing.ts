@@ -57,8 +57,9 @@ export async function startFakeQuorvane(homeDir: string, reply: Reply = () => ({
 /** The service never answers this request. */
 export const NO_ANSWER = {};
 
-export function quorvaneDescriptor(pluginId: string) {
-  const read = { method: 'GET', effect: 'read', timeoutMs: 5000 } as const;
+/** Each task of a real codec takes a process, so a write needs more time then. */
+export function quorvaneDescriptor(pluginId: string, writeTimeoutMs = 1000) {
+  const read = { method: 'GET', effect: 'read', timeoutMs: 20_000 } as const;
   return {
     schema: 'product-host-contract@1',
     provider: { pluginId, descriptorId: 'host' },
@@ -73,7 +74,7 @@ export function quorvaneDescriptor(pluginId: string) {
           method: 'POST',
           path: '/v1/notes',
           effect: 'write',
-          timeoutMs: 1000,
+          timeoutMs: writeTimeoutMs,
           storage: true,
           codecOperation: 'body',
           envelopes: [{ status: 409, path: ['error', 'code'], equals: 'exists', envelope: 'conflict' }],
@@ -117,17 +118,4 @@ export function quorvaneDescriptor(pluginId: string) {
       },
     },
   };
-}
-
-/** The provider's program. As a package ships it, it is this function's text. */
-export function quorvaneCodec(operation: string, text: string): { facts: Record<string, number>; text: string } {
-  const value = JSON.parse(text);
-  if (operation === 'discover')
-    return { facts: { port: value.port, tokenBytes: value.token.length }, text: value.token };
-  if (operation === 'bind') {
-    const references = JSON.parse(value.references ?? '[]').filter((name: string) => name !== value.primary);
-    return { facts: {}, text: JSON.stringify({ primary: value.primary, references }) };
-  }
-  if (operation === 'query') return { facts: {}, text: new URLSearchParams(value.input ?? {}).toString() };
-  return { facts: {}, text: JSON.stringify(value) };
 }

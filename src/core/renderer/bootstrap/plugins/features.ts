@@ -29,6 +29,7 @@ export function joinPluginHostFeatures(
   neighbours: PluginNeighbours,
 ): void {
   const { features } = host;
+  features.join({ worker: () => ({ runtime: { hostFacets: services.product.policy?.hostFacets } }) });
   features.join(composeWorkbenchEvents(services, host));
   features.join(composePluginViews(services, host));
   features.join(composeViewContent(services));
