@@ -133,14 +133,33 @@ export function* textLines(text: string): Generator<TextLine> {
   }
 }
 
+/** Where the breaks of the text stand that was asked about last. A file on one line would be searched for each entry. */
+let known: { readonly text: string; readonly breaks: readonly number[] } = { text: '', breaks: [] };
+
+/** How many of the text's breaks stand before the offset, and all of them. */
+function breaksBefore(text: string, offset: number): readonly [count: number, breaks: readonly number[]] {
+  if (known.text !== text) known = { text, breaks: Array.from(text.matchAll(/\n/g), ({ index }) => index) };
+  const { breaks } = known;
+  let low = 0;
+  let high = breaks.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (breaks[middle]! < offset) low = middle + 1;
+    else high = middle;
+  }
+  return [low, breaks];
+}
+
 export function lineStart(text: string, offset: number): number {
-  return Math.max(textStart(text), text.lastIndexOf('\n', offset - 1) + 1);
+  const [count, breaks] = breaksBefore(text, offset);
+  return count === 0 ? textStart(text) : breaks[count - 1]! + 1;
 }
 
 /** Before the line's break. */
 export function lineEnd(text: string, offset: number): number {
-  const lineBreak = text.indexOf('\n', offset);
-  if (lineBreak < 0) return text.length;
+  const [count, breaks] = breaksBefore(text, offset);
+  const lineBreak = breaks[count];
+  if (lineBreak === undefined) return text.length;
   return lineBreak > offset && text[lineBreak - 1] === '\r' ? lineBreak - 1 : lineBreak;
 }
 

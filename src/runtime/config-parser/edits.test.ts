@@ -137,3 +137,9 @@ test('an owned value is replaced where it stands, and a present one is left by a
   expect(edited('json', text, 'a', { owner: 'A B' })).toBe('owner-invalid');
   expect(edited('yaml', `# ${MARK}\na:`, 'a')).toBe(`# ${MARK}\na: 'v'`);
 });
+
+test('a large file on one line is read like any other', () => {
+  const members = Array.from({ length: 30_000 }, (_, index) => `"k${index}":{}`);
+  const inspection = inspectPluginConfigCst(`{${members.join(',')}}`, 'json');
+  expect(inspection.ok && inspection.entries.length).toBe(30_000);
+});

@@ -1,6 +1,6 @@
 /** Whom an entry belongs to: the line above it says so, in the file itself. */
 import { isPluginConfigOwner, PLUGIN_CONFIG_CST_OWNER_MARK } from '#contracts/plugin-api/configuration/formats.ts';
-import { isBlank, lineEnd, lineStart, textStart, type ScannedFormat } from './document.ts';
+import { lineEnd, lineStart, skipBlanks, textStart, type ScannedFormat } from './document.ts';
 
 const MARK = new RegExp(`^[ \\t]*(?://|#) ${PLUGIN_CONFIG_CST_OWNER_MARK}:(\\S+)[ \\t]*$`);
 
@@ -11,7 +11,7 @@ export function ownerMark(format: ScannedFormat, owner: string): string {
 /** A mark owns only the entry that begins the next line, and not what a person wrote behind it. */
 export function ownerAt(text: string, offset: number): string | undefined {
   const start = lineStart(text, offset);
-  if (start === textStart(text) || !isBlank(text.slice(start, offset))) return undefined;
+  if (start === textStart(text) || skipBlanks(text, start) < offset) return undefined;
   const above = lineStart(text, start - 1);
   const owner = MARK.exec(text.slice(above, lineEnd(text, above)))?.[1];
   return isPluginConfigOwner(owner) ? owner : undefined;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { isPluginCatalogueProgress } from './catalogue-progress.ts';
 import { parsePluginActivationEvent } from './events.ts';
 import { pluginActivationGlobSubset } from './glob-subset.ts';
-import { pluginActivationGlobMatches } from './glob.ts';
+import { pluginActivationGlobMatcher, pluginActivationGlobMatches } from './glob.ts';
 
 test.each([
   ['onFileType:Tar.GZ', 'tar.gz'],
@@ -23,6 +23,7 @@ test('a glob lies inside another exactly when no short path tells them apart', (
     globs.map((glob) => [glob, new Set(paths.filter((path) => pluginActivationGlobMatches(path, glob)))]),
   );
   for (const [trigger, inner] of matched) {
+    expect(new Set(paths.filter(pluginActivationGlobMatcher(trigger)))).toEqual(inner);
     for (const [scope, outer] of matched) {
       expect(pluginActivationGlobSubset(trigger, scope), `${trigger} in ${scope}`).toBe(
         inner.isSubsetOf(outer) ? 'subset' : 'wider',

@@ -11,6 +11,9 @@ export const PLUGIN_ACTIVATION_GLOB_LIMITS = Object.freeze({
   maxStates: 4096,
 });
 
+/** Paths have few different characters, and globs few positions that are reached together. */
+const MAX_REMEMBERED_STEPS = 10_000;
+
 const GLOB_SEGMENT_RE = /^[^\\\p{Cc}]+$/u;
 
 export type GlobAtom =
@@ -38,6 +41,48 @@ export function pluginActivationGlobMatches(path: unknown, glob: unknown): boole
     if (states.size === 0) return false;
   }
   return states.has(atoms.length);
+}
+
+interface MatcherState {
+  readonly positions: ReadonlySet<number>;
+  readonly accepts: boolean;
+  readonly next: Map<string, MatcherState>;
+}
+
+/** `pluginActivationGlobMatches` for many paths and one glob: it remembers every step that it has found. */
+export function pluginActivationGlobMatcher(glob: string): (path: string) => boolean {
+  const atoms = atomsOf(glob);
+  const stateOf = (positions: ReadonlySet<number>): MatcherState => ({
+    positions,
+    accepts: positions.has(atoms.length),
+    next: new Map(),
+  });
+  const start = closure(atoms, [0]);
+  let known = new Map<string, MatcherState>();
+  let first = stateOf(start);
+  let remembered = 0;
+  return (path) => {
+    if (remembered > MAX_REMEMBERED_STEPS) {
+      known = new Map();
+      first = stateOf(start);
+      remembered = 0;
+    }
+    let state = first;
+    for (const char of path) {
+      let next = state.next.get(char);
+      if (!next) {
+        const positions = step(atoms, state.positions, char);
+        const key = [...positions].toSorted((left, right) => left - right).join();
+        next = known.get(key) ?? stateOf(positions);
+        known.set(key, next);
+        state.next.set(char, next);
+        remembered += 1;
+      }
+      if (next.positions.size === 0) return false;
+      state = next;
+    }
+    return state.accepts;
+  };
 }
 
 /** A state of the automaton is a position in this list; the position after its end accepts. */

@@ -21,6 +21,7 @@ export const PLUGIN_SERVICE_CONTROL_CODES = Object.freeze([
   'service_provider_unavailable',
   'service_ref_capacity_exceeded',
   'service_ref_not_delegable',
+  'service_ref_private_storage',
   'service_ref_redelegation',
   'service_scope_refused',
   'service_unavailable',

@@ -1,5 +1,9 @@
 /** A worker says, for each kind, which host events it wants; the host stamps each event with the wish that it serves. */
-import { isPluginActivationGlob, pluginActivationGlobMatches } from '../activation/glob.ts';
+import {
+  isPluginActivationGlob,
+  pluginActivationGlobMatcher,
+  pluginActivationGlobMatches,
+} from '../activation/glob.ts';
 import { isPluginOpaqueRef } from '../contracts/refs.ts';
 import { isBoolean, isIdentifier, isPluginViewPath } from './argument-primitives/primitives.ts';
 import {
@@ -120,4 +124,13 @@ export function pluginWorkerSubscriptionMatches(path: string, filter?: PluginWor
   const { include = [], exclude = [] } = filter ?? {};
   const matches = (glob: string): boolean => pluginActivationGlobMatches(path, glob);
   return (include.length === 0 || include.some(matches)) && !exclude.some(matches);
+}
+
+/** {@link pluginWorkerSubscriptionMatches} for many paths and one filter. */
+export function pluginWorkerSubscriptionMatcher(filter?: PluginWorkerSubscriptionFilter): (path: string) => boolean {
+  const [include, exclude] = [filter?.include ?? [], filter?.exclude ?? []].map((globs) =>
+    globs.map(pluginActivationGlobMatcher),
+  ) as [((path: string) => boolean)[], ((path: string) => boolean)[]];
+  return (path) =>
+    (include.length === 0 || include.some((matches) => matches(path))) && !exclude.some((matches) => matches(path));
 }

@@ -4,8 +4,14 @@ import {
 } from '../../plugin-api/services/control-requests.ts';
 import {
   isPluginServiceControlResponse,
+  isPluginSubscriptionSourcePacket,
   type PluginServiceControlResponse,
+  type PluginSubscriptionSourcePacket,
 } from '../../plugin-api/services/control.ts';
+import {
+  isPluginSubscriptionSourceRequest,
+  type PluginSubscriptionSourceRequest,
+} from '../../plugin-api/services/subscription-sources.ts';
 import { isPluginOpaqueRef, type PluginRef } from '../../plugin-api/contracts/refs.ts';
 import {
   isPluginServiceRefLifetime,
@@ -69,4 +75,16 @@ export const pluginServiceRefChannels = {
     pluginPrincipal,
     ref,
   ]),
+};
+
+/** The events of a window that plugins follow. The host decides which of them a plugin gets. */
+export const pluginSubscriptionSourceChannels = {
+  onPluginSubscriptionSource: event<PluginSubscriptionSourceRequest>('plugins:subscription-source', {
+    filter: (payload) => (isPluginSubscriptionSourceRequest(payload) ? payload : null),
+  }),
+  pluginSubscriptionSourceEvent: oneWay<(packet: PluginSubscriptionSourcePacket) => void>(
+    'plugins:subscription-source-event',
+    [passing(isPluginSubscriptionSourcePacket, 'must be an event of its kind')],
+    { binding: 'window' },
+  ),
 };

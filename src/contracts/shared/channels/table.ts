@@ -1,3 +1,5 @@
+import { agentContentChannels } from './agent-content.ts';
+import { agentLedgerChannels } from './agent-ledgers.ts';
 import { agentTaskChannels } from './agent-tasks.ts';
 import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
@@ -17,12 +19,20 @@ import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels, pluginConfigTargetChannels } from './plugin-config.ts';
 import { pluginDecoderChannels } from './plugin-decoder.ts';
 import { pluginHttpChannels, pluginNetworkChannels } from './plugin-http.ts';
-import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from './plugin-host-services.ts';
+import {
+  hostServiceRecoveryChannels,
+  pluginHostServiceCallChannels,
+  pluginHostServiceStatusChannels,
+} from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
+import {
+  pluginServiceControlChannels,
+  pluginServiceRefChannels,
+  pluginSubscriptionSourceChannels,
+} from './plugin-services.ts';
 import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
-import { pluginServiceControlChannels, pluginServiceRefChannels } from './plugin-services.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
@@ -43,6 +53,8 @@ import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
 export const channelFamilies = {
+  agentContent: agentContentChannels,
+  agentLedgers: agentLedgerChannels,
   agentTasks: agentTaskChannels,
   application: applicationChannels,
   close: closeChannels,
@@ -56,6 +68,7 @@ export const channelFamilies = {
   diagnostics: diagnosticsChannels,
   files: fileChannels,
   history: historyChannels,
+  hostServiceRecovery: hostServiceRecoveryChannels,
   lsp: lspChannels,
   managedRuntime: managedRuntimeChannels,
   productCompatibility: productCompatibilityChannels,
@@ -85,6 +98,7 @@ export const channelFamilies = {
   pluginWorkers: pluginWorkerChannels,
   pluginServiceControl: pluginServiceControlChannels,
   pluginServiceRefs: pluginServiceRefChannels,
+  pluginSubscriptionSources: pluginSubscriptionSourceChannels,
   pluginServiceProcesses: pluginServiceProcessChannels,
   pluginServiceSessions: pluginServiceSessionChannels,
   pluginNative: pluginNativeChannels,

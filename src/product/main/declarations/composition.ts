@@ -124,12 +124,18 @@ export function serviceCataloguePlans(
 
 /** The catalogue takes exactly these from the packages' descriptors. */
 function configTargets(packages: readonly DeployedPackage[]): Compiled {
+  const generations: number[] = [];
   const targets = described(packages, CONFIG_TARGETS_SCHEMA, (document) => {
     const data = admitHostConfigDescriptorData(document);
     if (!data) throw new Error('config_descriptor_data_invalid');
+    generations.push(data.generation);
     return data.rows.map(({ entry: { coordinate, contractDigest } }) => ({ coordinate, contractDigest }));
   });
-  return targets.length > 0 ? { configTargetIdentities: targets.flatMap(({ entries }) => entries) } : {};
+  if (targets.length === 0) return {};
+  return {
+    configTargetGeneration: Math.max(...generations),
+    configTargetIdentities: targets.flatMap(({ entries }) => entries),
+  };
 }
 
 /** The package through which the person follows agents' tasks also runs those of the workbench. */

@@ -91,7 +91,10 @@ test('a configuration target is expected from the package that describes it', ()
       { 'codec.js': '', 'targets.json': JSON.stringify(document) },
     );
   const sound = describing('tool', { generation: 1, rows, automations: [] });
-  expect(compose(ship(sound).built).configTargetIdentities).toEqual(identitiesOf(rows));
+  expect(compose(ship(sound).built)).toMatchObject({
+    configTargetGeneration: 1,
+    configTargetIdentities: identitiesOf(rows),
+  });
   expect(compose(ship(describing('tool', { rows })).built).configTargetIdentities).toBeUndefined();
 });
 

@@ -295,6 +295,34 @@ export const settings = {
     en: 'The recovery action could not be carried out.',
     ru: 'Не удалось выполнить действие по восстановлению.',
   },
+  serviceEffects: { en: 'Changes with an unknown outcome', ru: 'Изменения с неизвестным исходом' },
+  serviceEffectsHint: {
+    en: 'The application ended before it learnt whether these changes were made. Look there, and say so here.',
+    ru: 'Приложение завершилось, не узнав, выполнены ли эти изменения. Проверьте это на месте и укажите здесь.',
+  },
+  serviceEffectsUnknown: {
+    en: 'It is not known whether the outcome of any change is open: the list could not be read.',
+    ru: 'Неизвестно, есть ли изменения с неизвестным исходом: список не удалось прочитать.',
+  },
+  serviceEffect: { en: '{{plugin}}, {{operation}}, {{time}}', ru: '{{plugin}}, {{operation}}, {{time}}' },
+  serviceEffectRemovedPlugin: { en: 'A removed plugin', ru: 'Удалённый плагин' },
+  serviceEffectApplied: { en: 'It was made', ru: 'Выполнено' },
+  serviceEffectAppliedHint: {
+    en: 'If the plugin tries again, nothing is changed a second time.',
+    ru: 'Если плагин попробует снова, изменение не повторится.',
+  },
+  serviceEffectAppliedConfirm: { en: 'Was this change made?', ru: 'Это изменение выполнено?' },
+  serviceEffectDiscard: { en: 'It wasn’t made', ru: 'Не выполнено' },
+  serviceEffectDiscardHint: {
+    en: 'If the plugin tries again, the change is made then.',
+    ru: 'Если плагин попробует снова, изменение будет выполнено.',
+  },
+  serviceEffectDiscardConfirm: { en: 'Was this change not made?', ru: 'Это изменение не выполнено?' },
+  serviceEffectSettled: { en: 'The outcome is recorded.', ru: 'Исход записан.' },
+  serviceEffectUnavailable: {
+    en: 'The outcome was not recorded: it is settled already, or the record could not be written.',
+    ru: 'Исход не записан: он уже известен, или запись не удалась.',
+  },
   localHistoryClear: { en: 'Delete all', ru: 'Удалить всё' },
   localHistoryClearConfirm: {
     en: 'Delete the earlier versions of all files?',

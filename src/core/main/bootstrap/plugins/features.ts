@@ -1,3 +1,5 @@
+import { agentContentChannels } from '#contracts/shared/channels/agent-content.ts';
+import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import {
   pluginHostServiceCallChannels,
@@ -27,6 +29,11 @@ import {
 } from '#contracts/shared/channels/plugin-storage.ts';
 import { pluginServiceControlChannels, pluginServiceRefChannels } from '#contracts/shared/channels/plugin-services.ts';
 import { productCompatibilityChannels } from '#contracts/shared/channels/product.ts';
+import {
+  pluginServiceControlChannels,
+  pluginServiceRefChannels,
+  pluginSubscriptionSourceChannels,
+} from '#contracts/shared/channels/plugin-services.ts';
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
@@ -79,9 +86,6 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       host,
       (await containers.load()).supervisor,
     ),
-  );
-  plugins.withManager([pluginServiceSessionChannels], async (host) =>
-    (await import('./compose-services.ts')).composeServices(host, await containers.load(), await selections.load()),
   );
   plugins.withManager([], async (host) => {
     const session = host.pluginStartup.pluginDevelopment;
@@ -142,7 +146,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await toolRelinks.load()).relinks,
     ),
   );
-  plugins.lazy([pluginServiceProcessChannels], async (host) =>
+  const serviceProcesses = plugins.lazy([pluginServiceProcessChannels], async (host) =>
     (await import('./compose-service-processes.ts')).composeServiceProcesses(
       host,
       await processRights.load(),
@@ -155,7 +159,16 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await decoder.load()).lanes.run(task),
     ),
   );
-  plugins.lazy([agentTaskChannels], async (host) => (await import('./compose-agent-tasks.ts')).composeAgentTasks(host));
+  const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
+    (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, serviceProcesses),
+  );
+  plugins.lazy([agentContentChannels], async (host) =>
+    (await import('./compose-agent-content.ts')).composeAgentContent(
+      host,
+      await agentLedgers.load(),
+      await resources.load(),
+    ),
+  );
   const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
     (await import('./compose-host-services.ts')).composeHostServices(host),
   );
@@ -168,8 +181,23 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   plugins.lazy([pluginConfigTargetChannels], async (host) =>
     (await import('./compose-config-targets.ts')).composeConfigTargets(host),
   );
-  plugins.lazy([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
+  const serviceControl = plugins.withManager([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
     (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
   );
   return { http, storage, processRights, hostServices };
+  plugins.withManager([pluginServiceSessionChannels], async (host) =>
+    (await import('./compose-services.ts')).composeServices(
+      host,
+      await containers.load(),
+      await selections.load(),
+      await serviceControl.load(),
+    ),
+  );
+  plugins.withManager([pluginSubscriptionSourceChannels], async (host) =>
+    (await import('./compose-subscriptions.ts')).composeSubscriptions(
+      host,
+      (await containers.load()).dataPlane,
+      await resources.load(),
+    ),
+  );
 }

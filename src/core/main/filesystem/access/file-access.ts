@@ -165,6 +165,12 @@ export class FileAccess {
     return isWithin(canonical, this.allowedRoots(mode, pluginId));
   }
 
+  /** {@link allows} for many canonical paths within one turn. */
+  allowing(mode: FileAccessMode, pluginId?: string): (canonical: string) => boolean {
+    const roots = this.allowedRoots(mode, pluginId);
+    return (canonical) => isWithin(canonical, roots);
+  }
+
   /** Both canonical paths, provided that the target lies inside the root. */
   resolveWithin(
     target: string,

@@ -3,7 +3,7 @@ import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-ent
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
 import { canExecutePlugin, isPluginActivationCandidate } from '#core/shared/plugin-api/activation/code-preparation.ts';
-import type { PluginServiceOwner } from '../../plugin-host/services/plugin-services/contract.ts';
+import type { PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
 
 export interface ServiceCataloguePlugins {
   /** The declarations of all packages. Without it the admitted packages are planned over. */

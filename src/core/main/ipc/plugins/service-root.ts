@@ -8,12 +8,12 @@ import type { Page } from '#contracts/shared/shell/index.ts';
 import type { PluginActivationHold } from '#core/shared/plugin-api/activation/provider-choice.ts';
 import type { PluginActivationPlan } from '#core/shared/plugin-api/activation/planner.ts';
 import type { PluginDataPlaneFamily } from '../../plugin-host/runtime/broker/contract.ts';
-import type { TunnelServiceProof } from '../../plugin-host/services/plugin-services/calls/delegated-tunnels.ts';
+import type { TunnelServiceProof } from '#core/shared/plugin-api/services/calls/plan.ts';
 import {
   createPluginMainServiceHost,
   type MainServiceHostPorts,
 } from '../../plugin-host/services/plugin-services/host/main-service-host.ts';
-import { PLUGIN_SERVICE_MAIN_REFUSALS } from '../../plugin-host/services/plugin-services/refusals.ts';
+import { PLUGIN_SERVICE_MAIN_REFUSALS } from '#core/shared/plugin-api/services/calls/refusals.ts';
 import { PluginMainServiceError } from '#contracts/plugin-api/services/service-error.ts';
 import {
   capturePluginServiceCatalogue,

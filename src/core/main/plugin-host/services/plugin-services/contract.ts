@@ -1,33 +1,11 @@
 /** Who takes part in the services that plugins offer each other, and what the host asks of their windows for them. */
-import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { WorkerServiceDispatchLease } from '#core/shared/plugin-api/lanes/dispatch-turn.ts';
 import type { ServiceRefChildPort } from '#core/shared/plugin-api/services/holdings/children.ts';
-import type { PluginCallActor } from '../../runtime/broker/contract.ts';
+import type { PluginServiceCaller, PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
+import type { ServiceDispatchRequest } from '#core/shared/plugin-api/services/calls/invocation.ts';
 
-/** One call of an owner. A `PluginCallActor` is one; compare it with its owner before it is believed. */
-export interface PluginServiceCaller extends Pick<
-  PluginCallActor,
-  'pluginId' | 'installationId' | 'ownerId' | 'generation' | 'signal' | 'assertCurrent'
-> {
-  readonly invocationId?: string | undefined;
-}
-
-/** One generation of a plugin, or the application where it uses a plugin's service itself. */
-export interface PluginServiceOwner extends PluginServiceCaller {
-  readonly kind: 'plugin' | 'application';
-  readonly principal: PluginPrincipal;
-  /** The key of the project that the owner works for. */
-  readonly projectBinding: string;
-}
-
-/** A request to a provider's worker, before it is posted. */
-export interface ServiceDispatchRequest {
-  readonly type: 'invoke-service' | 'invoke-callback';
-  /** "main-service:" or "main-service-callback:", the provider's generation, ":" and a number. */
-  readonly requestId: string;
-  readonly deadlineAt: number;
-}
+export type { PluginServiceCaller, PluginServiceOwner, ServiceDispatchRequest };
 
 /** What only the window of a worker session has: the person's gesture, the invocation scopes, and waiting plugins. */
 export interface PluginServiceControl {

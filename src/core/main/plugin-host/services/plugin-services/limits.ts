@@ -1,20 +1,3 @@
-export const PLUGIN_SERVICE_EVENT_LIMITS = Object.freeze({
-  /** Posted to one consumer and not acknowledged. */
-  inFlight: 16,
-  /** Waiting for one consumer, or from one provider. What comes on top is dropped. */
-  queued: 512,
-  /** Of their arguments together, as JSON: two events at their largest. */
-  bytes: 16 * 1024 * 1024,
-});
-
-/** What one installation's keyed calls in one project are remembered by. */
-export const SERVICE_IDEMPOTENCY_LIMITS = Object.freeze({
-  /** Beyond them the oldest key is forgotten. */
-  keys: 4096,
-  /** Beyond them the oldest answers are, but not their keys: those calls are still not made again. */
-  answerBytes: 8 * 1024 * 1024,
-});
-
 /** For an application consumer that asks which plugins would serve it. */
 export const APPLICATION_PLANNING_MS = 30_000;
 
@@ -23,6 +6,3 @@ export const MAX_LATE_ANSWERS = 1024;
 
 /** A tunnel that nobody starts within a call is not started after it. */
 export const MAX_TUNNEL_TICKETS = 64;
-
-/** Functions of other plugins that one worker holds, each for a subscription. */
-export const MAX_HOST_CALLBACKS = 1024;

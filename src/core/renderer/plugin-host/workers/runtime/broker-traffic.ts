@@ -112,8 +112,10 @@ export class PluginBrokerTraffic {
       return;
     }
     const { value, serviceResult } = outcome.value;
-    if (isAwaited && this.#deliver(call, value)) return;
-    if (serviceResult && isPluginWorkerRpcValue(value)) this.#options.onUndeliveredServiceResult?.(value);
+    const isDelivered = isAwaited && this.#deliver(call, value);
+    if (!serviceResult || !isPluginWorkerRpcValue(value)) return;
+    if (isDelivered) this.#options.onDeliveredServiceResult?.(value);
+    else this.#options.onUndeliveredServiceResult?.(value);
   }
 
   #deliver({ requestId, method }: BrokerCall, value: unknown): boolean {

@@ -87,6 +87,12 @@ export interface PluginWorkerRuntimeOptions extends PluginWorkerInitOptions, Par
     | undefined;
   /** Answers a declared agent contribution that needs no handler in the worker. */
   answerAgentAction?(contribution: string, operation: string, input: unknown): unknown;
+  /** What the worker tells of its services besides answering calls. */
+  readonly services?:
+    | { receive(message: PluginMessage<'service-emit' | 'service-mirror' | 'service-event-ack'>): void }
+    | undefined;
+  /** The worker has got the result of a service. */
+  onDeliveredServiceResult?(value: PluginWorkerValue): void;
   /** A service's result that nobody waits for any more: what it holds must be closed. */
   onUndeliveredServiceResult?(value: PluginWorkerValue): void;
   onWorkSucceeded?(work: 'action', origin: 'user'): void;
@@ -99,8 +105,14 @@ export interface PluginCallOptions {
   readonly deadlineAt?: number | undefined;
 }
 
-export type PluginServiceCallOptions = PluginCallOptions &
-  Omit<PluginServiceInvocation, 'requestId' | 'name' | 'version' | 'operation' | 'args'>;
+type ServiceCallMembers = Omit<PluginServiceInvocation, 'requestId' | 'name' | 'version' | 'operation' | 'args'>;
+
+export type PluginServiceCallOptions = PluginCallOptions & {
+  readonly [Member in keyof ServiceCallMembers]?: ServiceCallMembers[Member] | undefined;
+} & {
+  /** Opened for the invocation that carries the call. What it answers closes it with the invocation. */
+  readonly permission?: { beforeDispatch(invocation: string): () => void } | undefined;
+};
 
 /** Settles when the ready hook has answered, at the latest at `deadlineAt`. */
 export type PluginReadyPromise = Promise<void> & { readonly deadlineAt: number };

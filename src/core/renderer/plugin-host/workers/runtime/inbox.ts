@@ -98,6 +98,10 @@ export class PluginWorkerInbox {
         return this.#broker.call(message);
       case 'broker-cancel':
         return this.#broker.calls.cancel(message.requestId);
+      case 'service-emit':
+      case 'service-mirror':
+      case 'service-event-ack':
+        return options.services?.receive(message);
       case 'service-callback':
         return void this.#serviceCallback(message);
       case 'log':

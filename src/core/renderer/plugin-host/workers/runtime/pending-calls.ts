@@ -3,6 +3,7 @@ import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import type { PluginCircuitTrip } from '#core/shared/plugin-api/failures/circuit-breaker.ts';
 import type { PluginCallTokenLedger } from '#core/shared/plugin-api/failures/token-ledger.ts';
 import { InvocationWorkDeadline } from '#core/shared/plugin-api/activation/invocation-work-deadline.ts';
+import { ProviderAnsweredFailure } from '#core/shared/plugin-api/services/calls/refusals.ts';
 import { overrun } from './failures.ts';
 import { MAX_DEACTIVATE_TOTAL_MS, MAX_PENDING_COMMANDS } from './limits.ts';
 
@@ -174,8 +175,11 @@ export class PluginPendingCalls {
       return ports.protocolFailure(new Error(`Plugin worker returned a mismatched onReady request id: ${requestId}`));
     }
     const row = this.take(requestId);
-    if (row)
-      return ok ? row.resolve(value) : row.reject(new Error(typeof value === 'string' ? value : JSON.stringify(value)));
+    if (row) {
+      if (ok) return row.resolve(value);
+      const text = typeof value === 'string' ? value : JSON.stringify(value);
+      return row.reject(kind === 'service' ? new ProviderAnsweredFailure(text) : new Error(text));
+    }
     if (!ports.tokens.settleLate(requestId)) {
       return ports.protocolFailure(new Error(`Plugin worker returned an unknown request id: ${requestId}`));
     }

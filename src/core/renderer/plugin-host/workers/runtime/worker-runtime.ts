@@ -213,12 +213,24 @@ export class PluginWorkerRuntime {
     version: number,
     operation: string,
     args: readonly unknown[],
-    { signal, deadlineAt, ...members }: PluginServiceCallOptions = {},
+    { signal, deadlineAt, permission, ...members }: PluginServiceCallOptions = {},
   ): Promise<PluginWorkerValue> {
+    const { invocations } = this.#options;
+    let closePermission: (() => void) | undefined;
+    const scope = {
+      bind(requestId: string): void {
+        invocations?.bind(requestId);
+        closePermission = permission?.beforeDispatch(requestId);
+      },
+      end(requestId: string): unknown {
+        closePermission?.();
+        return invocations?.end(requestId);
+      },
+    };
     const given = Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined));
     const message = { ...given, type: 'invoke-service', name, version, operation, args };
     const timeoutMs = this.#timeLeft(deadlineAt, limits.DEFAULT_SERVICE_TIMEOUT_MS);
-    return this.#call({ kind: 'service', subject: `Service ${name}.${operation}`, timeoutMs, signal, message });
+    return this.#call({ kind: 'service', subject: `Service ${name}.${operation}`, timeoutMs, signal, message, scope });
   }
 
   /** Calls a function that the worker has handed to a service. */

@@ -11,22 +11,29 @@ import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { PluginServiceCallGraph } from '#core/shared/plugin-api/services/call-graph.ts';
 import type { PluginServiceHandles } from '#core/shared/plugin-api/services/holdings/handles.ts';
 import { assertPluginCallCurrent } from '../../../runtime/broker/contract.ts';
-import type { PluginServiceCaller, PluginServiceControl, PluginServiceOwner } from '../contract.ts';
+import type { PluginServiceCaller, PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
+import type { PluginServiceControl } from '../contract.ts';
 import type { MainServiceOperations, PluginMainServiceCoordinator } from '../coordinator/coordinator.ts';
 import { declaredRequirement } from '../coordinator/requirements.ts';
+import { assertMainServiceSession, type MainServiceProvider, type ServiceSnapshot } from '../coordinator/session.ts';
+import { serviceOwnerKey, type ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
 import {
-  assertMainServiceSession,
-  type MainServiceProvider,
-  serviceOwnerKey,
-  type ServiceLookup,
-  type ServiceSnapshot,
-} from '../coordinator/session.ts';
-import { asServiceRefusal, isOutcomeUnknown, ProviderAnsweredFailure, providerFailure } from '../refusals.ts';
-import { keyedMainServiceCall, pluginMainServiceEffectRequired } from './admission.ts';
-import { openCallSignal } from './call-signal.ts';
+  asServiceRefusal,
+  isOutcomeUnknown,
+  ProviderAnsweredFailure,
+  providerFailure,
+} from '#core/shared/plugin-api/services/calls/refusals.ts';
+import {
+  keyedMainServiceCall,
+  pluginMainServiceEffectRequired,
+} from '#core/shared/plugin-api/services/calls/admission.ts';
+import { openCallSignal } from '#core/shared/plugin-api/services/calls/call-signal.ts';
 import type { ServiceTunnelTickets } from './delegated-tunnels.ts';
-import { type ServiceCallRecord, ServiceIdempotencyGroups } from './idempotency.ts';
-import type { ServiceAnswer, ServiceDispatchPlan } from './plan.ts';
+import {
+  type ServiceCallRecord,
+  ServiceIdempotencyGroups,
+} from '#core/shared/plugin-api/services/calls/idempotency.ts';
+import type { ServiceAnswer, ServiceDispatchPlan } from '#core/shared/plugin-api/services/calls/plan.ts';
 
 export interface ServiceCallRequest {
   readonly caller: PluginServiceCaller;
@@ -263,7 +270,7 @@ export function createServiceCallPath(ports: ServiceCallPathPorts) {
           operation,
           args,
           control,
-          cache: idempotency.join(operations.session),
+          cache: idempotency.join(operations.session.key, operations.session.owner),
           // Whoever serves it next, a call that was made is not made again; only calls to many are apart.
           scope: `${snapshot.bindings.length > 1 ? provider.dto.coordinate : provider.dto.name}\0${operation}`,
           run: (record) => run(operations, request, provider, deadline, record),

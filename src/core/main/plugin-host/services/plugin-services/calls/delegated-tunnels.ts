@@ -7,9 +7,9 @@ import { PLUGIN_SERVICE_DELEGATION_REFUSALS as REFUSALS } from '#contracts/plugi
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
 import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
 import { keepNewest } from '#core/shared/plugin-api/lanes/recent.ts';
-import type { PluginServiceOwner } from '../contract.ts';
+import type { PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
 import { MAX_TUNNEL_TICKETS } from '../limits.ts';
-import type { DelegatedEffectLease } from './plan.ts';
+import type { DelegatedEffectLease, TunnelServiceProof } from '#core/shared/plugin-api/services/calls/plan.ts';
 
 /** What the tunnels check with `assertDelegatedTunnelPlan`, and start by. */
 export interface DelegatedTunnelContext {
@@ -37,11 +37,6 @@ export interface StartedServiceTunnel {
 
 /** The tunnels' part. It checks both plugins' admitted manifests again before anything starts. */
 export type StartDelegatedTunnel = (context: DelegatedTunnelContext, request: unknown) => Promise<StartedServiceTunnel>;
-
-export interface TunnelServiceProof {
-  readonly ticket: string;
-  readonly invocationId: string;
-}
 
 interface Ticket {
   readonly context: DelegatedTunnelContext;

@@ -24,12 +24,17 @@ import {
   type BuiltinProviderPort,
   lateFactoryCleanup,
   prepareBuiltinApiResponse,
-} from '../../builtin-api-response.ts';
-import type { PluginServiceOwner } from '../contract.ts';
-import { serviceOwnerKey } from '../coordinator/session.ts';
-import type { ServiceHostCallbacks } from './host-callbacks.ts';
-import type { DelegatedEffectLease, ServiceAnswer, ServiceDispatchPlan } from './plan.ts';
-import type { RelayInvocation, ServiceWorkerRelay } from './relay.ts';
+} from '#core/shared/plugin-api/services/calls/builtin-api-response.ts';
+import type { PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
+import { serviceOwnerKey } from '#core/shared/plugin-api/services/calls/parties.ts';
+import type { ServiceHostCallbacks } from '#core/shared/plugin-api/services/calls/host-callbacks.ts';
+import type {
+  DelegatedEffectLease,
+  ServiceAnswer,
+  ServiceDispatchPlan,
+} from '#core/shared/plugin-api/services/calls/plan.ts';
+import type { RelayInvocation } from '#core/shared/plugin-api/services/calls/invocation.ts';
+import type { ServiceWorkerRelay } from './relay.ts';
 
 export interface LegacyDispatcherPorts {
   handles(owner: PluginServiceOwner): PluginServiceHandles;

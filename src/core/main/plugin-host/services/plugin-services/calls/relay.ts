@@ -5,39 +5,18 @@ import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service
 import { PLUGIN_WORKER_PROTOCOL_VERSION as protocol } from '#contracts/plugin-api/workers/limits.ts';
 import { clonePluginWorkerValue } from '#contracts/plugin-api/workers/values.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
-import {
-  WorkerServiceDispatchTurn,
-  type WorkerServiceDispatchLease,
-} from '#core/shared/plugin-api/lanes/dispatch-turn.ts';
+import { WorkerServiceDispatchTurn } from '#core/shared/plugin-api/lanes/dispatch-turn.ts';
 import { PluginLaneExhaustedError } from '#core/shared/plugin-api/lanes/host/contract.ts';
 import type { PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
 import { keepNewest } from '#core/shared/plugin-api/lanes/recent.ts';
 import type { PluginDataPlaneSession } from '../../../runtime/broker/contract.ts';
-import type { ServiceDispatchRequest } from '../contract.ts';
+import type {
+  RelayCall,
+  RelayInvocation,
+  ServiceDispatchRequest,
+} from '#core/shared/plugin-api/services/calls/invocation.ts';
 import { MAX_LATE_ANSWERS } from '../limits.ts';
-import { ProviderAnsweredFailure } from '../refusals.ts';
-
-export interface RelayCall {
-  readonly signal?: AbortSignal | undefined;
-  readonly deadlineAt?: number | undefined;
-  readonly onDispatched?: (() => void) | undefined;
-  /** Opens what the worker needs of its window for this request. Without it the window hears nothing of the request. */
-  readonly prepareDispatch?:
-    | ((request: ServiceDispatchRequest, signal: AbortSignal) => Promise<WorkerServiceDispatchLease>)
-    | undefined;
-  /** Gets a value that comes after the call was given up, and ends what it holds. */
-  readonly onLate?: ((value: unknown) => unknown) | undefined;
-}
-
-export interface RelayInvocation extends RelayCall {
-  readonly consumerVersion?: number | undefined;
-  /** The id of the call that the worker serves, for calls that it makes inside it. */
-  readonly serviceCall?: string | undefined;
-  readonly caller?: string | undefined;
-  readonly idempotencyKey?: string | undefined;
-  readonly apiHandle?: PluginRef | undefined;
-  readonly maxHandles?: number | undefined;
-}
+import { ProviderAnsweredFailure } from '#core/shared/plugin-api/services/calls/refusals.ts';
 
 export interface ServiceRelayPorts {
   readonly session: Pick<PluginDataPlaneSession, 'generation' | 'post' | 'retire' | 'run'>;

@@ -11,9 +11,9 @@ import type { PluginPlannerEntry } from '#core/shared/plugin-api/activation/plan
 import { PluginServiceLifetime } from '#core/shared/plugin-api/services/lifetime.ts';
 import type { PluginServicesManifest } from '#core/shared/plugin-api/services/manifest-contract.ts';
 import type { PluginServiceSelectionJournal } from '#core/shared/plugin-api/services/selection-journal.ts';
-import type { PluginServiceCaller, PluginServiceOwner } from '../contract.ts';
+import type { PluginServiceCaller, PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
 import { mainServiceCatalogueMethods, planMainServiceActivation } from './activation-plan.ts';
-import { prepareMainServiceMirror } from './mirrors.ts';
+import { prepareMainServiceMirror } from '#core/shared/plugin-api/services/calls/mirrors.ts';
 import { createMainServiceNotifier, type MainServiceNotifierPorts, type MainServiceWatcher } from './notifier.ts';
 import {
   type AllowCrossWindow,
@@ -30,10 +30,9 @@ import {
   type MainServiceSession,
   type MainServiceState,
   providerVersionOf,
-  type ServiceDescriptor,
-  type ServiceLookup,
   type ServiceSnapshot,
 } from './session.ts';
+import { type ServiceDescriptor, type ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
 
 export interface MainServiceCoordinatorPorts extends MainServiceNotifierPorts {
   readonly clock: Clock;

@@ -1,13 +1,9 @@
 /** Tells watchers of services what they see after a change: never two at once, and never what is out of date. */
 import { canonicalPluginServiceName } from '#contracts/plugin-api/contracts/service-names.ts';
 import { PluginMainServiceError } from '#contracts/plugin-api/services/service-error.ts';
-import type { PluginServiceOwner } from '../contract.ts';
-import {
-  assertMainServiceSession,
-  type MainServiceSession,
-  type ServiceLookup,
-  type ServiceSnapshot,
-} from './session.ts';
+import type { PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
+import { assertMainServiceSession, type MainServiceSession, type ServiceSnapshot } from './session.ts';
+import { type ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
 
 export interface MainServiceWatcher {
   readonly session: MainServiceSession;

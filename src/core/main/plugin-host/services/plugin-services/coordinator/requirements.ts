@@ -15,15 +15,14 @@ import type {
   PluginSelectionCandidate,
   PluginSelectionRequirement,
 } from '#core/shared/plugin-api/services/selection-rules.ts';
-import type { PluginServiceOwner } from '../contract.ts';
+import type { PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
 import {
   assertMainServiceSession,
   type MainServiceProvider,
   type MainServiceSession,
   providerVersionOf,
-  type ServiceDescriptor,
-  type ServiceLookup,
 } from './session.ts';
+import { type ServiceDescriptor, type ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
 
 /** The row that an id or a name means. A name that two rows share means neither. */
 export function declaredRequirement(

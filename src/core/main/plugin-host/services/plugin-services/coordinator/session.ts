@@ -1,15 +1,18 @@
 /** One owner's part in the services of plugins, and the checks that stand around every wait for it. */
-import type { PluginServiceContract } from '#contracts/plugin-api/services/contract.ts';
-import type { BuiltinServiceAsset } from '#contracts/plugin-api/services/builtin/contract.ts';
 import type { PluginServiceRequirement } from '#contracts/plugin-api/services/requirement.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
-import type { ServiceWireContract } from '#contracts/plugin-api/services/wire/contract.ts';
 import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { PluginServiceLifetime } from '#core/shared/plugin-api/services/lifetime.ts';
 import type { PluginServicesManifest } from '#core/shared/plugin-api/services/manifest-contract.ts';
 import type { PluginServiceSelection } from '#core/shared/plugin-api/services/selection-journal.ts';
 import { assertPluginCallCurrent } from '../../../runtime/broker/contract.ts';
-import type { PluginServiceCaller, PluginServiceOwner } from '../contract.ts';
+import type {
+  PluginServiceCaller,
+  PluginServiceOwner,
+  ServiceBinding,
+  ServiceDescriptor,
+  ServiceLookup,
+} from '#core/shared/plugin-api/services/calls/parties.ts';
 
 export interface MainServiceSession {
   readonly key: string;
@@ -22,25 +25,6 @@ export interface MainServiceSession {
   committed: boolean;
 }
 
-/** What a provider serves. `wire` is there for a service of a contract file, `builtin` for one of the product's own. */
-export interface ServiceDescriptor {
-  readonly contract: PluginServiceContract;
-  readonly wire?: ServiceWireContract | undefined;
-  readonly builtin?: BuiltinServiceAsset | undefined;
-  readonly providerVersion?: number | undefined;
-}
-
-/** A provider as its consumers see it. */
-export interface ServiceBinding {
-  readonly id: string;
-  readonly name: string;
-  readonly version: number;
-  readonly coordinate: string;
-  readonly providerId: string;
-  readonly contractDigest: string;
-  readonly operations: readonly string[];
-}
-
 export interface MainServiceProvider {
   readonly owner: MainServiceSession;
   /** Only published providers are seen. */
@@ -51,12 +35,6 @@ export interface MainServiceProvider {
   /** The operations whose answers the provider may send ahead. */
   readonly mirrored: ReadonlySet<string>;
   readonly mirror: Map<string, unknown>;
-}
-
-export interface ServiceLookup {
-  /** A requirement's own id, or the name of its service. */
-  readonly id: string;
-  readonly version?: number | undefined;
 }
 
 export interface ServiceSnapshot {
@@ -92,11 +70,6 @@ export function isSameOwner(left: PluginServiceCaller, right: PluginServiceCalle
     left.ownerId === right.ownerId &&
     left.generation === right.generation
   );
-}
-
-/** Names one generation in the tallies and call chains of the whole process. */
-export function serviceOwnerKey({ ownerId, generation }: Pick<PluginServiceCaller, 'ownerId' | 'generation'>): string {
-  return `${ownerId}:${generation}`;
 }
 
 export function assertMainServiceSession({ lifetime, owner }: MainServiceSession): void {

@@ -2,7 +2,7 @@ import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service
 import { isPluginWorkerClientMessage, type PluginMessage } from '#contracts/plugin-api/workers/messages/table.ts';
 import { clonePluginWorkerValue } from '#contracts/plugin-api/workers/values.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
-import { PLUGIN_SERVICE_EVENT_LIMITS as LIMITS } from '../limits.ts';
+import { PLUGIN_SERVICE_EVENT_LIMITS as LIMITS } from '#core/shared/plugin-api/services/calls/limits.ts';
 
 export type ProviderEvent = PluginMessage<'service-emit'>;
 

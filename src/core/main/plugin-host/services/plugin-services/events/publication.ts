@@ -3,30 +3,17 @@ import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import { canonicalPluginServiceName } from '#contracts/plugin-api/contracts/service-names.ts';
 import { serviceSchemaRefUse } from '#contracts/plugin-api/services/schema-refs.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
-import type { ServiceRefNode, ServiceSchemaNode } from '#contracts/plugin-api/services/wire/schema.ts';
+import type { ServiceSchemaNode } from '#contracts/plugin-api/services/wire/schema.ts';
 import { PLUGIN_WORKER_PROTOCOL_VERSION as protocol } from '#contracts/plugin-api/workers/limits.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
-import {
-  type DelegatedRefKind,
-  serviceRefChildLedger,
-} from '#core/shared/plugin-api/services/holdings/child-ledger.ts';
-import {
-  deriveServiceRefChildren,
-  type ServiceRefChildPort,
-  type ServiceRefChildSet,
-} from '#core/shared/plugin-api/services/holdings/children.ts';
+import { serviceRefChildLedger } from '#core/shared/plugin-api/services/holdings/child-ledger.ts';
+import type { ServiceRefChildPort, ServiceRefChildSet } from '#core/shared/plugin-api/services/holdings/children.ts';
 import type { PluginServiceHandles } from '#core/shared/plugin-api/services/holdings/handles.ts';
-import { mapServiceRefNodes } from '#core/shared/plugin-api/services/holdings/wire-refs.ts';
-import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
+import { eventForConsumer } from '#core/shared/plugin-api/services/calls/event-refs.ts';
 import type { MainServiceOperations, PluginMainServiceCoordinator } from '../coordinator/coordinator.ts';
-import {
-  type MainServiceProvider,
-  type MainServiceSession,
-  providerVersionOf,
-  serviceOwnerKey,
-  type ServiceLookup,
-} from '../coordinator/session.ts';
-import type { PluginMainServiceEventDelivery } from './delivery.ts';
+import { type MainServiceProvider, type MainServiceSession, providerVersionOf } from '../coordinator/session.ts';
+import { serviceOwnerKey, type ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
+import type { PluginMainServiceEventDelivery } from '#core/shared/plugin-api/services/calls/event-delivery.ts';
 import type { ProviderEvent } from './ingress.ts';
 
 /** One plugin that requires services. */
@@ -100,10 +87,6 @@ function admit(
   return { provider, schema: declared?.schema };
 }
 
-function isDelegated(node: ServiceRefNode): node is ServiceRefNode & { readonly kind: DelegatedRefKind } {
-  return node.kind !== 'ServiceHandleRef';
-}
-
 function deliver(
   { operations, handles, events }: ServiceEventConsumer,
   lookup: ServiceLookup,
@@ -140,19 +123,8 @@ function deliver(
   if (!schema || Object.keys(use).length === 0) return events.add({ ...draft, message: message(given.args) });
 
   const slots = serviceRefChildLedger.reserve(serviceOwnerKey(consumer), use);
-  const prepare = async (into: ServiceRefChildSet) => {
-    const isHandle = (node: ServiceRefNode): boolean => !isDelegated(node);
-    const known = mapServiceRefNodes(given.args[0], schema, isHandle, (node, local) =>
-      handles.consumerRefFor(local, { provider: dto.id, kind: node.handleKind! }),
-    );
-    const sites: [ServiceRefNode & { readonly kind: DelegatedRefKind }, PluginRef][] = [];
-    mapServiceRefNodes(known, schema, isDelegated, (node, ref) => {
-      if (isDelegated(node)) sites.push([node, ref]);
-      return ref;
-    });
-    const parties = { source: source.principal, receiver: consumer.principal };
-    const children = await deriveServiceRefChildren({ sites, ...parties, port: refs, slots, into });
-    return message([mapServiceRefNodes(known, schema, isDelegated, () => children.shift())]);
-  };
+  const parties = { source: source.principal, receiver: consumer.principal, provider: dto.id, handles, refs, slots };
+  const prepare = async (into: ServiceRefChildSet) =>
+    message([await eventForConsumer(given.args[0], schema, parties, into)]);
   events.add({ ...draft, slots, prepare, message: message([]) });
 }

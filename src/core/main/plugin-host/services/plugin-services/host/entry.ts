@@ -3,12 +3,13 @@ import type { PluginServiceRequirement } from '#contracts/plugin-api/services/re
 import type { ServiceRefChildPort } from '#core/shared/plugin-api/services/holdings/children.ts';
 import type { PluginServiceHandles } from '#core/shared/plugin-api/services/holdings/handles.ts';
 import type { PluginServiceRevisionCursors } from '#core/shared/plugin-api/services/revision-cursors.ts';
-import type { ServiceHostCallbacks } from '../calls/host-callbacks.ts';
+import type { ServiceHostCallbacks } from '#core/shared/plugin-api/services/calls/host-callbacks.ts';
 import type { ServiceWorkerRelay } from '../calls/relay.ts';
-import type { PluginServiceControl, PluginServiceOwner } from '../contract.ts';
+import type { PluginServiceControl } from '../contract.ts';
+import type { PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
 import type { MainServiceOperations } from '../coordinator/coordinator.ts';
-import type { ServiceLookup } from '../coordinator/session.ts';
-import type { PluginMainServiceEventDelivery } from '../events/delivery.ts';
+import type { ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
+import type { PluginMainServiceEventDelivery } from '#core/shared/plugin-api/services/calls/event-delivery.ts';
 import type { PluginMainServiceEventIngress } from '../events/ingress.ts';
 import type { PluginMainServiceBrokerSession } from '../sessions/broker-session.ts';
 

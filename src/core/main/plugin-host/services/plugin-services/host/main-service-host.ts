@@ -13,21 +13,21 @@ import { PluginServiceRevisionCursors } from '#core/shared/plugin-api/services/r
 import type { PluginServiceSelectionJournal } from '#core/shared/plugin-api/services/selection-journal.ts';
 import type { PluginDataPlaneSession } from '../../../runtime/broker/contract.ts';
 import { createServiceCallPath, type ServiceCallRequest } from '../calls/call-path.ts';
-import {
-  type StartDelegatedTunnel,
-  ServiceTunnelTickets,
-  type TunnelServiceProof,
-} from '../calls/delegated-tunnels.ts';
-import { ServiceHostCallbacks } from '../calls/host-callbacks.ts';
+import { type StartDelegatedTunnel, ServiceTunnelTickets } from '../calls/delegated-tunnels.ts';
+import { type TunnelServiceProof } from '#core/shared/plugin-api/services/calls/plan.ts';
+import { ServiceHostCallbacks } from '#core/shared/plugin-api/services/calls/host-callbacks.ts';
 import { createPluginMainLegacyDispatcher } from '../calls/legacy-dispatcher.ts';
-import type { ServiceDispatchPlan } from '../calls/plan.ts';
-import { type RelayInvocation, ServiceWorkerRelay } from '../calls/relay.ts';
-import { createPluginMainServiceWireDispatcher } from '../calls/wire-dispatcher.ts';
-import type { PluginServiceCaller, PluginServiceControls, PluginServiceOwner } from '../contract.ts';
+import type { ServiceDispatchPlan } from '#core/shared/plugin-api/services/calls/plan.ts';
+import { type RelayInvocation } from '#core/shared/plugin-api/services/calls/invocation.ts';
+import { ServiceWorkerRelay } from '../calls/relay.ts';
+import { createPluginMainServiceWireDispatcher } from '#core/shared/plugin-api/services/calls/wire-dispatcher.ts';
+import type { PluginServiceCaller, PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
+import type { PluginServiceControls } from '../contract.ts';
 import { createPluginMainServiceCoordinator, type MainServiceOperations } from '../coordinator/coordinator.ts';
 import { declaredVersion, requirementOfLookup } from '../coordinator/requirements.ts';
-import type { ServiceLookup, ServiceSnapshot } from '../coordinator/session.ts';
-import { PluginMainServiceEventDelivery } from '../events/delivery.ts';
+import type { ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
+import type { ServiceSnapshot } from '../coordinator/session.ts';
+import { PluginMainServiceEventDelivery } from '#core/shared/plugin-api/services/calls/event-delivery.ts';
 import { PluginMainServiceEventIngress } from '../events/ingress.ts';
 import { publishServiceEvent } from '../events/publication.ts';
 import { createPluginMainServiceBrokerSession } from '../sessions/broker-session.ts';
@@ -37,7 +37,7 @@ import type { MainServiceEntry } from './entry.ts';
 export interface MainServiceHostPorts {
   readonly selections: PluginServiceSelectionJournal;
   readonly clock: Clock;
-  /** The children that the host's own registries derive for plugins of this window. */
+  /** The children that plugins of this window give each other. */
   refs(page: Page): ServiceRefChildPort;
   /** Without them no call that needs a gesture is served, and no waiting provider starts. */
   readonly controls?: PluginServiceControls | undefined;
@@ -249,7 +249,6 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
     });
     const { manifest, wires } = subject;
     const tier = subject.product ? 'product' : 'standard';
-    const native = ports.refs(page);
     const service = coordinator.open(owner, manifest);
     const ownHandles = new PluginServiceHandles(pluginId, clock);
     const cursors = new PluginServiceRevisionCursors();
@@ -293,7 +292,7 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
       reportFailure: report,
     });
     const entry: MainServiceEntry = {
-      input: { owner, refs: controls?.refs(page, native) ?? native, context: { sessionId, page } },
+      input: { owner, refs: ports.refs(page), context: { sessionId, page } },
       tier,
       broker,
       service,
@@ -304,7 +303,7 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
       handles: ownHandles,
       callbacks: new ServiceHostCallbacks(post, report),
       relay: new ServiceWorkerRelay({ session, clock, reportFailure: report }),
-      events: new PluginMainServiceEventDelivery({ post, refs, reportFailure: report }),
+      events: new PluginMainServiceEventDelivery({ idPrefix: 'main-sevt:', post, refs, reportFailure: report }),
       ingress: new PluginMainServiceEventIngress({
         emit: async (event) =>
           publishServiceEvent(service.session, event, {

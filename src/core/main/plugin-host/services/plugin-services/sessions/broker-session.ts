@@ -21,16 +21,12 @@ import type { ServiceRevisionCursor } from '#core/shared/plugin-api/services/rev
 import { prepareWireServicePublication } from '#core/shared/plugin-api/services/service-publication.ts';
 import { assertPluginCallCurrent } from '../../../runtime/broker/contract.ts';
 import type { ServiceCallRequest } from '../calls/call-path.ts';
-import type { PluginServiceCaller, PluginServiceOwner } from '../contract.ts';
+import type { PluginServiceCaller, PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';
 import type { ServiceOffer } from '../coordinator/coordinator.ts';
 import { declaredVersion, requirementOfLookup } from '../coordinator/requirements.ts';
-import {
-  isSameOwner,
-  type ServiceDescriptor,
-  type ServiceLookup,
-  type ServiceSnapshot,
-} from '../coordinator/session.ts';
-import { createProviderReceipt } from './provider-receipt.ts';
+import { isSameOwner, type ServiceSnapshot } from '../coordinator/session.ts';
+import { type ServiceDescriptor, type ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
+import { createProviderReceipt } from '#core/shared/plugin-api/services/provider-receipt.ts';
 
 export interface ProjectedSnapshot {
   readonly snapshot: ServiceSnapshot;

@@ -32,11 +32,22 @@ export interface ServiceTunnelPort {
   /** May answer what closes the token again. */
   open(token: DelegatedTunnelToken, invocation: string): (() => void) | void;
   claim(tunnel: unknown, consumerPluginId: string): () => Promise<SidecarEndpoint>;
+  /** The tunnel that the provider has opened with the token, if any. */
+  claimStarted?(token: DelegatedTunnelToken, consumerPluginId: string): (() => Promise<SidecarEndpoint>) | null;
 }
 
 /** A provider does such work for one consumer at a time. */
-export interface ProviderTurns {
-  acquire(): Promise<() => void>;
+export class ProviderTurnGate {
+  #last: Promise<unknown> = Promise.resolve();
+
+  /** Settles when all earlier turns have been released, with what releases this one. */
+  async acquire(): Promise<() => void> {
+    const earlier = this.#last;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#last = earlier.then(() => promise);
+    await earlier;
+    return resolve;
+  }
 }
 
 export interface ProviderDispatchContext {
@@ -49,7 +60,7 @@ export interface ProviderDispatchContext {
   readonly manifest: PluginManifest;
   readonly tier: string;
   readonly tunnels?: ServiceTunnelPort | undefined;
-  readonly turns: ProviderTurns;
+  readonly turns: Pick<ProviderTurnGate, 'acquire'>;
 }
 
 /** Opens something for one invocation, and answers what closes it. */
@@ -58,6 +69,7 @@ export interface ServiceInvocationPermission {
 }
 
 export interface BoundTunnelInvocation extends ServiceInvocationPermission {
+  readonly token: DelegatedTunnelToken;
   close(): void;
 }
 
@@ -132,6 +144,7 @@ export function bindDelegatedTunnelInvocation(
     close?.();
   };
   return {
+    token,
     beforeDispatch(invocation) {
       if (state !== 'free') {
         throw pluginMainServiceRefused('tunnel_delegation_absent', 'the dispatch ended or was already bound');

@@ -1,0 +1,22 @@
+import type { CaptureLimits, SnapshotBackend } from './contract.ts';
+
+const MIB = 1024 * 1024;
+
+/** Also the defaults. Larger projects take a narrower read scope. */
+export const SNAPSHOT_LIMITS: CaptureLimits = Object.freeze({
+  entries: 100_000,
+  /** A capture holds this much in memory. */
+  fileBytes: 64 * MIB,
+  totalBytes: 4096 * MIB,
+  captureAttempts: 3,
+});
+
+/** File operations under way at a time: the system's thread pool has as many threads. */
+export const SNAPSHOT_WORKERS = 4;
+
+/** Changes with the form of what a generation holds. */
+export const SNAPSHOT_BACKEND_CATALOGUE: SnapshotBackend = Object.freeze({
+  backend: 'private-git-copy',
+  version: 1,
+  digest: 'sha256',
+});
