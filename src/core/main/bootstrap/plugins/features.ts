@@ -27,7 +27,6 @@ import {
   pluginStorageChannels,
   pluginStorageSessionChannels,
 } from '#contracts/shared/channels/plugin-storage.ts';
-import { pluginServiceControlChannels, pluginServiceRefChannels } from '#contracts/shared/channels/plugin-services.ts';
 import { productCompatibilityChannels } from '#contracts/shared/channels/product.ts';
 import {
   pluginServiceControlChannels,
