@@ -183,7 +183,6 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const serviceControl = plugins.withManager([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
     (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
   );
-  return { http, storage, processRights, hostServices };
   plugins.withManager([pluginServiceSessionChannels], async (host) =>
     (await import('./compose-services.ts')).composeServices(
       host,
@@ -199,4 +198,5 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await resources.load(),
     ),
   );
+  return { http, storage, processRights, hostServices };
 }
