@@ -24,7 +24,10 @@ function run(command, parameters, options = {}) {
 async function installTools() {
   const wanted = Object.fromEntries(Object.values(AGENT_PACKAGES).map((row) => [row.package, row.version]));
   const note = join(cache, 'installed.json');
-  const programs = Object.entries(AGENT_PACKAGES).map(([name, row]) => [name, join(cache, 'node_modules', row.program)]);
+  const programs = Object.entries(AGENT_PACKAGES).map(([name, row]) => [
+    name,
+    join(cache, 'node_modules', row.program),
+  ]);
   const isInstalled = () =>
     existsSync(note) &&
     readFileSync(note, 'utf8') === JSON.stringify(wanted) &&
@@ -35,7 +38,14 @@ async function installTools() {
     writeFileSync(join(cache, 'package.json'), JSON.stringify({ private: true, dependencies: wanted }));
     console.log('Installing the agent tools …');
     const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-    const switches = ['install', '--ignore-scripts', '--include=optional', '--no-audit', '--no-fund', '--loglevel=error'];
+    const switches = [
+      'install',
+      '--ignore-scripts',
+      '--include=optional',
+      '--no-audit',
+      '--no-fund',
+      '--loglevel=error',
+    ];
     if ((await run(npm, switches, { cwd: cache })) !== 0)
       throw new SetupFailure('The agent tools could not be installed: npm says why above.');
     const missing = programs.filter(([, program]) => !existsSync(program)).map(([name]) => name);

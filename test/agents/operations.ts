@@ -1,7 +1,10 @@
 /** What a plugin declares to hold sessions with the agent tools: one operation for each, and its profile. */
 import { pluginNativeAuthorityDigest } from '#contracts/plugin-api/native/authority-digest.ts';
 import type { PluginNativeOperations } from '#contracts/plugin-api/native/operations/vocabulary.ts';
-import { PLUGIN_NATIVE_SESSION_PROTOCOL, type PluginNativeProfile } from '#contracts/plugin-api/native/profile-vocabulary.ts';
+import {
+  PLUGIN_NATIVE_SESSION_PROTOCOL,
+  type PluginNativeProfile,
+} from '#contracts/plugin-api/native/profile-vocabulary.ts';
 import { QUIET_AUTHORITY } from '#contracts/plugin-api/native/testing.ts';
 import type { AgentToolName } from './tools.ts';
 

@@ -40,7 +40,11 @@ let requestId = 0;
 const asked = new Map<number, (result: Json) => void>();
 
 const update = (sessionUpdate: string, rest: Json): void =>
-  send({ jsonrpc: '2.0', method: 'session/update', params: { sessionId: session?.id, update: { sessionUpdate, ...rest } } });
+  send({
+    jsonrpc: '2.0',
+    method: 'session/update',
+    params: { sessionId: session?.id, update: { sessionUpdate, ...rest } },
+  });
 const text = (said: string): Json => ({ content: { type: 'text', text: said } });
 
 function recordUsage(input: number, output: number): void {
@@ -67,9 +71,18 @@ async function useTool(id: string, input: Json): Promise<boolean> {
   const { promise, resolve } = Promise.withResolvers<Json>();
   const rpcId = requestId++;
   asked.set(rpcId, resolve);
-  const options = ['allow_once', 'allow_always', 'reject_once'].map((kind) => ({ optionId: `${kind}!`, kind, name: kind }));
+  const options = ['allow_once', 'allow_always', 'reject_once'].map((kind) => ({
+    optionId: `${kind}!`,
+    kind,
+    name: kind,
+  }));
   const toolCall = { ...call, title: 'Create file' };
-  send({ jsonrpc: '2.0', id: rpcId, method: 'session/request_permission', params: { sessionId: session?.id, toolCall, options } });
+  send({
+    jsonrpc: '2.0',
+    id: rpcId,
+    method: 'session/request_permission',
+    params: { sessionId: session?.id, toolCall, options },
+  });
   const { outcome } = (await promise) as { outcome: { optionId?: string } };
   const isAllowed = outcome.optionId?.startsWith('allow') ?? false;
   if (isAllowed) writeText(path, String(input['file_text']));
@@ -114,7 +127,10 @@ onFrames((frame) => {
   const reply = (result: Json): void => send({ jsonrpc: '2.0', id, result });
   switch (method) {
     case 'initialize':
-      return reply({ protocolVersion: 1, agentCapabilities: { loadSession: true, promptCapabilities: { image: true } } });
+      return reply({
+        protocolVersion: 1,
+        agentCapabilities: { loadSession: true, promptCapabilities: { image: true } },
+      });
     case 'session/new': {
       const sessionId = randomUUID();
       session = { id: sessionId, ...notesOf<Notes>(name, sessionId, { said: [] }) };

@@ -2,7 +2,18 @@
 import { randomUUID } from 'node:crypto';
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { askModel, home, misbehave, ModelFailure, notesOf, onFrames, readText, send, writeText, type Json } from './peer.ts';
+import {
+  askModel,
+  home,
+  misbehave,
+  ModelFailure,
+  notesOf,
+  onFrames,
+  readText,
+  send,
+  writeText,
+  type Json,
+} from './peer.ts';
 
 const args = process.argv.slice(2);
 const valueOf = (name: string): string | undefined =>
@@ -118,10 +129,13 @@ async function turn(prompt: string): Promise<void> {
         event({ type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text } });
       };
       const url = `${process.env['ANTHROPIC_BASE_URL']}/v1/messages`;
-      const answer = await askModel(url, process.env['ANTHROPIC_API_KEY'] ?? '', signal, say).catch((error: unknown) => {
-        if (isOpen) send({ type: 'assistant', message: { ...said, content: [{ type: 'text', text: spoken }] }, ...common() });
-        throw error;
-      });
+      const answer = await askModel(url, process.env['ANTHROPIC_API_KEY'] ?? '', signal, say).catch(
+        (error: unknown) => {
+          if (isOpen)
+            send({ type: 'assistant', message: { ...said, content: [{ type: 'text', text: spoken }] }, ...common() });
+          throw error;
+        },
+      );
       usage.input_tokens += answer.usage.input;
       usage.output_tokens += answer.usage.output;
       usage.cache_read_input_tokens += answer.usage.cacheRead;
@@ -131,7 +145,12 @@ async function turn(prompt: string): Promise<void> {
         output_tokens: answer.usage.output,
         cache_read_input_tokens: answer.usage.cacheRead,
       };
-      const record = { type: 'assistant', sessionId, timestamp: new Date().toISOString(), message: { ...said, usage: told } };
+      const record = {
+        type: 'assistant',
+        sessionId,
+        timestamp: new Date().toISOString(),
+        message: { ...said, usage: told },
+      };
       if (readText(transcript) === '') writeText(transcript, '');
       appendFileSync(transcript, `${JSON.stringify(record)}\n`);
       if (!answer.tool) {
@@ -140,8 +159,16 @@ async function turn(prompt: string): Promise<void> {
       }
       const { tool } = answer;
       event({ type: 'message_start', message: { ...said, content: [] } });
-      event({ type: 'content_block_start', index: 0, content_block: { type: 'tool_use', id: tool.id, name: tool.name, input: {} } });
-      event({ type: 'content_block_delta', index: 0, delta: { type: 'input_json_delta', partial_json: JSON.stringify(tool.input) } });
+      event({
+        type: 'content_block_start',
+        index: 0,
+        content_block: { type: 'tool_use', id: tool.id, name: tool.name, input: {} },
+      });
+      event({
+        type: 'content_block_delta',
+        index: 0,
+        delta: { type: 'input_json_delta', partial_json: JSON.stringify(tool.input) },
+      });
       send({ type: 'assistant', message: { ...said, content: [{ type: 'tool_use', ...tool }] }, ...common() });
       const decision = await permissionFor(tool.id, tool.name, tool.input);
       const isAllowed = decision['behavior'] === 'allow';
@@ -157,7 +184,12 @@ async function turn(prompt: string): Promise<void> {
     }
     const status = error instanceof ModelFailure ? error.status : 500;
     const result = `Failed to authenticate. API Error: ${status} invalid api key`;
-    const message = { id: randomUUID(), role: 'assistant', model: '<synthetic>', content: [{ type: 'text', text: result }] };
+    const message = {
+      id: randomUUID(),
+      role: 'assistant',
+      model: '<synthetic>',
+      content: [{ type: 'text', text: result }],
+    };
     send({ type: 'assistant', message, ...common() });
     end({ subtype: 'success', is_error: true, api_error_status: status, result });
   }

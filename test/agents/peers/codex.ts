@@ -3,7 +3,18 @@ import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { askModel, home, misbehave, ModelFailure, notesOf, onFrames, readText, send, writeText, type Json } from './peer.ts';
+import {
+  askModel,
+  home,
+  misbehave,
+  ModelFailure,
+  notesOf,
+  onFrames,
+  readText,
+  send,
+  writeText,
+  type Json,
+} from './peer.ts';
 
 if (process.argv.includes('--version')) {
   console.log('codex-cli 0.177.3');
@@ -12,7 +23,11 @@ if (process.argv.includes('--version')) {
 
 const config = readText(join(home, '.codex', 'config.toml'));
 const setting = (name: string): string => new RegExp(`^${name} = "(.*)"$`, 'm').exec(config)?.[1] ?? '';
-const PROFILES = [':read-only', ':workspace', ':danger-full-access'].map((id) => ({ id, description: null, allowed: true }));
+const PROFILES = [':read-only', ':workspace', ':danger-full-access'].map((id) => ({
+  id,
+  description: null,
+  allowed: true,
+}));
 const LISTED = ['gpt-6.3-astra', 'gpt-6-blind'].map((model, index) => ({
   id: model,
   model,
@@ -105,7 +120,13 @@ async function turn(turnId: string, params: Json): Promise<void> {
         return end('completed');
       }
       const command = `/bin/bash -lc '${String(answer.tool.input['cmd'])}'`;
-      const item = { type: 'commandExecution', id: answer.tool.id, command, cwd: process.cwd(), startedAtMs: Date.now() };
+      const item = {
+        type: 'commandExecution',
+        id: answer.tool.id,
+        command,
+        cwd: process.cwd(),
+        startedAtMs: Date.now(),
+      };
       notify('item/started', { ...told, item: { ...item, status: 'inProgress', aggregatedOutput: null } });
       const { promise, resolve } = Promise.withResolvers<Json>();
       const id = requestId++;

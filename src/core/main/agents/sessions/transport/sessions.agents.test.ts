@@ -46,7 +46,11 @@ async function open(input: TrySession): Promise<TriedSession> {
 }
 
 /** Sends a prompt and waits for the end of its turn, or for whatever `until` waits for. */
-async function turn(session: TriedSession, text: string, selection: Parameters<TriedSession['transport']['input']>[1] = DEFAULTS) {
+async function turn(
+  session: TriedSession,
+  text: string,
+  selection: Parameters<TriedSession['transport']['input']>[1] = DEFAULTS,
+) {
   const before = payloads(session, 'turn-end').length;
   await session.transport.input(text, selection);
   return {
@@ -80,7 +84,10 @@ it('declares operations and profiles that a manifest may have', () => {
     nativeOperations: agentSessionOperations({ gateway: true }),
     nativeProfiles: agentSessionProfiles(),
   };
-  expect([pluginNativeOperationsIssue(manifest.nativeOperations), pluginNativeProfilesIssue(manifest)]).toEqual([null, null]);
+  expect([pluginNativeOperationsIssue(manifest.nativeOperations), pluginNativeProfilesIssue(manifest)]).toEqual([
+    null,
+    null,
+  ]);
 });
 
 describe.each(['claude', 'codex', 'copilot'] as const)('%s', (tool) => {
@@ -114,9 +121,9 @@ describe.each(['claude', 'codex', 'copilot'] as const)('%s', (tool) => {
     expect(await session.transport.permission(second.requestId, 'once')).toBe('once');
     await allowed.ended();
     expect(said(session, 'assistant').at(-1)).toContain('Done.');
-    expect(payloads(session, 'tool-result').map(({ callId }) => callId)).toEqual(
-      [...new Set(payloads(session, 'tool-call').map(({ callId }) => callId))],
-    );
+    expect(payloads(session, 'tool-result').map(({ callId }) => callId)).toEqual([
+      ...new Set(payloads(session, 'tool-call').map(({ callId }) => callId)),
+    ]);
     // The sandbox of the real Codex starts out read-only.
     if (tool !== 'codex') expect(readFileSync(join(session.cwd, 'note.txt'), 'utf8')).toBe('one\n');
 
@@ -174,7 +181,9 @@ it('answers a question of Claude, switches its model, effort and mode, and adds 
   const selected = options.map(({ id }) => id);
   const answer = { requestId: request!.requestId, answers: [{ questionId, selected, text: 'Green' }] };
   await session.transport.question(request!.requestId, answer);
-  await expect(session.transport.question(request!.requestId, answer)).rejects.toThrow('agent_question_request_missing');
+  await expect(session.transport.question(request!.requestId, answer)).rejects.toThrow(
+    'agent_question_request_missing',
+  );
   await asked.ended();
   expect(JSON.stringify(payloads(session, 'tool-result'))).toContain('Red, Blue, Green');
 
@@ -217,14 +226,18 @@ it('gives Codex a picture and another permission profile', async () => {
   expect(session.state.models?.models.length).toBeGreaterThan(1);
 }, 120_000);
 
-it.each(['claude', 'codex'] as const)('%s without a valid login ends in a code', async (tool) => {
-  const refusals = Array.from({ length: 12 }, (): ModelStep => ({ status: 401 }));
-  const model = await modelWith(...refusals);
-  const session = await open({ tool, folder: makeProject(), modelUrl: model.url });
-  await (await turn(session, 'hi')).ended();
-  await vi.waitFor(() => expect(session.failures).toEqual([`${tool}_authentication_failed`]), PATIENCE);
-  expect(payloads(session, 'turn-end')).toMatchObject([{ outcome: 'failed', awaitingInput: false }]);
-}, 120_000);
+it.each(['claude', 'codex'] as const)(
+  '%s without a valid login ends in a code',
+  async (tool) => {
+    const refusals = Array.from({ length: 12 }, (): ModelStep => ({ status: 401 }));
+    const model = await modelWith(...refusals);
+    const session = await open({ tool, folder: makeProject(), modelUrl: model.url });
+    await (await turn(session, 'hi')).ended();
+    await vi.waitFor(() => expect(session.failures).toEqual([`${tool}_authentication_failed`]), PATIENCE);
+    expect(payloads(session, 'turn-end')).toMatchObject([{ outcome: 'failed', awaitingInput: false }]);
+  },
+  120_000,
+);
 
 it('lets Claude ask through the gateway of its attempt', async () => {
   const calls: string[] = [];
@@ -235,7 +248,11 @@ it('lets Claude ask through the gateway of its attempt', async () => {
     request.on('end', () => {
       const { id, method } = JSON.parse(body);
       calls.push(`${method} ${request.headers.authorization}`);
-      const server = { protocolVersion: '2025-06-18', capabilities: { tools: {} }, serverInfo: { name: 's', version: '1' } };
+      const server = {
+        protocolVersion: '2025-06-18',
+        capabilities: { tools: {} },
+        serverInfo: { name: 's', version: '1' },
+      };
       const result = method === 'initialize' ? server : method === 'tools/list' ? { tools: [] } : {};
       if (id === undefined) return void response.writeHead(202).end();
       response.writeHead(200, { 'content-type': 'text/event-stream' });

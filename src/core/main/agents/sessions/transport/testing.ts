@@ -133,6 +133,7 @@ export async function trySession(input: TrySession): Promise<TriedSession> {
     textStreams,
     execute,
     environment: () => Promise.resolve(environment),
+    homeDirectory: home,
     ...(gateway && { captureGateway: () => Promise.resolve(gateway) }),
     ...input.ports,
   });
