@@ -11,8 +11,6 @@ export interface PluginRuntimeOwnerPorts<Containers> extends Omit<ServiceRootPor
   readonly tunnels?:
     | ((startService: PluginRootServices['startTunnel']) => { readonly startDelegated: StartDelegatedTunnel })
     | undefined;
-  /** Registers the channels by which a window has the host derive refs for a service call. */
-  readonly serviceRefs?: (() => void) | undefined;
   readonly lifecycle?: { own(end: () => unknown): void } | undefined;
   /** Lets every container session that opens from now on have its part in the services. */
   containers(services: PluginRootServices): Containers;
@@ -20,10 +18,9 @@ export interface PluginRuntimeOwnerPorts<Containers> extends Omit<ServiceRootPor
 
 export function registerPluginRuntimeOwners<Containers>(
   channels: ChannelRegistrar,
-  { tunnels, serviceRefs, lifecycle, containers, ...ports }: PluginRuntimeOwnerPorts<Containers>,
+  { tunnels, lifecycle, containers, ...ports }: PluginRuntimeOwnerPorts<Containers>,
 ): { readonly services: PluginRootServices; readonly containers: Containers } {
   const tunnelOwner = tunnels?.((...request) => services.startTunnel(...request));
-  serviceRefs?.();
   const services: PluginRootServices = createPluginRootServiceComposition(channels, {
     ...ports,
     startTunnel: tunnelOwner?.startDelegated,

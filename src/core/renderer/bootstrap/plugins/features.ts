@@ -12,6 +12,7 @@ import { composeChrome } from './compose-chrome.ts';
 import { composeEditor } from './compose-editor.ts';
 import { composeLanguageServers } from './compose-language-servers.ts';
 import { composeRuntimeControls } from './compose-runtime-controls.ts';
+import { composeServices } from './compose-services.ts';
 import { composeStyles } from './compose-styles.ts';
 import { composeTerminalAssistants } from './compose-terminal-assistants.ts';
 import { composeWorkspaceProbes } from './compose-workspace-probes.ts';
@@ -30,6 +31,7 @@ export function joinPluginHostFeatures(
   neighbours: PluginNeighbours,
 ): void {
   const { features } = host;
+  features.join({ worker: () => ({ runtime: { hostFacets: services.product.policy?.hostFacets } }) });
   features.join(composeWorkbenchEvents(services, host));
   features.join(composeRuntimeControls(services, host));
   features.join(composePluginViews(services, host));
@@ -42,6 +44,7 @@ export function joinPluginHostFeatures(
   features.join(composeLanguageServers(services, neighbours));
   features.join(composeTerminalAssistants(services, host, neighbours));
   features.join(composeBridges(services, host, neighbours));
+  features.join(composeServices(services));
   features.join(composeWorkspaceProbes(services, host));
   // Last, so that a sync of what plugins declare ends with their agent contributions.
   features.join(composeAgents(services, host));

@@ -1,7 +1,7 @@
 /** The host's services with workers, windows and a ref registry in memory. */
 import { isPluginWorkerHostMessage } from '#contracts/plugin-api/workers/messages/table.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import { createTestClock } from '#core/shared/lifecycle/testing.ts';
+import { createTestClock, type TestClock } from '#core/shared/lifecycle/testing.ts';
 import type { PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
 import { PluginServiceSelectionJournal } from '#core/shared/plugin-api/services/selection-journal.ts';
 import type { RoadPluginOptions } from '#core/shared/plugin-api/services/testing/road-cases.ts';
@@ -46,8 +46,10 @@ export interface TestPluginOptions extends RoadPluginOptions {
   readonly deaf?: boolean;
 }
 
-export function createServiceWorld({ controls }: { readonly controls?: PluginServiceControls } = {}) {
-  const clock = createTestClock();
+export function createServiceWorld({
+  controls,
+  clock = createTestClock(),
+}: { readonly controls?: PluginServiceControls; readonly clock?: TestClock } = {}) {
   const selections = new PluginServiceSelectionJournal();
   const failures: unknown[] = [];
   const refs = createTestRefs();

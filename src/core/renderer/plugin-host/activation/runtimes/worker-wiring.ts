@@ -40,7 +40,7 @@ export function readWorkerPrerequisites(
 
 export function workerWiring(
   worker: PluginWorker,
-  { internals, contributions }: PluginWorkerFactoryPorts,
+  { internals, features, contributions }: PluginWorkerFactoryPorts,
 ): Omit<PluginWorkerWiring, 'onTerminated'> {
   let bridge: ReturnType<typeof createWorkerSubscriptionBridge> | undefined;
   return {
@@ -60,6 +60,7 @@ export function workerWiring(
         sync(control);
         return;
       }
+      if (features.ports.nativeServices) throw new Error('plugin_subscription_main_required');
       bridge ??= createWorkerSubscriptionBridge(worker, internals, contributions);
       bridge(control);
     },

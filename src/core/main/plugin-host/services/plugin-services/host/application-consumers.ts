@@ -9,6 +9,7 @@ import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { PluginPlannerEntry } from '#core/shared/plugin-api/activation/planner.ts';
 import { reserveServiceCall } from '#core/shared/plugin-api/services/holdings/call-reservation.ts';
 import { PluginServiceHandles } from '#core/shared/plugin-api/services/holdings/handles.ts';
+import { localHandlesIn } from '#core/shared/plugin-api/services/holdings/wire-refs.ts';
 import type { ServiceCallPath } from '../calls/call-path.ts';
 import type { ServiceAnswer, ServiceDispatchPlan } from '#core/shared/plugin-api/services/calls/plan.ts';
 import type { ServiceWorkerRelay } from '../calls/relay.ts';
@@ -29,7 +30,7 @@ export interface ApplicationConsumerPorts {
   readonly coordinator: PluginMainServiceCoordinator;
   readonly clock: Clock;
   calls(): Pick<ServiceCallPath, 'call'>;
-  relay(provider: PluginServiceOwner): Pick<ServiceWorkerRelay, 'invoke'>;
+  relay(provider: PluginServiceOwner): Pick<ServiceWorkerRelay, 'invoke' | 'callback'>;
   reportFailure(error: unknown): void;
 }
 
@@ -38,6 +39,7 @@ interface Application {
   readonly assets: readonly BuiltinServiceAsset[];
   readonly handles: PluginServiceHandles;
   readonly session: MainServiceOperations;
+  close(): void;
 }
 
 export class ApplicationServiceConsumers {
@@ -71,7 +73,7 @@ export class ApplicationServiceConsumers {
     const manifest = structuredClone(given);
     const handles = new PluginServiceHandles(owner.pluginId, clock);
     const session = coordinator.open(owner, manifest);
-    const application: Application = { manifest, assets, handles, session };
+    const application: Application = { manifest, assets, handles, session, close: () => close() };
     this.#applications.set(owner, application);
     const isOpen = (): boolean => this.#applications.get(owner) === application;
     const close = (): void => {
@@ -159,6 +161,10 @@ export class ApplicationServiceConsumers {
         operation.validateResponse(value) &&
         utf8Length(JSON.stringify(value)) <= responseBytes;
       if (isBounded) return { value, carriesRefs: false };
+      // Whatever the provider has opened, nobody can hold it.
+      for (const local of localHandlesIn(value)) {
+        this.#ports.relay(provider).callback(local.handle, []).catch(this.#ports.reportFailure);
+      }
       throw pluginMainServiceRefused('service_response_invalid', 'Application service response must be bounded data');
     } finally {
       reservation.release();
@@ -167,10 +173,6 @@ export class ApplicationServiceConsumers {
 
   dispose(): void {
     this.#disposed = true;
-    for (const { session, handles } of this.#applications.values()) {
-      session.dispose();
-      handles.dispose().catch(this.#ports.reportFailure);
-    }
-    this.#applications.clear();
+    for (const { close } of this.#applications.values()) close();
   }
 }

@@ -37,7 +37,7 @@ import type { MainServiceEntry } from './entry.ts';
 export interface MainServiceHostPorts {
   readonly selections: PluginServiceSelectionJournal;
   readonly clock: Clock;
-  /** The children that the host's own registries derive for plugins of this window. */
+  /** The children that plugins of this window give each other. */
   refs(page: Page): ServiceRefChildPort;
   /** Without them no call that needs a gesture is served, and no waiting provider starts. */
   readonly controls?: PluginServiceControls | undefined;
@@ -249,7 +249,6 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
     });
     const { manifest, wires } = subject;
     const tier = subject.product ? 'product' : 'standard';
-    const native = ports.refs(page);
     const service = coordinator.open(owner, manifest);
     const ownHandles = new PluginServiceHandles(pluginId, clock);
     const cursors = new PluginServiceRevisionCursors();
@@ -293,7 +292,7 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
       reportFailure: report,
     });
     const entry: MainServiceEntry = {
-      input: { owner, refs: controls?.refs(page, native) ?? native, context: { sessionId, page } },
+      input: { owner, refs: ports.refs(page), context: { sessionId, page } },
       tier,
       broker,
       service,
