@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import type { AgentPermissionCatalogue } from '#contracts/shared/ai-tasks/permissions.ts';
 import type { AgentSessionEvent } from '#contracts/shared/ai-tasks/session-events.ts';
 import { makeProject } from '#test/driver/fixture.ts';
@@ -331,7 +331,6 @@ describe('admission', () => {
     const { chmodSync } = await import('node:fs');
     for (const name of ['bin/tool', 'other/tool']) chmodSync(join(folder, name), 0o755);
     mkdirSync(join(folder, 'empty'));
-    onTestFinished(() => vi.restoreAllMocks());
     const execute = vi.fn(async () => ({ code: 0, stdout: 'Tool 1.2.3.\nMore', stderr: '' }));
     const cache = createSessionExecutableCache();
     const admit = (path: string, version = '1.2.3') =>

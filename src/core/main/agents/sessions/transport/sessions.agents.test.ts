@@ -176,14 +176,12 @@ it('answers a question of Claude, switches its model, effort and mode, and adds 
   );
   const asked = await turn(session, 'ask me');
   await vi.waitFor(() => expect(payloads(session, 'question-request')).toHaveLength(1), PATIENCE);
-  const [request] = payloads(session, 'question-request');
-  const [{ id: questionId, options }] = request!.questions as [(typeof request)['questions'][number]];
+  const request = payloads(session, 'question-request')[0]!;
+  const { id: questionId, options } = request.questions[0]!;
   const selected = options.map(({ id }) => id);
-  const answer = { requestId: request!.requestId, answers: [{ questionId, selected, text: 'Green' }] };
-  await session.transport.question(request!.requestId, answer);
-  await expect(session.transport.question(request!.requestId, answer)).rejects.toThrow(
-    'agent_question_request_missing',
-  );
+  const answer = { requestId: request.requestId, answers: [{ questionId, selected, text: 'Green' }] };
+  await session.transport.question(request.requestId, answer);
+  await expect(session.transport.question(request.requestId, answer)).rejects.toThrow('agent_question_request_missing');
   await asked.ended();
   expect(JSON.stringify(payloads(session, 'tool-result'))).toContain('Red, Blue, Green');
 
@@ -273,7 +271,7 @@ it('lets Claude ask through the gateway of its attempt', async () => {
   model.next(WRITES.claude(session.cwd, 'note.txt'), { text: 'Done.' });
   const writing = await turn(session, 'write');
   await vi.waitFor(() => expect(payloads(session, 'permission-request')).toHaveLength(1), PATIENCE);
-  const [{ requestId }] = payloads(session, 'permission-request') as [{ requestId: string }];
+  const { requestId } = payloads(session, 'permission-request')[0]!;
   expect(requestId).toMatch(/^mcp:/);
   expect(await session.transport.permission(requestId, 'session')).toBe('session');
   await writing.ended();

@@ -4,7 +4,7 @@ import { agentProfileId, agentSessionProfiles } from '#test/agents/operations.ts
 import type { AgentSessionBinding, AgentSessionCaller } from '../contract.ts';
 import { createSessionCurrency, readSessionRuntime } from './currency.ts';
 import { SessionFrameDecoder } from './frame-decoder.ts';
-import { createSessionFrameDelivery } from './frame-delivery.ts';
+import { createSessionFrameDelivery, type SessionFrameDelivery } from './frame-delivery.ts';
 import { createSessionSwitchDeadline } from './switch-deadline.ts';
 import { createNativeSessionWriter } from './writer.ts';
 
@@ -66,7 +66,7 @@ describe('frames', () => {
   it('delivers what one frame made before the next one, as fast as the session takes it', async () => {
     const heard: number[] = [];
     const gate = Promise.withResolvers<void>();
-    const delivery = createSessionFrameDelivery<number>({
+    const delivery: SessionFrameDelivery<number> = createSessionFrameDelivery<number>({
       emit: ({ seq }) => {
         heard.push(seq);
         if (seq === 1) delivery.emit(event(3));
@@ -90,14 +90,14 @@ describe('frames', () => {
   it('loses no event that comes while the last one of a frame is delivered', async () => {
     for (let turns = 0; turns < 12; turns += 1) {
       const heard: number[] = [];
-      const delivery = createSessionFrameDelivery<number>({
+      const delivery: SessionFrameDelivery<number> = createSessionFrameDelivery<number>({
         emit: ({ seq }) => void heard.push(seq),
         accept: (seq) => (delivery.emit(event(seq)), true),
         current() {},
         ready: () => Promise.resolve(),
       });
       const accepted = delivery.accept(1);
-      for (let turn = 0; turn < turns; turn += 1) await null;
+      for (let turn = 0; turn < turns; turn += 1) await Promise.resolve();
       delivery.emit(event(2));
       await accepted;
       expect(heard).toEqual([1, 2]);
