@@ -9,7 +9,11 @@ type Reviews = readonly AgentReviewGroup[];
 /** What the host itself made of a task: the parts of its transcript, and the changes of its turns. */
 function derivedRows(session: Session, reviews: Reviews): TaskContentRow[] {
   const segments = (session?.transcript ?? []).map(({ blobId, digest, bytes, mediaType, displayName }) => ({
-    ...{ blobId, digest, bytes, mediaType, displayName },
+    blobId,
+    digest,
+    bytes,
+    mediaType,
+    displayName,
     slot: 'transcript',
     trust: 'derived' as const,
   }));
