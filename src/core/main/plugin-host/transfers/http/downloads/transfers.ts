@@ -517,7 +517,11 @@ export class PluginHttpTransfers {
     const { ownerId, pluginId, resource } = record;
     if (!resource || record.claimed) return;
     delete record.resource;
-    this.#ports.resources.close(ownerId, pluginId, resource);
+    try {
+      this.#ports.resources.close(ownerId, pluginId, resource);
+    } catch {
+      // The plugin has been uninstalled, and its resources with it.
+    }
   }
 
   #discardTarget({ ownerId, pluginId, destination }: TransferRecord): void {
