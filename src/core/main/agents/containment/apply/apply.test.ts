@@ -76,7 +76,7 @@ function treeOf(root: string): Record<string, string> {
       `${(statSync(file).mode & 0o777).toString(8)} ${readFileSync(file, 'utf8')}`,
     ] as const;
   });
-  return Object.fromEntries(tree.filter(([name]) => !name.startsWith('.git/')).toSorted());
+  return Object.fromEntries(tree.filter(([name]) => !name.startsWith('.git/')));
 }
 
 const applied = {
