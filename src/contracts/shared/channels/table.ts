@@ -39,6 +39,7 @@ import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
 import { pluginNativeChannels, pluginServiceProcessChannels, textStreamProducerChannels } from './plugin-processes.ts';
+import { productCompatibilityChannels } from './product.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -70,6 +71,7 @@ export const channelFamilies = {
   hostServiceRecovery: hostServiceRecoveryChannels,
   lsp: lspChannels,
   managedRuntime: managedRuntimeChannels,
+  productCompatibility: productCompatibilityChannels,
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,

@@ -25,6 +25,7 @@ import type {
   PluginServiceCatalogueEntry,
   PluginServiceCataloguePlan,
 } from '#core/shared/plugin-api/services/catalogue.ts';
+import { PRODUCT_HOST_CONTRACT_SCHEMA, productHostEntries } from '../quorvane/descriptor.ts';
 import { PRODUCT_IDE_ACTION_CONTRIBUTIONS } from '../../shared/ide-actions.ts';
 import type { DeployedPackage, ProductDeployment } from './product-deployment.ts';
 
@@ -99,10 +100,17 @@ const asProvider = ({ provider, entries }: DescribedServices): HostServiceProvid
 function hostServices(packages: readonly DeployedPackage[]): Compiled {
   const usage = onlyOne(described(packages, NATIVE_USAGE_SCHEMA, usageEntries), 'provider of usage probes');
   const credentials = described(packages, CREDENTIAL_HTTP_SCHEMA, credentialEntries);
+  const companion = onlyOne(
+    described(packages, PRODUCT_HOST_CONTRACT_SCHEMA, productHostEntries),
+    'provider of the companion service',
+  );
   return {
     ...(usage && { nativeUsage: asProvider(usage) }),
+    ...(companion && { productHost: asProvider(companion) }),
     ...(credentials.length > 0 && { credentialHttp: credentials.map(asProvider) }),
-    serviceCataloguePlans: serviceCataloguePlans([usage, ...credentials].flatMap((row) => row?.entries ?? [])),
+    serviceCataloguePlans: serviceCataloguePlans(
+      [usage, companion, ...credentials].flatMap((row) => row?.entries ?? []),
+    ),
   };
 }
 

@@ -27,6 +27,7 @@ import {
   pluginStorageChannels,
   pluginStorageSessionChannels,
 } from '#contracts/shared/channels/plugin-storage.ts';
+import { productCompatibilityChannels } from '#contracts/shared/channels/product.ts';
 import {
   pluginServiceControlChannels,
   pluginServiceRefChannels,
@@ -35,11 +36,11 @@ import {
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
-import type { PluginFeatures, PluginNeighbours } from './feature.ts';
+import type { PluginFeatures, PluginNeighbours, ProductNeighbours } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
-export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: PluginNeighbours): void {
-  plugins.lazy([pluginManagerChannels], async (host) =>
+export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: PluginNeighbours): ProductNeighbours {
+  plugins.lazy([pluginManagerChannels, productCompatibilityChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
   const installation = plugins.withManager([pluginInstallChannels], async (host) =>
@@ -122,7 +123,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
         (await processRights.load()).hooks,
       ),
   );
-  plugins.withManager([pluginNetworkChannels, pluginHttpChannels], async (host) =>
+  const http = plugins.withManager([pluginNetworkChannels, pluginHttpChannels], async (host) =>
     (await import('./compose-http.ts')).composeHttp(host, {
       dataPlane: (await containers.load()).dataPlane,
       resources: await resources.load(),
@@ -197,4 +198,5 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await resources.load(),
     ),
   );
+  return { http, storage, processRights, hostServices };
 }

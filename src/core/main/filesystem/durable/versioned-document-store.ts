@@ -40,7 +40,11 @@ export class VersionedDocumentStore<Value> {
 
   /** {@link publish} within one turn. */
   publishSync(text: string): DocumentResult {
-    const snapshot = this.#readToReplace();
+    return this.publishOverSync(this.#readToReplace(), text);
+  }
+
+  /** {@link publishSync} for a caller that holds the file's lease, over what it has read under it. */
+  publishOverSync(snapshot: DocumentSnapshot<Value>, text: string): DocumentResult {
     const refusal = this.#replacementRefusal(snapshot, text);
     if (refusal !== null) return refused(refusal, snapshot.digest);
     if (!this.#alreadyPublished(snapshot, text)) {
