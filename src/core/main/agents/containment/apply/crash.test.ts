@@ -80,6 +80,8 @@ test('a recovery killed before any step can be repeated, either way', async () =
 });
 
 const NAMES = ['a', 'b', 'c', 'deep/a', 'deep/er/b', 'other/c', 'other/d'];
+/** Who may read a file may run it, once it is a program. */
+const TOGGLED: Readonly<Record<string, string>> = { 600: '700', 640: '750', 644: '755', 755: '644', 700: '600' };
 const TEXTS = ['', 'one', 'two', 'three'];
 
 /** Two trees, and the permissions that the files of the second should have in the project. */
@@ -92,16 +94,12 @@ function randomTrees(random: Random): { readonly before: Tree; readonly after: T
   const after: Record<string, string> = { ...before };
   for (const name of NAMES) {
     const file = after[name];
-    if (random.chance(0.3)) after[name] = `${file?.slice(0, 3) ?? '644'} ${random.pick(TEXTS)} new ${name}`;
-    else if (file && random.chance(0.3)) delete after[name];
-    else if (file && random.chance(0.2)) {
-      const target = `moved/${name}`;
-      after[target] = file;
-      delete after[name];
-    } else if (file && random.chance(0.2)) {
-      const toggled: Readonly<Record<string, string>> = { 600: '700', 640: '750', 644: '755', 755: '644', 700: '600' };
-      after[name] = `${toggled[file.slice(0, 3)]}${file.slice(3)}`;
-    }
+    const change = random.below(10);
+    if (change < 3) after[name] = `${file?.slice(0, 3) ?? '644'} ${random.pick(TEXTS)} new ${name}`;
+    if (!file) continue;
+    if (change === 3 || change === 4) delete after[name];
+    if (change === 4) after[`moved/${name}`] = file;
+    if (change === 5) after[name] = `${TOGGLED[file.slice(0, 3)]}${file.slice(3)}`;
   }
   return { before, after };
 }
