@@ -138,6 +138,22 @@ function configTargets(packages: readonly DeployedPackage[]): Compiled {
   };
 }
 
+/** The tunnel catalogue admits them, and looks for the package of each. */
+function tunnelOperations(packages: readonly DeployedPackage[]): Compiled {
+  const assets = packages.flatMap((deployed) => {
+    try {
+      const { maxBytes } = PRODUCT_HOST_SOURCE_PARSE_LIMITS;
+      return [...deployed.dataBelow('tunnels', maxBytes).values()].map((bytes) =>
+        parseStrictJson(bytes, PRODUCT_HOST_SOURCE_PARSE_LIMITS),
+      );
+    } catch (error) {
+      console.error(`[plugins] the tunnel operations of the builtin package ${deployed.id} are refused:`, error);
+      return [];
+    }
+  });
+  return assets.length > 0 ? { tunnelOperationAssets: assets } : {};
+}
+
 /** The package through which the person follows agents' tasks also runs those of the workbench. */
 function ideActions(packages: readonly DeployedPackage[]): Compiled {
   const provider = onlyOne(
@@ -155,6 +171,7 @@ function ideActions(packages: readonly DeployedPackage[]): Compiled {
 const MEMBERS: readonly ((packages: readonly DeployedPackage[]) => Compiled)[] = [
   hostServices,
   configTargets,
+  tunnelOperations,
   ideActions,
 ];
 
