@@ -89,3 +89,10 @@ test('a provider reads the root, the stream and the document that it is lent, an
   await shows(application, 'again 1.0.0: failed: action_context_required');
   await shows(application, 'timed 1.0.0: failed: action_context_required');
 }, 240_000);
+
+test('a plugin of the product uses an object of another: calls it, watches it, and lets it go', async () => {
+  const builtinPackages = await Promise.all([folderOf('board'), folderOf('spectator')]);
+  await using application = await startApplication({ folder: makeProject(), builtinPackages });
+  await shows(application, 'spectator saw 3 moved');
+  await shows(application, 'board unwatched closed');
+}, 240_000);
