@@ -3,8 +3,10 @@ import {
   type PluginServiceControlRequest,
 } from '../../plugin-api/services/control-requests.ts';
 import {
+  isPluginServiceControlIdentity,
   isPluginServiceControlResponse,
   isPluginSubscriptionSourcePacket,
+  type PluginServiceControlIdentity,
   type PluginServiceControlResponse,
   type PluginSubscriptionSourcePacket,
 } from '../../plugin-api/services/control.ts';
@@ -28,15 +30,24 @@ import { pluginPrincipal, type PluginPrincipal } from './principal.ts';
 
 const passing = <Value>(test: Test<Value>, fault: string): Check<Value> => having(parsedLater<Value>(), test, fault);
 
+/** The host's only way into a window for a service. */
+export const PLUGIN_SERVICE_CONTROL_CHANNEL = 'plugins:service-control';
+
 /** What the host needs of a window for a service call between plugins. */
 export const pluginServiceControlChannels = {
-  onPluginServiceControl: event<PluginServiceControlRequest>('plugins:service-control', {
+  onPluginServiceControl: event<PluginServiceControlRequest>(PLUGIN_SERVICE_CONTROL_CHANNEL, {
     filter: (payload) => (isPluginServiceControlRequest(payload) ? payload : null),
   }),
   /** Every request but "release" is answered once. */
   pluginServiceControlAnswer: oneWay<(response: PluginServiceControlResponse) => void>(
     'plugins:service-control-answer',
     [passing(isPluginServiceControlResponse, 'must answer a request')],
+    { binding: 'window' },
+  ),
+  /** The receiver has closed the document that came with this ticket, and so has its place free. */
+  pluginServiceDocumentClosed: oneWay<(document: PluginServiceControlIdentity) => void>(
+    'plugins:service-document-closed',
+    [passing(isPluginServiceControlIdentity, 'must name a ticket')],
     { binding: 'window' },
   ),
 };

@@ -1,3 +1,4 @@
+import { agentContentChannels } from './agent-content.ts';
 import { agentLedgerChannels } from './agent-ledgers.ts';
 import { agentTaskChannels } from './agent-tasks.ts';
 import { applicationChannels } from './application.ts';
@@ -38,6 +39,7 @@ import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
 import { pluginNativeChannels, pluginServiceProcessChannels, textStreamProducerChannels } from './plugin-processes.ts';
+import { productCompatibilityChannels } from './product.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -51,6 +53,7 @@ import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
 export const channelFamilies = {
+  agentContent: agentContentChannels,
   agentLedgers: agentLedgerChannels,
   agentTasks: agentTaskChannels,
   application: applicationChannels,
@@ -68,6 +71,7 @@ export const channelFamilies = {
   hostServiceRecovery: hostServiceRecoveryChannels,
   lsp: lspChannels,
   managedRuntime: managedRuntimeChannels,
+  productCompatibility: productCompatibilityChannels,
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,

@@ -46,6 +46,7 @@ export function componentMatches(pattern: string, component: string): boolean {
 }
 
 export function changePatternMatches(pattern: string, path: string): boolean {
+  if (pattern === ANY_COMPONENTS) return true;
   const wanted = pattern.split('/');
   const given = path.split('/');
   /** The path's components from the mark on, by which the rest of the pattern can still begin. */

@@ -437,4 +437,25 @@ export const settings = {
     en: 'The settings archive holds several keymaps and does not say which one is in use',
     ru: 'В архиве настроек несколько раскладок, и не указано, какая используется',
   },
+
+  zuzuCredentialAccess: { en: 'Zuzu login', ru: 'Вход Zuzu' },
+  zuzuCredentialGranted: {
+    en: 'A plugin may read your quota with the login that the Zuzu tool has stored.',
+    ru: 'Плагин может узнавать остаток лимита с входом, который сохранил инструмент Zuzu.',
+  },
+  zuzuCredentialNotGranted: {
+    en: 'No plugin uses the login of the Zuzu tool.',
+    ru: 'Вход инструмента Zuzu не использует ни один плагин.',
+  },
+  zuzuCredentialRevoke: { en: 'Withdraw access', ru: 'Отозвать доступ' },
+  zuzuCredentialRevokeTitle: { en: 'Withdraw access to the Zuzu login?', ru: 'Отозвать доступ к входу Zuzu?' },
+  zuzuCredentialRevokeWarning: {
+    en: 'Your quota is no longer shown until you allow it again.',
+    ru: 'Остаток лимита не будет показан, пока вы снова не разрешите доступ.',
+  },
+  zuzuCredentialRevoked: { en: 'Access to the Zuzu login is withdrawn', ru: 'Доступ к входу Zuzu отозван' },
+  zuzuCredentialRevokeFailed: {
+    en: 'Access to the Zuzu login could not be withdrawn',
+    ru: 'Не удалось отозвать доступ к входу Zuzu',
+  },
 } satisfies Messages;

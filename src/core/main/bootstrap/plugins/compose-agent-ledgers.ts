@@ -13,6 +13,8 @@ import type { PluginHostServices } from './feature.ts';
 /** Sessions, reviews and agents' workspaces take `ledgers` from here. */
 export interface AgentLedgers extends HostFeature {
   readonly ledgers: AgentLedgerStore;
+  /** The key of the project that the running call belongs to. */
+  readonly projectKey: () => string;
   /** The plugin that a principal stands for; throws unless it is the product's own plugin that runs agents. */
   readonly authorizeOwner: (page: Page, principal: PluginPrincipal) => string;
 }
@@ -23,8 +25,9 @@ export function composeAgentLedgers(
 ): AgentLedgers {
   const { channels, contexts, manager, plugins, registry } = host;
   const pages = (): readonly Page[] => registry.list().map(({ page }) => page);
+  const projectKey = (): string => stateKey(contexts.current()?.folder ?? null);
   const ledgers = new AgentLedgerStore(path.join(host.userDataDirectory, 'agent-ledgers'), {
-    projectKey: () => stateKey(contexts.current()?.folder ?? null),
+    projectKey,
     projects: () => pages().map((page) => contexts.projectKey(page)),
     changed(pluginId, digest, project) {
       for (const page of pages()) {
@@ -46,5 +49,5 @@ export function composeAgentLedgers(
     gatewayAttempts: async () => (await serviceProcesses.load()).services.gatewayAttempts,
   });
   const stopWatching = ledgers.watchForeign();
-  return { ledgers, authorizeOwner, shutdown: { lifecycle: stopWatching } };
+  return { ledgers, projectKey, authorizeOwner, shutdown: { lifecycle: stopWatching } };
 }

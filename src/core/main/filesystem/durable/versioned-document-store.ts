@@ -40,7 +40,11 @@ export class VersionedDocumentStore<Value> {
 
   /** {@link publish} within one turn. */
   publishSync(text: string): DocumentResult {
-    const snapshot = this.#readToReplace();
+    return this.publishOverSync(this.#readToReplace(), text);
+  }
+
+  /** {@link publishSync} for a caller that holds the file's lease, over what it has read under it. */
+  publishOverSync(snapshot: DocumentSnapshot<Value>, text: string): DocumentResult {
     const refusal = this.#replacementRefusal(snapshot, text);
     if (refusal !== null) return refused(refusal, snapshot.digest);
     if (!this.#alreadyPublished(snapshot, text)) {
@@ -136,7 +140,7 @@ export class VersionedDocumentStore<Value> {
   }
 
   #isTooLong(text: string): boolean {
-    return text.length > this.#options.maxBytes || Buffer.byteLength(text) > this.#options.maxBytes;
+    return isLargerThan(text, this.#options.maxBytes);
   }
 
   #prepareDirectory(): void {
@@ -145,6 +149,11 @@ export class VersionedDocumentStore<Value> {
     const isPrivate = mode !== undefined && (mode & 0o077) === 0;
     mkdirSync(path.dirname(file), { recursive: true, ...(isPrivate ? { mode: PRIVATE_DIRECTORY_MODE } : {}) });
   }
+}
+
+/** In UTF-8. A text is only measured when its length leaves that open. */
+export function isLargerThan(text: string, bytes: number): boolean {
+  return text.length > bytes || (text.length * 3 > bytes && Buffer.byteLength(text) > bytes);
 }
 
 function published(text: string): DocumentResult {

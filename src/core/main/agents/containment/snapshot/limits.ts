@@ -20,3 +20,9 @@ export const SNAPSHOT_BACKEND_CATALOGUE: SnapshotBackend = Object.freeze({
   version: 1,
   digest: 'sha256',
 });
+
+/** What a scan looks at in an agent's copy, ignored files included. */
+export const MAX_SCANNED_ENTRIES = 1_000_000;
+
+/** Of the changes that a scan refuses, these are told one by one. */
+export const MAX_REJECTED_ITEMS = 100;

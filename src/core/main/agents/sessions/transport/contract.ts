@@ -108,5 +108,7 @@ export interface NativeSessionPorts {
   /** Variables and configuration of the MCP servers that the person gave the attempt. */
   readonly registryEnvironment?: (binding: AgentSessionBinding) => Readonly<Record<string, unknown>>;
   readonly threadConfiguration?: (binding: AgentSessionBinding) => ProviderRecord | undefined;
+  /** Where the tools keep their records; the person's own home unless given. */
+  readonly homeDirectory?: string;
   readonly now?: () => number;
 }

@@ -24,17 +24,6 @@ export function createSessionFrameDelivery<Frame>(ports: {
   /** Captured while the protocol takes the frame, and active until its events are delivered. */
   let active: Batch | undefined;
 
-  async function deliver({ events }: Batch): Promise<void> {
-    // An event that is emitted meanwhile joins the end.
-    for (const event of events) {
-      ports.current();
-      const wait = ports.ready?.();
-      if (wait) await wait;
-      ports.current();
-      ports.emit(event);
-    }
-  }
-
   return {
     get isBusy() {
       return active !== undefined;
@@ -54,7 +43,15 @@ export function createSessionFrameDelivery<Frame>(ports: {
       active = batch;
       try {
         const isAccepted = ports.accept(frame);
-        await deliver(batch);
+        // An event that is emitted meanwhile joins the end. From the last one to the end of the batch nothing may wait,
+        // or an event could still join it and never be delivered.
+        for (const event of batch.events) {
+          ports.current();
+          const wait = ports.ready?.();
+          if (wait) await wait;
+          ports.current();
+          ports.emit(event);
+        }
         return isAccepted;
       } finally {
         active = undefined;

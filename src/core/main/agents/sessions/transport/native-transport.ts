@@ -14,6 +14,7 @@ import { createCodexSessionTransport, type CodexSessionTransport } from '../prov
 import type { ProviderRecord, SessionProtocolOptions, TurnImage } from '../providers/contract.ts';
 import { rawSessionRecord, recordIn } from '../providers/records.ts';
 import type { AgentStructuredSessionProfile } from '../providers/admission/profiles.ts';
+import { readNativeSessionUsage } from '../usage/reader.ts';
 import type { AgentSessionTransport, NativeSessionPorts, SessionTransportEvents } from './contract.ts';
 import { SessionFrameDecoder } from './frame-decoder.ts';
 import { createSessionFrameDelivery } from './frame-delivery.ts';
@@ -32,7 +33,7 @@ export interface NativeTransportInput {
   readonly profile: AgentStructuredSessionProfile;
   readonly resumeSessionId: string | null;
   readonly events: SessionTransportEvents;
-  readonly ports: Pick<NativeSessionPorts, 'processes' | 'textStreams' | 'attachments' | 'now'>;
+  readonly ports: Pick<NativeSessionPorts, 'processes' | 'textStreams' | 'attachments' | 'homeDirectory' | 'now'>;
   /** Throws when the session may not go on. It runs before and after every step. */
   readonly current: () => void;
   /** Makes the launch. A gateway, when there is one, gets its calls here. */
@@ -99,7 +100,19 @@ export function createNativeAgentSessionTransport(input: NativeTransportInput): 
   function failed(code: string): void {
     if (isRetired) return;
     if (delivery.isBusy) heldFailure ??= code;
-    else events.failed(code);
+    else {
+      flushTexts();
+      events.failed(code);
+    }
+  }
+
+  /** What the tool said last, before the session hears of its end. */
+  function flushTexts(): void {
+    try {
+      protocol.flush();
+    } catch (error) {
+      console.error('[agent-session] the last text was not published', error);
+    }
   }
 
   const delivery = createSessionFrameDelivery<unknown>({
@@ -118,6 +131,8 @@ export function createNativeAgentSessionTransport(input: NativeTransportInput): 
     efforts: binding.efforts,
     resumeSessionId,
     now: ports.now ?? Date.now,
+    readProviderUsage: (identity, window) =>
+      readNativeSessionUsage(identity, window, { home: ports.homeDirectory, cwd: caller.cwd }),
     emit: (event) => delivery.emit(event),
     degraded: (reason) => events.degraded(reason),
     modelCatalogue: (catalogue) => events.modelCatalogue(catalogue),
@@ -246,7 +261,9 @@ export function createNativeAgentSessionTransport(input: NativeTransportInput): 
       while (reading);
     if (isRetired) return;
     wait?.finish(new Error('agent_session_initialize_failed'));
-    if (isReady && isSubscribed) events.exited();
+    if (!isReady || !isSubscribed) return;
+    flushTexts();
+    events.exited();
   }
 
   function subscribe(process: StartedProcess): void {

@@ -5,7 +5,7 @@ import { claudeRows, claudeRowsAnywhere, codexRows, copilotRows, zuzuRows } from
 import { sumUsage, type UsageRow } from './rows.ts';
 
 export interface UsagePlace {
-  readonly home?: string;
+  readonly home?: string | undefined;
   /** Where the session worked, when that is known. */
   readonly cwd?: string | undefined;
 }

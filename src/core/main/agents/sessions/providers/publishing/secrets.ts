@@ -24,16 +24,18 @@ export function redactedJson(value: unknown): RedactedJson {
   return { text, redacted: text !== plain };
 }
 
-const JSON_STRING = /"((?:[^"\\]|\\.)*)("|$)/gs;
+/** The last one may be open, and end within an escape. */
+const JSON_STRING = /"((?:[^"\\]|\\.)*)("|\\?$)/gs;
 
 /** The same for JSON that is still being written. The end of a text that goes on is held back. */
 export function redactedPartialJson(json: string): string {
   const strings = json.replace(JSON_STRING, (whole: string, escaped: string, end: string) => {
     const text = unescaped(escaped);
     if (text === null) return whole;
-    const shown = end === '' ? text.slice(0, redactionSettledLength(text, REDACTION_WINDOW_TAIL)) : text;
+    const isOpen = end !== '"';
+    const shown = isOpen ? text.slice(0, redactionSettledLength(text, REDACTION_WINDOW_TAIL)) : text;
     const written = JSON.stringify(redact(shown).text);
-    return end === '' ? written.slice(0, -1) : written;
+    return isOpen ? written.slice(0, -1) : written;
   });
   return redact(strings).text;
 }
