@@ -50,7 +50,8 @@ export class LeaseRecovery {
       }
       records.letGo(leaseId);
     }
-    const swept = await this.#sweep();
+    const swept = { removed: 0, uncertain: [] as string[] };
+    await this.#sweep(swept).catch((error: unknown) => this.#ports.reportFailure('generations', error));
     return { settled: settled + swept.removed, cleanupUncertain: Object.freeze(swept.uncertain) };
   }
 
@@ -93,25 +94,22 @@ export class LeaseRecovery {
   }
 
   /** Removes the copies that no lease has any more. */
-  async #sweep(): Promise<{ removed: number; uncertain: string[] }> {
+  async #sweep(swept: { removed: number; readonly uncertain: string[] }): Promise<void> {
     const { generationsRoot } = this.#core.snapshots;
-    const uncertain: string[] = [];
-    let removed = 0;
     for (const id of (await namesIn(generationsRoot)).filter(isGenerationId)) {
       if (this.#ports.copies.open.has(id) || this.#isReferenced(id)) continue;
       const receipt = await readGenerationReceipt(generationsRoot, id);
-      if (!receipt) uncertain.push(id);
-      else if (!isLeaseId(receipt.attemptId)) uncertain.push(id);
-      else {
-        const { attemptId } = receipt;
-        // Its lease may have been made after this host has read the others.
-        const isGone = await this.#core.records.serial(attemptId, () => this.#discard(attemptId, receipt), 0);
-        this.#core.records.letGo(attemptId);
-        if (isGone === false) uncertain.push(id);
-        if (isGone === true) removed += 1;
+      if (!receipt || !isLeaseId(receipt.attemptId)) {
+        swept.uncertain.push(id);
+        continue;
       }
+      const { attemptId } = receipt;
+      // Its lease may have been made after this host has read the others.
+      const isGone = await this.#core.records.serial(attemptId, () => this.#discard(attemptId, receipt), 0);
+      this.#core.records.letGo(attemptId);
+      if (isGone === false) swept.uncertain.push(id);
+      if (isGone === true) swept.removed += 1;
     }
-    return { removed, uncertain };
   }
 
   #isReferenced(generationId: string): boolean {
