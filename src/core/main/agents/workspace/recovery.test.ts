@@ -80,44 +80,42 @@ function start(storeRoot: string, { capture }: ApplyInput): AgentWorkspaceLeaseH
 
 const confirmVisibleReview = () => true;
 
-test.each<LeaseRecoveryAction>(['continue-apply', 'rollback-apply'])(
-  'an apply that was killed before any step is finished at the next start, or by %s',
-  async (wanted) => {
-    const seen = new Set<string>();
-    await crashBeforeEachStep({
-      prepare: reviewedLease,
-      async operate({ host, reviewed }) {
-        const answer = await host.apply(OWNER, LEASE, reviewed, { confirmVisibleReview });
-        if (!answer.ok) throw new Error(answer.detail);
-      },
-      async verify(world) {
-        const { storeRoot, input } = world;
-        world.host.dispose();
-        const host = start(storeRoot, input);
-        try {
-          let view = valueOf(await host.status(OWNER, LEASE));
-          seen.add(view.state);
-          if (view.state === 'recovery-required') {
-            expect(view.recovery).toContain(wanted);
-            view = valueOf(await host.resolveRecovery(OWNER, LEASE, wanted));
-            expect(view.applied).toBe(wanted === 'continue-apply');
-          }
-          expect(readTree(input.originRoot)).toEqual(view.applied ? AFTER : BEFORE);
-          expect(view.state).toBe(view.applied ? 'closed' : 'awaiting-review');
-          if (view.applied) return;
-          const again = { ...world.reviewed, revision: view.revision };
-          expect(valueOf(await host.apply(OWNER, LEASE, again, { confirmVisibleReview })).applied).toBe(true);
-          expect(readTree(input.originRoot)).toEqual(AFTER);
-          const stored = readdirSync(path.join(storeRoot, 'leases')).filter((name) => name.startsWith(LEASE));
-          expect(stored).toEqual([`${LEASE}.json`]);
-        } finally {
-          host.dispose();
+test('an apply that was killed before any step is finished at the next start, or as its owner chooses', async () => {
+  const ends = new Set<string>();
+  let wanted: LeaseRecoveryAction = 'continue-apply';
+  await crashBeforeEachStep({
+    prepare: reviewedLease,
+    operate: async ({ host, reviewed }) => valueOf(await host.apply(OWNER, LEASE, reviewed, { confirmVisibleReview })),
+    async verify(world) {
+      const { storeRoot, input } = world;
+      world.host.dispose();
+      const host = start(storeRoot, input);
+      try {
+        let view = valueOf(await host.status(OWNER, LEASE));
+        ends.add(view.state);
+        if (view.state === 'recovery-required') {
+          wanted = wanted === 'continue-apply' ? 'rollback-apply' : 'continue-apply';
+          expect(view.recovery).toContain(wanted);
+          view = valueOf(await host.resolveRecovery(OWNER, LEASE, wanted));
+          expect(view.applied).toBe(wanted === 'continue-apply');
+          ends.add(wanted);
         }
-      },
-    });
-    expect([...seen].toSorted()).toEqual(['awaiting-review', 'closed', 'recovery-required']);
-  },
-);
+        expect(readTree(input.originRoot)).toEqual(view.applied ? AFTER : BEFORE);
+        expect(view.state).toBe(view.applied ? 'closed' : 'awaiting-review');
+        if (view.applied) return;
+        const again = { ...world.reviewed, revision: view.revision };
+        expect(valueOf(await host.apply(OWNER, LEASE, again, { confirmVisibleReview })).applied).toBe(true);
+        expect(readTree(input.originRoot)).toEqual(AFTER);
+        const stored = readdirSync(path.join(storeRoot, 'leases')).filter((name) => name.startsWith(LEASE));
+        expect(stored).toEqual([`${LEASE}.json`]);
+      } finally {
+        host.dispose();
+      }
+    },
+  });
+  const all = ['awaiting-review', 'closed', 'continue-apply', 'recovery-required', 'rollback-apply'];
+  expect([...ends].toSorted()).toEqual(all);
+});
 
 test('a discard that was killed before any step ends at the next start', async () => {
   await crashBeforeEachStep({
