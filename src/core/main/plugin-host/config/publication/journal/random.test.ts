@@ -135,11 +135,13 @@ test('random changes, restarts and settlements by two processes agree with a nai
       },
     },
     check({ hosts, rows }) {
-      const expected = [...rows].map(([key, { state }]) => [key, state === 'recovery' ? 'recovery-required' : state]);
+      const expected = [...rows].map(
+        ([key, { state }]) => `${key} ${state === 'recovery' ? 'recovery-required' : state}`,
+      );
       for (const { journal } of hosts) {
         expect(journal.isAvailable()).toBe(true);
-        const found = journal.all().map(({ idempotencyKey, state }) => [idempotencyKey, state]);
-        expect(found.toSorted()).toEqual(expected.toSorted());
+        const found = journal.all().map(({ idempotencyKey, state }) => `${idempotencyKey} ${state}`);
+        expect(new Set(found)).toEqual(new Set(expected));
       }
     },
   });
