@@ -3,8 +3,12 @@ import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import { AgentSessionLedgerBridge } from '../../agents/ledger/bridge/bridge.ts';
+import { LegacyLedgerImports } from '../../agents/ledger/import/runner.ts';
+import { LedgerOpenings } from '../../agents/ledger/openings.ts';
 import { AgentLedgerStore } from '../../agents/ledger/store.ts';
 import { registerAgentLedgerIpc } from '../../ipc/agents/register-agent-ledger-ipc.ts';
+import type { PluginInstallation } from '../../plugin-host/manager/installation.ts';
 import { stateKey } from '../../workspace/store/state-directory.ts';
 import type { HostFeature, LazyFeature } from '../feature.ts';
 import type { ServiceProcesses } from './compose-service-processes.ts';
@@ -21,6 +25,7 @@ export interface AgentLedgers extends HostFeature {
 
 export function composeAgentLedgers(
   host: PluginHostServices,
+  installation: Pick<PluginInstallation, 'usePorts'>,
   serviceProcesses: Pick<LazyFeature<ServiceProcesses>, 'load'>,
 ): AgentLedgers {
   const { channels, contexts, manager, plugins, registry } = host;
@@ -43,8 +48,28 @@ export function composeAgentLedgers(
     if (!manager.agentLedgerOwnerAdmitted(pluginId)) throw new Error('agent_ledger_owner_refused');
     return pluginId;
   };
+  const imports = new LegacyLedgerImports({
+    ledgers,
+    privateData: (owner) => (manager.allows(owner, 'agent-orchestration') ? manager.pluginDataDir(owner) : null),
+  });
+  const openings = new LedgerOpenings({
+    ledgers,
+    bridge: new AgentSessionLedgerBridge(ledgers),
+    imports,
+    isAlive: (instanceId) => host.instances.isAlive(instanceId),
+    failed: (error) =>
+      host.reportFailure({
+        ownerId: 'main:agent-ledger',
+        operationId: 'agent-ledger.open',
+        code: 'agent_ledger_open_failed',
+        message: 'What an earlier run left of an agent ledger could not be put in order',
+        error,
+      }),
+  });
+  installation.usePorts({ candidateOpened: (pluginId) => imports.hasOpened(pluginId) });
   registerAgentLedgerIpc(channels, {
     ledgers,
+    opening: (owner) => openings.open(owner),
     authorize: authorizeOwner,
     gatewayAttempts: async () => (await serviceProcesses.load()).services.gatewayAttempts,
   });
