@@ -63,7 +63,7 @@ function isUnchanged(note, { record, near }) {
   }
 }
 
-function check(project) {
+async function check(project) {
   const files = filesOf(project);
   const note = `${files.record}.passed`;
   if (isUnchanged(note, files)) return { status: 0, output: '' };
