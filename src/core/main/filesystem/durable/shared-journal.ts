@@ -56,10 +56,11 @@ export class SharedJournal<Value> {
   change(decide: (current: Value) => Value): Value {
     const { file, lease, serialize = JSON.stringify } = this.#options;
     const changeNow = (): Value => {
-      const current = this.#valueOf(this.#store.readUnderLease());
+      const snapshot = this.#store.readUnderLease();
+      const current = this.#valueOf(snapshot);
       const next = decide(current);
       if (next === current) return current;
-      const result = this.#store.publishSync(serialize(next));
+      const result = this.#store.publishSync(serialize(next), snapshot);
       if (!result.ok) throw this.#refusal(result.code);
       return next;
     };

@@ -38,9 +38,8 @@ export class VersionedDocumentStore<Value> {
     return this.#replaceOver(this.#readToReplace(), text);
   }
 
-  /** {@link publish} within one turn. */
-  publishSync(text: string): DocumentResult {
-    const snapshot = this.#readToReplace();
+  /** {@link publish} within one turn. A caller that holds the file's lease may give what it has read since. */
+  publishSync(text: string, snapshot: DocumentSnapshot<Value> = this.#readToReplace()): DocumentResult {
     const refusal = this.#replacementRefusal(snapshot, text);
     if (refusal !== null) return refused(refusal, snapshot.digest);
     if (!this.#alreadyPublished(snapshot, text)) {

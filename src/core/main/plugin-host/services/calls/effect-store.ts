@@ -42,9 +42,14 @@ export function storedEffectBytes(records: HostServiceEffects): number {
 }
 
 function documentOf(records: HostServiceEffects): string {
-  const rows = records.map((record) => storedRecord(record).text).join(',\n');
-  const list = rows === '' ? '[]' : `[\n${rows}\n  ]`;
-  return `{\n  "schemaVersion": ${HOST_SERVICE_EFFECTS_VERSION},\n  "records": ${list}\n}\n`;
+  const head = `{\n  "schemaVersion": ${HOST_SERVICE_EFFECTS_VERSION},\n  "records": [`;
+  const rows = records.map((record) => storedRecord(record).text);
+  const last = rows.pop();
+  if (last === undefined) return `${head}]\n}\n`;
+  rows.push(`${last}\n  ]\n}\n`);
+  // What is put together around the joined rows would be copied whole once more.
+  rows[0] = `${head}\n${rows[0]}`;
+  return rows.join(',\n');
 }
 
 export function createPluginHostServiceEffectJournalStore(directory: string): HostServiceEffectStore {
