@@ -138,7 +138,7 @@ async function buildBundles() {
 // Debian's packages
 
 const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'microsoft-edge'];
-const isOnPath = (...names) =>
+export const isOnPath = (...names) =>
   process.env.PATH.split(delimiter).some((folder) => names.some((name) => existsSync(join(folder, name))));
 
 const canInstall = () => process.platform === 'linux' && process.getuid() === 0 && isOnPath('apt-get');

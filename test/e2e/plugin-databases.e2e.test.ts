@@ -38,7 +38,7 @@ test(
 
     await expect
       .poll(() => JSON.parse(readFileSync(join(folder, 'report.json'), 'utf8')), patience)
-      .toEqual({ sum: '42', outside: 'root_escape', remote: 'notebook_remote_unavailable' });
+      .toEqual({ sum: '42', outside: 'root_escape', remote: 'plugin_principal_denied' });
     const kernels = processesWith('ipykernel_launcher').filter((pid) => folderOf(pid) === realpathSync(folder));
     const running = [...kernels, ...kernels.map((pid) => parentOf(pid)!)];
     expect(running).toHaveLength(2);

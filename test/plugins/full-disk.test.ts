@@ -5,6 +5,7 @@ import { temporaryFolder } from '#core/main/filesystem/testing/temporary-folder.
 import { PluginResourceRegistry } from '#core/main/plugin-host/resources/registry.ts';
 import { PluginTargetRegistry } from '#core/main/plugin-host/resources/targets/registry.ts';
 import { filesBelow, refusalOf } from '#core/main/plugin-host/resources/testing.ts';
+import { holder, startTransfers } from '#core/main/plugin-host/transfers/http/downloads/testing.ts';
 import { canMount, SmallDisk } from '../driver/small-disk.ts';
 
 test.runIf(canMount())(
@@ -28,3 +29,14 @@ test.runIf(canMount())(
     expect([readFileSync(file, 'utf8'), filesBelow(disk.folder).sort()]).toEqual(['old', ['fill', 'report']]);
   },
 );
+
+test.runIf(canMount())('a full disk ends a plugin’s download by a code, and keeps the old file', async () => {
+  const disk = new SmallDisk(join(temporaryFolder(), 'disk'), 256);
+  const file = join(disk.folder, 'saved');
+  writeFileSync(file, 'old');
+  const { transfers, create, end, control } = await startTransfers(undefined, temporaryFolder(), file);
+  const transfer = create();
+  transfers.start(holder, transfer, 0, control);
+  expect(await end(transfer)).toMatchObject({ state: 'failed', errorCode: 'transfer_storage_failed' });
+  expect([readFileSync(file, 'utf8'), filesBelow(disk.folder)]).toEqual(['old', ['saved']]);
+});

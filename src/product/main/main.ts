@@ -4,6 +4,7 @@ import { PRODUCT_NATIVE_CATALOGUES } from '../shared/native-catalogues.ts';
 import { PRODUCT_TUNNEL_PROVIDER_ASSETS } from '../shared/tunnel-providers.ts';
 import { serviceCataloguePlans } from './declarations/composition.ts';
 import { withProductDeclarationDeployment } from './declarations/deploy.ts';
+import { joinProductFeatures } from './join.ts';
 
 // Built, this file lies in `dist/host`.
 const built = fileURLToPath(new URL('..', import.meta.url));
@@ -12,4 +13,6 @@ const pluginHost = {
   tunnelProviderAssets: PRODUCT_TUNNEL_PROVIDER_ASSETS,
   serviceCataloguePlans: serviceCataloguePlans(),
 };
-await startMainApplication(built, () => withProductDeclarationDeployment({ pluginHost }, built));
+await startMainApplication(built, () =>
+  withProductDeclarationDeployment({ pluginHost, joinFeatures: joinProductFeatures }, built),
+);

@@ -52,3 +52,18 @@ export interface HostServiceCallOptions {
 export type HostServiceCallLookup =
   | { readonly found: false }
   | { readonly found: true; readonly result: HostServiceCallOutcome };
+
+/** A change outside the application of which nobody knows whether it was made. */
+export interface HostServiceRecoveryRow {
+  readonly id: string;
+  /** Absent when the plugin is no longer installed. */
+  readonly pluginId?: string;
+  readonly localId: string;
+  readonly operationId: string;
+  readonly effect: 'idempotent-write' | 'write';
+  /** In milliseconds since the epoch. */
+  readonly since: number;
+}
+
+/** "applied": a retry of the plugin changes nothing more. "discard": the next one tries again. */
+export type HostServiceRecoveryDecision = 'applied' | 'discard';

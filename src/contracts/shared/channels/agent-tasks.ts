@@ -24,7 +24,7 @@ export interface AgentLedgerChange {
   readonly openSession?: { readonly taskId: string; readonly attemptId: string; readonly generation: number };
 }
 
-const digest = nullable(textLike(/^(?:sha256:)?[0-9a-f]{64}$/, 'the digest of a ledger', 71));
+export const ledgerDigest = nullable(textLike(/^(?:sha256:)?[0-9a-f]{64}$/, 'the digest of a ledger', 71));
 
 /** The agent tasks of the window's project, which all its windows share. */
 export const agentTaskChannels = {
@@ -32,7 +32,7 @@ export const agentTaskChannels = {
   /** Replaces the document only where `expected` is still stored. */
   agentTasksPublish: bulkRequest<(expected: string | null, text: LongText) => AgentLedgerPublication>(
     'agent-tasks:publish',
-    [digest, longText(MAX_TEXT_BYTES)],
+    [ledgerDigest, longText(MAX_TEXT_BYTES)],
   ),
   /** Somebody has published, perhaps this window itself. */
   onAgentLedgerChanged: event<AgentLedgerChange>('agent-ledger:changed'),

@@ -6,11 +6,13 @@ import type {
   HostServiceCallOptions,
   HostServiceCallOutcome,
   HostServiceInspection,
+  HostServiceRecoveryDecision,
+  HostServiceRecoveryRow,
 } from '../../plugin-api/services/host-service-status.ts';
 import { isIdentifier } from '../../plugin-api/workers/argument-primitives/primitives.ts';
 import { isPluginWorkerRpcValue, type PluginWorkerValue } from '../../plugin-api/workers/values.ts';
 import { request } from './channel.ts';
-import { having, list, optional, parsedLater, record, text } from './checks.ts';
+import { having, list, oneOf, optional, parsedLater, record, text, textLike } from './checks.ts';
 import { pluginPrincipal, type PluginPrincipal } from './principal.ts';
 
 /** As many as a manifest may declare. */
@@ -77,4 +79,19 @@ export const pluginHostServiceCallChannels = {
   pluginHostServiceGetCall: request<
     (principal: PluginPrincipal, localId: string, idempotencyKey: string) => HostServiceCallLookup
   >('plugins:host-service-get-call', [pluginPrincipal, name, idempotencyKey]),
+};
+
+const recoveryId = textLike(/^[0-9a-f]{64}$/, 'a recovery id', 64);
+
+/** What only the person can settle after a crash. None of it belongs to a project. */
+export const hostServiceRecoveryChannels = {
+  hostServiceEffectsList: request<() => readonly HostServiceRecoveryRow[]>('core:host-service-effects-list', [], {
+    binding: 'window',
+  }),
+  /** The window has asked the person twice: the last argument says so. */
+  hostServiceEffectsResolve: request<
+    (id: string, decision: HostServiceRecoveryDecision, confirmation: 'confirmed') => 'resolved' | 'unavailable'
+  >('core:host-service-effects-resolve', [recoveryId, oneOf('applied', 'discard'), oneOf('confirmed')], {
+    binding: 'window',
+  }),
 };

@@ -28,9 +28,12 @@ import { pluginPrincipal, type PluginPrincipal } from './principal.ts';
 
 const passing = <Value>(test: Test<Value>, fault: string): Check<Value> => having(parsedLater<Value>(), test, fault);
 
+/** The host's only way into a window for a service. */
+export const PLUGIN_SERVICE_CONTROL_CHANNEL = 'plugins:service-control';
+
 /** What the host needs of a window for a service call between plugins. */
 export const pluginServiceControlChannels = {
-  onPluginServiceControl: event<PluginServiceControlRequest>('plugins:service-control', {
+  onPluginServiceControl: event<PluginServiceControlRequest>(PLUGIN_SERVICE_CONTROL_CHANNEL, {
     filter: (payload) => (isPluginServiceControlRequest(payload) ? payload : null),
   }),
   /** Every request but "release" is answered once. */

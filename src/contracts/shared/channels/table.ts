@@ -1,3 +1,5 @@
+import { agentContentChannels } from './agent-content.ts';
+import { agentLedgerChannels } from './agent-ledgers.ts';
 import { agentTaskChannels } from './agent-tasks.ts';
 import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
@@ -17,7 +19,11 @@ import { managedRuntimeChannels } from './managed-runtime.ts';
 import { pluginConfigChannels, pluginConfigTargetChannels } from './plugin-config.ts';
 import { pluginDecoderChannels } from './plugin-decoder.ts';
 import { pluginHttpChannels, pluginNetworkChannels } from './plugin-http.ts';
-import { pluginHostServiceCallChannels, pluginHostServiceStatusChannels } from './plugin-host-services.ts';
+import {
+  hostServiceRecoveryChannels,
+  pluginHostServiceCallChannels,
+  pluginHostServiceStatusChannels,
+} from './plugin-host-services.ts';
 import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
 import { pluginToolRelinkChannels } from './plugin-relinks.ts';
 import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
@@ -33,6 +39,7 @@ import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
 import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
 import { pluginNativeChannels, pluginServiceProcessChannels, textStreamProducerChannels } from './plugin-processes.ts';
+import { productCompatibilityChannels } from './product.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';
 import { secretsChannels, settingsChannels } from './settings.ts';
@@ -46,6 +53,8 @@ import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
 export const channelFamilies = {
+  agentContent: agentContentChannels,
+  agentLedgers: agentLedgerChannels,
   agentTasks: agentTaskChannels,
   application: applicationChannels,
   close: closeChannels,
@@ -59,8 +68,10 @@ export const channelFamilies = {
   diagnostics: diagnosticsChannels,
   files: fileChannels,
   history: historyChannels,
+  hostServiceRecovery: hostServiceRecoveryChannels,
   lsp: lspChannels,
   managedRuntime: managedRuntimeChannels,
+  productCompatibility: productCompatibilityChannels,
   packages: packageChannels,
   reporting: reportingChannels,
   pluginConfig: pluginConfigChannels,

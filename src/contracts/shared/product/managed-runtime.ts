@@ -10,6 +10,17 @@ export function isManagedAgentRuntimeUrl(url: string): boolean {
   return URL.parse(url)?.origin === MANAGED_AGENT_RUNTIME_ORIGIN;
 }
 
+/** The headers of a request to the runtime. Those with which a plugin could name a directory or another login go. */
+export function managedAgentRuntimeHeaders(
+  given: Readonly<Record<string, string>> | undefined,
+  route: Readonly<Record<string, string>>,
+): Record<string, string> {
+  const own = Object.entries(given ?? {}).filter(
+    ([name]) => !/^(?:authorization$|cookie$|host$|x-opencode-)/i.test(name),
+  );
+  return { ...Object.fromEntries(own), ...route };
+}
+
 /** The credential of an attempt at the machine gateway. Only the attempt's own start may carry it. */
 export const TASK_GATEWAY_VARIABLE = 'VORN_TASK_GATEWAY_AUTHORIZATION';
 

@@ -6,7 +6,7 @@ import { pluginDirectories } from '../plugin-host/manager/directories.ts';
 import type { HostServices, LazyFeature } from './feature.ts';
 import type { HostFeatures } from './host-features.ts';
 import type { PluginCore } from './plugins/compose-manager.ts';
-import type { PluginFeatures, PluginNeighbours } from './plugins/feature.ts';
+import type { PluginFeatures, PluginNeighbours, ProductNeighbours } from './plugins/feature.ts';
 import { joinPluginFeatures } from './plugins/features.ts';
 
 /** Also the working folders of an interrupted change count: they want their recovery. */
@@ -27,7 +27,7 @@ export function composePlugins(
   features: HostFeatures,
   host: HostServices,
   neighbours: PluginNeighbours,
-): PluginFeatures {
+): PluginFeatures & ProductNeighbours {
   const core = features.lazy([], async (host) => (await import('./plugins/compose-manager.ts')).composeManager(host));
   const companions: LazyFeature<unknown>[] = [];
   const whole = async (): Promise<PluginCore> => {
@@ -43,7 +43,7 @@ export function composePlugins(
     },
     lazy: (families, compose) => features.lazy(families, async (host) => compose({ ...host, ...(await whole()) })),
   };
-  joinPluginFeatures(plugins, neighbours);
+  const joined = joinPluginFeatures(plugins, neighbours);
 
   const { builtin, installed } = pluginDirectories(host);
   const hasPlugins = (): boolean =>
@@ -54,5 +54,5 @@ export function composePlugins(
       holdsPackage(installed));
   host.channels.handle(pluginListingChannels.pluginsPresent, hasPlugins);
   registerPluginRuntimeCatalogueIpc(host.channels, async () => (hasPlugins() ? (await whole()).listings : null));
-  return plugins;
+  return { ...plugins, ...joined };
 }

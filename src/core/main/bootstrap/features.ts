@@ -6,6 +6,7 @@ import { devRunChannels } from '#contracts/shared/channels/dev-run.ts';
 import { devTasksChannels } from '#contracts/shared/channels/dev-tasks.ts';
 import { devTestChannels } from '#contracts/shared/channels/dev-test.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
+import { hostServiceRecoveryChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { toolChannels } from '#contracts/shared/channels/platform.ts';
 import { managedRuntimeChannels } from '#contracts/shared/channels/managed-runtime.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
@@ -32,6 +33,9 @@ export function joinFeatures(features: HostFeatures, host: HostServices): Plugin
   );
   features.lazy([toolChannels], async (host) => (await import('./compose-tools.ts')).composeTools(host));
   registerPluginConfigChannels(host.channels, host.plugins);
+  features.lazy([hostServiceRecoveryChannels], async (host) =>
+    (await import('./compose-host-service-recovery.ts')).composeHostServiceRecovery(host),
+  );
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
     (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),
   );

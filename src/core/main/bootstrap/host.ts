@@ -11,7 +11,7 @@ import { joinFeatures } from './features.ts';
 import type { HostFeatures } from './host-features.ts';
 import type { PluginHostComposition } from './plugin-startup.ts';
 import { prepareStart } from './prepare-start.ts';
-import type { PluginFeatures } from './plugins/feature.ts';
+import type { PluginFeatures, ProductNeighbours } from './plugins/feature.ts';
 import type { MainStartupMetrics } from './startup-metrics.ts';
 import { WindowLifecycles } from './window-lifecycles.ts';
 
@@ -21,7 +21,11 @@ export interface HostProduct {
   readonly policy?: ProductPolicy;
   readonly pluginHost?: PluginHostComposition;
   /** Runs after the core's features have joined. */
-  readonly joinFeatures?: (features: HostFeatures, host: HostServices, plugins: PluginFeatures) => void;
+  readonly joinFeatures?: (
+    features: HostFeatures,
+    host: HostServices,
+    plugins: PluginFeatures & ProductNeighbours,
+  ) => void;
 }
 
 export interface HostOptions {

@@ -38,6 +38,7 @@ export interface PluginCollaborators
   /** The same without asking whether the plugin may still run. */
   resolveIssuedPrincipal(page: Page, principal: PluginPrincipal): string;
   installationIdOf(pluginId: string): string | null;
+  pluginForInstallation(installationId: string): string | null;
   /** Null without an admitted manifest. */
   declaredPathsOf(pluginId: string): DeclaredPaths | null;
   /** Where a declared home path of a plugin lies for the asking window's project. */
@@ -100,6 +101,7 @@ export const NO_PLUGINS: PluginCollaborators = {
   resolvePluginPrincipal: refusing(principalDenied),
   resolveIssuedPrincipal: refusing(principalDenied),
   installationIdOf: () => null,
+  pluginForInstallation: () => null,
   declaredPathsOf: () => null,
   homeLocation: () => null,
   pathDeclarations: () => [],

@@ -7,6 +7,8 @@ export interface RendererProductOptions {
   readonly policy?: {
     /** The icons of each side's bar where nobody has arranged them. */
     readonly panels?: { readonly left?: readonly string[]; readonly right?: readonly string[] };
+    /** What plugins' workers are served beyond the base methods. */
+    readonly hostFacets?: readonly string[];
   };
   /** Rules for Markdown that hold in every workspace. */
   readonly markdownPregrants?: readonly MarkdownBinding[];

@@ -76,6 +76,10 @@ export function createSettingsScreen({
             list: () => hostApi.configRecoveryList(),
             act: (...values) => hostApi.configRecoveryAction(...values),
           },
+          hostServiceRecovery: {
+            list: () => hostApi.hostServiceEffectsList(),
+            resolve: (id, decision) => hostApi.hostServiceEffectsResolve(id, decision, 'confirmed'),
+          },
           renderSemanticIndex: additions.find((each) => each.renderSemanticIndex)?.renderSemanticIndex,
         }),
         pluginSettingsSection(plugins),

@@ -61,7 +61,14 @@ export interface PluginWorkerParts {
   readonly runtime?: Partial<
     Pick<
       PluginWorkerRuntimeOptions,
-      'views' | 'closeGuard' | 'serviceCallbacks' | 'answerAgentAction' | 'onUndeliveredServiceResult' | 'hostFacets'
+      | 'views'
+      | 'closeGuard'
+      | 'services'
+      | 'serviceCallbacks'
+      | 'answerAgentAction'
+      | 'onDeliveredServiceResult'
+      | 'onUndeliveredServiceResult'
+      | 'hostFacets'
     >
   >;
   /** Takes the worker's subscriptions of the kind "editorDoc". */

@@ -25,6 +25,7 @@ import type {
   PluginServiceCatalogueEntry,
   PluginServiceCataloguePlan,
 } from '#core/shared/plugin-api/services/catalogue.ts';
+import { PRODUCT_HOST_CONTRACT_SCHEMA, productHostEntries } from '../quorvane/descriptor.ts';
 import { PRODUCT_IDE_ACTION_CONTRIBUTIONS } from '../../shared/ide-actions.ts';
 import type { DeployedPackage, ProductDeployment } from './product-deployment.ts';
 
@@ -99,10 +100,17 @@ const asProvider = ({ provider, entries }: DescribedServices): HostServiceProvid
 function hostServices(packages: readonly DeployedPackage[]): Compiled {
   const usage = onlyOne(described(packages, NATIVE_USAGE_SCHEMA, usageEntries), 'provider of usage probes');
   const credentials = described(packages, CREDENTIAL_HTTP_SCHEMA, credentialEntries);
+  const companion = onlyOne(
+    described(packages, PRODUCT_HOST_CONTRACT_SCHEMA, productHostEntries),
+    'provider of the companion service',
+  );
   return {
     ...(usage && { nativeUsage: asProvider(usage) }),
+    ...(companion && { productHost: asProvider(companion) }),
     ...(credentials.length > 0 && { credentialHttp: credentials.map(asProvider) }),
-    serviceCataloguePlans: serviceCataloguePlans([usage, ...credentials].flatMap((row) => row?.entries ?? [])),
+    serviceCataloguePlans: serviceCataloguePlans(
+      [usage, companion, ...credentials].flatMap((row) => row?.entries ?? []),
+    ),
   };
 }
 
@@ -130,6 +138,22 @@ function configTargets(packages: readonly DeployedPackage[]): Compiled {
   };
 }
 
+/** The tunnel catalogue admits them, and looks for the package of each. */
+function tunnelOperations(packages: readonly DeployedPackage[]): Compiled {
+  const assets = packages.flatMap((deployed) => {
+    try {
+      const { maxBytes } = PRODUCT_HOST_SOURCE_PARSE_LIMITS;
+      return [...deployed.dataBelow('tunnels', maxBytes).values()].map((bytes) =>
+        parseStrictJson(bytes, PRODUCT_HOST_SOURCE_PARSE_LIMITS),
+      );
+    } catch (error) {
+      console.error(`[plugins] the tunnel operations of the builtin package ${deployed.id} are refused:`, error);
+      return [];
+    }
+  });
+  return assets.length > 0 ? { tunnelOperationAssets: assets } : {};
+}
+
 /** The package through which the person follows agents' tasks also runs those of the workbench. */
 function ideActions(packages: readonly DeployedPackage[]): Compiled {
   const provider = onlyOne(
@@ -147,6 +171,7 @@ function ideActions(packages: readonly DeployedPackage[]): Compiled {
 const MEMBERS: readonly ((packages: readonly DeployedPackage[]) => Compiled)[] = [
   hostServices,
   configTargets,
+  tunnelOperations,
   ideActions,
 ];
 

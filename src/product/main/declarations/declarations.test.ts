@@ -98,6 +98,13 @@ test('a configuration target is expected from the package that describes it', ()
   expect(compose(ship(describing('tool', { rows })).built).configTargetIdentities).toBeUndefined();
 });
 
+test('a tunnel operation is a data file of its package, and a broken one leaves out those of its package', () => {
+  const file = 'tunnels/forward.json';
+  const shipping = (id: string, text: string) => writePackage(id, { build: { packageData: [file] } }, { [file]: text });
+  const { built } = ship(shipping('ssh', '{"format":"any"}'), shipping('other', '{'));
+  expect(compose(built).tunnelOperationAssets).toEqual([{ format: 'any' }]);
+});
+
 test('the build pins the reviewed profiles of its own packages', () => {
   const nativeProfiles = (['linux', 'darwin'] as const).map((platform) =>
     sampleNativeProfile({ id: MANAGED_OPENCODE_NATIVE_PROFILE_ID, surface: 'process', platform }),

@@ -42,10 +42,11 @@ else createServer(async (request, response) => {
 });
 `;
 
-export function standInRuntime() {
-  const root = temporaryFolder();
+/** In a folder of its own, or in `parent`. */
+export function standInRuntime(parent?: string) {
+  const root = parent === undefined ? temporaryFolder() : join(parent, 'runtime');
   const executable = join(root, 'bin/opencode');
-  mkdirSync(join(root, 'bin'));
+  mkdirSync(join(root, 'bin'), { recursive: true });
   writeFileSync(join(root, 'bin/main.mjs'), PROGRAM);
   writeFileSync(executable, `#!/bin/sh\nexec "${process.execPath}" "${join(root, 'bin/main.mjs')}" "$@"\n`);
   chmodSync(executable, 0o755);

@@ -1,4 +1,10 @@
 /** A plugin's view that edits a file in place of the text editor, and its part in an assistant's work. */
+import {
+  decidesOwnElements,
+  isElementDecision,
+  isElementId,
+  isReviewElement,
+} from '../../../shared/ai-tasks/ledger/reviews.ts';
 import { AI_CONTEXT_MANIFEST_LIMITS, EDITOR_AI_LIMITS } from '../../../shared/ai-tasks/limits.ts';
 import { FILE_ENCODINGS } from '../../../shared/files/encodings.ts';
 import { utf8Length } from '../../../shared/json/utf8.ts';
@@ -24,7 +30,6 @@ function utf8Text(min: number, maxBytes: number): Test<string> {
 
 /** What the document's snapshot reported, to be handed back as it is. */
 const revision = either(isDocumentRevision, text(1, 256));
-const elementId = utf8Text(1, 128);
 const byId = ({ id }: { readonly id: string }) => id;
 
 export const isFileEditorEdits = having(
@@ -33,29 +38,23 @@ export const isFileEditorEdits = having(
 );
 
 export const isEditorAiSelection = shape({
-  objectType: elementId,
-  ids: distinct(listOf(elementId, 1, EDITOR_AI_LIMITS.selectionItems)),
+  objectType: isElementId,
+  ids: distinct(listOf(isElementId, 1, EDITOR_AI_LIMITS.selectionItems)),
   description: utf8Text(0, EDITOR_AI_LIMITS.descriptionBytes),
   revision,
 });
 export type EditorAiSelection = Tested<typeof isEditorAiSelection>;
-
-const isElement = shape({ id: elementId, kind: oneOf('added', 'deleted', 'modified') });
-const isElementDecision = shape({ id: elementId, decision: oneOf('accept', 'reject') });
 
 /** Not every element needs a decision. `edits` carries out those that were made. */
 export const isEditorAiDecision = having(
   shape({
     reviewId: text(1, 256),
     revision,
-    elements: distinct(listOf(isElement, 1, EDITOR_AI_LIMITS.elements), byId),
+    elements: distinct(listOf(isReviewElement, 1, EDITOR_AI_LIMITS.elements), byId),
     decisions: distinct(listOf(isElementDecision, 1, AI_CONTEXT_MANIFEST_LIMITS.maxFacts), byId),
     edits: isFileEditorEdits,
   }),
-  ({ elements, decisions }) => {
-    const known = new Set(elements.map(byId));
-    return decisions.every(({ id }) => known.has(id));
-  },
+  decidesOwnElements,
 );
 export type EditorAiDecision = Tested<typeof isEditorAiDecision>;
 

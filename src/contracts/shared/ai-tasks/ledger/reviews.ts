@@ -21,7 +21,8 @@ import { isAgentTaskId, isAgentToken, isAiTimestamp, isSha256 } from '../values.
 import { TASK_LEDGER_LIMITS } from './limits.ts';
 
 const byId = ({ id }: { readonly id: string }): string => id;
-const elementId: Test<string> = (value): value is string =>
+/** The id that a file's editor gives one element of it. */
+export const isElementId: Test<string> = (value): value is string =>
   typeof value === 'string' && value !== '' && value.length <= 128 && utf8Length(value) <= 128;
 
 /** A file's bytes by their digest. A file that doesn't exist has none. */
@@ -32,25 +33,30 @@ export const isReviewFileImage = shape({
 });
 export type ReviewFileImage = Tested<typeof isReviewFileImage>;
 
+export const isReviewElement = shape({ id: isElementId, kind: oneOf('added', 'deleted', 'modified') });
+export const isElementDecision = shape({ id: isElementId, decision: oneOf('accept', 'reject') });
+
+interface Decided {
+  readonly elements: readonly { readonly id: string }[];
+  readonly decisions: readonly { readonly id: string }[];
+}
+
+/** Not every element needs a decision. */
+export function decidesOwnElements({ elements, decisions }: Decided): boolean {
+  const known = new Set(elements.map(byId));
+  return decisions.every(({ id }) => known.has(id));
+}
+
 /** A file that its editor shows as elements, each of which the person takes or leaves. */
 export const isAgentElementReview = having(
   shape({
     schemaVersion: oneOf(1),
-    elements: distinct(
-      listOf(shape({ id: elementId, kind: oneOf('added', 'deleted', 'modified') }), 1, EDITOR_AI_LIMITS.elements),
-      byId,
-    ),
-    decisions: distinct(
-      listOf(shape({ id: elementId, decision: oneOf('accept', 'reject') }), 0, EDITOR_AI_LIMITS.elements),
-      byId,
-    ),
+    elements: distinct(listOf(isReviewElement, 1, EDITOR_AI_LIMITS.elements), byId),
+    decisions: distinct(listOf(isElementDecision, 0, EDITOR_AI_LIMITS.elements), byId),
     /** What the decisions make of the file. */
     reviewedImage: nullable(having(isReviewFileImage, ({ size }) => size <= EDITOR_AI_LIMITS.documentBytes)),
   }),
-  ({ elements, decisions }) => {
-    const known = new Set(elements.map(byId));
-    return decisions.every(({ id }) => known.has(id));
-  },
+  decidesOwnElements,
 );
 export type AgentElementReview = Tested<typeof isAgentElementReview>;
 

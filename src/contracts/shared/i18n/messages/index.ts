@@ -43,6 +43,7 @@ export { pluginLog } from './plugin-log.ts';
 export { pluginWrite } from './plugin-write.ts';
 export { plugins } from './plugins.ts';
 export { preview } from './preview.ts';
+export { product } from './product.ts';
 export { problems } from './problems.ts';
 export { profiles } from './profiles.ts';
 export { refactorPreview } from './refactor-preview.ts';

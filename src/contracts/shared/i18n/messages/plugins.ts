@@ -20,6 +20,10 @@ export const plugins = {
     en: 'No plugin provides the service {{service}}, which this one needs',
     ru: 'Ни один плагин не предоставляет нужный сервис {{service}}',
   },
+  serviceDuplicate: {
+    en: 'The plugin {{plugin}} provides the service {{name}} already',
+    ru: 'Плагин {{plugin}} уже предоставляет сервис {{name}}',
+  },
   dependencyCycle: { en: 'These plugins wait for each other: {{ids}}', ru: 'Эти плагины ждут друг друга: {{ids}}' },
   heldForService: {
     en: 'Waits for a provider of the service {{service}} to be chosen',

@@ -295,6 +295,34 @@ export const settings = {
     en: 'The recovery action could not be carried out.',
     ru: 'Не удалось выполнить действие по восстановлению.',
   },
+  serviceEffects: { en: 'Changes with an unknown outcome', ru: 'Изменения с неизвестным исходом' },
+  serviceEffectsHint: {
+    en: 'The application ended before it learnt whether these changes were made. Look there, and say so here.',
+    ru: 'Приложение завершилось, не узнав, выполнены ли эти изменения. Проверьте это на месте и укажите здесь.',
+  },
+  serviceEffectsUnknown: {
+    en: 'It is not known whether the outcome of any change is open: the list could not be read.',
+    ru: 'Неизвестно, есть ли изменения с неизвестным исходом: список не удалось прочитать.',
+  },
+  serviceEffect: { en: '{{plugin}}, {{operation}}, {{time}}', ru: '{{plugin}}, {{operation}}, {{time}}' },
+  serviceEffectRemovedPlugin: { en: 'A removed plugin', ru: 'Удалённый плагин' },
+  serviceEffectApplied: { en: 'It was made', ru: 'Выполнено' },
+  serviceEffectAppliedHint: {
+    en: 'If the plugin tries again, nothing is changed a second time.',
+    ru: 'Если плагин попробует снова, изменение не повторится.',
+  },
+  serviceEffectAppliedConfirm: { en: 'Was this change made?', ru: 'Это изменение выполнено?' },
+  serviceEffectDiscard: { en: 'It wasn’t made', ru: 'Не выполнено' },
+  serviceEffectDiscardHint: {
+    en: 'If the plugin tries again, the change is made then.',
+    ru: 'Если плагин попробует снова, изменение будет выполнено.',
+  },
+  serviceEffectDiscardConfirm: { en: 'Was this change not made?', ru: 'Это изменение не выполнено?' },
+  serviceEffectSettled: { en: 'The outcome is recorded.', ru: 'Исход записан.' },
+  serviceEffectUnavailable: {
+    en: 'The outcome was not recorded: it is settled already, or the record could not be written.',
+    ru: 'Исход не записан: он уже известен, или запись не удалась.',
+  },
   localHistoryClear: { en: 'Delete all', ru: 'Удалить всё' },
   localHistoryClearConfirm: {
     en: 'Delete the earlier versions of all files?',
@@ -408,5 +436,26 @@ export const settings = {
   keysImportArchiveAmbiguous: {
     en: 'The settings archive holds several keymaps and does not say which one is in use',
     ru: 'В архиве настроек несколько раскладок, и не указано, какая используется',
+  },
+
+  zuzuCredentialAccess: { en: 'Zuzu login', ru: 'Вход Zuzu' },
+  zuzuCredentialGranted: {
+    en: 'A plugin may read your quota with the login that the Zuzu tool has stored.',
+    ru: 'Плагин может узнавать остаток лимита с входом, который сохранил инструмент Zuzu.',
+  },
+  zuzuCredentialNotGranted: {
+    en: 'No plugin uses the login of the Zuzu tool.',
+    ru: 'Вход инструмента Zuzu не использует ни один плагин.',
+  },
+  zuzuCredentialRevoke: { en: 'Withdraw access', ru: 'Отозвать доступ' },
+  zuzuCredentialRevokeTitle: { en: 'Withdraw access to the Zuzu login?', ru: 'Отозвать доступ к входу Zuzu?' },
+  zuzuCredentialRevokeWarning: {
+    en: 'Your quota is no longer shown until you allow it again.',
+    ru: 'Остаток лимита не будет показан, пока вы снова не разрешите доступ.',
+  },
+  zuzuCredentialRevoked: { en: 'Access to the Zuzu login is withdrawn', ru: 'Доступ к входу Zuzu отозван' },
+  zuzuCredentialRevokeFailed: {
+    en: 'Access to the Zuzu login could not be withdrawn',
+    ru: 'Не удалось отозвать доступ к входу Zuzu',
   },
 } satisfies Messages;

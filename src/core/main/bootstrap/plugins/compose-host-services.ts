@@ -3,9 +3,9 @@ import { PluginHostServiceCalls } from '../../ipc/plugins/host-service-caller.ts
 import { createPluginHostCodecPorts, type PluginHostCodecPorts } from '../../ipc/plugins/host-service-codec-ports.ts';
 import { revokeHostServiceCallFlights } from '../../plugin-host/services/call-flights.ts';
 import { createHostServiceConsentFlights } from '../../plugin-host/services/calls/consent-flights.ts';
-import { PluginHostServiceEffectJournal } from '../../plugin-host/services/calls/effect-journal.ts';
-import { createPluginHostServiceEffectJournalStore } from '../../plugin-host/services/calls/effect-store.ts';
+import type { PluginHostServiceEffectJournal } from '../../plugin-host/services/calls/effect-journal.ts';
 import { admittedForeignCredentialFlightScope } from '../../plugin-host/services/credentials/grants.ts';
+import { openHostServiceEffects } from '../compose-host-service-recovery.ts';
 import type { HostFeature } from '../feature.ts';
 import type { PluginHostServices } from './feature.ts';
 
@@ -18,18 +18,7 @@ export interface HostServicesFeature extends HostFeature {
 
 export function composeHostServices(host: PluginHostServices): HostServicesFeature {
   const { channels, manager, plugins } = host;
-  const effects = new PluginHostServiceEffectJournal({
-    store: createPluginHostServiceEffectJournalStore(host.userDataDirectory),
-    instances: host.instances,
-    onFailure: (error) =>
-      host.reportFailure({
-        ownerId: 'main:plugins',
-        operationId: 'plugin.host-service.effects',
-        code: 'host_service_effects_unavailable',
-        message: 'The journal of host-service effects could not be read or written',
-        error,
-      }),
-  });
+  const effects = openHostServiceEffects(host);
   const codecs = createPluginHostCodecPorts(
     {
       plugins: manager,

@@ -6,6 +6,7 @@ import { registerPluginOriginGrantIpc } from '../../ipc/network/origin-channels.
 import { registerPluginNetworkIpc } from '../../ipc/network/register-network-ipc.ts';
 import { registerScopedHttpIpc } from '../../ipc/network/scoped-channels.ts';
 import { createPluginExecComposition } from '../../ipc/terminal/exec-composition.ts';
+import { WHOLE_SCOPE_KEY } from '../../plugin-host/permissions/consent/scopes.ts';
 import { confirmPluginOriginGrant } from '../../plugin-host/permissions/questions.ts';
 import type { PluginFileActor } from '../../plugin-host/resources/contract.ts';
 import { createPluginTransferResources } from '../../plugin-host/resources/transfer-resources.ts';
@@ -13,6 +14,7 @@ import type { PluginDataPlane } from '../../plugin-host/runtime/broker/data-plan
 import { HttpTransferTempJournal } from '../../plugin-host/transfers/http/downloads/temporary-files.ts';
 import { PluginHttpTransfers } from '../../plugin-host/transfers/http/downloads/transfers.ts';
 import { createPluginHttpEffects, type PluginHttpCaller } from '../../plugin-host/transfers/http/effects.ts';
+import { ScopedHttpError } from '../../plugin-host/transfers/http/errors.ts';
 import { createPluginOriginGrantState } from '../../plugin-host/transfers/http/origins/grants.ts';
 import type { ManagedRuntimeHooks } from '../../plugin-host/transfers/http/requests/requests.ts';
 import type { HostFeature } from '../feature.ts';
@@ -122,6 +124,14 @@ export function composeHttp(host: PluginHostServices, neighbours: PluginHttpNeig
         const { exec } = createPluginExecComposition(ports);
         return await exec(page, command, args, cwd, options, principal, requestId, actor);
       },
+      whileAllowed: (installationId, close) =>
+        manager.consent.registerDerived({
+          installationId,
+          capability: 'http',
+          scopeKey: WHOLE_SCOPE_KEY,
+          resourceClass: 'connection',
+          close,
+        }),
       reportFailure,
     }),
   );
@@ -133,7 +143,8 @@ export function composeHttp(host: PluginHostServices, neighbours: PluginHttpNeig
     signal: actor.signal,
     assertCurrent: () => actor.assertCurrent(),
     assertCapability(capability) {
-      if (!manager.allows(actor.pluginId, capability)) throw principals.principalDenied();
+      if (manager.allows(actor.pluginId, capability)) return;
+      throw new ScopedHttpError('plugin_principal_denied', `this package may not use ${capability}`);
     },
   });
   dataSessions.hooks.bindNotebook = (actor, server) => effects.bindNotebook(actor, server, callerOf);

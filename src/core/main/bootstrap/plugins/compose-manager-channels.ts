@@ -7,6 +7,7 @@ import {
 } from '../../ipc/plugins/administration-channels.ts';
 import { registerPluginDocumentSlotIpc } from '../../ipc/plugins/document-slot-channels.ts';
 import { registerPluginRuntimePreparationIpc } from '../../ipc/plugins/preparation-channels.ts';
+import { registerProductCompatibilityIpc } from '../../ipc/plugins/product-compatibility.ts';
 import type { HostFeature } from '../feature.ts';
 import type { PluginHostServices } from './feature.ts';
 
@@ -18,6 +19,7 @@ export function composeManagerChannels(host: PluginHostServices): HostFeature {
     windowOf: (page) => registry.windowFor(page) ?? registry.list()[0] ?? null,
   };
   registerPluginRuntimePreparationIpc(channels, runtimePorts);
+  registerProductCompatibilityIpc(channels, plugins);
   registerPluginPermissionIpc(channels, administration);
   registerAgentTaskConsentIpc(channels, administration, resolvePluginPrincipal, () =>
     registry.list().map(({ page }) => page),

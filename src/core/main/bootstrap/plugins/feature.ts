@@ -6,7 +6,11 @@
 import type { ChannelFamily } from '#contracts/shared/channels/channel.ts';
 import type { DeveloperWorkflowFeature } from '../compose-developer-workflow.ts';
 import type { HostFeature, HostServices, LazyFeature } from '../feature.ts';
+import type { HostServicesFeature } from './compose-host-services.ts';
+import type { PluginHttp } from './compose-http.ts';
 import type { PluginCore } from './compose-manager.ts';
+import type { PluginProcessRights } from './compose-process-rights.ts';
+import type { PluginStorage } from './compose-storage.ts';
 
 /** The host's services, and beside them `manager`, `principals` and the rest of the plugin host's core. */
 export interface PluginHostServices extends HostServices, PluginCore {}
@@ -14,6 +18,16 @@ export interface PluginHostServices extends HostServices, PluginCore {}
 /** The features of the core that those of the plugin host build on. */
 export interface PluginNeighbours {
   readonly workflow: LazyFeature<DeveloperWorkflowFeature>;
+}
+
+/** The features of the plugin host that a product's own build on. */
+export interface ProductNeighbours {
+  /** These load with the manager. */
+  readonly http: LazyFeature<PluginHttp>;
+  readonly storage: LazyFeature<PluginStorage>;
+  readonly processRights: LazyFeature<PluginProcessRights>;
+  /** It is there in every call of a host service, and in every question about one. */
+  readonly hostServices: LazyFeature<HostServicesFeature>;
 }
 
 export type JoinPluginFeature = <Feature extends HostFeature>(

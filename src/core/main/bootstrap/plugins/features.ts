@@ -1,3 +1,5 @@
+import { agentContentChannels } from '#contracts/shared/channels/agent-content.ts';
+import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import {
   pluginHostServiceCallChannels,
@@ -25,6 +27,7 @@ import {
   pluginStorageChannels,
   pluginStorageSessionChannels,
 } from '#contracts/shared/channels/plugin-storage.ts';
+import { productCompatibilityChannels } from '#contracts/shared/channels/product.ts';
 import {
   pluginServiceControlChannels,
   pluginServiceRefChannels,
@@ -33,11 +36,11 @@ import {
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
-import type { PluginFeatures, PluginNeighbours } from './feature.ts';
+import type { PluginFeatures, PluginNeighbours, ProductNeighbours } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
-export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: PluginNeighbours): void {
-  plugins.lazy([pluginManagerChannels], async (host) =>
+export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: PluginNeighbours): ProductNeighbours {
+  plugins.lazy([pluginManagerChannels, productCompatibilityChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
   const installation = plugins.withManager([pluginInstallChannels], async (host) =>
@@ -120,7 +123,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
         (await processRights.load()).hooks,
       ),
   );
-  plugins.withManager([pluginNetworkChannels, pluginHttpChannels], async (host) =>
+  const http = plugins.withManager([pluginNetworkChannels, pluginHttpChannels], async (host) =>
     (await import('./compose-http.ts')).composeHttp(host, {
       dataPlane: (await containers.load()).dataPlane,
       resources: await resources.load(),
@@ -142,7 +145,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await toolRelinks.load()).relinks,
     ),
   );
-  plugins.lazy([pluginServiceProcessChannels], async (host) =>
+  const serviceProcesses = plugins.lazy([pluginServiceProcessChannels], async (host) =>
     (await import('./compose-service-processes.ts')).composeServiceProcesses(
       host,
       await processRights.load(),
@@ -155,7 +158,16 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await decoder.load()).lanes.run(task),
     ),
   );
-  plugins.lazy([agentTaskChannels], async (host) => (await import('./compose-agent-tasks.ts')).composeAgentTasks(host));
+  const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
+    (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, serviceProcesses),
+  );
+  plugins.lazy([agentContentChannels], async (host) =>
+    (await import('./compose-agent-content.ts')).composeAgentContent(
+      host,
+      await agentLedgers.load(),
+      await resources.load(),
+    ),
+  );
   const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
     (await import('./compose-host-services.ts')).composeHostServices(host),
   );
@@ -186,4 +198,5 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await resources.load(),
     ),
   );
+  return { http, storage, processRights, hostServices };
 }

@@ -83,6 +83,7 @@ export function managerCollaborators(
     authorizeTerminalLaunch: (page, principal) => principals.assertCapability(page, principal, 'exec'),
     authorizeTerminalLocation: (page, principal) => principals.assertCapability(page, principal, 'terminal-location'),
     installationIdOf: (id) => manager.knownInstallationIdentity(id),
+    pluginForInstallation: (installationId) => manager.consent.pluginForInstallation(installationId),
     isBuiltin: (id) => manager.isBuiltin(id),
     manifestFor: (id) => manager.admittedManifest(id),
     enabledManifests: () =>

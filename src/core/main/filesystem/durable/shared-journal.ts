@@ -60,7 +60,7 @@ export class SharedJournal<Value> {
       const current = this.#valueOf(snapshot);
       const next = decide(current);
       if (next === current) return current;
-      const result = this.#store.publishSync(serialize(next), snapshot);
+      const result = this.#store.publishOverSync(snapshot, serialize(next));
       if (!result.ok) throw this.#refusal(result.code);
       return next;
     };

@@ -38,8 +38,13 @@ export class VersionedDocumentStore<Value> {
     return this.#replaceOver(this.#readToReplace(), text);
   }
 
-  /** {@link publish} within one turn. A caller that holds the file's lease may give what it has read since. */
-  publishSync(text: string, snapshot: DocumentSnapshot<Value> = this.#readToReplace()): DocumentResult {
+  /** {@link publish} within one turn. */
+  publishSync(text: string): DocumentResult {
+    return this.publishOverSync(this.#readToReplace(), text);
+  }
+
+  /** {@link publishSync} for a caller that holds the file's lease, over what it has read under it. */
+  publishOverSync(snapshot: DocumentSnapshot<Value>, text: string): DocumentResult {
     const refusal = this.#replacementRefusal(snapshot, text);
     if (refusal !== null) return refused(refusal, snapshot.digest);
     if (!this.#alreadyPublished(snapshot, text)) {

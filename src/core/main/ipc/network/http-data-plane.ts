@@ -20,7 +20,7 @@ import type { PluginNetwork } from './register-network-ipc.ts';
 
 export interface PluginHttpFamilyPorts extends PluginNetwork {
   readonly effects: PluginHttpEffects;
-  readonly transfers: Pick<PluginHttpTransfers, 'discard' | 'running'>;
+  readonly transfers: Pick<PluginHttpTransfers, 'discard' | 'forget' | 'running'>;
   readonly captured: Pick<PluginSecrets['captured'], 'retireCaptured'>;
   readonly draftSessions: PluginSecretDraftSessions;
   readonly principals: Pick<IpcPluginPrincipals, 'assertCapability'>;
@@ -36,6 +36,8 @@ export interface PluginHttpFamilyPorts extends PluginNetwork {
     options: ExecOptions,
     requestId?: string,
   ) => Promise<NativeExecResult>;
+  /** Calls `close` when the person takes the plugin's right to HTTP away. The answer stops that. */
+  readonly whileAllowed: (installationId: string, close: () => unknown) => () => void;
   readonly reportFailure: (error: unknown) => void;
 }
 
@@ -87,6 +89,14 @@ export function createPluginHttpFamily(ports: PluginHttpFamilyPorts): PluginData
       currentFolder: ports.currentFolder,
       exec: (actor, ...command) => ports.exec(session, actor, ...command),
     });
+    /** Each tells the plugin in its own way that it has ended. */
+    const stopWatching = ports.whileAllowed(session.installationId, () => {
+      const { streams: open, requests: sent } = ports.rooms.resourcesFor(page);
+      for (const work of [...open.values(), ...sent.values()]) {
+        if (work.pluginId === pluginId) work.controller.abort('cancelled');
+      }
+      return transfers.forget(ownerId, pluginId);
+    });
     const binders = [
       bindMainPluginHttp({
         request: (options, id, actor) => requests.request(page, options, principal, optionalId(id), actor),
@@ -110,6 +120,7 @@ export function createPluginHttpFamily(ports: PluginHttpFamilyPorts): PluginData
       onUndeliveredResult: scoped.discardResult,
       failureCode: pluginHttpFailureCode,
       dispose() {
+        stopWatching();
         streaming.dispose();
         scoped.dispose();
         git.dispose();

@@ -121,6 +121,7 @@ test('the managed agent runtime gets its secrets from two places, and answers it
   const status = { running: true, generation: 1, configurationId: null, version: '1', log: '' };
   const secrets: unknown[] = [];
   const host: ManagedAgentRuntimeHost = {
+    bindLeaseDirectory: () => '',
     async start(_owner, spec, resolveSecret, _onDispatchedEffect, prepareSecrets) {
       if (!(await prepareSecrets?.(spec))) throw new ManagedRuntimeFailure('secret_missing');
       secrets.push(resolveSecret('A', { key: 'gateway' }), resolveSecret('B', { key: 'own' }));

@@ -46,6 +46,8 @@ export interface HostServiceProvider {
 export interface HostServiceComposition {
   readonly credentialHttp?: readonly HostServiceProvider[] | undefined;
   readonly nativeUsage?: HostServiceProvider | undefined;
+  /** Of the product's companion service. */
+  readonly productHost?: HostServiceProvider | undefined;
 }
 
 /** The plugin manager, as far as recipes are captured from it. */

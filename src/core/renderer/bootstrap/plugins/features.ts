@@ -31,6 +31,7 @@ export function joinPluginHostFeatures(
   neighbours: PluginNeighbours,
 ): void {
   const { features } = host;
+  features.join({ worker: () => ({ runtime: { hostFacets: services.product.policy?.hostFacets } }) });
   features.join(composeWorkbenchEvents(services, host));
   features.join(composeRuntimeControls(services, host));
   features.join(composePluginViews(services, host));

@@ -42,6 +42,8 @@ export interface PluginServiceRegistryPorts {
   duplicate(name: string, existingPluginId: string): Error;
   watcherFailed(error: unknown): void;
   boundaryFailed(pluginId: string, report: BoundaryReport): void;
+  /** The window's one journal. Without it the choices stay in memory. */
+  readonly selections?: PluginServiceSelectionJournal | undefined;
   readonly clock?: Clock | undefined;
 }
 
@@ -111,7 +113,7 @@ class ByName<Item> extends Map<string, Set<Item>> {
 
 /** Which plugin serves what in this window, for as long as the window itself carries its plugins' services. */
 export class PluginServiceRegistry {
-  readonly selections = new PluginServiceSelectionJournal();
+  readonly selections: PluginServiceSelectionJournal;
   readonly calls = new PluginServiceCallGraph();
   readonly #ports: PluginServiceRegistryPorts;
   readonly #clock: Clock;
@@ -123,6 +125,7 @@ export class PluginServiceRegistry {
 
   constructor(ports: PluginServiceRegistryPorts) {
     this.#ports = ports;
+    this.selections = ports.selections ?? new PluginServiceSelectionJournal();
     this.#clock = ports.clock ?? systemClock;
   }
 

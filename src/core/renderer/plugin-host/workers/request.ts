@@ -19,8 +19,8 @@ import type { WorkerHttpStreamBridge } from './bridges/http-stream-bridge.ts';
 import type { WorkerPdfPort } from './bridges/pdf-port.ts';
 import type { ProblemsReader } from './bridges/problems-reader.ts';
 import type { WorkerProcessBridge } from './bridges/process-bridge.ts';
+import type { WorkerServices } from './bridges/services/worker-service-bridge.ts';
 import type { WorkerRepositoryBridge } from './bridges/repository-bridge.ts';
-import type { SidecarEndpointResolver } from './bridges/sidecar-calls.ts';
 import type { OpenTerminal, PluginTerminalOptions } from './bridges/terminal-launches.ts';
 import type { TunnelDelegationPort, WorkerTunnelPort } from './bridges/tunnels.ts';
 import type { PluginSecretDraftStore } from './secret-drafts/store.ts';
@@ -64,7 +64,8 @@ export interface PluginWorkerPorts {
   readonly openAddress?: (address: string) => void;
   readonly terminalAssistant?: WorkerTerminalAssistantBridge;
 
-  readonly services?: PluginCancellablePort & { readonly endpointOf?: SidecarEndpointResolver };
+  /** Absent where the host process carries the services. */
+  readonly services?: PluginCancellablePort & WorkerServices;
 
   readonly processes?: WorkerProcessBridge;
   readonly nativeOutputCatalogue?: readonly PluginNativeOutputRow[];

@@ -42,6 +42,13 @@ const MAX_COMPLAINT_CHARS = 512;
 
 export class SnapshotGitError extends Error {
   readonly code = 'snapshot_git_failed';
+  /** Of a run that ended by itself. */
+  readonly exitCode: number | undefined;
+
+  constructor(message: string, exitCode?: number) {
+    super(message);
+    this.exitCode = exitCode;
+  }
 }
 
 export function snapshotGitEnvironment(
@@ -100,7 +107,9 @@ export function createSnapshotGit(options: SnapshotGitOptions): SnapshotGit {
     }).result;
     signal?.throwIfAborted();
     if (overflow.signal.aborted) throw new SnapshotGitError(`git ${args[0]} printed more than ${maxBytes} bytes`);
-    if (code !== 0) throw new SnapshotGitError(`git ${args[0]} failed: ${stderr.trim().slice(-MAX_COMPLAINT_CHARS)}`);
+    if (code !== 0) {
+      throw new SnapshotGitError(`git ${args[0]} failed: ${stderr.trim().slice(-MAX_COMPLAINT_CHARS)}`, code);
+    }
     return output.bytes();
   }
 

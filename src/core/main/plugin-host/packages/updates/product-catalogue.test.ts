@@ -29,15 +29,15 @@ const ENTRY = {
 };
 const planOf = (generation: number, ...entries: Plan['entries']): Plan => ({ generation, signed: true, entries });
 
-/** "notes" requires the one service of the first catalogue. */
-async function profile() {
+/** "notes" needs the one service of the first catalogue. */
+async function profile({ optional = false } = {}) {
   const userDataDir = temporaryFolder();
   const phases: string[] = [];
   const first = planOf(1, ENTRY);
   expect(pluginServiceCatalogueIssue(first)).toBeNull();
   function startOn(next: Plan): Promise<void> {
     let shown = next;
-    const needs = [{ kind: 'product', id: `${ENTRY.coordinate}@${ENTRY.contractDigest}`, optional: false } as const];
+    const needs = [{ kind: 'product', id: `${ENTRY.coordinate}@${ENTRY.contractDigest}`, optional } as const];
     const installations = () => [
       ...productUpdateRows({ hostServices: shown.entries }, shown.generation),
       { pluginId: 'notes', installationId: 'one', needs },
@@ -68,10 +68,12 @@ it.each([
   expect(readHistorical(file)?.plan.generation).toBe(2);
 });
 
-it('refuses a catalogue that drops a required service', async () => {
-  const { startOn, file } = await profile();
-  await expect(startOn(planOf(2))).rejects.toMatchObject({ phase: 'admission', reason: 'update_consumer_broken' });
-  expect(readHistorical(file)?.plan.generation).toBe(1);
+it.each([false, true])('moves on without a service that a plugin needs (optional: %s)', async (optional) => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { startOn, file } = await profile({ optional });
+  await startOn(planOf(2));
+  expect(readHistorical(file)?.plan.generation).toBe(2);
+  expect(log).toHaveBeenCalledOnce();
 });
 
 it('tells a cut history from a wrong one, and goes on without writing over either', async () => {

@@ -14,6 +14,8 @@ import { type InstallationRow, PRODUCT_UPDATE_ROW_ID, productUpdateOffers } from
 
 export const PRODUCT_CATALOGUE_HISTORY_FILENAME = 'plugin-product-catalogue.json';
 const FORMAT = 'plugin-product-catalogue@1';
+/** The new build runs already: what it no longer offers is gone, and each call of it is refused. Nothing else stops. */
+const LOSSES: readonly unknown[] = ['update_consumer_broken', 'compatibility_impact'];
 const REASON = /^[a-z][a-z0-9_]{1,80}$/;
 
 /** The catalogue that the installed packages last ran with. */
@@ -108,8 +110,14 @@ async function passBarrier(
   try {
     const offers = productUpdateOffers({ hostServices: next.entries });
     const refusal = coordinator.admit(opId, pluginId, { pluginId, offers });
-    if (refusal) throw refused('admission', refusal.code);
-    if (!(await coordinator.barrier(opId))) throw refused('barrier', coordinator.refusalOf(opId)?.code);
+    if (refusal || !(await coordinator.barrier(opId))) {
+      const reason = refusal?.code ?? coordinator.refusalOf(opId)?.code;
+      if (!LOSSES.includes(reason)) throw refused(refusal ? 'admission' : 'barrier', reason);
+      console.error('[plugins] installed plugins lose services that this version no longer offers');
+      coordinator.abandon(opId);
+      await record().catch(goOnWithoutHistory);
+      return;
+    }
     await record().catch(goOnWithoutHistory);
     coordinator.committing(opId);
   } catch (error) {

@@ -66,7 +66,7 @@ export class PluginHostServiceEffectJournal {
     this.#store = store;
     this.#limits = limits;
     this.#now = now;
-    this.#read();
+    this.#recover();
   }
 
   begin(subject: HostServiceEffectSubject): HostServiceEffectStart {
@@ -79,16 +79,19 @@ export class PluginHostServiceEffectJournal {
       if (record.requestDigest !== requestDigest) return { outcome: 'conflict' };
       return { outcome: isFinal(record) ? 'replay' : 'pending', record };
     };
-    let start = earlier(this.#read());
-    if (!start) {
+    let start: HostServiceEffectStart | undefined;
+    try {
       this.#change((records) => {
-        // Another process may have begun it in between.
         start = earlier(records);
         if (start) return records;
         const record = this.#intent(subject, requestDigest);
         start = this.#fits(records, record) ? { outcome: 'started', record } : { outcome: 'capacity' };
         return start.outcome === 'started' ? [...records, record] : records;
       });
+    } catch (error) {
+      // What has ended is still answered when nothing can be written.
+      start = earlier(this.#read());
+      if (!start) throw error;
     }
     return Object.freeze(start!);
   }
@@ -137,7 +140,7 @@ export class PluginHostServiceEffectJournal {
 
   /** The effects of which only the person can say whether they happened. */
   unresolved(): HostServiceEffects {
-    return Object.freeze(this.#read().filter(({ state }) => state === 'outcome-unknown'));
+    return Object.freeze(this.#recover().filter(({ state }) => state === 'outcome-unknown'));
   }
 
   /** The person's word. "applied" answers every retry with an acknowledgement; "discard" lets the next one try again. */
@@ -222,11 +225,23 @@ export class PluginHostServiceEffectJournal {
     return kept.length === records.length && kept.every((record, index) => record === records[index]) ? records : kept;
   }
 
+  /** As the next write would leave them. */
   #read(): HostServiceEffects {
-    try {
+    return this.#reporting(() => (this.#last = this.#tidied(this.#store.read())));
+  }
+
+  /** Also writes down what dead processes left, so that it stays the same from one look to the next. */
+  #recover(): HostServiceEffects {
+    return this.#reporting(() => {
       const stored = this.#store.read();
       this.#last = this.#tidied(stored);
       if (this.#last !== stored) this.#change((records) => records);
+    });
+  }
+
+  #reporting(look: () => unknown): HostServiceEffects {
+    try {
+      look();
       this.#isReported = false;
     } catch (error) {
       if (!this.#isReported) this.#options.onFailure?.(error);

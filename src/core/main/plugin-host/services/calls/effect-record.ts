@@ -50,7 +50,7 @@ const isRecord = shape({
 
 export type HostServiceEffectRecord = Tested<typeof isRecord>;
 
-export const isStoredHostServiceEffect = having(
+export const isStoredRecord = having(
   isRecord,
   (record) => record.updatedAt >= record.createdAt && (record.state !== 'settled' || Object.hasOwn(record, 'result')),
 );

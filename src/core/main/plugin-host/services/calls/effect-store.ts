@@ -3,11 +3,7 @@ import { freezeTree } from '#contracts/plugin-api/contracts/freeze-tree.ts';
 import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { SharedJournal } from '../../../filesystem/durable/shared-journal.ts';
 import { MAX_HOST_SERVICE_EFFECTS_BYTES } from '../limits.ts';
-import {
-  HOST_SERVICE_EFFECTS_VERSION,
-  isStoredHostServiceEffect,
-  type HostServiceEffectRecord,
-} from './effect-record.ts';
+import { HOST_SERVICE_EFFECTS_VERSION, isStoredRecord, type HostServiceEffectRecord } from './effect-record.ts';
 
 export type HostServiceEffects = readonly HostServiceEffectRecord[];
 
@@ -42,14 +38,9 @@ export function storedEffectBytes(records: HostServiceEffects): number {
 }
 
 function documentOf(records: HostServiceEffects): string {
-  const head = `{\n  "schemaVersion": ${HOST_SERVICE_EFFECTS_VERSION},\n  "records": [`;
-  const rows = records.map((record) => storedRecord(record).text);
-  const last = rows.pop();
-  if (last === undefined) return `${head}]\n}\n`;
-  rows.push(`${last}\n  ]\n}\n`);
-  // What is put together around the joined rows would be copied whole once more.
-  rows[0] = `${head}\n${rows[0]}`;
-  return rows.join(',\n');
+  const rows = records.map((record) => storedRecord(record).text).join(',\n');
+  const list = rows === '' ? '[]' : `[\n${rows}\n  ]`;
+  return `{\n  "schemaVersion": ${HOST_SERVICE_EFFECTS_VERSION},\n  "records": ${list}\n}\n`;
 }
 
 export function createPluginHostServiceEffectJournalStore(directory: string): HostServiceEffectStore {
@@ -71,7 +62,7 @@ export function createPluginHostServiceEffectJournalStore(directory: string): Ho
         if (text === known?.text) return known.records;
         const { schemaVersion, records } = membersOf(JSON.parse(text));
         if (schemaVersion !== HOST_SERVICE_EFFECTS_VERSION || !Array.isArray(records)) return null;
-        known = { text, records: freezeTree(records.filter(isStoredHostServiceEffect)) };
+        known = { text, records: freezeTree(records.filter(isStoredRecord)) };
         return known.records;
       },
     },

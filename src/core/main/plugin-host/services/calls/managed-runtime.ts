@@ -43,6 +43,8 @@ export interface ManagedAgentRuntimeHost {
   stop(owner: ManagedRuntimeOwner, onDispatchedEffect: () => void): Promise<ManagedRuntimeStatus>;
   status(owner: ManagedRuntimeOwner): ManagedRuntimeStatus;
   retire(owner: ManagedRuntimeOwner, request: unknown, onDispatchedEffect: () => void): Promise<unknown>;
+  /** Answers what stands for the directory of a lease in the plugin's requests. Refuses one that configures it. */
+  bindLeaseDirectory(owner: ManagedRuntimeOwner, leaseId: string, directory: string): string;
   /** Answers the token that opens one terminal view. */
   present(owner: ManagedRuntimeOwner, request: unknown): string | Promise<string>;
 }

@@ -1,15 +1,16 @@
 /** The host's services with workers, windows and a ref registry in memory. */
-import { mintPluginRefHandle, type PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
-import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
-import type { AdmittedServiceAsset } from '#contracts/plugin-api/services/asset-admission.ts';
-import { isBuiltinServiceAsset } from '#contracts/plugin-api/services/asset-admission.ts';
-import { pluginServiceAdapterKey } from '#contracts/plugin-api/services/coordinate.ts';
 import { isPluginWorkerHostMessage } from '#contracts/plugin-api/workers/messages/table.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { createTestClock, type TestClock } from '#core/shared/lifecycle/testing.ts';
 import type { PluginWireMessage } from '#core/shared/plugin-api/lanes/ports.ts';
-import type { ServiceRefChildPort } from '#core/shared/plugin-api/services/holdings/children.ts';
 import { PluginServiceSelectionJournal } from '#core/shared/plugin-api/services/selection-journal.ts';
+import type { RoadPluginOptions } from '#core/shared/plugin-api/services/testing/road-cases.ts';
+import {
+  createTestRefs,
+  declaredServices,
+  providedVersion,
+  RoadWorker,
+} from '#core/shared/plugin-api/services/testing/road-worker.ts';
 import { createPluginRootServiceComposition } from '../../../ipc/plugins/service-root.ts';
 import type { PluginCallActor, PluginDataPlaneSession } from '../../runtime/broker/contract.ts';
 import type { PluginServiceControls } from './contract.ts';
@@ -17,8 +18,6 @@ import type { PluginServiceControls } from './contract.ts';
 const protocol = 3;
 
 type Loose = any; // oxlint-disable-line typescript/no-explicit-any
-export type ServiceOperation = (request: Loose, message: Loose) => unknown;
-
 export interface TestPlugin {
   readonly id: string;
   readonly principal: string;
@@ -40,51 +39,11 @@ export interface TestPlugin {
   readonly binding: ReturnType<ReturnType<typeof createPluginRootServiceComposition>['createSession']>;
 }
 
-export interface TestPluginOptions {
-  readonly id: string;
-  /** Contracts by the service's name; of version 1 unless they are the product's own. */
-  readonly provides?: readonly {
-    readonly asset: AdmittedServiceAsset;
-    readonly operations: Readonly<Record<string, ServiceOperation>>;
-  }[];
-  readonly requires?: readonly object[];
+export interface TestPluginOptions extends RoadPluginOptions {
   readonly window?: string;
   readonly project?: string;
-  readonly product?: boolean;
   /** Leaves events without their acknowledgement. */
   readonly deaf?: boolean;
-}
-
-/** Refs that plugins hold, by principal. Every child is counted until it is closed. */
-export function createTestRefs() {
-  const held = new Map<string, string>();
-  const children = new Set<string>();
-  const keyOf = ({ handle, revision }: PluginRef): string => `${handle} ${revision}`;
-  const newRef = (): PluginRef => ({ handle: mintPluginRefHandle(), revision: mintPluginRefHandle() });
-  const port: ServiceRefChildPort = {
-    async deriveChild({ source, receiver, ref }) {
-      if (held.get(keyOf(ref)) !== source)
-        throw Object.assign(new Error('unknown'), { code: 'service_ref_not_delegable' });
-      const child = newRef();
-      held.set(keyOf(child), receiver);
-      children.add(keyOf(child));
-      return child;
-    },
-    async closeChild({ receiver, ref }) {
-      if (held.get(keyOf(ref)) === receiver) held.delete(keyOf(ref));
-      children.delete(keyOf(ref));
-    },
-  };
-  return {
-    port,
-    children,
-    holds: (principal: string, ref: PluginRef) => held.get(keyOf(ref)) === principal,
-    give(principal: string): PluginRef {
-      const ref = newRef();
-      held.set(keyOf(ref), principal);
-      return ref;
-    },
-  };
 }
 
 export function createServiceWorld({
@@ -115,49 +74,17 @@ export function createServiceWorld({
   });
 
   function start(options: TestPluginOptions): TestPlugin {
-    const {
-      id,
-      provides = [],
-      requires = [],
-      window = 'one',
-      project = 'project',
-      product = false,
-      deaf = false,
-    } = options;
+    const { id, window = 'one', project = 'project', product = false, deaf = false } = options;
     const page = pages.get(window) ?? ({ id: window } as unknown as Page);
     pages.set(window, page);
     projects.set(page, project);
     const generation = `g${++generations}`;
     const principal = `${id} ${generation}`;
     const heard: Loose[] = [];
-    const wires = new Map<string, AdmittedServiceAsset>();
-    const rows = provides.map(({ asset }) => {
-      const { name, consumerVersion } = asset.normalized;
-      const version = isBuiltinServiceAsset(asset) ? asset.normalized.providerVersion : 1;
-      wires.set(pluginServiceAdapterKey(name, version, consumerVersion), asset);
-      return { name, version, contracts: [{ consumerVersion, contract: 'contract.json', digest: asset.digest }] };
-    });
-    const manifest = { id, services: { provides: rows, requires } } as unknown as PluginManifest;
-    const cancelled = new Map<string, AbortController>();
+    const { manifest, wires } = declaredServices(options);
     let isOver = false;
 
-    async function serve({ type, requestId, name, operation, args, ...more }: Loose): Promise<void> {
-      const controller = new AbortController();
-      cancelled.set(requestId, controller);
-      const reply = type === 'invoke-service' ? 'service-result' : 'service-provider-callback-result';
-      let outcome: object;
-      try {
-        const run = provides.find(({ asset }) => asset.normalized.name === name)?.operations[operation];
-        const value =
-          type === 'invoke-service'
-            ? await run!(args.length > 1 ? args : args[0], { ...more, signal: controller.signal })
-            : null;
-        outcome = { ok: true, value: structuredClone(value) ?? null };
-      } catch (error) {
-        outcome = { ok: false, error: (error as Error).message };
-      }
-      if (!isOver) send({ type: reply, requestId, ...outcome });
-    }
+    const worker = new RoadWorker(options, (message) => send(message));
     const session = {
       page,
       principal,
@@ -177,8 +104,7 @@ export function createServiceWorld({
         const copy = structuredClone(message) as Loose;
         heard.push(copy);
         callbacks?.transferred?.();
-        if (copy.type.startsWith('cancel-')) cancelled.get(copy.requestId)?.abort();
-        if (copy.type === 'invoke-service' || copy.type === 'invoke-callback') void serve(copy);
+        worker.receive(copy);
         if (copy.eventId && !deaf) queueMicrotask(() => send({ type: 'service-event-ack', eventId: copy.eventId }));
       },
       retire() {},
@@ -217,7 +143,7 @@ export function createServiceWorld({
       },
       end() {
         isOver = true;
-        for (const controller of cancelled.values()) controller.abort();
+        worker.end();
         binding.dispose!();
       },
     };
@@ -237,8 +163,7 @@ export function createServiceWorld({
       plugin.binding.initialized!();
       for (const { asset, operations } of options.provides ?? []) {
         const { name } = asset.normalized;
-        const version = isBuiltinServiceAsset(asset) ? asset.normalized.providerVersion : 1;
-        await plugin.call('services.provide', [name, version, Object.keys(operations), []]);
+        await plugin.call('services.provide', [name, providedVersion(asset), Object.keys(operations), []]);
       }
       plugin.join();
       return plugin;

@@ -13,6 +13,7 @@ import { PluginSecretError } from '../../secrets/errors.ts';
 
 const FAILURE_CODES = Object.freeze([
   ...Object.values(PLUGIN_SENSITIVE_REF_REFUSALS),
+  'http_origin_grants_unavailable',
   'http_origin_invalid',
   'http_origin_not_granted',
   'http_origin_scope_unknown',

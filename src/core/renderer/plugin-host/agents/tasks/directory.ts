@@ -175,7 +175,7 @@ export abstract class AgentTaskDirectory {
     for (const record of this.tasks.values()) {
       if (record.consumer !== pluginId) continue;
       if (this.tasks.persistent && !this.filings.hasTask(record.id)) this.tasks.detach(record, consumer);
-      else this.#dropOrDetach(record, consumer);
+      else if (!this.tryDrop(record, 'task_consumer_gone')) this.tasks.detach(record, consumer);
     }
     this.lists.drop(pluginId);
   }
@@ -209,6 +209,17 @@ export abstract class AgentTaskDirectory {
     this.announce(record);
   }
 
+  /** For what has to go on although the store keeps the task. */
+  protected tryDrop(record: AgentTaskRecord, why: string): boolean {
+    try {
+      this.dropTask(record, why);
+      return true;
+    } catch {
+      this.filings.settleTask(record.id, 'task_ingress_unclaimed');
+      return false;
+    }
+  }
+
   protected allowsProfile(record: AgentTaskRecord, operation: AgentTaskOperation): boolean {
     const { authority } = record;
     return (
@@ -225,16 +236,6 @@ export abstract class AgentTaskDirectory {
       post(consumer, { type: 'changed', summary: this.summaryFor(consumer, record) });
     } catch {
       // It has no room for another ref, and reads the task with its next list.
-    }
-  }
-
-  /** A store that refuses must not keep the plugin from ending. */
-  #dropOrDetach(record: AgentTaskRecord, consumer: AgentTaskConsumer): void {
-    try {
-      this.dropTask(record, 'task_consumer_gone');
-    } catch {
-      this.filings.settleTask(record.id, 'task_ingress_unclaimed');
-      this.tasks.detach(record, consumer);
     }
   }
 

@@ -243,12 +243,13 @@ export class AgentTaskIngress extends AgentTaskDirectory {
       this.dropTask(record, 'task_deleted');
       return { revision, state: 'deleted' };
     }
-    if (type === 'start' && isAgentTaskTerminal(state)) refuseTaskIngress('task_state_terminal');
-    this.mutate(record, { expectedRevision, state: COMMAND_STATE[type] });
+    if (type !== 'archive' && isAgentTaskTerminal(state)) refuseTaskIngress('task_state_terminal');
     if (type === 'cancel') {
+      // First: the agent has to stop also where the store refuses the change.
       this.attempts.revokeWhere((attempt) => attempt.taskId === record.id, 'task_cancelled');
       this.filings.settleTask(record.id, 'task_ingress_declined');
     }
+    this.mutate(record, { expectedRevision, state: COMMAND_STATE[type] });
     return { revision: record.authority.record.revision, state: record.authority.record.state };
   }
 
@@ -346,7 +347,7 @@ export class AgentTaskIngress extends AgentTaskDirectory {
     const abandon = (code: string): void => {
       // First, so that the filer hears of this and not of the drop.
       this.filings.settle(filing.id, { ok: false, code });
-      this.dropTask(record, code);
+      this.tryDrop(record, code);
     };
     const filing = this.filings.open(rowId, record, ttlMs, () => abandon('task_ingress_unclaimed'));
     const { revision } = record.authority.record;

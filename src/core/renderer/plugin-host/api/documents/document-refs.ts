@@ -1,4 +1,5 @@
 /** The refs by which a plugin points at an open document, at a range of it, or at what its Markdown rule matched. */
+import { forgetClosedServiceRefChild } from '#core/shared/plugin-api/services/holdings/children.ts';
 import { PluginRefRefusedError, type PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginRefRecord, PluginRefRegistry } from '../ref-registry.ts';
 
@@ -87,7 +88,11 @@ export function deriveDocumentRefChild(
   const child = receiver.mint<DocumentRefPayload>('DocumentRef', (handle, revision) => ({
     ...documentSpec({ handle, revision }, payload),
     payload: { ...payload, delegated: { mode, from: source.ownerId } },
-    onClose: () => source.detachDependent(parent.handle, closeChild),
+    onClose() {
+      source.detachDependent(parent.handle, closeChild);
+      // Closed by its receiver, it gives its place among the receiver's children back.
+      forgetClosedServiceRefChild({ handle, revision });
+    },
   }));
   if (source.attachDependent('DocumentRef', parent.handle, closeChild)) return child;
   closeChild();

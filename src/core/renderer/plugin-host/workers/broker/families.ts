@@ -7,6 +7,7 @@ export { editor } from './handlers/editor.ts';
 export { notices } from './handlers/notices.ts';
 export { pickers } from './handlers/pickers.ts';
 export { scopes } from './handlers/scopes.ts';
+export { services } from './handlers/services.ts';
 export { settings } from './handlers/settings.ts';
 export { viewContent } from './handlers/view-content.ts';
 export { viewHost } from './handlers/view-host.ts';

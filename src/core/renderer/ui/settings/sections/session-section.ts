@@ -6,6 +6,7 @@ import { kitButton } from '../../kit/kit-button.ts';
 import type { SettingsForm } from '../contract.ts';
 import { SectionRows } from '../section-rows.ts';
 import { type ConfigRecoveryPorts, renderConfigRecovery } from './config-recovery.ts';
+import { type HostServiceRecoveryPorts, renderHostServiceRecoverySettings } from './host-service-recovery.ts';
 
 const BYTES_PER_MB = 1024 * 1024;
 
@@ -19,6 +20,7 @@ export interface SessionSectionPorts {
   /** Absent without a local history. */
   readonly localHistory?: LocalHistoryPorts | undefined;
   readonly configRecovery?: ConfigRecoveryPorts | undefined;
+  readonly hostServiceRecovery?: HostServiceRecoveryPorts | undefined;
 }
 
 export function renderSessionSection(form: SettingsForm, parent: HTMLElement, ports: SessionSectionPorts): void {
@@ -36,6 +38,9 @@ export function renderSessionSection(form: SettingsForm, parent: HTMLElement, po
   );
   if (ports.localHistory) rows.add(renderHistoryUsage(form, ports.localHistory));
   if (ports.configRecovery) renderConfigRecovery(form, parent, ports.configRecovery);
+  if (ports.hostServiceRecovery) {
+    renderHostServiceRecoverySettings(parent, form.notify, ports.hostServiceRecovery, () => form.rowsChanged(parent));
+  }
 }
 
 /** How much the local history takes, and the way to be rid of it. */

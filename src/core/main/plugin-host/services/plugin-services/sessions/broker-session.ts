@@ -26,7 +26,7 @@ import type { ServiceOffer } from '../coordinator/coordinator.ts';
 import { declaredVersion, requirementOfLookup } from '../coordinator/requirements.ts';
 import { isSameOwner, type ServiceSnapshot } from '../coordinator/session.ts';
 import { type ServiceDescriptor, type ServiceLookup } from '#core/shared/plugin-api/services/calls/parties.ts';
-import { createProviderReceipt } from './provider-receipt.ts';
+import { createProviderReceipt } from '#core/shared/plugin-api/services/provider-receipt.ts';
 
 export interface ProjectedSnapshot {
   readonly snapshot: ServiceSnapshot;

@@ -1,105 +1,16 @@
-import { randomBytes } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
-import type { PluginHttpOriginScope } from '#contracts/plugin-api/http/scopes.ts';
 import type { PluginHttpTransferOptions } from '#contracts/plugin-api/http/request-options.ts';
-import { createTestClock } from '#core/shared/lifecycle/testing.ts';
+import { crashBeforeEachStep } from '../../../../filesystem/testing/crash-steps.ts';
 import { temporaryFolder } from '../../../../filesystem/testing/temporary-folder.ts';
-import { PluginResourceRegistry } from '../../../resources/registry.ts';
-import { PluginTargetRegistry } from '../../../resources/targets/registry.ts';
 import { refusalOf } from '../../../resources/testing.ts';
-import { createPluginTransferResources } from '../../../resources/transfer-resources.ts';
-import { createHttpSlots, PluginSecretLeases } from '../../../secrets/leases.ts';
-import { startTestServer } from '../testing.ts';
 import { HttpTransferTempJournal } from './temporary-files.ts';
-import { PluginHttpTransfers } from './transfers.ts';
+import { CONTENT, holder, instances, MINUTE, startTransfers } from './testing.ts';
 import { existingIdentity } from './waiting.ts';
 
-const MINUTE = 60_000;
-const holder = { ownerId: 'window', pluginId: 'notes' };
-const CONTENT = randomBytes(3 * 1024 * 1024 + 7);
-const alive = new Set(['me']);
-const instances = (id: string) => ({
-  claim: <Row extends object>(row: Row) => ({ ...row, instance: id }),
-  abandoned: <Row extends { instance?: string }>(rows: readonly Row[]) =>
-    rows.filter(({ instance = '' }) => !alive.has(instance)),
-});
-
-async function start(answer?: Parameters<typeof startTestServer>[0]) {
-  const server = await startTestServer(answer ?? ((_request, response) => response.end(CONTENT)));
-  const folder = temporaryFolder();
-  const clock = createTestClock();
-  const targets = new PluginTargetRegistry(() => clock.now());
-  const registry = new PluginResourceRegistry(() => path.join(folder, 'spool'));
-  const journalFile = path.join(folder, 'journal.json');
-  const journal = new HttpTransferTempJournal(journalFile, instances('me'));
-  const slots = createHttpSlots();
-  const transfers = new PluginHttpTransfers({
-    journal,
-    directory: path.join(folder, 'unfinished'),
-    leases: new PluginSecretLeases(),
-    takeSlot: ({ ownerId }) => slots(ownerId),
-    targets,
-    resources: createPluginTransferResources(registry, (id) => id),
-    clock,
-  });
-  const origins = { granted: [server.origin] as readonly string[] };
-  const scope: PluginHttpOriginScope = {
-    id: 'api',
-    allowUserOrigins: true,
-    largeDownload: { maxBytes: 2 ** 30, idleTimeoutMs: MINUTE, totalTimeoutMs: MINUTE },
-    requestSecretSlots: [
-      { id: 'key', kind: 'utf8-text', placement: { type: 'header', name: 'x-api-key', scheme: 'raw' } },
-    ],
-  };
-  const session = new AbortController();
-  const control = { signal: session.signal, assertCurrent() {} };
-  const request = (options: PluginHttpTransferOptions = {}) => ({
-    ...holder,
-    scope,
-    tier: 'standard' as const,
-    grantedOrigins: () => origins.granted,
-    url: `${server.origin}/data.bin`,
-    options,
-    policy: { privateHttp: [server.target] },
-    resolve: () => 'sesame-key',
-    control,
-  });
-  const destination = path.join(folder, 'saved.bin');
-  const create = (options?: PluginHttpTransferOptions) => {
-    const target = targets.mintSaveTargetUnchecked(holder.ownerId, holder.pluginId, destination);
-    return transfers.create(request(options), target, (file) => file).transfer;
-  };
-  const end = async (ref: unknown) => {
-    let view = transfers.snapshot(holder, ref);
-    while (view.state === 'running') view = await transfers.watch(holder, ref, view.revision, control);
-    return view;
-  };
-  const left = () =>
-    readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.part'));
-  return {
-    server,
-    folder,
-    clock,
-    targets,
-    registry,
-    journal,
-    journalFile,
-    transfers,
-    origins,
-    session,
-    control,
-    request,
-    destination,
-    create,
-    end,
-    left,
-  };
-}
-
 test('a download replaces the chosen file whole, and the plugin gets its place with the first look', async () => {
-  const { transfers, targets, destination, create, end, left, journal, control } = await start();
+  const { transfers, targets, destination, create, end, left, journal, control } = await startTransfers();
   writeFileSync(destination, 'old', { mode: 0o640 });
   const ref = create();
   expect(await refusalOf(() => transfers.start(holder, ref, 1, control))).toBe('transfer_revision_conflict');
@@ -123,7 +34,7 @@ test('a download replaces the chosen file whole, and the plugin gets its place w
 
 test('one that is cancelled, refused, too large, silent or replaced leaves the old file and nothing else', async () => {
   const partly = Promise.withResolvers<void>();
-  const { transfers, destination, create, end, left, origins, control, clock, server } = await start(
+  const { transfers, destination, create, end, left, origins, control, clock, server } = await startTransfers(
     ({ url }, response) => {
       if (url === '/data.bin') response.writeHead(200, { 'content-length': 9 }).write('part');
       partly.resolve();
@@ -157,7 +68,7 @@ test('one that is cancelled, refused, too large, silent or replaced leaves the o
 });
 
 test('an answer that holds the key of its request is not saved', async () => {
-  const { transfers, create, end, destination, left, control } = await start((_request, response) =>
+  const { transfers, create, end, destination, left, control } = await startTransfers((_request, response) =>
     response.end('a sesame-key'),
   );
   const ref = create({ bindings: { key: { text: 'unused' } } });
@@ -167,7 +78,7 @@ test('an answer that holds the key of its request is not saved', async () => {
 });
 
 test('a resource is claimed within its time, again after a lost answer, and dropped when nobody wants it', async () => {
-  const { transfers, registry, request, end, clock, control, left } = await start();
+  const { transfers, registry, request, end, clock, control, left } = await startTransfers();
   const begin = async () => {
     const { transfer } = transfers.download(request());
     transfers.start(holder, transfer, 0, control);
@@ -186,7 +97,7 @@ test('a resource is claimed within its time, again after a lost answer, and drop
 });
 
 test('a download that nobody starts is forgotten, and all of them end with the session', async () => {
-  const { transfers, request, clock, session } = await start();
+  const { transfers, request, clock, session } = await startTransfers();
   const { transfer } = transfers.download(request());
   await clock.advance(10 * MINUTE + 1);
   expect(await refusalOf(() => transfers.snapshot(holder, transfer))).toBe('invalid_http_transfer_ref');
@@ -198,7 +109,7 @@ test('a download that nobody starts is forgotten, and all of them end with the s
 });
 
 test('a start removes what dead processes left, and touches no other file', async () => {
-  const { folder, journalFile, journal } = await start();
+  const { folder, journalFile, journal } = await startTransfers();
   const names = ['one', 'two'].map((name) => path.join(folder, `.${name}.${'a'.repeat(48)}.part`));
   const other = path.join(folder, 'notes.txt');
   for (const file of [...names, other]) writeFileSync(file, 'a');
@@ -220,4 +131,30 @@ test('a destination is a file or free', async () => {
   symlinkSync(folder, link);
   expect(existingIdentity(path.join(folder, 'free'))).toBe('absent');
   expect(await refusalOf(() => existingIdentity(link))).toBe('transfer_target_changed');
+});
+
+test('a crash before any step leaves the old file or the new one, and after the next start nothing else', async () => {
+  const crashes = await crashBeforeEachStep({
+    async prepare(folder) {
+      const world = await startTransfers((_request, response) => response.end('new'), folder);
+      writeFileSync(world.destination, 'old');
+      mkdirSync(path.join(folder, 'unfinished'), { mode: 0o700 });
+      return { ...world, folder };
+    },
+    async operate({ transfers, create, request, end, control }) {
+      const saved = create();
+      transfers.start(holder, saved, 0, control);
+      await end(saved);
+      const { transfer } = transfers.download(request());
+      transfers.start(holder, transfer, 0, control);
+      await end(transfer);
+      await transfers.forget();
+    },
+    async verify({ journalFile, destination, left }, crashed) {
+      await new HttpTransferTempJournal(journalFile, instances('next', [])).recover();
+      expect(crashed ? ['old', 'new'] : ['new']).toContain(readFileSync(destination, 'utf8'));
+      expect(left()).toEqual([]);
+    },
+  });
+  expect(crashes.some((step) => step.startsWith('rename') && step.includes('saved.bin'))).toBe(true);
 });

@@ -459,8 +459,12 @@ export class PluginHttpTransfers {
 
   /** In the journal before the file exists, and out of it only when the file has gone. */
   #note(file: string, exists: boolean): void {
-    if (exists) this.#ports.journal.add(file);
-    else this.#ports.journal.remove(file);
+    if (exists) return this.#ports.journal.add(file);
+    try {
+      this.#ports.journal.remove(file);
+    } catch {
+      // The file is gone, and the next start finds that out.
+    }
   }
 
   #progress(record: TransferRecord, receivedBytes: number, totalBytes: number | null): void {
@@ -513,7 +517,11 @@ export class PluginHttpTransfers {
     const { ownerId, pluginId, resource } = record;
     if (!resource || record.claimed) return;
     delete record.resource;
-    this.#ports.resources.close(ownerId, pluginId, resource);
+    try {
+      this.#ports.resources.close(ownerId, pluginId, resource);
+    } catch {
+      // The plugin has been uninstalled, and its resources with it.
+    }
   }
 
   #discardTarget({ ownerId, pluginId, destination }: TransferRecord): void {

@@ -3,6 +3,7 @@ import { isMachinePluginPackage } from '#contracts/plugin-api/packages/contribut
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { listOf, shape, text } from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
 import { SharedJournal } from '../../../../filesystem/durable/shared-journal.ts';
+import { ScopedHttpError } from '../errors.ts';
 import { MAX_ORIGIN_GRANTS_BYTES, MAX_ORIGIN_GRANTS_PER_SCOPE } from '../limits.ts';
 
 const FILE_NAME = 'plugin-http-origin-grants.v2.json';
@@ -67,11 +68,11 @@ export class PluginHttpOriginGrants {
 
   /** Durable when it returns. */
   grant(...[pluginId, partition, scopeId, origin]: [...OriginGrantPlace, origin: string]): void {
-    this.#journal.change((rows) => {
+    this.#change((rows) => {
       const place = [pluginId, partition, scopeId] as const;
       const origins = rows.find((row) => isAt(row, place))?.origins ?? [];
       if (origins.includes(origin)) return rows;
-      if (origins.length >= MAX_ORIGIN_GRANTS_PER_SCOPE) throw new Error('http_origin_grants_full');
+      if (origins.length >= MAX_ORIGIN_GRANTS_PER_SCOPE) throw new RangeError('The scope has as many as it may');
       const others = rows.filter((row) => !isAt(row, place));
       return [...others, { pluginId, partition, scopeId, origins: [...origins, origin] }];
     });
@@ -80,7 +81,7 @@ export class PluginHttpOriginGrants {
   /** Whether there was one. */
   revoke(...[pluginId, partition, scopeId, origin]: [...OriginGrantPlace, origin: string]): boolean {
     let removed = false;
-    this.#journal.change((rows) => {
+    this.#change((rows) => {
       const place = [pluginId, partition, scopeId] as const;
       const held = rows.find((row) => isAt(row, place));
       removed = held?.origins.includes(origin) === true;
@@ -93,9 +94,21 @@ export class PluginHttpOriginGrants {
   }
 
   forgetPlugin(pluginId: string): void {
-    this.#journal.change((rows) =>
+    this.#change((rows) =>
       rows.some((row) => row.pluginId === pluginId) ? rows.filter((row) => row.pluginId !== pluginId) : rows,
     );
+  }
+
+  /** A failure's own text names the file, and plugins hear of it. */
+  #change(decide: (rows: readonly OriginGrantRow[]) => readonly OriginGrantRow[]): void {
+    try {
+      this.#journal.change(decide);
+    } catch (error) {
+      this.#reportFailure(error);
+      throw new ScopedHttpError('http_origin_grants_unavailable', 'the allowed origins cannot be changed', {
+        cause: error,
+      });
+    }
   }
 }
 
@@ -118,7 +131,8 @@ export function createPluginOriginGrantState(
       try {
         holder?.forgetPlugin(pluginId);
       } catch (error) {
-        reportFailure(error);
+        // The other one is to be forgotten all the same.
+        if (!(error instanceof ScopedHttpError)) reportFailure(error);
       }
     }
   };

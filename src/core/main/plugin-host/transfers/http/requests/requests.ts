@@ -4,6 +4,7 @@ import type { HttpRequestOptions } from '#contracts/plugin-api/workers/argument-
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import { managedAgentRuntimeHeaders } from '#contracts/shared/product/managed-runtime.ts';
 import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import { errorCode } from '../../../../filesystem/file-errors.ts';
 import type { PageRoom } from '../../../../windows/page-room.ts';
@@ -175,7 +176,7 @@ export function createPluginHttpRequests(ports: PluginHttpPorts) {
     const { managedRuntimeMs } = DEADLINES;
     const flight = existing ?? openFlight(sender, authorization, options, managedRuntimeMs, requestId, control);
     const { method, headers, body } = options;
-    const request: PinnedRequest = { method, headers: { ...headers, ...route.headers }, body };
+    const request: PinnedRequest = { method, headers: managedAgentRuntimeHeaders(headers, route.headers), body };
     const send = async (): Promise<Response> => {
       await route.prepare?.(flight.signal);
       flight.assertLive();

@@ -1,8 +1,16 @@
-import { expect, test } from 'vitest';
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import { getCACertificates, setDefaultCACertificates, type TLSSocket } from 'node:tls';
+import { expect, onTestFinished, test } from 'vitest';
 import type { PluginScopedHttpOptions } from '#contracts/plugin-api/http/request-options.ts';
 import type { PluginHttpOriginScope } from '#contracts/plugin-api/http/scopes.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
+import { program } from '#test/program.ts';
 import { PageRooms } from '../../../../bootstrap/page-rooms.ts';
 import { temporaryFolder } from '../../../../filesystem/testing/temporary-folder.ts';
 import { startStorage } from '../../../storage/testing.ts';
@@ -10,7 +18,9 @@ import { refusalOf } from '../../../resources/testing.ts';
 import { createPluginHttpEffects, type PluginHttpCall } from '../effects.ts';
 import type { PluginHttpTransfers } from '../downloads/transfers.ts';
 import { createPluginOriginGrantState } from '../origins/grants.ts';
+import { requestPinned } from '../network/pinned-transport.ts';
 import { startTestServer, type TestServer } from '../testing.ts';
+import { prepareScopedRequest } from './prepare.ts';
 import { assertPluginResponseEnvelope, responseCookieMetadata } from './answers.ts';
 
 const SECRET = 'pass/word"1';
@@ -263,4 +273,51 @@ test('an origin that a person allows holds in its project, in every instance, un
   first.grant('other', 'one', 'api', 'https://c.test');
   plugins.onUninstallStateCleanup!('notes');
   expect([first.list('notes', 'one', 'api'), first.list('other', 'one', 'api')]).toEqual([[], ['https://c.test']]);
+});
+
+test('a client key proves who asks, over TLS only', async () => {
+  const folder = temporaryFolder();
+  const [key, cert] = [path.join(folder, 'key.pem'), path.join(folder, 'cert.pem')];
+  const subject = ['-subj', '/CN=tide', '-addext', 'subjectAltName=IP:127.0.0.1'];
+  const made = [
+    'req',
+    '-x509',
+    '-newkey',
+    'rsa:2048',
+    '-nodes',
+    '-days',
+    '2',
+    '-keyout',
+    key,
+    '-out',
+    cert,
+    ...subject,
+  ];
+  execFileSync(program('openssl'), made, { stdio: 'ignore' });
+  const pem = readFileSync(key, 'utf8') + readFileSync(cert, 'utf8');
+  const trusted = getCACertificates('default');
+  setDefaultCACertificates([...trusted, readFileSync(cert, 'utf8')]);
+  onTestFinished(() => setDefaultCACertificates(trusted));
+  const options = { key: readFileSync(key), cert: readFileSync(cert), requestCert: true, rejectUnauthorized: false };
+  const server = createServer(options, ({ socket }, response) =>
+    response.end((socket as TLSSocket).getPeerCertificate().subject.CN),
+  );
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => server.close().closeAllConnections());
+  const origin = `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const placement = { type: 'client-private-key' } as const;
+  const scope = {
+    id: 'api',
+    fixed: [origin, 'http://127.0.0.1'],
+    clientAuth: true,
+    requestSecretSlots: [{ id: 'key', kind: 'opaque-bytes' as const, placement }],
+  };
+  const target = { scope, tier: 'standard' as const, grantedOrigins: () => [] };
+  const bindings = { key: { text: '' } };
+  const prepare = (url: string) =>
+    prepareScopedRequest(target, url, { bindings }, () => Buffer.from(pem).toString('base64'));
+  const { url, request } = prepare(origin);
+  const response = await requestPinned(url, request, [{ address: '127.0.0.1', family: 4 }]);
+  expect(await response.text()).toBe('tide');
+  expect(() => prepare('http://127.0.0.1')).toThrow('needs an https address');
 });

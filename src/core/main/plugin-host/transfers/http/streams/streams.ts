@@ -5,6 +5,7 @@ import { pluginNetworkChannels } from '#contracts/shared/channels/plugin-http.ts
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import { managedAgentRuntimeHeaders } from '#contracts/shared/product/managed-runtime.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import { assertPluginCallCurrent } from '../../../runtime/broker/contract.ts';
 import { HTTP_STREAM_PIECE_LENGTH, PLUGIN_HTTP_DEADLINES as DEADLINES } from '../limits.ts';
@@ -102,7 +103,7 @@ export function createPluginHttpStreams(ports: PluginHttpPorts) {
     if (typeof route === 'string') throw new Error(route);
     await route.prepare?.(signal);
     announce();
-    const outgoing = { method, headers: { ...headers, ...route.headers }, body };
+    const outgoing = { method, headers: managedAgentRuntimeHeaders(headers, route.headers), body };
     const response = await fetchManagedRuntime(route.url, outgoing, signal, DEADLINES.streamMs);
     return { response, rewrite: route.rewrite };
   }

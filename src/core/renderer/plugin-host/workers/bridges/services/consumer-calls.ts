@@ -120,23 +120,24 @@ export class WorkerConsumerCalls {
     this.#cancellations.get(callId)?.abort(reason);
   }
 
-  async call(call: ConsumerCall): Promise<unknown> {
-    const { control } = call;
+  async call(asked: ConsumerCall): Promise<unknown> {
+    const { control } = asked;
     const controller = new AbortController();
     const gesture = new PendingGesture(this.#ports.options.actions);
     this.#running.add(controller);
     if (control.callId !== undefined) this.#cancellations.set(control.callId, controller);
     try {
-      const api = await this.#ports.apiFor(call);
+      const api = await this.#ports.apiFor(asked);
       controller.signal.throwIfAborted();
       const binding = serviceBindings.get(api);
       if (!binding) throw pluginMainServiceRefused('service_provider_unavailable', 'The service has no live provider');
       const { contract, wire } = binding;
+      const call = { ...asked, control: cancellableWhereDeclared(asked, binding) };
       return await keyedMainServiceCall({
         provider: { descriptor: { contract, wire } },
         operation: call.operation,
         args: call.args,
-        control,
+        control: call.control,
         cache: this.#idempotency,
         scope: `${call.requirement.selection === 'all' ? binding.coordinate : contract.name}\0${call.operation}`,
         run: (record) => this.#run(call, api, binding, controller, gesture, record),
@@ -362,6 +363,18 @@ export class WorkerConsumerCalls {
     }
     return found;
   }
+}
+
+/** The broker marks every call, whatever its operation can do. */
+function cancellableWhereDeclared(
+  { operation, control }: ConsumerCall,
+  { contract, wire }: PluginServiceProviderBinding,
+): ServiceCallControl {
+  const compiled = ownRow(wire?.operations ?? {}, operation)?.normalized;
+  const declared = ownRow(contract.operations, operation)?.cancellation.mode ?? 'none';
+  const isDeclared = compiled ? compiled.cancellation === 'cooperative' : declared !== 'none';
+  const { cancellable, ...others } = control;
+  return isDeclared && cancellable ? control : others;
 }
 
 /** The tunnel is the provider's, and closes with the handle that the answer made of it. */

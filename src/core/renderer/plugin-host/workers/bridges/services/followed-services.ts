@@ -8,6 +8,7 @@ import { eventForConsumer } from '#core/shared/plugin-api/services/calls/event-r
 import { serviceRefChildLedger } from '#core/shared/plugin-api/services/holdings/child-ledger.ts';
 import type { PluginServiceHandles } from '#core/shared/plugin-api/services/holdings/handles.ts';
 import { PluginServiceRevisionCursors } from '#core/shared/plugin-api/services/revision-cursors.ts';
+import type { PluginServiceSelection } from '#core/shared/plugin-api/services/selection-journal.ts';
 import { serviceBindings } from '../../../services/consumer-apis.ts';
 import type {
   PluginServiceAnswer,
@@ -82,12 +83,6 @@ export class FollowedServices {
     const status = row && facade.serviceStatus?.(pluginId, localId, row.minVersion);
     // What belongs to another provider, or to an older choice, goes before the worker hears of the new one.
     this.#events.reconcile();
-    const revisions = status && {
-      reason: status.reason,
-      selectionRevision: status.selectionRevision,
-      availabilityRevision: status.availabilityRevision,
-      revisionCursor: { ...this.#cursors.mint(localId, status.selectionRevision, status.availabilityRevision) },
-    };
     this.#options.post({
       type: 'service-changed',
       name: localId,
@@ -99,10 +94,16 @@ export class FollowedServices {
         version: row?.minVersion ?? 1,
       }),
       ...(list && { bindings: list.map(({ coordinate }) => coordinate) }),
-      ...revisions,
+      ...(status && this.revisionsOf(localId, status)),
     });
     const subscribe = list ? undefined : api?.['onDidChange'];
     if (typeof subscribe === 'function') this.#followNotices(localId, subscribe as (notice: () => void) => unknown);
+  }
+
+  /** With a cursor that only this worker's bridge can have made. */
+  revisionsOf(localId: string, { reason, selectionRevision, availabilityRevision }: PluginServiceSelection) {
+    const revisionCursor = { ...this.#cursors.mint(localId, selectionRevision, availabilityRevision) };
+    return { reason, selectionRevision, availabilityRevision, revisionCursor };
   }
 
   acknowledge(eventId: string): void {

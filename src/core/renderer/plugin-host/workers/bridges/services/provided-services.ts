@@ -9,6 +9,7 @@ import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import { captureBuiltinServiceProvider } from '#core/shared/plugin-api/services/builtin-provider-admission.ts';
 import { prepareMainServiceMirror } from '#core/shared/plugin-api/services/calls/mirrors.ts';
 import { assertProvidedServiceSet } from '#core/shared/plugin-api/services/manifest-contract.ts';
+import { createProviderReceipt, type ProviderReceipt } from '#core/shared/plugin-api/services/provider-receipt.ts';
 import { prepareWireServicePublication } from '#core/shared/plugin-api/services/service-publication.ts';
 import type {
   PluginServiceApi,
@@ -55,7 +56,13 @@ export class WorkerProvidedServices {
     this.#isCommitted = true;
   }
 
-  provide(name: string, version: number, offered: readonly string[], mirrors: readonly string[] = []): void {
+  /** Answers the contracts that the worker serves by. */
+  provide(
+    name: string,
+    version: number,
+    offered: readonly string[],
+    mirrors: readonly string[] = [],
+  ): ProviderReceipt | null {
     const { pluginId, manifest, wires, tier } = this.#options;
     const canonical = canonicalPluginServiceName(name);
     const declaration = manifest.services?.provides?.find(
@@ -65,6 +72,7 @@ export class WorkerProvidedServices {
     if (this.#keysOf(canonical, version).length > 0) {
       throw new Error(`Plugin ${pluginId} provides ${canonical}@${version} twice`);
     }
+    const receipt = createProviderReceipt(canonical, version, declaration.contracts, wires ?? new Map(), tier);
     const builtin = captureBuiltinServiceProvider(declaration, wires, tier, mirrors);
     const own = () => ({ registration: null, listeners: new Map(), mirrored: new Set(mirrors), mirror: new Map() });
     const staged = new Map<string, ProvidedService>();
@@ -99,6 +107,7 @@ export class WorkerProvidedServices {
     assertProvidedServiceSet(pluginId, manifest, services);
     for (const [key, service] of staged) this.#provided.set(key, service);
     if (this.#isCommitted) this.publishStaged();
+    return receipt;
   }
 
   publishStaged(): void {

@@ -2,6 +2,7 @@
 import { isLegacyAiServiceAlias, PLUGIN_SERVICE_CALL_TOTAL_MS } from '#contracts/plugin-api/contracts/service-names.ts';
 import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
+import type { SidecarEndpoint } from '#contracts/plugin-api/sidecars/network-endpoints.ts';
 import type { ServiceCallControl } from '#contracts/plugin-api/workers/argument-primitives/services.ts';
 import type { PluginWorkerValue } from '#contracts/plugin-api/workers/values.ts';
 import type { PluginMessage } from '#contracts/plugin-api/workers/messages/table.ts';
@@ -17,12 +18,19 @@ import type {
   PluginServiceProviderBinding,
   SelectedPluginService,
 } from '../../../services/contract.ts';
+import type { PluginWorkerRuntimeOptions } from '../../runtime/contract.ts';
 import { type ConsumerCall, WorkerConsumerCalls } from './consumer-calls.ts';
 import type { WorkerServiceBridgeOptions } from './contract.ts';
 import { FollowedServices } from './followed-services.ts';
 import { ProvidedOperations } from './provided-operations.ts';
 import { WorkerProvidedServices } from './provided-services.ts';
 import { requirementFor, type ServiceRequirementRow, serviceRequirements } from './requirements.ts';
+
+/** What the broker's handlers ask of it. */
+export type WorkerServices = Pick<
+  WorkerServiceBridge,
+  'call' | 'status' | 'pull' | 'closeHandle' | 'provided' | 'endpointOf'
+>;
 
 export class WorkerServiceBridge {
   readonly requirements: readonly ServiceRequirementRow[];
@@ -62,6 +70,24 @@ export class WorkerServiceBridge {
     this.provided = new WorkerProvidedServices(options, new ProvidedOperations(options, this.#callbacks));
   }
 
+  /** What the worker's runtime brings here. */
+  get runtimeOptions(): Required<
+    Pick<
+      PluginWorkerRuntimeOptions,
+      'services' | 'serviceCallbacks' | 'onDeliveredServiceResult' | 'onUndeliveredServiceResult'
+    >
+  > {
+    return {
+      services: { receive: (message) => this.receive(message) },
+      serviceCallbacks: {
+        call: (callbackId, args) => this.hostCallback(callbackId, args),
+        dispose: () => this.#callbacks.dispose(),
+      },
+      onDeliveredServiceResult: (value) => this.delivered(value),
+      onUndeliveredServiceResult: (value) => void this.abandonResult(value),
+    };
+  }
+
   requirementFor(key: string): ServiceRequirementRow {
     return requirementFor(this.requirements, this.#options.pluginId, key);
   }
@@ -84,7 +110,8 @@ export class WorkerServiceBridge {
   status(key: string) {
     const { facade, pluginId } = this.#options;
     const { id, minVersion } = this.requirementFor(key);
-    return facade.serviceStatus?.(pluginId, id, minVersion) ?? null;
+    const status = facade.serviceStatus?.(pluginId, id, minVersion);
+    return status ? { available: status.reason === null, ...this.#followed.revisionsOf(id, status) } : null;
   }
 
   async call(
@@ -145,8 +172,9 @@ export class WorkerServiceBridge {
     return this.#calls.handles.close(ref);
   }
 
-  endpointOf(ref: unknown): Promise<unknown> {
-    return this.#calls.handles.endpointOf(ref);
+  /** Only tunnels have one. */
+  endpointOf(ref: unknown): Promise<SidecarEndpoint> {
+    return this.#calls.handles.endpointOf(ref) as Promise<SidecarEndpoint>;
   }
 
   delivered(value: unknown): void {

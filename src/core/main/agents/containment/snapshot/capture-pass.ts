@@ -1,0 +1,170 @@
+/** One look at all that an attempt may read of a project. It refuses whatever changes under it. */
+import { hash } from 'node:crypto';
+import { lstatSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { canonicalJson } from '#contracts/plugin-api/contracts/canonical-json.ts';
+import { matchesAnyPattern } from '#contracts/shared/ai-tasks/changes/patterns.ts';
+import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
+import { isNotFound } from '../../../filesystem/file-errors.ts';
+import type { CaptureLimits, CaptureOptions, ManifestEntry, SnapshotManifest } from './contract.ts';
+import { snapshotGitWithSignal } from './git-text.ts';
+import { SNAPSHOT_BACKEND_CATALOGUE } from './limits.ts';
+import { assertBaseObjectsPresent, type OriginForm, originForm } from './origin-form.ts';
+import {
+  assertScopeMaterialized,
+  excludesText,
+  ignorePolicyDigest,
+  listOrigin,
+  type OriginListing,
+  originFileWithoutLinkedParents,
+  withOwnExcludes,
+} from './origin-listing.ts';
+import { digestOf, fileIdentity, isExecutable, readRegularNoFollow } from './regular-file.ts';
+import { checkSnapshotCancellation, refuseSnapshot } from './snapshot-errors.ts';
+import { SnapshotIo } from './snapshot-io.ts';
+
+export interface CapturedFile extends ManifestEntry {
+  /** Their memory is free for any use once the file is kept. */
+  readonly bytes: Buffer;
+  /** Device and inode, with a colon between. */
+  readonly inode: string;
+}
+
+export interface CapturePass {
+  readonly manifest: SnapshotManifest;
+  /** What the project ignores beside its `.gitignore` files. */
+  readonly excludes: string;
+}
+
+const REGULAR_MODES = new Set(['100644', '100755']);
+/** Looks at files that keep the loop for about a millisecond. */
+const CHECKED_PER_TURN = 200;
+
+/** Reads every admitted file and hands it to `keep`, a few at a time. */
+export async function capturePass(
+  options: CaptureOptions,
+  limits: CaptureLimits,
+  keep: (file: CapturedFile) => unknown = () => {},
+): Promise<CapturePass> {
+  const { originRoot: root, baseCommit, readScope, changePolicy, signal } = options;
+  const plainGit = snapshotGitWithSignal(options.git, signal);
+  const [form, git] = await Promise.all([originForm(plainGit, root), withOwnExcludes(plainGit, root)]);
+  const listing = await listOrigin(git, root, form, baseCommit);
+  assertScopeMaterialized(root, listing, readScope, changePolicy);
+  await assertBaseObjectsPresent(git, root, baseCommit, readScope);
+  const ignorePolicy = ignorePolicyDigest(git, form.gitDir);
+
+  const candidates = admittedPaths(listing, readScope);
+  if (candidates.length > limits.entries) refuseLimit(`more than ${limits.entries} files`);
+  const io = new SnapshotIo(limits.fileBytes, signal);
+  const entries: ManifestEntry[] = [];
+  const identities = new Map<string, string>();
+  let totalBytes = 0;
+  await io.each(candidates, async (name) => {
+    const file = originFileWithoutLinkedParents(root, name);
+    const status = lstatSync(file, { throwIfNoEntry: false, bigint: true });
+    if (!status) refuseRace('a file disappeared during capture');
+    // A link, or something that is no file at all, never reaches an agent.
+    if (!status.isFile()) return;
+    const size = Number(status.size);
+    if (size > limits.fileBytes) refuseLimit(`a file of more than ${limits.fileBytes} bytes: ${name}`);
+    totalBytes += size;
+    if (totalBytes > limits.totalBytes) refuseLimit(`files of more than ${limits.totalBytes} bytes`);
+    await io.withBytes(size, async () => {
+      const read = await readRegularNoFollow(file, limits.fileBytes, size, signal).catch((error: unknown) => {
+        if (isNotFound(error)) refuseRace('a file disappeared during capture');
+        throw error;
+      });
+      if (typeof read === 'string') return refuseRace('a file changed during capture');
+      const { bytes, stat, identity } = read;
+      const entry = {
+        path: name,
+        digest: await digestOf(bytes),
+        size,
+        executable: isExecutableEntry(listing, name, stat),
+      };
+      entries.push(Object.freeze(entry));
+      identities.set(file, identity);
+      await keep({ ...entry, bytes, inode: `${stat.dev}:${stat.ino}` });
+    });
+  });
+  await assertUnchanged(identities, signal);
+  const after = await listOrigin(git, root, form, baseCommit);
+  if (after.raw !== listing.raw || after.staged !== listing.staged) refuseRace('the origin changed during capture');
+  if (ignorePolicyDigest(git, form.gitDir) !== ignorePolicy) refuseRace('the ignored names changed during capture');
+  entries.sort((left, right) => (left.path < right.path ? -1 : 1));
+  return { manifest: manifestOf(form, listing, ignorePolicy, entries), excludes: excludesText(git, form.gitDir) };
+}
+
+function refuseRace(message: string): never {
+  refuseSnapshot('capture-race', message);
+}
+
+function refuseLimit(what: string): never {
+  refuseSnapshot('limit-exceeded', `the admitted files pass a limit of the snapshot: ${what}`);
+}
+
+/** Links, submodules, repositories within the project and names that not every system can have stay out. */
+function admittedPaths(listing: OriginListing, readScope: readonly string[]): string[] {
+  const names = [...listing.untracked];
+  for (const [name, mode] of listing.tracked) {
+    if (REGULAR_MODES.has(mode) && !listing.deleted.has(name)) names.push(name);
+  }
+  return names.filter(
+    (name) => portablePathIssue(name) === null && matchesAnyPattern(readScope, name) && !isDamaged(name),
+  );
+}
+
+/** A name that is no UTF-8, of which the listing could tell only a part. */
+function isDamaged(name: string): boolean {
+  return name.includes('\uFFFD');
+}
+
+/** Windows keeps no execute permission: there the index knows. */
+function isExecutableEntry({ tracked }: OriginListing, name: string, stat: { readonly mode: bigint }): boolean {
+  return process.platform === 'win32' ? tracked.get(name) === '100755' : isExecutable(stat);
+}
+
+/** Together the files are those of one moment. */
+async function assertUnchanged(
+  identities: ReadonlyMap<string, string>,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  let checked = 0;
+  for (const [file, identity] of identities) {
+    const status = lstatSync(file, { throwIfNoEntry: false, bigint: true });
+    if (!status || fileIdentity(status) !== identity) refuseRace('a file changed during capture');
+    checked += 1;
+    if (checked % CHECKED_PER_TURN !== 0) continue;
+    await nextTurn();
+    checkSnapshotCancellation(signal);
+  }
+}
+
+function manifestOf(
+  form: OriginForm,
+  listing: OriginListing,
+  ignorePolicy: string,
+  entries: readonly ManifestEntry[],
+): SnapshotManifest {
+  const repositoryState = Object.freeze({
+    head: listing.head,
+    listing: listing.raw,
+    staged: listing.staged,
+    ignorePolicy,
+    shallow: form.shallow,
+    promisor: form.promisor,
+  });
+  const admitted = hash('sha256', entries.map(entryText).join(''), 'hex');
+  return Object.freeze({
+    entries: Object.freeze(entries),
+    repositoryState,
+    repositoryStateDigest: `sha256:${hash('sha256', canonicalJson(repositoryState), 'hex')}`,
+    readScopeDigest: `sha256:${admitted}`,
+    backendCatalogue: SNAPSHOT_BACKEND_CATALOGUE,
+  });
+}
+
+function entryText({ path, digest, executable }: ManifestEntry): string {
+  return `${digest} ${executable ? 'x' : '-'} ${path}\0`;
+}

@@ -1,0 +1,14 @@
+import { PLUGIN_TASK_STORE_LIMITS } from '#contracts/plugin-api/agents/durable-tasks.ts';
+import { TASK_LEDGER_LIMITS } from '#contracts/shared/ai-tasks/ledger/limits.ts';
+
+/** Of any document in the ledgers' directory. */
+export const AGENT_LEDGER_MAX_BYTES = Math.max(TASK_LEDGER_LIMITS.fileBytes, PLUGIN_TASK_STORE_LIMITS.storeBytes);
+
+/** Room for a task's last state, its ended attempt and the events that tell of both. */
+export const TASK_LEDGER_TERMINAL_RESERVE = Object.freeze({ perTaskBytes: 8 * 1024 });
+
+/** A directory's watcher can miss what is made in it, so the files' times are also looked at this often. */
+export const FOREIGN_LEDGER_RECONCILE_MS = 2000;
+
+/** A publication of another process is a few file changes, told as one. */
+export const FOREIGN_LEDGER_SETTLE_MS = 50;

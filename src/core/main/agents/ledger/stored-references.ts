@@ -1,0 +1,58 @@
+/** The content that stored ledgers name, so that no content is taken for garbage. */
+import { readdir } from 'node:fs/promises';
+import path from 'node:path';
+import { isNotFound } from '../../filesystem/file-errors.ts';
+import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-read.ts';
+import { taskLedgerContentReferences, type LedgerContentReference } from './format.ts';
+import { AGENT_LEDGER_MAX_BYTES } from './limits.ts';
+import { isLedgerOwnerDirectory, isLedgerProjectKey } from './places.ts';
+
+export interface StoredContentReferences {
+  readonly owner: string;
+  /** Null for a ledger that an earlier version kept for all projects at once. */
+  readonly project: string | null;
+  /** Null when the ledger can't be read: then nothing may be collected at all. */
+  readonly references: readonly LedgerContentReference[] | null;
+}
+
+const ALL_PROJECTS_FILE = /^([a-z0-9][a-z0-9-]{0,127})\.json$/;
+
+async function referencesOf(file: string): Promise<StoredContentReferences['references']> {
+  try {
+    const { bytes } = await readAuthorizedFileBounded(file, (asked) => asked, AGENT_LEDGER_MAX_BYTES);
+    return taskLedgerContentReferences(bytes.toString('utf8'));
+  } catch (error) {
+    return isNotFound(error) ? [] : null;
+  }
+}
+
+/** `isNotFound` is also true of a name that is no directory. */
+async function entriesOf(directory: string) {
+  try {
+    return await readdir(directory, { withFileTypes: true });
+  } catch (error) {
+    if (isNotFound(error)) return [];
+    throw error;
+  }
+}
+
+export async function storedContentReferences(directory: string): Promise<readonly StoredContentReferences[]> {
+  const found: StoredContentReferences[] = [];
+  // A link is followed to a directory, and refused as a ledger: that one then counts as unreadable.
+  for (const entry of await entriesOf(directory)) {
+    const place = path.join(directory, entry.name);
+    const [, owner] = ALL_PROJECTS_FILE.exec(entry.name) ?? [];
+    if (!entry.isDirectory() && owner !== undefined) {
+      found.push({ owner, project: null, references: await referencesOf(place) });
+      continue;
+    }
+    if (entry.isFile() || !isLedgerOwnerDirectory(entry.name)) continue;
+    for (const ledger of await entriesOf(place)) {
+      const project = ledger.name.slice(0, -'.json'.length);
+      if (ledger.isDirectory() || !ledger.name.endsWith('.json') || !isLedgerProjectKey(project)) continue;
+      const references = await referencesOf(path.join(place, ledger.name));
+      found.push({ owner: entry.name, project, references });
+    }
+  }
+  return found;
+}

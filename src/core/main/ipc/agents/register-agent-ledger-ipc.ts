@@ -1,0 +1,44 @@
+import { NEUTRAL_TASK_STORE_OWNER } from '#contracts/plugin-api/agents/durable-tasks.ts';
+import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
+import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
+import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
+import { wholeText, type LongText } from '#contracts/shared/channels/long-text.ts';
+import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import type { AgentLedgerStore } from '../../agents/ledger/store.ts';
+import type { GatewayAttempts } from '../../plugin-host/runtime/sidecars/gateway.ts';
+
+export interface AgentLedgerIpcPorts {
+  readonly ledgers: AgentLedgerStore;
+  /** The plugin that a principal stands for; throws for one that may have no ledger. */
+  readonly authorize: (page: Page, principal: PluginPrincipal) => string;
+  readonly gatewayAttempts: () => Promise<Pick<GatewayAttempts, 'bind' | 'revoke'> | null>;
+}
+
+/** Each call reaches the ledger of its window's project, and of no other plugin than the one that calls. */
+export function registerAgentLedgerIpc(channels: ChannelRegistrar, ports: AgentLedgerIpcPorts): void {
+  const { ledgers, authorize, gatewayAttempts } = ports;
+  const publish = (owner: string, expected: string | null, text: LongText, assertCurrent: () => void) =>
+    ledgers.publishProject(owner, undefined, expected, wholeText(text), assertCurrent);
+
+  channels.handle(agentLedgerChannels.agentLedgerRead, ({ page }, principal) =>
+    ledgers.read(authorize(page, principal)),
+  );
+  channels.handle(agentLedgerChannels.agentLedgerPublish, (call, principal, expected, text) =>
+    publish(authorize(call.page, principal), expected, text, () => {
+      call.assertCurrent();
+      authorize(call.page, principal);
+    }),
+  );
+  channels.handle(agentTaskChannels.agentTasksRead, () => ledgers.read(NEUTRAL_TASK_STORE_OWNER));
+  channels.handle(agentTaskChannels.agentTasksPublish, (call, expected, text) =>
+    publish(NEUTRAL_TASK_STORE_OWNER, expected, text, () => call.assertCurrent()),
+  );
+  channels.handle(agentLedgerChannels.agentGatewayBindAttempt, async ({ page }, principal, ...attempt) => {
+    const attempts = await gatewayAttempts();
+    return attempts !== null && attempts.bind(page, authorize(page, principal), ...attempt);
+  });
+  channels.handle(agentLedgerChannels.agentGatewayRevokeAttempt, async ({ page }, principal, admission) => {
+    (await gatewayAttempts())?.revoke(page, authorize(page, principal), admission);
+  });
+}

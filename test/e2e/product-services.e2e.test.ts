@@ -1,0 +1,98 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
+import { standInRuntime } from '#product/main/managed-runtime/testing.ts';
+import { startFakeQuorvane } from '#product/main/quorvane/testing.ts';
+import { startApplication } from '../driver/application.ts';
+import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { bundleCompanion } from '../plugins/companion/package.ts';
+
+type Application = Awaited<ReturnType<typeof startApplication>>;
+
+async function openCompanion({ page }: Application) {
+  const panel = page.locator('.panel-body');
+  const icon = page.locator('[data-panel-key="sample.companion:companion"]');
+  const status = panel.locator('p[role=status]');
+  await expect
+    .poll(async () => (await status.isVisible()) || icon.click(), { interval: 3000, timeout: 60_000 })
+    .toBe(true);
+  return {
+    async press(name: string): Promise<void> {
+      await panel.getByRole('button', { name, exact: true }).click();
+    },
+    says: (text: string | RegExp) => expect.poll(() => status.textContent(), { timeout: 60_000 }).toMatch(text),
+  };
+}
+
+async function start(home: string, environment: Readonly<Record<string, string>> = {}) {
+  return await startApplication({
+    folder: makeProject(),
+    home,
+    builtinPackages: [await bundleCompanion(makeFolder())],
+    parameters: [`--vorn-home=${home}`],
+    environment,
+  });
+}
+
+test('a shipped package reads from and writes to Quorvane, until the packages are others', async () => {
+  const home = makeFolder();
+  const quorvane = await startFakeQuorvane(home, ({ method }) => ({ body: { answered: method } }));
+  await using application = await start(home);
+  const { press, says } = await openCompanion(application);
+  await press('Read');
+  await says(/Read: .*"answered":"GET"/);
+  await press('Write');
+  await says(/Write: .*"answered":"POST"/);
+  expect(quorvane.requests.map(({ url }) => url)).toEqual(['/v1/notes?text=tide', '/v1/notes']);
+
+  const now = new Date();
+  utimesSync(join(application.dist, 'builtin-plugins/package-inventory.json'), now, now);
+  await expect
+    .poll(() => application.page.locator('.panel-body').textContent(), { timeout: 30_000 })
+    .not.toMatch('Read');
+  await expect(application.page.evaluate('vorn.pluginsList()')).resolves.toEqual([]);
+});
+
+test('a key goes to the running agent once the person agrees', async () => {
+  const home = makeFolder();
+  mkdirSync(join(home, '.ssh'));
+  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-C', 'boat', '-N', '', '-f', join(home, '.ssh/boat')]);
+  const socket = join(home, 'agent');
+  const agent = spawn('ssh-agent', ['-D', '-a', socket], { stdio: ['ignore', 'pipe', 'inherit'] });
+  onTestFinished(() => void agent.kill());
+  await once(agent.stdout, 'data');
+  await using application = await start(home, { SSH_AUTH_SOCK: socket });
+  const { press, says } = await openCompanion(application);
+  await press('Add keys');
+  await application.page.getByRole('button', { name: 'Add key', exact: true }).click();
+  await says('boat: ok');
+  const env = { SSH_AUTH_SOCK: socket, PATH: process.env['PATH'] };
+  expect(execFileSync('ssh-add', ['-l'], { env, encoding: 'utf8' })).toContain('boat');
+});
+
+test("an agent's session runs in a terminal, and nothing of it outlives a killed application", async () => {
+  const home = makeFolder();
+  const identity = standInRuntime(home);
+  const file = join(home, 'runtime.json');
+  writeFileSync(file, JSON.stringify(identity));
+  await using application = await start(home, { VORN_E2E_MANAGED_RUNTIME_IDENTITY: file });
+  const { press, says } = await openCompanion(application);
+  await press('Start');
+  await says(/Start: .*"running":true/);
+  await press('Models');
+  await says(/Models: .*local\/small/);
+  await press('Config');
+  await says(/Config: .*runtime_route_refused/);
+  await press('Session');
+  const shown = () => application.page.locator('.xterm-rows').allTextContents();
+  await expect.poll(shown, { timeout: 30_000 }).toContainEqual(expect.stringMatching(/view of http.*ses_1/));
+
+  const listed = execFileSync('pgrep', ['-f', identity.root], { encoding: 'utf8' });
+  const processes = listed.trim().split('\n').map(Number);
+  expect(processes.length).toBeGreaterThan(0);
+  await application.kill();
+  await expect.poll(() => processes.filter(isProcessAlive), { timeout: 15_000 }).toEqual([]);
+});

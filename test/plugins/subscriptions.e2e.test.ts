@@ -1,0 +1,37 @@
+/** A sample plugin in the whole application that follows files, saves, the theme and the folders. */
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startApplication } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
+import { makeProject } from '../driver/fixture.ts';
+import { bundleSamplePlugin } from './bundle.ts';
+
+test('a plugin hears of the files that it follows, of saves and of the theme', async () => {
+  const packages = mkdtempSync(join(tmpdir(), 'vorn-samples-'));
+  onTestFinished(() => rmSync(packages, { recursive: true }));
+  const sample = await bundleSamplePlugin('soundings', packages);
+  const folder = makeProject({ 'a.txt': 'one\n', 'notes.md': 'one\n' });
+  await using application = await startApplication({ folder, builtinPackages: [sample.folder] });
+  const { page } = application;
+  const editing = new Editing(application);
+  await page.getByRole('treeitem', { name: 'a.txt' }).waitFor();
+  await page.locator('[data-panel-key="sample.soundings:soundings"]').click();
+  const heard = () => page.getByRole('log').locator('p').allInnerTexts();
+  await expect.poll(heard).toEqual(expect.arrayContaining(['folders 1', expect.stringMatching(/^theme /)]));
+
+  writeFileSync(join(folder, 'notes.md'), 'two\n');
+  writeFileSync(join(folder, 'b.txt'), 'two\n');
+  await expect.poll(heard).toContain('changed notes.md');
+
+  await editing.open('a.txt');
+  await page.keyboard.type('text');
+  await page.keyboard.press('Control+S');
+  await expect.poll(heard).toContain('saved a.txt');
+  expect(await heard()).not.toContain('changed b.txt');
+
+  for (let index = 0; index < 1500; index += 1) writeFileSync(join(folder, `many-${index}.md`), '');
+  await expect.poll(heard, { timeout: 20_000 }).toContain('many files');
+  await application.takePicture('plugin-subscriptions');
+});
