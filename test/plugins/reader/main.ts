@@ -16,11 +16,11 @@ export const activate = plugin(async ({ init, call, command, services }) => {
   }
 
   let timed = 0;
-  /** How often it has timed something, and the milliseconds that each of many took. */
+  /** How often it has timed something, and the milliseconds that each of 25 took: the host counts calls by the minute. */
   async function time(work: () => Promise<unknown>): Promise<readonly [number, number]> {
     const start = performance.now();
-    for (let done = 0; done < 200; done += 1) await work();
-    return [++timed, (performance.now() - start) / 200];
+    for (let done = 0; done < 25; done += 1) await work();
+    return [++timed, (performance.now() - start) / 25];
   }
 
   services.on('words', 'looked-up', (word) => show('heard', () => word));
