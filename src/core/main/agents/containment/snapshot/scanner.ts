@@ -13,6 +13,7 @@ import {
   renamePermission,
 } from '#contracts/shared/ai-tasks/changes/policy.ts';
 import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
+import { isTemporaryName } from '../../../filesystem/durable/temporary-file.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { BlobBatch } from './blob-store.ts';
 import { excludesFileOf } from './capture.ts';
@@ -166,7 +167,8 @@ async function walk(root: string, signal: AbortSignal | undefined): Promise<Foun
       for (const { name } of entries ?? []) {
         const place = `${folder}${name}`;
         const isRepository = name.toLowerCase() === '.git';
-        if (isRepository && folder === '') continue;
+        // A write of ours that a crash cut short is no file of the agent's.
+        if ((isRepository && folder === '') || isTemporaryName(name)) continue;
         if (found.length > MAX_SCANNED_ENTRIES) return;
         const status = statusOf(path.join(root, place));
         if (status?.isDirectory() && !isRepository) below.push(`${place}/`);
