@@ -80,6 +80,27 @@ test('an attempt that came too late takes no later session’s place', async () 
   expect(() => bridge.entry({ ...IDENTITY, ownerId: 'acme.other' }, true)).toThrow('agent_session_stale');
 });
 
+test('sessions of dead programs are interrupted, and a living one’s goes on', async () => {
+  const session = (id: string, instanceId: string) =>
+    ledgerRecord(id, {
+      session: ledgerSession(id, {
+        instanceId,
+        state: 'running',
+        permissions: [{ requestId: 'one', status: 'pending' }],
+      }),
+    });
+  const { bridge } = await testBridge([session('a', 'dead'), session('b', 'alive'), ledgerRecord('c')]);
+  const interrupt = () => bridge.interruptAbandoned(OWNER, (instance) => instance === 'alive');
+  expect([await interrupt(), await interrupt()]).toEqual([1, 0]);
+  expect(bridge.read(OWNER).records.map((entry) => entry.session?.state)).toEqual([
+    'interrupted',
+    'running',
+    undefined,
+  ]);
+  expect(bridge.read(OWNER).records[0]?.session).toMatchObject({ revision: 1, permissions: [{ status: 'cancelled' }] });
+  expect(await bridge.interruptAbandoned({ ...OWNER, projectKey: 'none' }, () => false)).toBe(0);
+});
+
 test('a change wins over other processes within three tries, or changes nothing', async () => {
   const { bridge, folder, store } = await testBridge([ledgerRecord()]);
   const other = new AgentSessionLedgerBridge(testLedgers(folder).store);

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { MAX_COMMIT_ATTRIBUTIONS } from '#contracts/shared/ai-tasks/ledger/limits.ts';
 import type { TaskLedgerDocument, TaskLedgerRecord } from '#contracts/shared/ai-tasks/ledger/records.ts';
 import type { AgentReviewGroup } from '#contracts/shared/ai-tasks/ledger/reviews.ts';
-import type { AgentSessionRecord } from '#contracts/shared/ai-tasks/ledger/sessions.ts';
+import { isFinalSessionState, type AgentSessionRecord } from '#contracts/shared/ai-tasks/ledger/sessions.ts';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
 import type { ExecutionMeasurement } from '#contracts/shared/ai-tasks/metrics.ts';
 import { appendTaskMetricMeasurement } from '../../metrics/measurements.ts';
@@ -96,6 +96,28 @@ export class AgentSessionLedgerBridge {
     const isCurrent = entry?.task.generation === identity.generation && entry.attempts.some(isAttempt(identity));
     if (!entry || !isOwn || !(allowPrevious || isCurrent)) throw new Error('agent_session_stale');
     return entry;
+  }
+
+  /**
+   * Ends the sessions of programs that are gone: a crash leaves them as they were, and no later attempt could begin.
+   * Answers how many there were.
+   */
+  async interruptAbandoned(owner: LedgerOwner, isAlive: (instanceId: string) => boolean): Promise<number> {
+    const isAbandoned = ({ session }: TaskLedgerRecord): boolean =>
+      session !== null &&
+      !isFinalSessionState(session.state) &&
+      (session.instanceId === undefined || !isAlive(session.instanceId));
+    let interrupted = 0;
+    const interrupt = (document: TaskLedgerDocument): TaskLedgerDocument => {
+      interrupted = document.records.filter(isAbandoned).length;
+      if (interrupted === 0) return document;
+      const records = document.records.map((entry) =>
+        isAbandoned(entry) ? { ...entry, session: entry.session && interruptedSession(entry.session) } : entry,
+      );
+      return { ...document, records };
+    };
+    if (this.readOptional(owner) !== null) await this.mutate(owner, interrupt);
+    return interrupted;
   }
 
   /** False when the mutation refused, or when other writers were always faster. */
@@ -294,6 +316,19 @@ export class AgentSessionLedgerBridge {
       return measured === entry ? document : withRecord(document, measured);
     });
   }
+}
+
+/** Nobody can answer its requests any more. */
+function interruptedSession(session: AgentSessionRecord): AgentSessionRecord {
+  const cancelled = <Row extends { readonly status: string }>(row: Row): Row =>
+    row.status === 'pending' ? { ...row, status: 'cancelled' } : row;
+  return {
+    ...session,
+    state: 'interrupted',
+    revision: session.revision + 1,
+    permissions: session.permissions.map(cancelled),
+    questions: session.questions.map(cancelled),
+  };
 }
 
 function nextWorkstream(
