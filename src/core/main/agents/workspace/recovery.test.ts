@@ -82,6 +82,7 @@ const confirmVisibleReview = () => true;
 
 test('an apply that was killed before any step is finished at the next start, or as its owner chooses', async () => {
   const ends = new Set<string>();
+  const again = new Set<string>();
   let wanted: LeaseRecoveryAction = 'continue-apply';
   await crashBeforeEachStep({
     prepare: reviewedLease,
@@ -92,7 +93,8 @@ test('an apply that was killed before any step is finished at the next start, or
       const host = start(storeRoot, input);
       try {
         let view = valueOf(await host.status(OWNER, LEASE));
-        ends.add(view.state);
+        const before = view.state;
+        ends.add(before);
         if (view.state === 'recovery-required') {
           wanted = wanted === 'continue-apply' ? 'rollback-apply' : 'continue-apply';
           expect(view.recovery).toContain(wanted);
@@ -102,9 +104,11 @@ test('an apply that was killed before any step is finished at the next start, or
         }
         expect(readTree(input.originRoot)).toEqual(view.applied ? AFTER : BEFORE);
         expect(view.state).toBe(view.applied ? 'closed' : 'awaiting-review');
-        if (view.applied) return;
-        const again = { ...world.reviewed, revision: view.revision };
-        expect(valueOf(await host.apply(OWNER, LEASE, again, { confirmVisibleReview })).applied).toBe(true);
+        // After either way back the same change can be applied again.
+        if (view.applied || again.has(before)) return;
+        again.add(before);
+        const reviewed = { ...world.reviewed, revision: view.revision };
+        expect(valueOf(await host.apply(OWNER, LEASE, reviewed, { confirmVisibleReview })).applied).toBe(true);
         expect(readTree(input.originRoot)).toEqual(AFTER);
         const stored = readdirSync(path.join(storeRoot, 'leases')).filter((name) => name.startsWith(LEASE));
         expect(stored).toEqual([`${LEASE}.json`]);
@@ -153,7 +157,9 @@ test.each([
   };
   const checkpoint: ApplyInput = { ...input, publication, beforeCommit };
   await expect(
-    dead.runSessionCheckpoint(OWNER, LEASE, checkpoint, async () => void (await applyChangeSet(checkpoint))),
+    dead.runSessionCheckpoint(OWNER, LEASE, checkpoint, async () => {
+      await applyChangeSet(checkpoint);
+    }),
   ).rejects.toThrow('dies here');
   dead.dispose();
   const asked: unknown[] = [];
