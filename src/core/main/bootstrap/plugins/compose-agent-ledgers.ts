@@ -3,10 +3,12 @@ import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import type { CommitImageSource } from '../../agents/ledger/bridge/contract.ts';
 import { AgentSessionLedgerBridge } from '../../agents/ledger/bridge/bridge.ts';
 import { LegacyLedgerImports } from '../../agents/ledger/import/runner.ts';
 import { LedgerOpenings } from '../../agents/ledger/openings.ts';
 import { AgentLedgerStore } from '../../agents/ledger/store.ts';
+import { createGitAttributionRootPorts } from '../../ipc/agents/git-attribution.ts';
 import { registerAgentLedgerIpc } from '../../ipc/agents/register-agent-ledger-ipc.ts';
 import type { PluginInstallation } from '../../plugin-host/manager/installation.ts';
 import { stateKey } from '../../workspace/store/state-directory.ts';
@@ -26,6 +28,10 @@ export interface AgentLedgers extends HostFeature {
   readonly opening: (owner: string) => Promise<void>;
   /** Told of every change of a ledger in an open project, whoever made it. */
   readonly onChanged: (listener: () => void) => void;
+  /** The plugins that may have ledgers. */
+  readonly agentLedgerOwners: () => readonly string[];
+  /** Without a source of reviewed images, commits are attributed to nobody. */
+  readonly useCommitImages: (images: CommitImageSource) => void;
 }
 
 export function composeAgentLedgers(
@@ -81,6 +87,32 @@ export function composeAgentLedgers(
     authorize: authorizeOwner,
     gatewayAttempts: async () => (await serviceProcesses.load()).services.gatewayAttempts,
   });
+  let commitImages: CommitImageSource = async (_group, paths) => paths.map(() => null);
+  const agentLedgerOwners = (): readonly string[] =>
+    manager.executablePluginIds().filter((id) => manager.agentLedgerOwnerAdmitted(id));
+  const attributeGitCommit = createGitAttributionRootPorts({
+    ledgers,
+    contexts,
+    plugins: {
+      locations: manager.locations,
+      agentLedgerOwners,
+      agentLedgerOwnerAdmitted: (id) => manager.agentLedgerOwnerAdmitted(id),
+      admittedManifest: (id) => manager.admittedManifest(id),
+      knownInstallationIdentity: (id) => manager.knownInstallationIdentity(id),
+    },
+    images: (group, paths) => commitImages(group, paths),
+    searchPath: () => host.person.user.pathWithUserToolDirectories(host.person.variables['PATH']),
+    homeDirectory: host.homeDirectory,
+    spawn: host.processes.spawnSupervisedProcess,
+    report: (error) =>
+      host.reportFailure({
+        ownerId: 'main:agent-ledger',
+        operationId: 'agent-ledger.attribute-commit',
+        code: 'agent_commit_attribution_failed',
+        message: 'A commit could not be attributed to the agents whose changes it contains',
+        error,
+      }),
+  });
   const stopWatching = ledgers.watchForeign();
   return {
     ledgers,
@@ -89,6 +121,9 @@ export function composeAgentLedgers(
     bridge,
     opening: (owner) => openings.open(owner),
     onChanged: (listener) => void listeners.add(listener),
+    agentLedgerOwners,
+    provides: { attributeGitCommit },
+    useCommitImages: (images) => void (commitImages = images),
     shutdown: { lifecycle: stopWatching },
   };
 }
