@@ -15,7 +15,9 @@ export interface Attempt {
 }
 
 async function read(call: Call): Promise<{ document: Loose; digest: string | null }> {
-  let { text, digest, cursor } = await call('agents.ledger.read');
+  const first = await call('agents.ledger.read');
+  const { digest } = first;
+  let { text, cursor } = first;
   while (cursor) {
     const next = await call('agents.ledger.readNext', cursor);
     text += next.text;

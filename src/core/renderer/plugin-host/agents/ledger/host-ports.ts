@@ -37,10 +37,10 @@ export function agentLedgerPort(
     read: () => api.agentLedgerRead(principal),
     publish: (expected: string | null, text: string) => api.agentLedgerPublish(principal, expected, text),
     onChanged(listener: (change: Omit<AgentLedgerChange, 'pluginId'>) => void) {
-      const remove = api.onAgentLedgerChanged(({ pluginId: owner, ...change }) => {
+      const dispose = api.onAgentLedgerChanged(({ pluginId: owner, ...change }) => {
         if (owner === pluginId) listener(change);
       });
-      return { dispose: () => void remove() };
+      return { dispose };
     },
   });
 }
