@@ -50,8 +50,8 @@ export interface Services {
     mirrors?: readonly string[],
   ) => Promise<unknown>;
   readonly emit: (name: string, version: number, event: string, ...args: unknown[]) => void;
-  /** A handle to answer with. `close` runs when its consumer is done with it. */
-  readonly open: (close?: () => unknown) => { readonly handle: string; readonly revision: string };
+  /** A handle to answer with. `close` runs when its consumer is done with it, or as the one call of a callback. */
+  readonly open: (close?: (...args: Loose[]) => unknown) => { readonly handle: string; readonly revision: string };
   /** The handles of `open` that a consumer holds. */
   readonly adopted: ReadonlySet<string>;
   /** What the host has last said of a requirement, by its id. */
@@ -206,7 +206,7 @@ function connect(link: PluginLink): Client {
 
 function connectServices({ on, send, call }: Pick<Client, 'on' | 'send' | 'call'>): Services {
   const provided = new Map<string, Readonly<Record<string, (...request: Loose[]) => unknown>>>();
-  const opened = new Map<string, () => unknown>();
+  const opened = new Map<string, (...args: Loose[]) => unknown>();
   const adopted = new Set<string>();
   const known = new Map<string, Loose>();
   const listeners = new Map<string, (...args: Loose[]) => unknown>();
@@ -221,11 +221,11 @@ function connectServices({ on, send, call }: Pick<Client, 'on' | 'send' | 'call'
     if (!run) throw new Error(`The sample provides no ${name}@${version}.${operation}`);
     return run(...args, invocation);
   });
-  on('invoke-callback', ({ callbackId }) => {
+  on('invoke-callback', ({ callbackId, args }) => {
     const close = opened.get(callbackId);
     opened.delete(callbackId);
     adopted.delete(callbackId);
-    return close?.();
+    return close?.(...args);
   });
   on('service-handle-adopt', ({ ref }) => adopted.add(ref.handle));
   on('service-changed', (message) => known.set(message.name, message));

@@ -25,6 +25,9 @@ test('a plugin hears of the files that it follows, of saves and of the theme', a
   writeFileSync(join(folder, 'b.txt'), 'two\n');
   await expect.poll(heard).toContain('changed notes.md');
 
+  await editing.run('Switch between dark and light');
+  await expect.poll(heard).toEqual(expect.arrayContaining(['theme dark', 'theme light']));
+
   await editing.open('a.txt');
   await page.keyboard.type('text');
   await page.keyboard.press('Control+S');

@@ -32,6 +32,9 @@ export const isPluginServiceControlCode = oneOf(...PLUGIN_SERVICE_CONTROL_CODES)
 /** What pairs an answer with its request. The ticket is a UUID. */
 export const PLUGIN_SERVICE_CONTROL_IDENTITY = { ticket: isPluginContainerId, ...PLUGIN_SESSION_IDENTITY };
 
+export const isPluginServiceControlIdentity = shape(PLUGIN_SERVICE_CONTROL_IDENTITY);
+export type PluginServiceControlIdentity = Tested<typeof isPluginServiceControlIdentity>;
+
 /** Those answered with `ok` alone. "release" takes no answer at all. */
 const PLAIN_PHASES = ['activate', 'spend', 'scope-open', 'scope-close', 'document-adopt', 'document-close'] as const;
 const success = { ...PLUGIN_SERVICE_CONTROL_IDENTITY, ok: oneOf(true) };

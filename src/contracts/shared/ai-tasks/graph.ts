@@ -65,11 +65,27 @@ export function inspectParsedJson(
   return typeof outcome === 'number' ? { ok: true, bytes: outcome } : { ok: false, reason: outcome };
 }
 
+let isCheckingParsedJson = false;
+
+/**
+ * Runs a check of what `JSON.parse` has just made, or what was frozen since. All inspections within it are as quick as
+ * `inspectParsedJson`: a large record's check inspects its parts one by one.
+ */
+export function checkParsedJson<Answer>(check: () => Answer): Answer {
+  const before = isCheckingParsedJson;
+  isCheckingParsedJson = true;
+  try {
+    return check();
+  } finally {
+    isCheckingParsedJson = before;
+  }
+}
+
 function measure(
   root: unknown,
   maxBytes: number,
   bounds: AiTaskGraphBounds,
-  isParsed = false,
+  isParsed = isCheckingParsedJson,
 ): number | AiTaskGraphReason {
   const values: unknown[] = [root];
   const depths = [0];

@@ -3,8 +3,10 @@ import {
   type PluginServiceControlRequest,
 } from '../../plugin-api/services/control-requests.ts';
 import {
+  isPluginServiceControlIdentity,
   isPluginServiceControlResponse,
   isPluginSubscriptionSourcePacket,
+  type PluginServiceControlIdentity,
   type PluginServiceControlResponse,
   type PluginSubscriptionSourcePacket,
 } from '../../plugin-api/services/control.ts';
@@ -40,6 +42,12 @@ export const pluginServiceControlChannels = {
   pluginServiceControlAnswer: oneWay<(response: PluginServiceControlResponse) => void>(
     'plugins:service-control-answer',
     [passing(isPluginServiceControlResponse, 'must answer a request')],
+    { binding: 'window' },
+  ),
+  /** The receiver has closed the document that came with this ticket, and so has its place free. */
+  pluginServiceDocumentClosed: oneWay<(document: PluginServiceControlIdentity) => void>(
+    'plugins:service-document-closed',
+    [passing(isPluginServiceControlIdentity, 'must name a ticket')],
     { binding: 'window' },
   ),
 };

@@ -1,5 +1,5 @@
 /** The text of a task ledger: how it is read, checked, put in order and written. */
-import { inspectAiTaskGraph } from '#contracts/shared/ai-tasks/graph.ts';
+import { checkParsedJson, inspectAiTaskGraph, type AiTaskGraphInspection } from '#contracts/shared/ai-tasks/graph.ts';
 import { TASK_LEDGER_LIMITS as LIMITS } from '#contracts/shared/ai-tasks/ledger/limits.ts';
 import {
   TASK_LEDGER_RECORD_MEMBERS,
@@ -9,12 +9,11 @@ import {
 } from '#contracts/shared/ai-tasks/ledger/records.ts';
 import { areCommitAttributions, validateAgentWorkstreams } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
 import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
-import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import { isRecord } from '#contracts/shared/records/members.ts';
 import { listOf, oneOf, optional, shape, wholeNumber } from '#contracts/shared/records/shapes.ts';
 import { TaskLedgerError } from './errors.ts';
 import { migrateLedger } from './migration.ts';
-import { freezeWhole, isSoundRecord, recordText } from './sound-records.ts';
+import { freezeJson, isLedgerRecord, recordText, soundRecord, takeRecords } from './sound-records.ts';
 
 type EnvelopeFault = 'limit' | 'graph' | 'schema' | 'duplicate';
 export type EnvelopeInspection =
@@ -24,14 +23,36 @@ export type EnvelopeInspection =
 const isEnvelope = shape({
   schemaVersion: oneOf(TASK_LEDGER_SCHEMA_VERSION),
   ledgerRevision: wholeNumber(),
-  records: listOf(isSoundRecord, 0, LIMITS.tasks),
+  records: listOf(isLedgerRecord, 0, LIMITS.tasks),
   workstreams: validateAgentWorkstreams,
   commitAttributions: optional(areCommitAttributions),
 });
 
+/** Measures a ledger. What its known entries take was found when they were checked. */
+function measureLedger(value: unknown): AiTaskGraphInspection {
+  const { fileBytes, graph } = LIMITS;
+  const records: unknown = isRecord(value) ? value['records'] : null;
+  if (!Array.isArray(records)) return inspectAiTaskGraph(value, fileBytes - 1, graph);
+  const others: unknown[] = [];
+  let bytes = 0;
+  let nodes = 0;
+  for (const record of records) {
+    const known = soundRecord(record);
+    if (known) {
+      // With the comma before the next one.
+      bytes += known.bytes + 1;
+      nodes += known.nodes;
+    } else others.push(record);
+  }
+  if (others.length === 0 && bytes > 0) bytes -= 1;
+  const left = { ...graph, maxNodes: graph.maxNodes - nodes };
+  const rest = inspectAiTaskGraph({ ...(value as object), records: others }, fileBytes - 1 - bytes, left);
+  return rest.ok ? { ok: true, bytes: rest.bytes + bytes } : rest;
+}
+
 /** Checks a ledger in its current form. Its size counts the line feed that ends its text. */
 export function inspectEnvelope(value: unknown): EnvelopeInspection {
-  const measured = inspectAiTaskGraph(value, LIMITS.fileBytes - 1, LIMITS.graph);
+  const measured = measureLedger(value);
   if (!measured.ok) return { ok: false, reason: measured.reason === 'bytes' ? 'limit' : 'graph' };
   if (!isEnvelope(value)) return { ok: false, reason: 'schema' };
   const tasks = new Set(value.records.map(({ task }) => task.id));
@@ -87,14 +108,10 @@ export function normalizeTaskLedger(document: TaskLedgerDocument): TaskLedgerDoc
 
 /** The same as `canonicalJson2` of the document, with the texts that its entries are known by. */
 function textOf({ records, ...envelope }: TaskLedgerDocument): string {
-  const members = Object.entries({ ...envelope, records: null })
-    .toSorted(([left], [right]) => (left < right ? -1 : 1))
-    .map(([name, value]) => {
-      const text =
-        name === 'records' ? `[${records.map((each) => recordText(each).text).join()}]` : canonicalJson2(value);
-      return `"${name}":${text}`;
-    });
-  return `{${members.join()}}\n`;
+  const [before, after] = canonicalJson2({ ...envelope, records: [] }).split('"records":[]', 2);
+  const entries = records.flatMap((record, index) => (index === 0 ? [recordText(record)] : [',', recordText(record)]));
+  // One long text is made at once: each copy of it would cost the host a few milliseconds.
+  return [`${before}"records":[`, ...entries, `]${after}\n`].join('');
 }
 
 export interface ParsedLedger {
@@ -105,36 +122,28 @@ export interface ParsedLedger {
   readonly migrations: readonly string[];
 }
 
+/** Of several projects and owners; their size together is limited too. */
+const MAX_RECENT_LEDGERS = 8;
+
+const CURRENT = { storedVersion: TASK_LEDGER_SCHEMA_VERSION, migrations: Object.freeze([]) } as const;
+
 /**
  * The ledgers last read or written. Whoever changes one reads it, writes it, and has its text proved on the way to the
  * disk, each time from the same text.
  */
 class RecentLedgers {
-  readonly #ledgers = new Map<string, ParsedLedger>();
-  #length = 0;
+  /** No map: to find so long a text by its digest takes longer than to compare it with each of a few. */
+  #ledgers: readonly { readonly text: string; readonly ledger: ParsedLedger }[] = [];
 
   get(text: string): ParsedLedger | undefined {
-    const known = this.#ledgers.get(text);
-    if (known) this.#keep(text, known);
-    return known;
+    return this.#ledgers.find((each) => each.text === text)?.ledger;
   }
 
   add(text: string, ledger: ParsedLedger): void {
-    this.#keep(text, ledger);
-    for (const oldest of this.#ledgers.keys()) {
-      if (this.#length <= LIMITS.fileBytes || this.#ledgers.size === 1) return;
-      this.#drop(oldest);
-    }
-  }
-
-  #keep(text: string, ledger: ParsedLedger): void {
-    this.#drop(text);
-    this.#ledgers.set(text, ledger);
-    this.#length += text.length;
-  }
-
-  #drop(text: string): void {
-    if (this.#ledgers.delete(text)) this.#length -= text.length;
+    const others = this.#ledgers.slice(0, MAX_RECENT_LEDGERS - 1);
+    let length = text.length;
+    const kept = others.filter((each) => (length += each.text.length) <= LIMITS.fileBytes);
+    this.#ledgers = [{ text, ledger }, ...kept];
   }
 }
 
@@ -142,14 +151,20 @@ const recent = new RecentLedgers();
 
 /** The canonical text of a ledger. */
 export function serializeTaskLedger(value: unknown): string {
-  const tooLarge = (): Error =>
-    new TaskLedgerError('ledger_limit_exceeded', 'Task ledger exceeds its canonical byte ceiling');
   const inspected = inspectEnvelope(value);
   if (!inspected.ok) {
-    throw inspected.reason === 'limit' ? tooLarge() : new TaskLedgerError('ledger_invalid', 'Task ledger is invalid');
+    throw inspected.reason === 'limit'
+      ? new TaskLedgerError('ledger_limit_exceeded', 'Task ledger exceeds its canonical byte ceiling')
+      : new TaskLedgerError('ledger_invalid', 'Task ledger is invalid');
   }
-  const text = textOf(normalizeTaskLedger(inspected.document));
-  if (inspected.bytes > LIMITS.fileBytes || utf8Length(text) > LIMITS.fileBytes) throw tooLarge();
+  const document = normalizeTaskLedger(inspected.document);
+  const text = textOf(document);
+  if (document.records.every(soundRecord)) {
+    const { records, ...envelope } = document;
+    // Nobody may change what the next reader of this text gets.
+    const own = JSON.parse(JSON.stringify(envelope)) as typeof envelope;
+    recent.add(text, { value: freezeJson({ ...own, records: Object.freeze(records) }), ...CURRENT });
+  }
   return text;
 }
 
@@ -173,9 +188,10 @@ export function storedLedgerVersion(text: string): number | null {
   return known ? known.storedVersion : declaredLedgerVersion(parsedJson(text));
 }
 
+/** Takes data that `JSON.parse` made, and freezes it. */
 export function checkedLedger(value: unknown): TaskLedgerDocument {
-  const inspected = inspectEnvelope(value);
-  if (inspected.ok) return freezeWhole(normalizeTaskLedger(inspected.document));
+  const inspected = checkParsedJson(() => inspectEnvelope(takeRecords(value)));
+  if (inspected.ok) return freezeJson(normalizeTaskLedger(inspected.document));
   throw inspected.reason === 'limit'
     ? new TaskLedgerError('ledger_oversized', 'Task ledger exceeds its byte ceiling')
     : new TaskLedgerError('ledger_invalid', 'Task ledger is invalid');
@@ -194,13 +210,10 @@ export function parseTaskLedger(text: string): ParsedLedger {
     });
   }
   const isCurrent = storedVersion === TASK_LEDGER_SCHEMA_VERSION;
-  const { value, steps } = isCurrent ? { value: stored, steps: [] } : migrateLedger(stored, storedVersion);
-  // Frozen before they are checked, the entries are remembered as sound.
-  const parsed = Object.freeze({
-    value: checkedLedger(freezeWhole(value)),
-    storedVersion,
-    migrations: Object.freeze(steps),
-  });
+  const { value, steps } = isCurrent
+    ? { value: stored, steps: [] }
+    : checkParsedJson(() => migrateLedger(stored, storedVersion));
+  const parsed = Object.freeze({ value: checkedLedger(value), storedVersion, migrations: Object.freeze(steps) });
   recent.add(text, parsed);
   return parsed;
 }
@@ -220,4 +233,10 @@ export function taskLedgerContentReferences(text: string): readonly LedgerConten
   } catch {
     return null;
   }
+}
+
+/** The size of a parsed ledger's canonical text. */
+export function ledgerBytes(value: TaskLedgerDocument): number {
+  const measured = measureLedger(value);
+  return measured.ok ? measured.bytes + 1 : Infinity;
 }

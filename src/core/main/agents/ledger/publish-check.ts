@@ -3,10 +3,9 @@ import { TASK_LEDGER_LIMITS } from '#contracts/shared/ai-tasks/ledger/limits.ts'
 import { TASK_LEDGER_SCHEMA_VERSION } from '#contracts/shared/ai-tasks/ledger/records.ts';
 import { TASK_LEDGER_RETENTION_STATES, type LedgerTaskState } from '#contracts/shared/ai-tasks/ledger/tasks.ts';
 import { codeOf, TaskLedgerError, type LedgerRefusalCode } from './errors.ts';
-import { parseTaskLedger, serializeTaskLedger } from './format.ts';
+import { ledgerBytes, parseTaskLedger } from './format.ts';
 import { TASK_LEDGER_TERMINAL_RESERVE } from './limits.ts';
-import { recordText } from './sound-records.ts';
-import { utf8Length } from '#contracts/shared/json/utf8.ts';
+import { recordBytes } from './sound-records.ts';
 
 /** Into which a task settles. A crash must find room for "interrupted" too. */
 export const TASK_LEDGER_SETTLING_STATES: readonly LedgerTaskState[] = Object.freeze([
@@ -63,13 +62,12 @@ export function createTaskLedgerPublishCheck(): TaskLedgerPublishCheck {
     if (storedVersion !== TASK_LEDGER_SCHEMA_VERSION) {
       throw new TaskLedgerError('ledger_invalid', 'Task ledger schema version is invalid');
     }
-    const canonical = serializeTaskLedger(value);
     const records = value.records.map((record) => ({
       taskId: record.task.id,
       state: record.task.state,
-      bytes: recordText(record).bytes,
+      bytes: recordBytes(record),
     }));
-    return { records, bytes: utf8Length(canonical) };
+    return { records, bytes: ledgerBytes(value) };
   }
 
   return {

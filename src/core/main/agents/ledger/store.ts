@@ -3,6 +3,7 @@ import { statSync } from 'node:fs';
 import { durableAgentTaskStoreIssue, NEUTRAL_TASK_STORE_OWNER } from '#contracts/plugin-api/agents/durable-tasks.ts';
 import type { AgentLedgerPublication, AgentLedgerRead } from '#contracts/shared/channels/agent-tasks.ts';
 import type { DocumentRefusalCode } from '../../filesystem/durable/document-contract.ts';
+import { isLargerThan } from '../../filesystem/durable/versioned-document-store.ts';
 import { withCrossProcessFileLease } from '../../filesystem/durable/file-lease.ts';
 import { preparePrivateDirectory } from '../../filesystem/private-directory.ts';
 import { createLedgerDocument, readLedgerSnapshot, type LedgerDocument } from './documents.ts';
@@ -68,14 +69,14 @@ export class AgentLedgerStore {
   /** Answers from memory while the file stays as it is, so it may be asked at every step of a session. */
   readPlace(place: LedgerPlace, leaseHeld = false): AgentLedgerRead {
     this.#watch?.follow(place.owner);
-    const identity = leaseHeld ? null : fileIdentity(place.file);
+    // Under a lease this is only a first look: the commit reads the file again.
+    const identity = fileIdentity(place.file);
     const cached = this.#reads.get(place.key);
     if (identity !== null && cached?.identity === identity) return cached.read;
     const { store } = this.document(place);
     const { text, digest } = leaseHeld ? store.readUnderLease() : store.read();
     const read = Object.freeze({ text, digest });
     if (digest !== null) this.#known.set(place.key, digest);
-    if (leaseHeld) return read;
     if (identity !== null && fileIdentity(place.file) === identity) this.#reads.set(place.key, { identity, read });
     else this.#reads.delete(place.key);
     return read;
@@ -116,7 +117,7 @@ export class AgentLedgerStore {
   ): Promise<AgentLedgerPublication> {
     assertCurrent?.();
     const stored = this.readPlace(place, true);
-    if (text.length > AGENT_LEDGER_MAX_BYTES || Buffer.byteLength(text) > AGENT_LEDGER_MAX_BYTES) {
+    if (isLargerThan(text, AGENT_LEDGER_MAX_BYTES)) {
       return refused('ledger_limit_exceeded', stored.digest);
     }
     if (stored.digest !== expected) return refused('ledger_concurrent_owner', stored.digest);
@@ -124,13 +125,17 @@ export class AgentLedgerStore {
     if (issue !== null) return refused(issue, stored.digest);
     if (place.owner !== NEUTRAL_TASK_STORE_OWNER) this.#ports.onDispatchedEffect?.(place.owner);
     // As a read of the written file gives it, or the watch would take this write for another process's.
-    this.#publishing.set(place.key, text.toWellFormed());
+    const written = text.toWellFormed();
+    this.#publishing.set(place.key, written);
     try {
       const result = await this.document(place).store.commitUnderLease(expected, text, assertCurrent);
       if (!result.ok) return refused(REFUSALS[result.code] ?? 'ledger_schema_invalid', result.digest);
-      this.#known.set(place.key, result.digest);
-      this.#reads.delete(place.key);
-      this.#watch?.wrote(place.owner, place.project, fileIdentity(place.file));
+      const { digest } = result;
+      const identity = fileIdentity(place.file);
+      this.#known.set(place.key, digest);
+      // Nobody else writes while the lease is held.
+      if (identity !== null) this.#reads.set(place.key, { identity, read: Object.freeze({ text: written, digest }) });
+      this.#watch?.wrote(place.owner, place.project, identity);
       if (this.#isCurrent(place)) this.#ports.changed?.(place.owner, result.digest, place.project);
       return result;
     } finally {

@@ -14,7 +14,7 @@ import {
 } from './format.ts';
 import { isLegacyRecord } from './legacy-schemas.ts';
 import { migrateLedger } from './migration.ts';
-import { freezeWhole, isSoundRecord } from './sound-records.ts';
+import { isLedgerRecord } from './sound-records.ts';
 
 export type LedgerUpgrade =
   | { readonly ok: true; readonly text: string; readonly storedVersion: number; readonly migrations: readonly string[] }
@@ -84,8 +84,8 @@ export function salvageTaskLedger(text: string): SalvagedLedger {
   const tasks = new Set<string>();
   const events = new Set<string>();
   for (const each of records) {
-    const record = freezeWhole(lifted(each, schemaVersion));
-    if (!isSoundRecord(record) || tasks.has(record.task.id)) continue;
+    const record = lifted(each, schemaVersion);
+    if (!isLedgerRecord(record) || tasks.has(record.task.id)) continue;
     const own = new Set(record.events.map(({ eventId }) => eventId));
     if (own.size !== record.events.length || !own.isDisjointFrom(events)) continue;
     kept.push(record);

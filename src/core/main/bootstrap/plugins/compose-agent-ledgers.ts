@@ -3,8 +3,14 @@ import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import type { CommitImageSource } from '../../agents/ledger/bridge/contract.ts';
+import { AgentSessionLedgerBridge } from '../../agents/ledger/bridge/bridge.ts';
+import { LegacyLedgerImports } from '../../agents/ledger/import/runner.ts';
+import { LedgerOpenings } from '../../agents/ledger/openings.ts';
 import { AgentLedgerStore } from '../../agents/ledger/store.ts';
+import { createGitAttributionRootPorts } from '../../ipc/agents/git-attribution.ts';
 import { registerAgentLedgerIpc } from '../../ipc/agents/register-agent-ledger-ipc.ts';
+import type { PluginInstallation } from '../../plugin-host/manager/installation.ts';
 import { stateKey } from '../../workspace/store/state-directory.ts';
 import type { HostFeature, LazyFeature } from '../feature.ts';
 import type { ServiceProcesses } from './compose-service-processes.ts';
@@ -17,10 +23,15 @@ export interface AgentLedgers extends HostFeature {
   readonly projectKey: () => string;
   /** The plugin that a principal stands for; throws unless it is the product's own plugin that runs agents. */
   readonly authorizeOwner: (page: Page, principal: PluginPrincipal) => string;
+  /** The plugins that may have ledgers. */
+  readonly agentLedgerOwners: () => readonly string[];
+  /** Without a source of reviewed images, commits are attributed to nobody. */
+  readonly useCommitImages: (images: CommitImageSource) => void;
 }
 
 export function composeAgentLedgers(
   host: PluginHostServices,
+  installation: Pick<PluginInstallation, 'usePorts'>,
   serviceProcesses: Pick<LazyFeature<ServiceProcesses>, 'load'>,
 ): AgentLedgers {
   const { channels, contexts, manager, plugins, registry } = host;
@@ -43,11 +54,65 @@ export function composeAgentLedgers(
     if (!manager.agentLedgerOwnerAdmitted(pluginId)) throw new Error('agent_ledger_owner_refused');
     return pluginId;
   };
+  const imports = new LegacyLedgerImports({
+    ledgers,
+    privateData: (owner) => (manager.allows(owner, 'agent-orchestration') ? manager.pluginDataDir(owner) : null),
+  });
+  const openings = new LedgerOpenings({
+    ledgers,
+    bridge: new AgentSessionLedgerBridge(ledgers),
+    imports,
+    isAlive: (instanceId) => host.instances.isAlive(instanceId),
+    failed: (error) =>
+      host.reportFailure({
+        ownerId: 'main:agent-ledger',
+        operationId: 'agent-ledger.open',
+        code: 'agent_ledger_open_failed',
+        message: 'What an earlier run left of an agent ledger could not be put in order',
+        error,
+      }),
+  });
+  installation.usePorts({ candidateOpened: (pluginId) => imports.hasOpened(pluginId) });
   registerAgentLedgerIpc(channels, {
     ledgers,
+    opening: (owner) => openings.open(owner),
     authorize: authorizeOwner,
     gatewayAttempts: async () => (await serviceProcesses.load()).services.gatewayAttempts,
   });
+  let commitImages: CommitImageSource = async (_group, paths) => paths.map(() => null);
+  const agentLedgerOwners = (): readonly string[] =>
+    manager.executablePluginIds().filter((id) => manager.agentLedgerOwnerAdmitted(id));
+  const attributeGitCommit = createGitAttributionRootPorts({
+    ledgers,
+    contexts,
+    plugins: {
+      locations: manager.locations,
+      agentLedgerOwners,
+      agentLedgerOwnerAdmitted: (id) => manager.agentLedgerOwnerAdmitted(id),
+      admittedManifest: (id) => manager.admittedManifest(id),
+      knownInstallationIdentity: (id) => manager.knownInstallationIdentity(id),
+    },
+    images: (group, paths) => commitImages(group, paths),
+    searchPath: () => host.person.user.pathWithUserToolDirectories(host.person.variables['PATH']),
+    homeDirectory: host.homeDirectory,
+    spawn: host.processes.spawnSupervisedProcess,
+    report: (error) =>
+      host.reportFailure({
+        ownerId: 'main:agent-ledger',
+        operationId: 'agent-ledger.attribute-commit',
+        code: 'agent_commit_attribution_failed',
+        message: 'A commit could not be attributed to the agents whose changes it contains',
+        error,
+      }),
+  });
   const stopWatching = ledgers.watchForeign();
-  return { ledgers, projectKey, authorizeOwner, shutdown: { lifecycle: stopWatching } };
+  return {
+    agentLedgerOwners,
+    provides: { attributeGitCommit },
+    useCommitImages: (images) => void (commitImages = images),
+    ledgers,
+    projectKey,
+    authorizeOwner,
+    shutdown: { lifecycle: stopWatching },
+  };
 }

@@ -32,6 +32,9 @@ export function composeServiceControl(host: PluginHostServices, resources: Plugi
   channels.on(pluginServiceControlChannels.pluginServiceControlAnswer, ({ page }, response) =>
     controls.answer(page, response),
   );
+  channels.on(pluginServiceControlChannels.pluginServiceDocumentClosed, ({ page }, document) =>
+    controls.documentClosed(page, document),
+  );
   const delegation: ServiceRefDelegationPorts = {
     resolvePluginPrincipal: principals.resolvePluginPrincipal,
     installationForPlugin: (pluginId) => plugins.installationIdOf(pluginId),

@@ -159,7 +159,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
     ),
   );
   const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
-    (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, serviceProcesses),
+    (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, await installation.load(), serviceProcesses),
   );
   plugins.lazy([agentContentChannels], async (host) =>
     (await import('./compose-agent-content.ts')).composeAgentContent(

@@ -70,7 +70,7 @@ export function* renameWithRetryNow(
 }
 
 /** Gives a file a further name, which fails where one exists, then drops the first one. */
-function publishNoClobber(temporary: string, target: string): void {
+export function publishNoClobber(temporary: string, target: string): void {
   try {
     linkSync(temporary, target);
   } catch (error) {

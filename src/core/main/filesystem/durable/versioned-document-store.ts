@@ -140,7 +140,7 @@ export class VersionedDocumentStore<Value> {
   }
 
   #isTooLong(text: string): boolean {
-    return text.length > this.#options.maxBytes || Buffer.byteLength(text) > this.#options.maxBytes;
+    return isLargerThan(text, this.#options.maxBytes);
   }
 
   #prepareDirectory(): void {
@@ -149,6 +149,11 @@ export class VersionedDocumentStore<Value> {
     const isPrivate = mode !== undefined && (mode & 0o077) === 0;
     mkdirSync(path.dirname(file), { recursive: true, ...(isPrivate ? { mode: PRIVATE_DIRECTORY_MODE } : {}) });
   }
+}
+
+/** In UTF-8. A text is only measured when its length leaves that open. */
+export function isLargerThan(text: string, bytes: number): boolean {
+  return text.length > bytes || (text.length * 3 > bytes && Buffer.byteLength(text) > bytes);
 }
 
 function published(text: string): DocumentResult {

@@ -12,18 +12,23 @@ export interface AgentLedgerIpcPorts {
   readonly ledgers: AgentLedgerStore;
   /** The plugin that a principal stands for; throws for one that may have no ledger. */
   readonly authorize: (page: Page, principal: PluginPrincipal) => string;
+  /** Runs before the owner first reads its ledger in a project: what an earlier run left is put in order. */
+  readonly opening: (owner: string) => Promise<void>;
   readonly gatewayAttempts: () => Promise<Pick<GatewayAttempts, 'bind' | 'revoke'> | null>;
 }
 
 /** Each call reaches the ledger of its window's project, and of no other plugin than the one that calls. */
 export function registerAgentLedgerIpc(channels: ChannelRegistrar, ports: AgentLedgerIpcPorts): void {
-  const { ledgers, authorize, gatewayAttempts } = ports;
+  const { ledgers, authorize, opening, gatewayAttempts } = ports;
   const publish = (owner: string, expected: string | null, text: LongText, assertCurrent: () => void) =>
     ledgers.publishProject(owner, undefined, expected, wholeText(text), assertCurrent);
 
-  channels.handle(agentLedgerChannels.agentLedgerRead, ({ page }, principal) =>
-    ledgers.read(authorize(page, principal)),
-  );
+  channels.handle(agentLedgerChannels.agentLedgerRead, async (call, principal) => {
+    const owner = authorize(call.page, principal);
+    await opening(owner);
+    call.assertCurrent();
+    return ledgers.read(owner);
+  });
   channels.handle(agentLedgerChannels.agentLedgerPublish, (call, principal, expected, text) =>
     publish(authorize(call.page, principal), expected, text, () => {
       call.assertCurrent();

@@ -27,6 +27,8 @@ export interface PluginInstallationPorts extends PluginUpdateStores {
   readonly storedSchemas: (id: string, manifest: PluginManifest) => PluginStoredSchemas | undefined;
   /** Throws when the plugin's remote transfers forbid an update. Answers what releases the hold. */
   readonly holdRemoteStagingMutation: (pluginId: string) => () => void;
+  /** False when the new version of a plugin could not take over what an earlier one had stored. */
+  readonly candidateOpened: (pluginId: string) => boolean;
 }
 
 export interface PluginInstallation {
@@ -68,6 +70,7 @@ export function createPluginInstallation(
     migrations: null,
     storedSchemas: () => undefined,
     holdRemoteStagingMutation: () => () => {},
+    candidateOpened: () => true,
   };
 
   const graph = new PluginUpdateGraph({
@@ -112,7 +115,10 @@ export function createPluginInstallation(
     report,
     announce: () => manager.announceChange(),
     changedUnseen: () => forgetReplacedPackages(manager, report),
-    update: graph.hostPorts((notice) => manager.onQuiesce?.(notice)),
+    update: {
+      ...graph.hostPorts((notice) => manager.onQuiesce?.(notice)),
+      candidateOpened: (pluginId) => ports.candidateOpened(pluginId),
+    },
   });
 
   const installer = new PluginPackageInstaller({

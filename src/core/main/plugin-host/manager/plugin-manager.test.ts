@@ -65,10 +65,6 @@ describe('listing', () => {
     const { api, host, page, pluginHost } = await startPluginTestHost({ notes: {} });
     const { manager } = await pluginHost();
     await api.pluginsSetEnabled('notes', true);
-    await expect(api.pluginsRuntimePlan()).rejects.toThrow('plugin_service_main_unavailable');
-    manager.usePorts({
-      runtimePlan: () => ({ ordered: [], blocked: [], awaiting: [], deferred: [], dependencies: [] }),
-    });
     const { entries, facts } = await api.pluginsRuntimePlan();
     expect(facts).toMatchObject({ version: 1, installationGeneration: manager.installGeneration() });
     const tag = entries[0]!.declarationTag!;

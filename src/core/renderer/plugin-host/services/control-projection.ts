@@ -4,6 +4,7 @@ import type { PluginServiceControlRequest } from '#contracts/plugin-api/services
 import {
   isPluginServiceControlCode,
   type PluginServiceControlCode,
+  type PluginServiceControlIdentity,
   type PluginServiceControlResponse,
 } from '#contracts/plugin-api/services/control.ts';
 import type { PluginServiceDocumentReceiver } from '#contracts/plugin-api/services/ref-delegation.ts';
@@ -33,6 +34,8 @@ export interface PluginServiceControlProjectionPorts {
   ) => Promise<void>;
   /** Lets the provider open the tunnel that its consumer has paid for, until the answer is called. */
   readonly openTunnel: (session: PluginServiceDocumentReceiver, invocationId: string, proof: unknown) => () => void;
+  /** The receiver has closed a document that was handed to it. */
+  readonly documentClosed: (document: PluginServiceControlIdentity) => void;
   readonly reportFailure: (error: unknown) => void;
 }
 
@@ -213,7 +216,13 @@ export class PluginServiceControlProjection {
     if (!target?.runtime.active) throw refusal('plugin_revoked');
     const child = deriveDocumentRefChild(refs, ref, target.refs, mode).dto;
     const document = { close: () => target.refs.close('DocumentRef', child) };
-    this.#keep(request, deadlineAt, { document });
+    const row = this.#keep(request, deadlineAt, { document });
+    target.refs.attachDependent('DocumentRef', child.handle, () => {
+      if (row.closed) return;
+      this.release(row);
+      const { ticket, pluginId, sessionId, generation } = request;
+      this.#ports.documentClosed({ ticket, pluginId, sessionId, generation });
+    });
     return { ref: copyOf(child) };
   }
 

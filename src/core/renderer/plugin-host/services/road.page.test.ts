@@ -1,14 +1,17 @@
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { serviceRefChildLedger } from '#core/shared/plugin-api/services/holdings/child-ledger.ts';
+import { PluginServiceHandles } from '#core/shared/plugin-api/services/holdings/handles.ts';
 import { roadSettled, SERVICE_ROAD_CASES } from '#core/shared/plugin-api/services/testing/road-cases.ts';
 import { createWindowRoad } from './testing.ts';
 
-let road: ReturnType<typeof createWindowRoad>;
-afterEach(async () => {
+test.each(SERVICE_ROAD_CASES)('through the window, $name, and nothing is held afterwards', async (each) => {
+  const road = createWindowRoad();
+  expect(await each.run(road)).toEqual(each.expected);
   road.dispose();
   await roadSettled();
-});
-
-test.each(SERVICE_ROAD_CASES)('through the window, $name', async ({ run, expected }) => {
-  road = createWindowRoad();
-  expect(await run(road)).toEqual(expected);
+  expect({
+    handles: [PluginServiceHandles.applicationCount, PluginServiceHandles.applicationReservations],
+    lent: [serviceRefChildLedger.applicationHeld('ResourceRef'), road.refs.children.size],
+    timers: road.clock.pendingTimers,
+  }).toEqual({ handles: [0, 0], lent: [0, 0], timers: 0 });
 });

@@ -30,7 +30,7 @@ function createWindow() {
   const sessions = new Map<string, PluginServiceUi>();
   const failures: unknown[] = [];
   const proofs = new Map<string, unknown>();
-  const state = { active: true, activated: [] as string[] };
+  const state = { active: true, activated: [] as string[], closed: [] as string[] };
   const open = (pluginId: string) => {
     const refs = new PluginRefRegistry(pluginId, createPluginRefApplicationBudget(), () => undefined);
     const actions = new PluginActionContexts(refs, clock);
@@ -66,6 +66,7 @@ function createWindow() {
       proofs.set(invocationId, proof);
       return () => void proofs.delete(invocationId);
     },
+    documentClosed: ({ ticket }) => state.closed.push(ticket),
     reportFailure: (error) => failures.push(error),
   });
   const ask = async ({ session }: ReturnType<typeof open>, request: object, ticket: string = crypto.randomUUID()) => {
@@ -138,7 +139,7 @@ test('a provider may ask its window while its scope is open, and opens locations
 });
 
 test('a document that is handed over ends with its ticket, and one that nobody adopts in time ends by itself', async () => {
-  const { open, ask, soon, clock, sessions } = createWindow();
+  const { open, ask, soon, clock, sessions, state } = createWindow();
   const [source, receiver] = [open('source'), open('receiver')];
   const ref = mintDocumentRef(source.refs, '/p/a', 1).dto;
   const derive = { phase: 'document-derive', receiver: receiver.session, ref, mode: 'read', deadlineAt: soon() };
@@ -158,6 +159,11 @@ test('a document that is handed over ends with its ticket, and one that nobody a
   expect(await ask(receiver, { phase: 'document-close' }, adopted)).toMatchObject({ code: 'service_scope_refused' });
   await ask(source, { phase: 'document-close' }, adopted);
   expect(isOpen(child.ref)).toBe(false);
+
+  const kept = crypto.randomUUID();
+  const third = (await ask(source, derive, kept)) as { ref?: unknown };
+  receiver.refs.close('DocumentRef', third.ref);
+  expect(state.closed).toEqual([kept]);
 
   const foreign = { ...derive, ref: { handle: mintPluginRefHandle(), revision: mintPluginRefHandle() } };
   expect(await ask(source, foreign)).toMatchObject({ ok: false, code: 'invalid_document_ref' });

@@ -16,10 +16,13 @@ export function pluginServiceControlFailure(error: unknown): FailureInput {
 
 /** Answers each request of the host once. */
 export function bindPluginHostServiceControl(
-  api: Pick<HostApi, 'onPluginServiceControl' | 'pluginServiceControlAnswer'>,
-  ports: PluginServiceControlProjectionPorts,
+  api: Pick<HostApi, 'onPluginServiceControl' | 'pluginServiceControlAnswer' | 'pluginServiceDocumentClosed'>,
+  ports: Omit<PluginServiceControlProjectionPorts, 'documentClosed'>,
 ): Subscription {
-  const projection = new PluginServiceControlProjection(ports);
+  const projection = new PluginServiceControlProjection({
+    ...ports,
+    documentClosed: (document) => api.pluginServiceDocumentClosed(document),
+  });
   const unsubscribe = api.onPluginServiceControl((request) => {
     projection.handle(request).then(
       (answer) => answer && api.pluginServiceControlAnswer(answer),

@@ -3,11 +3,7 @@ import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts'
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import { PluginServiceSelectionJournal } from '#core/shared/plugin-api/services/selection-journal.ts';
-import type {
-  RoadPlugin,
-  RoadPluginOptions,
-  ServiceRoad,
-} from '#core/shared/plugin-api/services/testing/road-cases.ts';
+import type { RoadPlugin, RoadPluginOptions } from '#core/shared/plugin-api/services/testing/road-cases.ts';
 import {
   createTestRefs,
   declaredServices,
@@ -22,7 +18,7 @@ import { PluginWorkerRuntime } from '../workers/runtime/worker-runtime.ts';
 import { createPluginServiceUiOwners } from './host-services.ts';
 import type { PluginServiceRegistry } from './registry.ts';
 
-export function createWindowRoad(): ServiceRoad & { dispose(): void; readonly failures: unknown[] } {
+export function createWindowRoad() {
   const clock = createTestClock();
   const refs = createTestRefs();
   const failures: unknown[] = [];
@@ -134,7 +130,7 @@ export function createWindowRoad(): ServiceRoad & { dispose(): void; readonly fa
     refs,
     clock,
     failures,
-    dispose() {
+    dispose(): void {
       for (const plugin of running) plugin.end();
       registry.clear();
     },

@@ -19,7 +19,7 @@ export class PluginServiceLifetime {
     return () => this.#listeners.delete(run);
   }
 
-  /** Every listener runs, even after one that throws; the first failure is then thrown. */
+  /** Every listener runs, even after one that throws. Their failures are thrown afterwards. */
   revoke(): void {
     if (!this.#active) return;
     this.#active = false;
@@ -32,6 +32,8 @@ export class PluginServiceLifetime {
       }
     }
     this.#listeners.clear();
-    if (failures.length > 0) throw failures[0];
+    if (failures.length > 1)
+      throw new AggregateError(failures, 'The end of a service failed for some that followed it');
+    if (failures.length === 1) throw failures[0];
   }
 }

@@ -22,11 +22,12 @@ export interface ApplyOperation {
   readonly temporary?: { readonly forward: string; readonly rollback: string };
   /** Written before the target is first touched. */
   readonly parent?: ParentReceipt;
-  /** Permissions and owner of the file that the step replaces or removes, which its reversal gives back. */
-  readonly replaced?: ReplacedAccess;
+  /** Of the file that the step replaces, removes or moves: what writes it again keeps them. */
+  readonly access?: FileOwnership;
 }
 
-export interface ReplacedAccess {
+export interface FileOwnership {
+  /** Permission bits. */
   readonly mode: number;
   readonly uid: number;
   readonly gid: number;
@@ -78,6 +79,7 @@ export type ApplyInput = ApplyRequest & WithPublication;
 
 export type ApplyErrorCode = 'workspace_apply_failed' | 'workspace_apply_conflict' | 'workspace_input_stale';
 
+/** Why an apply, or its recovery, can't go on. */
 export class WorkspaceApplyError extends Error {
   readonly code: ApplyErrorCode;
 
@@ -85,4 +87,13 @@ export class WorkspaceApplyError extends Error {
     super(message, options);
     this.code = code;
   }
+}
+
+export function refuseApply(code: ApplyErrorCode, message: string): never {
+  throw new WorkspaceApplyError(code, message);
+}
+
+/** The disk is not what the apply expects. */
+export function refuseConflict(message: string): never {
+  refuseApply('workspace_apply_conflict', message);
 }

@@ -19,6 +19,7 @@ import {
   originFileWithoutLinkedParents,
   withOwnExcludes,
 } from './origin-listing.ts';
+import type { SnapshotGit } from './snapshot-git.ts';
 import { digestOf, fileIdentity, isExecutable, readRegularNoFollow } from './regular-file.ts';
 import { checkSnapshotCancellation, refuseSnapshot } from './snapshot-errors.ts';
 import { SnapshotIo } from './snapshot-io.ts';
@@ -38,7 +39,49 @@ export interface CapturePass {
 
 const REGULAR_MODES = new Set(['100644', '100755']);
 /** Looks at files that keep the loop for about a millisecond. */
-const CHECKED_PER_TURN = 200;
+const LOOKS_PER_TURN = 100;
+
+interface AdmittedFile {
+  readonly path: string;
+  /** Its absolute path. */
+  readonly file: string;
+  readonly size: number;
+}
+
+export interface OriginSurvey {
+  readonly git: SnapshotGit;
+  readonly form: OriginForm;
+  readonly listing: OriginListing;
+  readonly files: readonly AdmittedFile[];
+  /** Of all files together. */
+  readonly bytes: number;
+}
+
+/** The admitted files without their content, once the project and their sizes allow a capture. */
+export async function surveyOrigin(options: CaptureOptions, limits: CaptureLimits): Promise<OriginSurvey> {
+  const { originRoot: root, baseCommit, readScope, changePolicy, signal } = options;
+  const plainGit = snapshotGitWithSignal(options.git, signal);
+  const [form, git] = await Promise.all([originForm(plainGit, root), withOwnExcludes(plainGit, root)]);
+  const listing = await listOrigin(git, root, form, baseCommit);
+  assertScopeMaterialized(root, listing, readScope, changePolicy);
+  await assertBaseObjectsPresent(git, root, baseCommit, readScope);
+  const files: AdmittedFile[] = [];
+  let bytes = 0;
+  await forEachPiece(admittedPaths(listing, readScope), signal, (name) => {
+    const file = originFileWithoutLinkedParents(root, name);
+    const status = lstatSync(file, { throwIfNoEntry: false });
+    if (!status) refuseRace('a file disappeared during capture');
+    // A link, or something that is no file at all, never reaches an agent.
+    if (!status.isFile()) return;
+    const { size } = status;
+    bytes += size;
+    if (size > limits.fileBytes) refuseLimit(`a file of more than ${limits.fileBytes} bytes, ${name}`);
+    if (bytes > limits.totalBytes) refuseLimit(`more than ${limits.totalBytes} bytes`);
+    files.push({ path: name, file, size });
+    if (files.length > limits.entries) refuseLimit(`more than ${limits.entries} files`);
+  });
+  return { git, form, listing, files, bytes };
+}
 
 /** Reads every admitted file and hands it to `keep`, a few at a time. */
 export async function capturePass(
@@ -46,54 +89,51 @@ export async function capturePass(
   limits: CaptureLimits,
   keep: (file: CapturedFile) => unknown = () => {},
 ): Promise<CapturePass> {
-  const { originRoot: root, baseCommit, readScope, changePolicy, signal } = options;
-  const plainGit = snapshotGitWithSignal(options.git, signal);
-  const [form, git] = await Promise.all([originForm(plainGit, root), withOwnExcludes(plainGit, root)]);
-  const listing = await listOrigin(git, root, form, baseCommit);
-  assertScopeMaterialized(root, listing, readScope, changePolicy);
-  await assertBaseObjectsPresent(git, root, baseCommit, readScope);
+  const { originRoot: root, baseCommit, signal } = options;
+  const { git, form, listing, files } = await surveyOrigin(options, limits);
   const ignorePolicy = ignorePolicyDigest(git, form.gitDir);
-
-  const candidates = admittedPaths(listing, readScope);
-  if (candidates.length > limits.entries) refuseLimit(`more than ${limits.entries} files`);
   const io = new SnapshotIo(limits.fileBytes, signal);
   const entries: ManifestEntry[] = [];
-  const identities = new Map<string, string>();
-  let totalBytes = 0;
-  await io.each(candidates, async (name) => {
-    const file = originFileWithoutLinkedParents(root, name);
-    const status = lstatSync(file, { throwIfNoEntry: false, bigint: true });
-    if (!status) refuseRace('a file disappeared during capture');
-    // A link, or something that is no file at all, never reaches an agent.
-    if (!status.isFile()) return;
-    const size = Number(status.size);
-    if (size > limits.fileBytes) refuseLimit(`a file of more than ${limits.fileBytes} bytes: ${name}`);
-    totalBytes += size;
-    if (totalBytes > limits.totalBytes) refuseLimit(`files of more than ${limits.totalBytes} bytes`);
-    await io.withBytes(size, async () => {
+  const identities: (readonly [string, string])[] = [];
+  await io.each(files, ({ path: name, file, size }) =>
+    io.withBytes(size, async () => {
       const read = await readRegularNoFollow(file, limits.fileBytes, size, signal).catch((error: unknown) => {
         if (isNotFound(error)) refuseRace('a file disappeared during capture');
         throw error;
       });
       if (typeof read === 'string') return refuseRace('a file changed during capture');
       const { bytes, stat, identity } = read;
-      const entry = {
-        path: name,
-        digest: await digestOf(bytes),
-        size,
-        executable: isExecutableEntry(listing, name, stat),
-      };
-      entries.push(Object.freeze(entry));
-      identities.set(file, identity);
+      const digest = await digestOf(bytes);
+      const entry = Object.freeze({ path: name, digest, size, executable: isExecutableEntry(listing, name, stat) });
+      entries.push(entry);
+      identities.push([file, identity]);
       await keep({ ...entry, bytes, inode: `${stat.dev}:${stat.ino}` });
-    });
+    }),
+  );
+  // Together the files are those of one moment.
+  await forEachPiece(identities, signal, ([file, identity]) => {
+    const status = lstatSync(file, { throwIfNoEntry: false, bigint: true });
+    if (!status || fileIdentity(status) !== identity) refuseRace('a file changed during capture');
   });
-  await assertUnchanged(identities, signal);
   const after = await listOrigin(git, root, form, baseCommit);
   if (after.raw !== listing.raw || after.staged !== listing.staged) refuseRace('the origin changed during capture');
   if (ignorePolicyDigest(git, form.gitDir) !== ignorePolicy) refuseRace('the ignored names changed during capture');
   entries.sort((left, right) => (left.path < right.path ? -1 : 1));
   return { manifest: manifestOf(form, listing, ignorePolicy, entries), excludes: excludesText(git, form.gitDir) };
+}
+
+/** Calls for each value, and lets the host do other things in between. */
+async function forEachPiece<Value>(
+  values: readonly Value[],
+  signal: AbortSignal | undefined,
+  visit: (value: Value) => void,
+): Promise<void> {
+  for (const [index, value] of values.entries()) {
+    visit(value);
+    if ((index + 1) % LOOKS_PER_TURN !== 0) continue;
+    await nextTurn();
+    checkSnapshotCancellation(signal);
+  }
 }
 
 function refuseRace(message: string): never {
@@ -123,22 +163,6 @@ function isDamaged(name: string): boolean {
 /** Windows keeps no execute permission: there the index knows. */
 function isExecutableEntry({ tracked }: OriginListing, name: string, stat: { readonly mode: bigint }): boolean {
   return process.platform === 'win32' ? tracked.get(name) === '100755' : isExecutable(stat);
-}
-
-/** Together the files are those of one moment. */
-async function assertUnchanged(
-  identities: ReadonlyMap<string, string>,
-  signal: AbortSignal | undefined,
-): Promise<void> {
-  let checked = 0;
-  for (const [file, identity] of identities) {
-    const status = lstatSync(file, { throwIfNoEntry: false, bigint: true });
-    if (!status || fileIdentity(status) !== identity) refuseRace('a file changed during capture');
-    checked += 1;
-    if (checked % CHECKED_PER_TURN !== 0) continue;
-    await nextTurn();
-    checkSnapshotCancellation(signal);
-  }
 }
 
 function manifestOf(

@@ -6,12 +6,8 @@ import { type BigIntStats, type Dirent, lstatSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { type AgentChangeSet, MAX_AGENT_CHANGES } from '#contracts/shared/ai-tasks/changes/change-set.ts';
-import {
-  type AgentChangePolicy,
-  type ChangePolicyIssue,
-  policyIssue,
-  renamePermission,
-} from '#contracts/shared/ai-tasks/changes/policy.ts';
+import { type AgentChangePolicy, policyIssue, renamePermission } from '#contracts/shared/ai-tasks/changes/policy.ts';
+import type { RejectedChange, RejectionReason } from '#contracts/shared/ai-tasks/changes/rejected-change.ts';
 import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { BlobBatch } from './blob-store.ts';
@@ -24,22 +20,6 @@ import { digestOf, isExecutable, readRegularNoFollow } from './regular-file.ts';
 import { checkSnapshotCancellation } from './snapshot-errors.ts';
 import { type SnapshotGit, SnapshotGitError } from './snapshot-git.ts';
 import { SnapshotIo } from './snapshot-io.ts';
-
-/** A link, something that is no file, a file with a further name elsewhere, one that can't be read, and so on. */
-export type RejectionReason =
-  | ChangePolicyIssue
-  | 'link'
-  | 'special-entry'
-  | 'hard-link'
-  | 'name'
-  | 'unreadable'
-  | 'changed'
-  | 'too-large';
-
-export interface RejectedChange {
-  readonly path: string;
-  readonly reason: RejectionReason;
-}
 
 export type ChangeScan =
   | { readonly ok: true; readonly changeSet: AgentChangeSet }

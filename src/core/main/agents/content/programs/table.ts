@@ -2,11 +2,23 @@
  * Parsing and writing of content documents, which runs on the content thread unless there is little of it. Add a program
  * as one line: a plain function over data that a message can carry.
  */
+import {
+  compactTranscript,
+  readSessionPage,
+  readSessionRecent,
+  readTranscript,
+  writeTranscript,
+} from '../../sessions/transcripts/programs.ts';
 import { readContentIndex, writeContentIndex } from '../index-document.ts';
 
 export const TASK_CONTENT_PROGRAMS = {
   'index-read': readContentIndex,
   'index-write': writeContentIndex,
+  'transcript-write': writeTranscript,
+  'transcript-compact': compactTranscript,
+  'transcript-read': readTranscript,
+  'session-read': readSessionPage,
+  'session-recent': readSessionRecent,
 } as const;
 
 type Programs = typeof TASK_CONTENT_PROGRAMS;

@@ -80,6 +80,8 @@ export interface SessionProtocol {
   switchExpired(): void;
   /** Names the turn that was interrupted and has not ended yet. */
   interruptPending(): string | null;
+  /** Publishes the text that still waits for more of its message. */
+  flush(): void;
   /** Ends what it has under way. Nothing is published afterwards. */
   dispose(): void;
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import type { AgentPermissionCatalogue } from '#contracts/shared/ai-tasks/permissions.ts';
 import type { AgentSessionEvent } from '#contracts/shared/ai-tasks/session-events.ts';
+import type { StructuredSessionRoute } from '#contracts/shared/ai-tasks/session-models.ts';
 import { makeProject } from '#test/driver/fixture.ts';
 import { createAcpSessionTransport } from './acp/session.ts';
 import { claudePermissionModes } from './admission/claude-modes.ts';
@@ -17,6 +18,7 @@ import { authDiagnostic } from './publishing/auth-diagnostic.ts';
 import { redactedJson, redactedPartialJson } from './publishing/secrets.ts';
 import { createSessionPublishing } from './publishing/session-publishing.ts';
 import { validateTurnImages } from './publishing/turn-input.ts';
+import { sessionRouteEnvironment, sessionRouteSupported } from './route-environment.ts';
 
 const SECRET = `ghp_${'a1'.repeat(15)}`;
 
@@ -309,6 +311,34 @@ describe('the Agent Client Protocol', () => {
       { outcome: 'failed', awaitingInput: false },
       ['zuzu_protocol_failed'],
     ]);
+  });
+});
+
+describe('a model route', () => {
+  const selection = {
+    schemaVersion: 1,
+    routerId: 'r',
+    modelId: 'm',
+    routerVersion: `sha256:${'0'.repeat(64)}`,
+  } as const;
+  const catalogue = { models: [{ id: 'm', label: 'm', description: null, efforts: [] }], switchable: true };
+  const route = (protocol: StructuredSessionRoute['protocol'], authMode: StructuredSessionRoute['authMode']) =>
+    ({ selection, protocol, authMode, baseUrl: 'https://router/v1//', secretKey: null, catalogue }) as const;
+
+  it.each([
+    ['claude', 'anthropic-messages', true, { ANTHROPIC_BASE_URL: 'https://router', ANTHROPIC_MODEL: 'm' }],
+    ['claude', 'openai-responses', false, {}],
+    ['codex', 'openai-responses', true, {}],
+    [
+      'copilot',
+      'openai-chat-completions',
+      true,
+      { COPILOT_PROVIDER_BASE_URL: 'https://router/v1', COPILOT_MODEL: 'm' },
+    ],
+    ['zuzu', 'openai-chat-completions', false, {}],
+  ] as const)('leads %s over %s: %s', (provider, protocol, isSupported, environment) => {
+    expect(sessionRouteSupported(provider, route(protocol, 'bearer'))).toBe(isSupported);
+    expect(sessionRouteEnvironment(provider, route(protocol, 'bearer'))).toMatchObject(environment);
   });
 });
 

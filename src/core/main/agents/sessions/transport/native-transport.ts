@@ -100,7 +100,19 @@ export function createNativeAgentSessionTransport(input: NativeTransportInput): 
   function failed(code: string): void {
     if (isRetired) return;
     if (delivery.isBusy) heldFailure ??= code;
-    else events.failed(code);
+    else {
+      flushTexts();
+      events.failed(code);
+    }
+  }
+
+  /** What the tool said last, before the session hears of its end. */
+  function flushTexts(): void {
+    try {
+      protocol.flush();
+    } catch (error) {
+      console.error('[agent-session] the last text was not published', error);
+    }
   }
 
   const delivery = createSessionFrameDelivery<unknown>({
@@ -249,7 +261,9 @@ export function createNativeAgentSessionTransport(input: NativeTransportInput): 
       while (reading);
     if (isRetired) return;
     wait?.finish(new Error('agent_session_initialize_failed'));
-    if (isReady && isSubscribed) events.exited();
+    if (!isReady || !isSubscribed) return;
+    flushTexts();
+    events.exited();
   }
 
   function subscribe(process: StartedProcess): void {

@@ -69,6 +69,16 @@ it('a data stream takes its cap exactly; past it nothing is left to read but the
   });
 });
 
+it('an endless one has no cap, and still waits for its reader', () => {
+  const { streams } = start({ ...LIMITS, maxCapBytes: 1024 });
+  const data = streams.open('w', 'a', { mode: 'data' }, { isEndless: true });
+  for (let cursor = 0; cursor < 8192;) {
+    expect(data.write(Buffer.alloc(1024, 'x'))).toBe('paused');
+    ({ cursor } = streams.read('w', 'a', data.ref, cursor));
+  }
+  expect(streams.snapshot('w', 'a', data.ref)).toMatchObject({ state: 'open', totalBytes: 8192 });
+});
+
 it('an end lands after an append that waits for the budget, and after one that waits for the reader', async () => {
   const { streams, budget } = start();
   const ref = streams.create('w', 'a', { mode: 'data' });

@@ -43,9 +43,18 @@ export class PluginTextStreamRegistry {
     this.#buffers = buffers;
   }
 
-  /** A stream that the host writes. */
-  open(ownerId: string, installationId: string, declaration: unknown): PluginTextStreamProducer {
-    const record = this.#add(ownerId, installationId, declaration, undefined);
+  /**
+   * A stream that the host writes. An endless one may carry any amount, for a reader within the host: what was read is
+   * forgotten, and with too much unread the producer waits.
+   */
+  open(
+    ownerId: string,
+    installationId: string,
+    declaration: unknown,
+    { isEndless = false }: { readonly isEndless?: boolean } = {},
+  ): PluginTextStreamProducer {
+    const limits = isEndless ? { ...this.#limits, maxCapBytes: Infinity } : this.#limits;
+    const record = this.#add(ownerId, installationId, declaration, undefined, limits);
     const { stream } = record;
     return Object.freeze<PluginTextStreamProducer>({
       ref: refOf(record),
@@ -163,6 +172,7 @@ export class PluginTextStreamRegistry {
     installationId: string,
     declaration: unknown,
     owned: PluginTextStreamRecord['owned'],
+    limits = this.#limits,
   ): PluginTextStreamRecord {
     const issue = pluginTextStreamDeclarationIssue(declaration);
     if (issue !== null) {
@@ -173,7 +183,7 @@ export class PluginTextStreamRegistry {
       installationId,
       ({ code, message }) => new PluginTextStreamError(code, message),
     );
-    const stream = new TextStream(declaration as PluginTextStreamDeclaration, this.#limits);
+    const stream = new TextStream(declaration as PluginTextStreamDeclaration, limits);
     const record = { ...mintRef(), installationId, stream, release, owned };
     this.#records.add(ownerId, record);
     return record;

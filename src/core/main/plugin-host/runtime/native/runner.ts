@@ -221,8 +221,11 @@ export class PluginNativeOperationRunner {
     const openStream = (output: PluginNativeOutput | undefined): PluginTextStreamProducer | undefined => {
       if (output?.mode !== 'text-stream-log' && output?.mode !== 'text-stream-data') return undefined;
       const capBytes = Math.max(PLUGIN_TEXT_STREAM_LIMITS.minCapBytes, pluginNativeOutputCeiling(output));
-      const declaration = output.mode === 'text-stream-log' ? { mode: 'log' } : { mode: 'data', capBytes };
-      const producer = ports.textStreams.open(ownerId, installationId, declaration);
+      // A session talks for as long as the person wants it to.
+      const isEndless = session !== undefined;
+      const data = isEndless ? { mode: 'data' } : { mode: 'data', capBytes };
+      const declaration = output.mode === 'text-stream-log' ? { mode: 'log' } : data;
+      const producer = ports.textStreams.open(ownerId, installationId, declaration, { isEndless });
       cleanups.push(() => isPublished || ports.textStreams.close(ownerId, installationId, producer.ref));
       const fold = foldForOutput(output, request.foldOutput);
       return fold ? foldingStreamProducer(producer, fold) : producer;

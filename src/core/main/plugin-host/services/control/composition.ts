@@ -1,4 +1,7 @@
-import type { PluginServiceControlResponse } from '#contracts/plugin-api/services/control.ts';
+import type {
+  PluginServiceControlIdentity,
+  PluginServiceControlResponse,
+} from '#contracts/plugin-api/services/control.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { ServiceRefChildPort } from '#core/shared/plugin-api/services/holdings/children.ts';
 import type { PluginServiceControls } from '../plugin-services/contract.ts';
@@ -9,6 +12,7 @@ export interface PluginServiceControlComposition extends PluginServiceControls {
   createSession(session: Omit<ControlSessionPorts, 'clock' | 'send'>): PluginServiceControlSession;
   /** What a window sent. An answer that nobody waits for is dropped. */
   answer(page: Page, response: PluginServiceControlResponse): void;
+  documentClosed(page: Page, document: PluginServiceControlIdentity): void;
 }
 
 /** The host's way into its windows for services. */
@@ -30,6 +34,9 @@ export function createPluginServiceControlComposition({
     },
     answer(page, response) {
       for (const session of sessions.keys()) session.answer(page, response);
+    },
+    documentClosed(page, document) {
+      for (const session of sessions.keys()) session.documentClosed(page, document);
     },
     refs(page, native) {
       const documentsOf = (principal: string) =>

@@ -1,7 +1,10 @@
 /** What one worker session's window is asked for: the person's gesture, invocation scopes, and plugins that wait. */
 import { randomUUID } from 'node:crypto';
 import type { PluginServiceControlRequest } from '#contracts/plugin-api/services/control-requests.ts';
-import type { PluginServiceControlResponse } from '#contracts/plugin-api/services/control.ts';
+import type {
+  PluginServiceControlIdentity,
+  PluginServiceControlResponse,
+} from '#contracts/plugin-api/services/control.ts';
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
@@ -19,12 +22,7 @@ import type {
 import { documentCapacityReached } from './document-delegation.ts';
 import { createPluginServiceDocumentSession, type PluginServiceDocumentSession } from './document-session.ts';
 
-export interface ControlIdentity {
-  readonly ticket: string;
-  readonly pluginId: string;
-  readonly sessionId: string;
-  readonly generation: string;
-}
+export type ControlIdentity = PluginServiceControlIdentity;
 
 export type AskControl = (
   actor: PluginServiceCaller,
@@ -91,10 +89,12 @@ export class PluginServiceControlSession implements PluginServiceControl {
   /** Only the window that was asked can answer. */
   answer(page: Page, answer: PluginServiceControlResponse): void {
     const ask = this.#pending.get(answer.ticket);
-    const { sessionId, pluginId, generation } = this.#base(answer.ticket);
     const isAsked = ask?.page === page && ask.phase === answer.phase;
-    const isOwn = answer.sessionId === sessionId && answer.pluginId === pluginId && answer.generation === generation;
-    if (isAsked && isOwn) ask.complete(answer);
+    if (isAsked && this.#isOwn(answer)) ask.complete(answer);
+  }
+
+  documentClosed(page: Page, document: ControlIdentity): void {
+    if (page === this.#ports.page && this.#isOwn(document)) this.documents.closed(document.ticket);
   }
 
   readonly ask: AskControl = async (actor, deadline, request) => {
@@ -281,6 +281,11 @@ export class PluginServiceControlSession implements PluginServiceControl {
       this.#documentCloses.delete(close);
       signal.removeEventListener('abort', close);
     };
+  }
+
+  #isOwn({ ticket, ...named }: ControlIdentity): boolean {
+    const { pluginId, sessionId, generation } = this.#base(ticket);
+    return named.pluginId === pluginId && named.sessionId === sessionId && named.generation === generation;
   }
 
   #base(ticket: string): ControlIdentity {

@@ -169,6 +169,14 @@ test('a document reaches another plugin of the window as a child, which ends wit
   const closes = () => window.phases.filter((phase) => phase === 'document-close').length;
   expect([closes(), source.session.held]).toEqual([2, 0]);
 
+  window.replies['document-derive'] = { ref: ref() };
+  await give();
+  const { ticket } = window.requests.findLast(({ phase }) => phase === 'document-adopt')!;
+  const { pluginId, generation } = source.owner;
+  const { sessionId } = source.session.documents;
+  window.controls.documentClosed(window.page, { ticket, pluginId, sessionId, generation });
+  expect([closes(), source.session.held]).toEqual([2, 0]);
+
   window.replies['document-derive'] = { ref: original };
   await expect(give()).rejects.toThrow('did not derive');
   await expect(give({ receiver: 'elsewhere' })).rejects.toThrow('outside this window/project');

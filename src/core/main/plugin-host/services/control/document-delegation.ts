@@ -1,6 +1,10 @@
 import { pluginMainServiceRefused } from '#contracts/plugin-api/services/service-error.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import type { DeriveChildRequest, ServiceRefChildPort } from '#core/shared/plugin-api/services/holdings/children.ts';
+import {
+  type DeriveChildRequest,
+  forgetClosedServiceRefChild,
+  type ServiceRefChildPort,
+} from '#core/shared/plugin-api/services/holdings/children.ts';
 import { assertPluginCallCurrent } from '../../runtime/broker/contract.ts';
 import { codedError } from '../contract.ts';
 import { DOCUMENT_CHILD_CAPACITY } from '../limits.ts';
@@ -57,6 +61,7 @@ export function createPluginServiceDocumentDelegation(
       child.onClose(() => {
         if (children.get(key) === close) children.delete(key);
         owner.signal.removeEventListener('abort', end);
+        forgetClosedServiceRefChild(child.ref);
       });
       return child.ref;
     } catch (error) {

@@ -31,6 +31,8 @@ export interface PluginServiceDocumentSession {
     receiver: PluginServiceDocumentReceiver,
     request: Pick<DeriveChildRequest, 'ref' | 'mode' | 'turn'>,
   ): Promise<DerivedDocumentChild>;
+  /** The receiver has closed its child by itself. */
+  closed(ticket: string): void;
 }
 
 export interface PluginServiceDocumentPorts {
@@ -53,6 +55,7 @@ export function assertTurn(turn: DerivationTurn | undefined): void {
 
 export function createPluginServiceDocumentSession(ports: PluginServiceDocumentPorts): PluginServiceDocumentSession {
   const { owner, sender, sessionId, clock, ask, base } = ports;
+  const adopted = new Map<string, () => void>();
 
   async function derive(
     receiver: PluginServiceDocumentReceiver,
@@ -67,6 +70,7 @@ export function createPluginServiceDocumentSession(ports: PluginServiceDocumentP
     const abandon = (): void => {
       if (isClosed) return;
       isClosed = true;
+      adopted.delete(ticket);
       forget();
       ports.release(ticket);
       const told = [...listeners];
@@ -91,6 +95,7 @@ export function createPluginServiceDocumentSession(ports: PluginServiceDocumentP
       if (isClosed || clock.now() >= deadlineAt) {
         throw pluginMainServiceRefused('service_call_timeout', 'The document receipt expired');
       }
+      adopted.set(ticket, abandon);
       const close = async (): Promise<void> => {
         try {
           await ask(owner, clock.now() + DOCUMENT_CONTROL_MS, { ...base(ticket), phase: 'document-close' });
@@ -112,5 +117,5 @@ export function createPluginServiceDocumentSession(ports: PluginServiceDocumentP
     }
   }
 
-  return { owner, sender, sessionId, derive };
+  return { owner, sender, sessionId, derive, closed: (ticket) => adopted.get(ticket)?.() };
 }

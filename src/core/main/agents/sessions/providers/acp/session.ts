@@ -327,6 +327,7 @@ export function createAcpSessionTransport(options: SessionProtocolOptions): AcpS
       fail('model_change_failed');
     },
     interruptPending: () => (isCancelling && turn ? turn.turnId : null),
+    flush: () => publishing.flush(),
     dispose: () => publishing.dispose(),
   };
 }

@@ -397,6 +397,7 @@ export function createClaudeSessionTransport(options: SessionProtocolOptions): C
       exchange = null;
       fail('model_change_failed');
     },
+    flush: () => publishing.flush(),
     dispose: () => publishing.dispose(),
   };
 }

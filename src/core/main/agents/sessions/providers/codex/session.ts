@@ -421,6 +421,7 @@ export function createCodexSessionTransport(options: SessionProtocolOptions): Co
     switchPending: () => null,
     switchExpired() {},
     interruptPending: () => (isInterrupting ? turnId : null),
+    flush: () => publishing.flush(),
     dispose: () => publishing.dispose(),
   };
 }

@@ -10,6 +10,7 @@ export interface SessionPublishing extends SessionTextPublisher {
   readonly publish: PublishEvent;
   /** Something outside the vocabulary, as the tool said it. */
   opaque(providerType: string, text: string): boolean;
+  flush(): void;
   dispose(): void;
 }
 
@@ -79,6 +80,7 @@ export function createSessionPublishing(options: SessionProtocolOptions): Sessio
       flush();
       texts.clear();
     },
+    flush,
     dispose() {
       clearTimeout(timer);
       waiting = undefined;

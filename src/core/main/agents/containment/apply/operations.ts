@@ -1,0 +1,135 @@
+/** The single steps of an apply, forward and backward. */
+import { unlinkSync } from 'node:fs';
+import path from 'node:path';
+import type { AgentChangeSet, AgentFileImage } from '#contracts/shared/ai-tasks/changes/change-set.ts';
+import { PERMISSION_BITS } from '../../../filesystem/durable/limits.ts';
+import { syncDirectory } from '../../../filesystem/durable/atomic-write.ts';
+import { errorCode } from '../../../filesystem/file-errors.ts';
+import { flushBlob, readBlob } from '../snapshot/blob-store.ts';
+import type { WorkspaceSnapshot } from '../snapshot/contract.ts';
+import { SnapshotIo } from '../snapshot/snapshot-io.ts';
+import {
+  type ApplyImage,
+  type ApplyOperation,
+  type FileOwnership,
+  type ParentReceipt,
+  refuseConflict,
+} from './contract.ts';
+import { publish } from './publish.ts';
+import {
+  isSameParent,
+  isStillObserved,
+  matchesImage,
+  observeTarget,
+  type ObservedTarget,
+  originTarget,
+  parentOf,
+} from './targets.ts';
+
+type Images = Pick<WorkspaceSnapshot, 'layout'>;
+type NewOperation = Omit<ApplyOperation, 'index'>;
+
+const imageOf = (image: AgentFileImage | null): ApplyImage =>
+  image && { digest: image.digest, executable: image.executable };
+
+/** All writes, then all removals: a file that moves is at both places for a moment, never at neither. */
+export function applyOperations({ entries }: Pick<AgentChangeSet, 'entries'>): readonly ApplyOperation[] {
+  const writes: NewOperation[] = [];
+  const removals: NewOperation[] = [];
+  for (const { kind, path: name, from, before, after } of entries) {
+    const old = imageOf(before);
+    if (kind === 'delete') removals.push({ action: 'remove', path: name, before: old, after: null });
+    else {
+      const isMove = kind === 'rename';
+      writes.push({ action: 'write', path: name, before: isMove ? null : old, after: imageOf(after) });
+      if (isMove) removals.push({ action: 'remove', path: from!, before: old, after: null });
+    }
+  }
+  return Object.freeze([...writes, ...removals].map((operation, index) => Object.freeze({ ...operation, index })));
+}
+
+/** The permissions and owner of a file, to be kept. */
+export function ownershipOf({ status }: ObservedTarget): FileOwnership | undefined {
+  if (!status) return undefined;
+  return { mode: Number(status.mode) & PERMISSION_BITS, uid: Number(status.uid), gid: Number(status.gid) };
+}
+
+/**
+ * Brings one target from the image that it should have to the one it is to have. `pinParent` makes the journal hold
+ * the identity of the target's directory, before anything there is touched.
+ */
+export async function runOperation(
+  root: string,
+  snapshot: Images,
+  operation: ApplyOperation,
+  forward: boolean,
+  beforeMutation?: () => unknown,
+  pinParent?: (parent: ParentReceipt) => unknown,
+): Promise<void> {
+  const { path: name, before, after, temporary, parent: pinned, access } = operation;
+  const [expected, wanted] = forward ? [before, after] : [after, before];
+  // A directory that was there when the journal pinned it can't be made again.
+  const target = await originTarget(root, name, wanted !== null && !pinned, beforeMutation);
+  const directory = path.dirname(target);
+  const parent = parentOf(target);
+  if (!parent || (pinned && !isSameParent(parent, pinned)))
+    refuseConflict(`the parent of ${name} changed during apply`);
+  const observed = await observeTarget(target);
+  if (!matchesImage(observed.image, expected)) refuseUnexpected(name);
+  if (!pinned) {
+    if (!pinParent) refuseConflict(`the parent of ${name} has no receipt`);
+    await pinParent(parent);
+  }
+  const verify = (): void => {
+    if (!isSameParent(parentOf(target), parent)) refuseConflict(`the parent of ${name} changed during apply`);
+    if (!isStillObserved(target, observed)) refuseUnexpected(name);
+  };
+  if (wanted === null) {
+    await beforeMutation?.();
+    verify();
+    unlinkSync(target);
+  } else {
+    const bytes = await readImage(snapshot, wanted.digest);
+    await beforeMutation?.();
+    await publish(
+      target,
+      bytes,
+      wanted.executable,
+      expected === null,
+      forward ? temporary?.forward : temporary?.rollback,
+      {
+        // Somebody may have taken rights away since the journal was written. The way back restores what it says.
+        access: forward ? (ownershipOf(observed) ?? access) : access,
+        verify,
+      },
+    );
+  }
+  await syncDirectory(directory);
+}
+
+function refuseUnexpected(name: string): never {
+  refuseConflict(`${name} is not the image the apply expected`);
+}
+
+/** An image may stand in either store: what a review restores was once the project's own. */
+async function fromStores<Result>({ layout }: Images, use: (store: string) => Promise<Result>): Promise<Result> {
+  try {
+    return await use(layout.staged);
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+    return await use(layout.baseline);
+  }
+}
+
+async function readImage(snapshot: Images, digest: string): Promise<Buffer> {
+  return await fromStores(snapshot, (store) => readBlob(store, digest));
+}
+
+/** After it a power loss takes neither the old nor the new files of an apply. */
+export async function flushImages(snapshot: Images, operations: readonly ApplyOperation[]): Promise<void> {
+  const digests = new Set(operations.flatMap(({ before, after }) => [before, after]).map((image) => image?.digest));
+  await new SnapshotIo(0).each([...digests], async (digest) => {
+    if (digest !== undefined) await fromStores(snapshot, (store) => flushBlob(store, digest));
+  });
+  for (const store of [snapshot.layout.staged, snapshot.layout.baseline]) await syncDirectory(store);
+}

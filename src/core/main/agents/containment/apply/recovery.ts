@@ -1,0 +1,197 @@
+/** What a stopped apply left, judged from the disk alone, and the ways on that can be gone exactly. */
+import { type BigIntStats, lstatSync } from 'node:fs';
+import { unlink } from 'node:fs/promises';
+import path from 'node:path';
+import { syncDirectory } from '../../../filesystem/durable/atomic-write.ts';
+import { isNotFound } from '../../../filesystem/file-errors.ts';
+import { isSameObject } from '../../../filesystem/reads/file-status.ts';
+import type { WorkspaceSnapshot } from '../snapshot/contract.ts';
+import { JournaledRun } from './apply.ts';
+import {
+  type ApplyClassification,
+  type ApplyJournal,
+  type ApplyOperation,
+  type RecoveryAction,
+  refuseApply,
+  refuseConflict,
+} from './contract.ts';
+import { LEGACY_JOURNAL_FORMAT, readApplyJournal, writeApplyJournal } from './journal-file.ts';
+import { runOperation } from './operations.ts';
+import type { ApplyPublication } from './publication.ts';
+import {
+  currentImage,
+  isSameParent,
+  matchesImage,
+  MissingParentError,
+  type ObservedImage,
+  originTarget,
+  parentOf,
+} from './targets.ts';
+import { isApplyTemporaryName } from './temporary-names.ts';
+
+interface Place {
+  /** Null where the way there is blocked. */
+  readonly target: string | null;
+  /** It is in a directory that doesn't exist. */
+  readonly isMissing: boolean;
+  /** The directory is the one that the journal pinned, if it did. */
+  readonly isTrusted: boolean;
+}
+
+async function placeOf(root: string, { path: name, parent: pinned }: ApplyOperation): Promise<Place> {
+  try {
+    const target = await originTarget(root, name, false);
+    const parent = parentOf(target);
+    return { target, isMissing: false, isTrusted: parent !== null && (!pinned || isSameParent(parent, pinned)) };
+  } catch (error) {
+    return { target: null, isMissing: error instanceof MissingParentError, isTrusted: false };
+  }
+}
+
+function temporariesOf({ path: name, temporary }: ApplyOperation, target: string): string[] {
+  return [temporary?.forward, temporary?.rollback]
+    .filter((temporaryName) => isApplyTemporaryName(temporaryName, name))
+    .map((temporaryName) => path.join(path.dirname(target), temporaryName));
+}
+
+const statusOf = (file: string): BigIntStats | undefined => lstatSync(file, { bigint: true, throwIfNoEntry: false });
+
+export async function classifyApplyJournal(originRoot: string, journal: ApplyJournal): Promise<ApplyClassification> {
+  const { format, state, operations } = journal;
+  let isUncertain = format === LEGACY_JOURNAL_FORMAT;
+  const statuses: ApplyClassification['statuses'][number][] = [];
+  for (const operation of operations) {
+    const { target, isMissing, isTrusted } = await placeOf(originRoot, operation);
+    let observed: ObservedImage = 'other';
+    if (isTrusted) observed = await currentImage(target!);
+    // The step that makes the directory of a new file has not begun.
+    else if (isMissing && !operation.parent) observed = null;
+    if (operation.parent) {
+      isUncertain ||= !isTrusted || temporariesOf(operation, target!).some((file) => statusOf(file) !== undefined);
+    }
+    if (matchesImage(observed, operation.after)) statuses.push('done');
+    else statuses.push(matchesImage(observed, operation.before) ? 'pending' : 'conflict');
+  }
+  const allowed = state === 'publishing' || isUncertain ? [] : allowedActions(journal, statuses);
+  return Object.freeze({ statuses: Object.freeze(statuses), allowed: Object.freeze(allowed) });
+}
+
+function allowedActions(
+  { state, operations }: ApplyJournal,
+  statuses: ApplyClassification['statuses'],
+): RecoveryAction[] {
+  if (statuses.includes('conflict')) return ['discard'];
+  // What somebody else did to the same effect is not ours to undo.
+  const canRollBack = operations.every(({ parent }, index) => statuses[index] === 'pending' || parent);
+  if (!statuses.includes('pending')) {
+    const isUnfinished = state === 'intent' || state === 'applying';
+    return isUnfinished && canRollBack ? ['finish-cleanup', 'rollback-apply'] : ['finish-cleanup'];
+  }
+  const isPrefix = statuses.lastIndexOf('done') < statuses.indexOf('pending');
+  const ways: RecoveryAction[] = canRollBack ? ['continue-apply', 'rollback-apply'] : ['continue-apply'];
+  return isPrefix ? [...ways, 'discard'] : ['discard'];
+}
+
+async function recoverableJournal(
+  originRoot: string,
+  journalFile: string,
+  action: RecoveryAction,
+  what: string,
+): Promise<{ readonly journal: ApplyJournal; readonly statuses: ApplyClassification['statuses'] }> {
+  const journal = await readApplyJournal(journalFile);
+  if (!journal) refuseApply('workspace_apply_failed', `there is no apply journal to ${what}`);
+  await sweepApplyTemporaries(originRoot, journal);
+  const { statuses, allowed } = await classifyApplyJournal(originRoot, journal);
+  const done = what === 'continue' ? 'continued' : 'rolled back';
+  if (!allowed.includes(action)) refuseConflict(`the apply cannot be ${done} exactly`);
+  return { journal, statuses };
+}
+
+/** Does what is not done yet. It commits no publication. */
+export async function continueApply(
+  originRoot: string,
+  snapshot: WorkspaceSnapshot,
+  journalFile: string,
+): Promise<ApplyJournal> {
+  const { journal, statuses } = await recoverableJournal(originRoot, journalFile, 'continue-apply', 'continue');
+  const run = new JournaledRun(originRoot, snapshot, journalFile, journal);
+  await run.forward([...statuses.keys()].filter((index) => statuses[index] !== 'done'));
+  return await run.write({ state: 'applied' });
+}
+
+/** Undoes what is done. Directories made for new files stay. */
+export async function rollbackApply(
+  originRoot: string,
+  snapshot: WorkspaceSnapshot,
+  journalFile: string,
+): Promise<ApplyJournal> {
+  const { journal, statuses } = await recoverableJournal(originRoot, journalFile, 'rollback-apply', 'roll back');
+  for (const operation of journal.operations.toReversed()) {
+    if (statuses[operation.index] === 'done') await runOperation(originRoot, snapshot, operation, false);
+  }
+  return await writeApplyJournal(journalFile, { ...journal, completed: 0, state: 'rolled-back' });
+}
+
+/** Settles an apply that stopped while its ledger changes were committed, by what the ledger says of them. */
+export async function resolveApplyPublication(
+  journalFile: string,
+  receipt: ApplyPublication,
+  outcome: 'committed' | 'unchanged' | 'conflict',
+): Promise<ApplyJournal> {
+  const journal = await readApplyJournal(journalFile);
+  const isSame = JSON.stringify(journal?.publication) === JSON.stringify(receipt);
+  if (journal?.state !== 'publishing' || outcome === 'conflict' || !isSame) {
+    return refuseApply('workspace_apply_failed', 'the metadata publication is unresolved');
+  }
+  return await writeApplyJournal(journalFile, { ...journal, state: outcome === 'committed' ? 'applied' : 'applying' });
+}
+
+/** Removes what a stopped step left beside its target, and answers how much that was. */
+export async function sweepApplyTemporaries(originRoot: string, journal: ApplyJournal): Promise<number> {
+  let removed = 0;
+  for (const operation of journal.operations) {
+    if (!operation.parent) continue;
+    const { target, isTrusted } = await placeOf(originRoot, operation);
+    if (!isTrusted) continue;
+    for (const file of temporariesOf(operation, target!)) {
+      const status = statusOf(file);
+      if (!status?.isFile()) continue;
+      // A new file gets its name as a second one, and a moment later loses the first.
+      const published = statusOf(target!);
+      const isPublished = status.nlink === 2n && published !== undefined && isSameObject(status, published);
+      if (status.nlink !== 1n && !isPublished) continue;
+      await unlink(file);
+      removed += 1;
+    }
+  }
+  return removed;
+}
+
+/** Throws why the journal is still needed. */
+export async function assertApplyJournalClean(originRoot: string, journal: ApplyJournal): Promise<void> {
+  if (journal.format === LEGACY_JOURNAL_FORMAT) refuseConflict('a legacy apply journal has no parent receipt');
+  for (const operation of journal.operations) {
+    const { path: name, temporary, parent } = operation;
+    if (!temporary || !parent) continue;
+    const { target, isTrusted } = await placeOf(originRoot, operation);
+    if (!isTrusted) refuseConflict(`restore the original parent of ${name} to recover its apply journal`);
+    if (temporariesOf(operation, target!).some((file) => statusOf(file) !== undefined)) {
+      refuseConflict(`${name} still has an apply temporary`);
+    }
+    if (!isSameParent(parentOf(target!), parent)) refuseConflict(`the parent of ${name} moved during recovery`);
+  }
+}
+
+/** Removes the journal of a finished apply. Without one there is nothing to do. */
+export async function retireApplyJournal(originRoot: string, journalFile: string): Promise<void> {
+  const journal = await readApplyJournal(journalFile);
+  if (!journal) return;
+  if (journal.format !== LEGACY_JOURNAL_FORMAT) await sweepApplyTemporaries(originRoot, journal);
+  await assertApplyJournalClean(originRoot, journal);
+  try {
+    await unlink(journalFile);
+  } catch (error) {
+    if (!isNotFound(error)) throw error;
+  }
+  await syncDirectory(path.dirname(journalFile));
+}
