@@ -19,10 +19,8 @@ async function install() {
   const folder = temporaryFolder();
   const installed = path.dirname(path.dirname(realpathSync(path.join(tools!, 'opencode'))));
   const file = path.join(folder, 'opencode.tgz');
-  execFileSync('tar', [
-    ...['-C', installed, '--use-compress-program=gzip -1', '--transform=s,^,package/,'],
-    ...['-cf', file, 'package.json', 'bin/opencode'],
-  ]);
+  const packing = ['-C', installed, '--use-compress-program=gzip -1', '--transform=s,^,package/,'];
+  execFileSync('tar', [...packing, '-cf', file, 'package.json', 'bin/opencode']);
   const archive = readFileSync(file);
   const catalogPath = path.join(folder, 'catalog.json');
   const unpacked = { size: 200 * 1024 * 1024, files: 2 };
