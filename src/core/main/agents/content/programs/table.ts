@@ -9,11 +9,13 @@ import {
   readTranscript,
   writeTranscript,
 } from '../../sessions/transcripts/programs.ts';
+import { readLedgerReferences } from '../../ledger/format.ts';
 import { readContentIndex, writeContentIndex } from '../index-document.ts';
 
 export const TASK_CONTENT_PROGRAMS = {
   'index-read': readContentIndex,
   'index-write': writeContentIndex,
+  'ledger-references': readLedgerReferences,
   'transcript-write': writeTranscript,
   'transcript-compact': compactTranscript,
   'transcript-read': readTranscript,
