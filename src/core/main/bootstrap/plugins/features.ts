@@ -139,7 +139,12 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   plugins.withManager([], async (host) =>
     (await import('./compose-utility-processes.ts')).composeUtilityProcesses(host, (await processRights.load()).hooks),
   );
-  plugins.withManager([], async (host) => (await import('./compose-configuration.ts')).composeConfiguration(host));
+  const configuration = plugins.withManager([], async (host) =>
+    (await import('./compose-configuration.ts')).composeConfiguration(host),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-config-publication.ts')).composeConfigPublication(host, await configuration.load()),
+  );
   const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
     (await import('./compose-native-operations.ts')).composeNativeOperations(
       host,
