@@ -23,7 +23,13 @@ export const TRANSFER_CREDIT_HEADER = 'vorn-transfer-credit';
 /** Of one request. */
 export const TRANSFER_CHUNK_MAX_BYTES = 1024 * 1024;
 
-export const SIDECAR_TRANSFER_STATUSES = Object.freeze(['running', 'cancelling', 'done', 'error', 'cancelled'] as const);
+export const SIDECAR_TRANSFER_STATUSES = Object.freeze([
+  'running',
+  'cancelling',
+  'done',
+  'error',
+  'cancelled',
+] as const);
 
 export interface SidecarTransferStatus {
   readonly id: string;

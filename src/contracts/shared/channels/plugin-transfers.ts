@@ -17,7 +17,17 @@ import {
 } from '../../plugin-api/workers/sidecar-transfer.ts';
 import { isPluginWorkerRpcValue } from '../../plugin-api/workers/values.ts';
 import { request } from './channel.ts';
-import { having, isPlainRecord, oneOf, optional, parsedLater, text, textLike, wholeNumber, type Check } from './checks.ts';
+import {
+  having,
+  isPlainRecord,
+  oneOf,
+  optional,
+  parsedLater,
+  text,
+  textLike,
+  wholeNumber,
+  type Check,
+} from './checks.ts';
 import { pluginPrincipal as principal, type PluginPrincipal } from './principal.ts';
 
 const id = text({ min: 1, max: 512 });
@@ -29,7 +39,9 @@ const slots: Check<PluginSidecarTransferWireSlots> = (value, field) =>
 const sidecarRequest: Check<SidecarRequest> = (value, field) =>
   isSidecarRequest(value) ? null : `${field} must be a sidecar request`;
 const endpoints: Check<SidecarNetworkEndpointBindings> = (value, field) =>
-  isPluginSidecarSecretLanesWire({ secrets: {}, networkEndpoints: value }) ? null : `${field} must be endpoints by field`;
+  isPluginSidecarSecretLanesWire({ secrets: {}, networkEndpoints: value })
+    ? null
+    : `${field} must be endpoints by field`;
 const input = having(
   parsedLater<object>(),
   (value) => isPlainRecord(value) && isPluginWorkerRpcValue(value),
@@ -80,11 +92,7 @@ export const sidecarTransferChannels = {
   serviceSidecarTransferWatch: request<
     (transfer: string, observedRevision: number, principal: PluginPrincipal) => SidecarTransferSnapshot
   >('service:sidecar-transfer-watch', [transfer, revision, principal]),
-  serviceSidecarTransferCancel: request<OnTransfer>(
-    'service:sidecar-transfer-cancel',
-    [transfer, principal],
-    ending,
-  ),
+  serviceSidecarTransferCancel: request<OnTransfer>('service:sidecar-transfer-cancel', [transfer, principal], ending),
   serviceSidecarTransferClose: request<(transfer: string, principal: PluginPrincipal) => void>(
     'service:sidecar-transfer-close',
     [transfer, principal],

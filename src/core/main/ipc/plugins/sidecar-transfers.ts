@@ -81,7 +81,9 @@ export function registerSidecarTransferIpc(
           });
           return { ...response, body: broker.started(binding.id, response) };
         };
-        const dispose = (): void => void (isDispatched || abandon());
+        const dispose = (): void => {
+          if (!isDispatched) abandon();
+        };
         ({ transfer } = jobs.create({ pluginId, generation: id, run, dispose }));
       } catch (error) {
         abandon();

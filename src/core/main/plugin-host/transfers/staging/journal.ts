@@ -307,7 +307,9 @@ export class PluginRemoteStagingJournal {
   #withUnresolved(current: Document): Document {
     const lost = this.#instances.abandoned(current.rows.filter(({ state }) => state === 'intent'));
     if (lost.length === 0) return current;
-    const rows = current.rows.map((row) => (lost.includes(row) ? { ...row, state: 'cleanup-unresolved' as const } : row));
+    const rows = current.rows.map((row) =>
+      lost.includes(row) ? { ...row, state: 'cleanup-unresolved' as const } : row,
+    );
     return { ...current, rows };
   }
 

@@ -28,10 +28,7 @@ export const isCleanupArtifactPin = shape({
   entryDigest: isSha256,
   extension: oneOf('.js', '.mjs', '.cjs'),
   env: isEnvironment,
-  sidecarHandshake: having(
-    isPluginSidecarHandshakeLaunch,
-    ({ endpointOutput }) => endpointOutput !== 'forwarded',
-  ),
+  sidecarHandshake: having(isPluginSidecarHandshakeLaunch, ({ endpointOutput }) => endpointOutput !== 'forwarded'),
   profile: isPinnedProfile,
 });
 export type CleanupArtifactPin = Tested<typeof isCleanupArtifactPin>;
@@ -47,7 +44,13 @@ export function artifactIdOf(pin: CleanupArtifactPin): string {
 }
 
 /** Undefined for a launch that could not be repeated from this alone. */
-export function pinOfLaunch({ declared, command, args, launch, profile }: ServiceRecord): CleanupArtifactPin | undefined {
+export function pinOfLaunch({
+  declared,
+  command,
+  args,
+  launch,
+  profile,
+}: ServiceRecord): CleanupArtifactPin | undefined {
   const { env = {}, envSecrets, stdin, cwd, envUnset, sidecarHandshake } = launch;
   const isSelfContained =
     args.length === 0 &&

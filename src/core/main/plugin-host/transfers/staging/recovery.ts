@@ -25,7 +25,12 @@ import type {
   RemoteStagingPinStore,
 } from './contract.ts';
 import type { PluginRemoteStagingJournal } from './journal.ts';
-import { callRecoveryControl, type RecoveryLaunch, type RemoteStagingLauncher, type SidecarProcess } from './launcher.ts';
+import {
+  callRecoveryControl,
+  type RecoveryLaunch,
+  type RemoteStagingLauncher,
+  type SidecarProcess,
+} from './launcher.ts';
 import { MAX_RECOVERY_ATTEMPTS } from './limits.ts';
 import type { CleanupArtifact } from './pins.ts';
 

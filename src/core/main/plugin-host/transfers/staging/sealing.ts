@@ -33,7 +33,10 @@ export function openStagingMaterial(vault: Vault, row: RemoteStagingJournalRow):
   throw transferFault('staging_receipt_corrupt');
 }
 
-function isOfRow({ transfer, inputDigest, artifact, subject }: RemoteStagingMaterial, row: RemoteStagingJournalRow): boolean {
+function isOfRow(
+  { transfer, inputDigest, artifact, subject }: RemoteStagingMaterial,
+  row: RemoteStagingJournalRow,
+): boolean {
   const isSame = transfer === row.transfer && inputDigest === row.inputDigest && artifact === row.artifact;
   return isSame && isDeepStrictEqual({ ...subject }, { ...row.subject });
 }

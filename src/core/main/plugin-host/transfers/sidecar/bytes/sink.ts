@@ -5,7 +5,8 @@ import type { TransferSeal } from '../contract.ts';
 import { transferFault } from '../errors.ts';
 import { TRANSFER_CHUNK_MAX_BYTES } from '../limits.ts';
 
-const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW = 0 } = constants;
+/** Windows has no flag for the last one. */
+const NEW_FILE = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | (constants.O_NOFOLLOW ?? 0);
 const NO_SPACE: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'EFBIG'];
 
 export interface TransferSink {
@@ -33,7 +34,7 @@ function whileThereIsSpace<Answer>(work: () => Answer): Answer {
 /** A new private file that only becomes valid with the length and the digest that its writer has declared. */
 export function openPluginTransferSink(stagingPath: string, maxBytes = Number.MAX_SAFE_INTEGER): TransferSink {
   if (!Number.isSafeInteger(maxBytes) || maxBytes < 1) throw transferFault('transfer_size_limit');
-  const descriptor = openSync(stagingPath, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0o600);
+  const descriptor = openSync(stagingPath, NEW_FILE, 0o600);
   const digestSoFar = createHash('sha256');
   let total = 0;
   let sealed: TransferSeal | undefined;

@@ -48,7 +48,8 @@ export interface SidecarTransferJobRequest {
 }
 
 export type SidecarTransferOutput =
-  { readonly result: unknown } | { readonly location: PluginRef; readonly achievedDurability: TransferDurability };
+  | { readonly result: unknown }
+  | { readonly location: PluginRef; readonly achievedDurability: TransferDurability };
 
 export interface SidecarTransferReport {
   readonly state: 'queued' | 'preparing' | 'transferring' | 'committing';
@@ -188,8 +189,7 @@ export class PluginSidecarTransferJobs {
       phase === phaseOf(job, state) &&
       isWholeNumber(transferredBytes, snapshot.transferredBytes ?? 0, maxBytes) &&
       (totalBytes === undefined ||
-        (isWholeNumber(totalBytes, transferredBytes, maxBytes) &&
-          totalBytes === (snapshot.totalBytes ?? totalBytes)));
+        (isWholeNumber(totalBytes, transferredBytes, maxBytes) && totalBytes === (snapshot.totalBytes ?? totalBytes)));
     if (!isSound) throw new SidecarTransferJobError('transfer_progress_invalid');
     return this.#publish(job, { state, phase, transferredBytes, ...(totalBytes !== undefined && { totalBytes }) });
   }

@@ -4,7 +4,10 @@ import type { SidecarResponse } from '#contracts/plugin-api/sidecars/answers.ts'
 import { PLUGIN_SIDECAR_DECLARED_TRANSFER_LIMITS } from '#contracts/plugin-api/sidecars/limits.ts';
 import { PRIVATE_TRANSFER_CONTROLS } from '#contracts/plugin-api/sidecars/private-controls.ts';
 import type { PluginSidecarTransferOperation } from '#contracts/plugin-api/sidecars/transfer-operations.ts';
-import { SIDECAR_TRANSFER_STATUSES, type SidecarTransferStatus } from '#contracts/plugin-api/sidecars/transfer-protocol.ts';
+import {
+  SIDECAR_TRANSFER_STATUSES,
+  type SidecarTransferStatus,
+} from '#contracts/plugin-api/sidecars/transfer-protocol.ts';
 import { isRecord, isWholeNumber } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import {
   PLUGIN_SIDECAR_TRANSFER_TERMINAL_STATUSES,

@@ -72,7 +72,10 @@ function displayTargetOf(input: object, { pluginId, operationId }: DeclaredTrans
   return utf8Length(target) > MAX_DISPLAY_TARGET_BYTES ? target.slice(0, read) : target;
 }
 
-function assertSlot({ byteSlotId, direction, bindingSlots }: PluginSidecarTransferOperation, call: DeclaredTransferCall) {
+function assertSlot(
+  { byteSlotId, direction, bindingSlots }: PluginSidecarTransferOperation,
+  call: DeclaredTransferCall,
+) {
   const slots = Object.entries(call.transfers);
   const slot = slots[0]?.[1];
   const isUpload = slot !== undefined && 'source' in slot;
@@ -217,7 +220,13 @@ export class DeclaredSidecarTransfers {
     }
   }
 
-  #run({ call, payload, declared, reserved, ...rest }: {
+  #run({
+    call,
+    payload,
+    declared,
+    reserved,
+    ...rest
+  }: {
     readonly call: DeclaredTransferCall;
     readonly operation: PluginSidecarTransferOperation;
     readonly payload: string;

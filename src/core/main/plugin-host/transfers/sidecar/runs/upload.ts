@@ -64,7 +64,8 @@ class RemoteStage {
       await this.#controls.control(STAGING.acknowledgeReceipt, { id, uploadId: receipt.uploadId });
     }
     if (commit === undefined || this.isCommitPermitted) return;
-    if (!this.receipt || !isRecord(commit) || servedBytes !== binding.sourceBytes) throw transferFault('transfer_protocol_error');
+    if (!this.receipt || !isRecord(commit) || servedBytes !== binding.sourceBytes)
+      throw transferFault('transfer_protocol_error');
     const { etag } = commit;
     const expected = { bytes: servedBytes, ...(typeof etag === 'string' && { etag }) };
     this.#journal.markCommitPending(transfer, this.#subject, this.receipt.uploadId, expected);
