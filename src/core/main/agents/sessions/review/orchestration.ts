@@ -7,13 +7,14 @@ import { capturedImage } from '../../containment/snapshot/captured-image.ts';
 import type { ContentCurrency } from '../../content/currency.ts';
 import { acceptedCommitImage, acceptedCommitNeedsDocument } from '../../ledger/bridge/commit-images.ts';
 import type { AttemptIdentity, LedgerOwner } from '../../ledger/bridge/contract.ts';
-import type { AgentWorkspaceLeases, LeaseOwner } from '../../workspace/contract.ts';
+import type { AgentWorkspaceLeases } from '../../workspace/contract.ts';
 import { AGENT_WORKSPACE_LEASE_LIMITS } from '../../workspace/limits.ts';
 import type { SessionTurns } from '../host/contract.ts';
 import { type LeaseBinding, SessionWorkstreams, type WorkstreamPorts } from '../workstreams/workstreams.ts';
 import { hydrateSnapshot } from './baseline.ts';
 import { type CheckpointPorts, SessionCheckpoints } from './checkpoints.ts';
 import {
+  lastingRefusal,
   reviewError,
   type ReviewLedger,
   type TurnIdentity,
@@ -223,9 +224,15 @@ export function createSessionOrchestrationService(ports: OrchestrationPorts): Se
     const binding = await resolveTurnLease(identity);
     current(identity);
     if ('reasonCode' in binding) return { mode: 'native-direct', reasonCode: binding.reasonCode };
-    const found = await leases.sessionWorkspace(binding.owner, binding.leaseId, binding.directPolicy);
-    current(identity);
-    return found;
+    try {
+      return await leases.sessionWorkspace(binding.owner, binding.leaseId, binding.directPolicy);
+    } catch (error) {
+      const reasonCode = binding.directPolicy ? lastingRefusal(error) : null;
+      if (reasonCode === null) throw error;
+      return { mode: 'native-direct', reasonCode };
+    } finally {
+      current(identity);
+    }
   }
 
   const turns = new SessionTurnChanges({
@@ -255,7 +262,7 @@ export function createSessionOrchestrationService(ports: OrchestrationPorts): Se
     const attempt = await resolveNativeAttempt?.(stream, binding);
     current(stream);
     if (!attempt) return;
-    const { owner, leaseId } = binding as { readonly owner: LeaseOwner; readonly leaseId: string };
+    const { owner, leaseId } = binding;
     const scanned = await leases.scan(owner, leaseId);
     current(stream);
     if (!scanned.ok) throw reviewError(scanned.code);

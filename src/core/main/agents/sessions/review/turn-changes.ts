@@ -14,7 +14,6 @@ import { measureOrigin, snapshotCaptureFor } from '../../containment/snapshot/ca
 import { sealChangeSet } from '../../containment/snapshot/changes.ts';
 import type { WorkspaceSnapshot } from '../../containment/snapshot/contract.ts';
 import { discardGeneration } from '../../containment/snapshot/generations.ts';
-import { WorkspaceSnapshotError } from '../../containment/snapshot/snapshot-errors.ts';
 import { checkContent, type ContentCurrency } from '../../content/currency.ts';
 import { SMALL_CONTENT_BYTES } from '../../content/limits.ts';
 import { taskContentNamespace } from '../../content/namespace.ts';
@@ -24,6 +23,7 @@ import { agentSessionFailureCode } from '../host/failure-code.ts';
 import { describeSnapshot, type SnapshotBaseline, type SnapshotImages } from './baseline.ts';
 import {
   type ComparedWorkspace,
+  lastingRefusal,
   reviewError,
   type ReviewLedger,
   type TurnIdentity,
@@ -62,17 +62,9 @@ interface PendingTurn {
 type Attribution = NonNullable<AgentReviewGroup['attribution']>;
 
 const NOT_ATTRIBUTED = 'native_direct_change_attribution_unavailable';
-const LASTING = ['workspace_change_limit', 'workspace_free_space_reserve', 'workspace_inode_reserve'];
 const CLEANUP_UNCERTAIN = 'workspace_cleanup_uncertain';
 /** So many changes make a document that is written in no time. */
 const SMALL_CHANGE_SET = 200;
-
-/** Such a project can't be compared in the next turn either, so the session goes on without. */
-function lastingRefusal(error: unknown): string | null {
-  if (error instanceof WorkspaceSnapshotError) return error.code;
-  const code = agentSessionFailureCode(error);
-  return LASTING.includes(code) ? code : null;
-}
 
 async function discardSnapshot(generationsRoot: string, { receipt }: SnapshotImages): Promise<void> {
   if (!(await discardGeneration(generationsRoot, receipt).catch(() => false))) throw reviewError(CLEANUP_UNCERTAIN);

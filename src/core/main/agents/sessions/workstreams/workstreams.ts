@@ -30,9 +30,9 @@ export interface WorkstreamPorts {
   readonly current: (identity: WorkstreamIdentity) => void;
   /** Answers an ISO time. */
   readonly now?: () => string;
-  /** The host's own hold on the copy, beside the lease's. */
-  readonly retain: (binding: LeaseBinding, workstreamId: string) => void;
-  readonly release: (binding: LeaseBinding, workstreamId: string) => void;
+  /** For a host that keeps a hold of its own on the copy, beside the lease's. */
+  readonly retain?: (binding: LeaseBinding, workstreamId: string) => void;
+  readonly release?: (binding: LeaseBinding, workstreamId: string) => void;
   readonly publishLeaseRef: (owner: LeaseOwner, lease: LeaseView) => AgentWorkstream['leaseRef'];
   /** Ends whoever writes into the copy. */
   readonly joinSessions: (stream: AgentWorkstream) => Promise<void>;
@@ -146,7 +146,7 @@ export class SessionWorkstreams {
         current(identity);
         const lease = valueOf(await leases.retainWorkstream(owner, binding.leaseId, identity.id));
         isRetained = true;
-        this.#ports.retain(binding, identity.id);
+        this.#ports.retain?.(binding, identity.id);
         isHeld = true;
         current(identity);
         return await this.#insert(identity, owner, lease, ledgerTaskId, trackerRef);
@@ -157,7 +157,7 @@ export class SessionWorkstreams {
             : await leases.discard(owner, binding.leaseId),
         );
         if (isRetained) await leases.releaseWorkstream(owner, binding.leaseId, identity.id);
-        if (isHeld) this.#ports.release(binding, identity.id);
+        if (isHeld) this.#ports.release?.(binding, identity.id);
         throw error;
       }
     });
@@ -181,13 +181,13 @@ export class SessionWorkstreams {
         throw new WorkstreamError('workstream_isolation_required');
       }
       const lease = valueOf(await leases.retainWorkstream(owner, leaseId, identity.id));
-      this.#ports.retain(binding, identity.id);
+      this.#ports.retain?.(binding, identity.id);
       try {
         current(identity);
         return await this.#insert(identity, owner, lease, taskId, trackerRef);
       } catch (error) {
         await leases.releaseWorkstream(owner, leaseId, identity.id);
-        this.#ports.release(binding, identity.id);
+        this.#ports.release?.(binding, identity.id);
         throw error;
       }
     });
@@ -272,7 +272,7 @@ export class SessionWorkstreams {
       }
       current(identity);
       const delivered = await this.#replace(stream, { state: 'delivered', ...(deliveryCommit && { deliveryCommit }) });
-      this.#ports.release(binding, stream.id);
+      this.#ports.release?.(binding, stream.id);
       if (deliveryCommit) valueOf(await leases.discardWorkstream(owner, leaseId, stream.id));
       valueOf(await leases.releaseWorkstream(owner, leaseId, stream.id));
       return delivered;
@@ -312,7 +312,7 @@ export class SessionWorkstreams {
       valueOf(await leases.discardWorkstream(owner, leaseId, stream.id));
       current(identity);
       const discarded = await this.#replace(stream, { state: 'discarded' });
-      this.#ports.release(binding, stream.id);
+      this.#ports.release?.(binding, stream.id);
       valueOf(await leases.releaseWorkstream(owner, leaseId, stream.id));
       this.#discards.delete(token);
       return discarded;
@@ -328,7 +328,7 @@ export class SessionWorkstreams {
       try {
         const binding = await resolveLease(stream);
         valueOf(await leases.retainWorkstream(binding.owner, binding.leaseId, stream.id));
-        retain(binding, stream.id);
+        retain?.(binding, stream.id);
       } catch (error) {
         failures.push(error);
       }
