@@ -33,6 +33,7 @@ import {
   pluginServiceRefChannels,
   pluginSubscriptionSourceChannels,
 } from '#contracts/shared/channels/plugin-services.ts';
+import { remoteStagingChannels, sidecarTransferChannels } from '#contracts/shared/channels/plugin-transfers.ts';
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
@@ -136,7 +137,12 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   plugins.withManager([], async (host) =>
     (await import('./compose-utility-processes.ts')).composeUtilityProcesses(host, (await processRights.load()).hooks),
   );
-  plugins.withManager([], async (host) => (await import('./compose-configuration.ts')).composeConfiguration(host));
+  const configuration = plugins.withManager([], async (host) =>
+    (await import('./compose-configuration.ts')).composeConfiguration(host),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-config-publication.ts')).composeConfigPublication(host, await configuration.load()),
+  );
   const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
     (await import('./compose-native-operations.ts')).composeNativeOperations(
       host,
@@ -152,6 +158,14 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await nativeOperations.load(),
       (await packageLeases.load()).leases,
     ),
+  );
+  plugins.withManager([remoteStagingChannels, sidecarTransferChannels], async (host) =>
+    (await import('./compose-sidecar-transfers.ts')).composeSidecarTransfers(host, {
+      installation: await installation.load(),
+      resources: await resources.load(),
+      hooks: (await processRights.load()).hooks,
+      serviceProcesses,
+    }),
   );
   plugins.lazy([pluginVisualChannels], async (host) =>
     (await import('./compose-visuals.ts')).composeVisuals(host, await resources.load(), async (task) =>
