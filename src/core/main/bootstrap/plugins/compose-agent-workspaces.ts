@@ -5,6 +5,7 @@ import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { AgentWorkspaceSharedCapacity } from '../../agents/containment/capacity/shared-capacity.ts';
 import { queryGlobalExcludesFile } from '../../agents/containment/snapshot/excludes-file.ts';
 import { createSnapshotGit, type SnapshotGit } from '../../agents/containment/snapshot/snapshot-git.ts';
+import { resolveReviewPublication } from '../../agents/sessions/review/publication.ts';
 import { personGit } from '../../agents/workspace/delivery/person-git.ts';
 import { AgentWorkspaceLeaseHost } from '../../agents/workspace/host.ts';
 import { agentWorkspaceIdentity } from '../../agents/workspace/identity.ts';
@@ -21,6 +22,7 @@ import type { PluginFileActor } from '../../plugin-host/resources/contract.ts';
 import { PluginNativeRunError } from '../../plugin-host/runtime/native/contract.ts';
 import type { HostFeature } from '../feature.ts';
 import type { AgentContent } from './compose-agent-content.ts';
+import type { AgentLedgers } from './compose-agent-ledgers.ts';
 import type { PluginProcessRights } from './compose-process-rights.ts';
 import type { PluginResources } from './compose-resources.ts';
 import type { PluginHostServices } from './feature.ts';
@@ -54,6 +56,7 @@ async function hostGit(
 
 export function composeAgentWorkspaces(
   host: PluginHostServices,
+  { bridge }: Pick<AgentLedgers, 'bridge'>,
   { projectScope }: Pick<AgentContent, 'projectScope'>,
   { pluginRoots: roots, actors }: PluginResources,
   { hooks }: Pick<PluginProcessRights, 'hooks'>,
@@ -80,6 +83,7 @@ export function composeAgentWorkspaces(
       contexts.current()
         ? projectScope.holdsOrigin(originRoot)
         : registry.list().some(({ page }) => contexts.run(page, () => projectScope.holdsOrigin(originRoot))),
+    publicationOutcome: (receipt) => resolveReviewPublication(receipt, bridge.reviews),
     reportFailure(leaseId, error) {
       host.reportFailure({
         ownerId: 'main:agents:workspaces',

@@ -188,6 +188,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const agentWorkspaces = plugins.lazy([agentWorkspaceChannels], async (host) =>
     (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
       host,
+      await agentLedgers.load(),
       await agentContent.load(),
       await resources.load(),
       await processRights.load(),
