@@ -1,8 +1,10 @@
 import type { Messages } from '../catalogue.ts';
+import { agentReviewQuestions } from './agent-review.ts';
 import { pluginQuestions } from './plugin-consent.ts';
 import { pluginScreenQuestions } from './plugin-screens.ts';
 
 export const dialogs = {
+  ...agentReviewQuestions,
   ...pluginQuestions,
   ...pluginScreenQuestions,
   installPluginZipTitle: { en: 'Install a plugin from an archive', ru: 'Установить плагин из архива' },
