@@ -34,6 +34,7 @@ import {
 } from './plugin-services.ts';
 import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
+import { pluginTunnelChannels } from './plugin-tunnels.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
@@ -94,6 +95,7 @@ export const channelFamilies = {
   pluginStorage: pluginStorageChannels,
   pluginStorageSessions: pluginStorageSessionChannels,
   pluginTargets: pluginTargetChannels,
+  pluginTunnels: pluginTunnelChannels,
   pluginVisuals: pluginVisualChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceControl: pluginServiceControlChannels,
