@@ -1,15 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder } from '../driver/fixture.ts';
-import { bundleSamplePlugin } from '../plugins/bundle.ts';
-import { HANDSHAKE, PROCESSES_FILES, PROCESSES_MANIFEST } from '../plugins/processes/package.ts';
+import { bundleDialler } from '../plugins/dialler/package.ts';
+import { HANDSHAKE } from '../plugins/processes/package.ts';
 import { bundleSsh } from '../plugins/ssh/package.ts';
 import { freePort, startSshServer } from '../plugins/ssh/server.ts';
 
@@ -29,17 +28,6 @@ const said = (port: number): Promise<string> =>
     (answer) => answer.text(),
     () => 'nobody',
   );
-
-async function bundleDialler(parent: string): Promise<string> {
-  const { sidecars, nativeProfiles } = PROCESSES_MANIFEST;
-  const changes = {
-    sidecars: sidecars.filter(({ id }) => id === 'http').map(({ operations: _, ...sidecar }) => sidecar),
-    nativeProfiles: nativeProfiles.filter(({ id }) => id === 'service.start'),
-  };
-  const { folder } = await bundleSamplePlugin('dialler', parent, changes as unknown as PluginManifest);
-  cpSync(makeFolder({ 'sidecars/http.mjs': PROCESSES_FILES['sidecars/http.mjs']! }), folder, { recursive: true });
-  return folder;
-}
 
 async function setUp() {
   const [server, harbour, publicPort] = [await startSshServer(), await startHarbour(), await freePort()];

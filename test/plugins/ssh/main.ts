@@ -37,7 +37,7 @@ export const activate = plugin(async ({ call, command, services }) => {
     const data = await call('storage.getDataRoot');
     await call('fs.writeTextIn', data, 'profiles.json', await call('fs.readTextIn', root, 'profiles.json'));
     const key = await call('resource.snapshot', root, 'key');
-    await inCommand('secrets.importResource', key, 'keys', { recordId: 'boat' }, 'absent');
+    await inCommand('secrets.importResource', key, 'keys', { recordId: 'boat', root }, 'absent');
     await show('save', 'done');
   });
   command('ssh.open', ({ call: inCommand }) => start(inCommand, 'open', 'ssh.open'));
