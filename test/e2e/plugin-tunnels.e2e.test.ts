@@ -90,8 +90,11 @@ function programAt(port: number): number {
   return Number(execFileSync('lsof', ['-t', `-iTCP:${port}`, '-sTCP:LISTEN'], { encoding: 'utf8' }).trim());
 }
 
-async function reload({ page }: Application): Promise<void> {
-  await page.reload();
+async function withdraw({ page }: Application): Promise<void> {
+  await page.locator('[data-pinned=plugins]').click();
+  const card = page.locator('.plugin-card[data-plugin=ssh]');
+  await card.getByText('Permissions', { exact: true }).click();
+  await card.locator('[data-capability=network-tunnel]').getByRole('button', { name: 'Revoke' }).click();
 }
 
 test('a plugin opens a tunnel with an imported key, and nothing that ends it leaves the key or the port', async () => {
@@ -119,12 +122,16 @@ test('a plugin opens a tunnel with an imported key, and nothing that ends it lea
   await says('ferry close', 'done');
   expect([await said(publicPort), keys()]).toEqual(['nobody', []]);
 
-  await run('Ferry: Open', 'Open');
-  await says('ferry open', '"state":"ready"');
-  port = await portOf('ferry open');
-  await reload(application);
-  await expect.poll(() => said(port), SLOWLY).toBe('nobody');
-  await expect.poll(keys).toEqual([]);
+  const reload = ({ page }: Application): Promise<unknown> => page.evaluate('void setTimeout(() => location.reload())');
+  for (const end of [reload, withdraw]) {
+    await run('Ferry: Open', 'Open');
+    await says('ferry open', '"state":"ready"');
+    port = await portOf('ferry open');
+    expect(await said(port)).toBe('harbour');
+    await end(application);
+    await expect.poll(() => said(port), SLOWLY).toBe('nobody');
+    await expect.poll(keys).toEqual([]);
+  }
 }, 300_000);
 
 test('a plugin has another open a tunnel, and only its sidecar learns where it stands', async () => {

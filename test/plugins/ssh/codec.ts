@@ -53,10 +53,17 @@ function plan({ class: tunnelClass, selection, binding }: Loose): unknown[] {
       ? ['-v', '-R', `${binding.far}:${binding.near}`]
       : ['-L', `${selection.address}:${selection.listenPort}:${binding.far}`];
   return [
-    ...['-N', '-F', '/dev/null', '-p', binding.port, '-i', { resource: 'identity' }],
+    '-N',
+    '-F',
+    '/dev/null',
+    '-p',
+    binding.port,
+    '-i',
+    { resource: 'identity' },
     ...Object.entries(options).flatMap(([name, value]) => ['-o', `${name}=${value}`]),
     ...forward,
-    ...['--', binding.server],
+    '--',
+    binding.server,
   ];
 }
 

@@ -70,7 +70,7 @@ export class WorkerTunnelBridge implements WorkerTunnelPort {
 
   dispose(): void {
     this.#disposed = true;
-    for (const handle of this.#tunnels.keys()) endQuietly(() => this.close(handle));
+    for (const handle of this.#tunnels.keys()) void endQuietly(() => this.close(handle));
   }
 
   async #open(
