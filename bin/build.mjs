@@ -10,6 +10,7 @@ import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { publishJsDebug } from '../src/core/main/developer/debug/shipped-adapters.ts';
 import { publishShellIntegration } from '../src/core/main/terminal/integration/manifest.ts';
+import { buildConfigFilePublisher } from './config-file-publisher.mjs';
 import { buildRuntimeScripts } from './runtime-scripts.mjs';
 import { writeBuiltinDeployment } from '../src/product/main/declarations/builtin-deployment.ts';
 import { keepStartTogether } from './start-chunk.mjs';
@@ -122,6 +123,7 @@ try {
   );
   host.define = { ...host.define, SHELL_INTEGRATION_BUILD: JSON.stringify(identity) };
   host.define.PLUGIN_RUNTIME_BUILD = JSON.stringify(await buildRuntimeScripts(join(staging, 'runtime')));
+  host.define.CONFIG_FILE_PUBLISHER_DIGEST = JSON.stringify(await buildConfigFilePublisher(staging));
   const [{ metafile }] = await Promise.all([page, pageWorkers, host, bridge, shell].map(build));
   cpSync(join(root, 'resources/page'), join(staging, 'page'), { recursive: true });
   publishJsDebug({ appPath: root, built: staging });

@@ -15,6 +15,14 @@ export const activate = plugin(async ({ init, call, command, services }) => {
     shown.add(item);
   }
 
+  let timed = 0;
+  /** How often it has timed something, and the milliseconds that each of 25 took: the host counts calls by the minute. */
+  async function time(work: () => Promise<unknown>): Promise<readonly [number, number]> {
+    const start = performance.now();
+    for (let done = 0; done < 25; done += 1) await work();
+    return [++timed, (performance.now() - start) / 25];
+  }
+
   services.on('words', 'looked-up', (word) => show('heard', () => word));
 
   let entry: unknown;
@@ -31,6 +39,8 @@ export const activate = plugin(async ({ init, call, command, services }) => {
       return [...(await Promise.all(twice)), await services.call('words', 'add', { word: 'neap' })];
     },
     stamp: () => services.call('words', 'stamp', null),
+    calls: () => time(() => services.call('words', 'add', { word: 'neap' })),
+    questions: () => time(() => call('services.status', 'words', 1)),
     unknown: () => services.call('words', 'define', { word: 'dune' }),
     everyone: async () => {
       const { bindings, selectionRevision } = services.known.get('everyone');

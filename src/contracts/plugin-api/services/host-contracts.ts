@@ -1,5 +1,6 @@
 /** The services that the host serves itself, as the catalogue stocks them and a package pins them. */
 import { sha256Hex } from '../../shared/json/sha256.ts';
+import { AGENT_SESSION_OPERATIONS, AGENT_SESSION_REVIEW_OPERATIONS } from '../agents/session-operations.ts';
 import { AGENT_SESSIONS_COORDINATE } from '../agents/task-consent.ts';
 
 export interface HostServiceContract {
@@ -28,20 +29,8 @@ function contract(coordinate: string, contractVersion: number, operations: reado
 }
 
 export const AGENT_SESSIONS_CONTRACT = contract(AGENT_SESSIONS_COORDINATE, 1, [
-  'start',
-  'resume',
-  'read',
-  'historyRead',
-  'list',
-  'recent',
-  'search',
-  'historyList',
-  'fileSessions',
-  'reviewList',
-  'reviewFile',
-  'reviewElements',
-  'reviewRead',
-  'workstreamReview',
+  ...AGENT_SESSION_OPERATIONS,
+  ...AGENT_SESSION_REVIEW_OPERATIONS,
 ]);
 export const AGENT_SESSIONS_CONTRACT_DIGEST = AGENT_SESSIONS_CONTRACT.contractDigest;
 

@@ -8,6 +8,7 @@ import { NO_PLUGIN_CONFIG, type PluginConfigCollaborators } from '../ipc/plugins
 import { NO_HOST_SERVICE_PROBES, type HostServiceProbeCollaborators } from '../ipc/plugins/host-service-probes.ts';
 import { NO_PACKAGE_PLUGINS, type PackagePluginCollaborators } from '../ipc/plugins/package-contract.ts';
 import { NO_HOST_SERVICE_DISPATCHERS, type HostServiceDispatchers } from '../plugin-host/services/calls/dispatchers.ts';
+import type { AttributeGitCommit } from '../ipc/terminal/native-contract.ts';
 import { NO_TERMINAL_PLUGINS, type TerminalPluginCollaborators } from '../ipc/terminal/contract.ts';
 import { NO_PLUGIN_PROCESSES, type PluginProcessPorts } from '../language-services/plugins/contract.ts';
 import { secretRefusal } from '../settings/secrets/secret-errors.ts';
@@ -54,6 +55,8 @@ export interface PluginCollaborators
   developerEnvironment(cwd: string): Promise<Readonly<Record<string, string | undefined>>>;
   /** Told before a plugin changes anything outside the application. */
   onDispatchedEffect(pluginId: string): void;
+  /** Puts a commit down to the agents whose work it contains. */
+  readonly attributeGitCommit: AttributeGitCommit;
   /** Asked before the application installs an update of itself. Null when no plugin could lose by it. */
   applicationReleaseGate(): ApplicationReleaseGate | null;
 
@@ -110,6 +113,7 @@ export const NO_PLUGINS: PluginCollaborators = {
   sealWebPreviewImage: refusing(() => new Error('web_preview_consumer_unavailable')),
   developerEnvironment: () => Promise.resolve({}),
   onDispatchedEffect() {},
+  attributeGitCommit: () => Promise.resolve(null),
   applicationReleaseGate: () => null,
   resolveLeaseForSidecar: refusing(leaseNotHeld),
   recordPackageUser: refusing(leaseNotHeld),

@@ -110,6 +110,8 @@ export const agents = {
     ...agent,
     args: argumentList(nullable(isAgentLedgerDigest), isAgentLedgerPatch),
   }),
+  /** Begins a write in pieces, over what had this digest. It answers the write's id, and ends one that was open. */
+  'agents.ledger.publishStart': method({ ...agent, args: argumentList(nullable(isAgentLedgerDigest)) }),
   'agents.ledger.publishAppend': method({ ...agent, args: argumentList(isIdentifier, isAgentLedgerWriteChunk) }),
   'agents.ledger.publishCommit': method({
     ...agent,

@@ -3,10 +3,12 @@ import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import type { CommitImageSource } from '../../agents/ledger/bridge/contract.ts';
 import { AgentSessionLedgerBridge } from '../../agents/ledger/bridge/bridge.ts';
 import { LegacyLedgerImports } from '../../agents/ledger/import/runner.ts';
 import { LedgerOpenings } from '../../agents/ledger/openings.ts';
 import { AgentLedgerStore } from '../../agents/ledger/store.ts';
+import { createGitAttributionRootPorts } from '../../ipc/agents/git-attribution.ts';
 import { registerAgentLedgerIpc } from '../../ipc/agents/register-agent-ledger-ipc.ts';
 import type { PluginInstallation } from '../../plugin-host/manager/installation.ts';
 import { stateKey } from '../../workspace/store/state-directory.ts';
@@ -21,6 +23,15 @@ export interface AgentLedgers extends HostFeature {
   readonly projectKey: () => string;
   /** The plugin that a principal stands for; throws unless it is the product's own plugin that runs agents. */
   readonly authorizeOwner: (page: Page, principal: PluginPrincipal) => string;
+  readonly bridge: AgentSessionLedgerBridge;
+  /** Puts an owner's ledger of the current project in order before its first use. It never fails. */
+  readonly opening: (owner: string) => Promise<void>;
+  /** Told of every change of a ledger in an open project, whoever made it. */
+  readonly onChanged: (listener: () => void) => void;
+  /** The plugins that may have ledgers. */
+  readonly agentLedgerOwners: () => readonly string[];
+  /** Without a source of reviewed images, commits are attributed to nobody. */
+  readonly useCommitImages: (images: CommitImageSource) => void;
 }
 
 export function composeAgentLedgers(
@@ -31,10 +42,12 @@ export function composeAgentLedgers(
   const { channels, contexts, manager, plugins, registry } = host;
   const pages = (): readonly Page[] => registry.list().map(({ page }) => page);
   const projectKey = (): string => stateKey(contexts.current()?.folder ?? null);
+  const listeners = new Set<() => void>();
   const ledgers = new AgentLedgerStore(path.join(host.userDataDirectory, 'agent-ledgers'), {
     projectKey,
     projects: () => pages().map((page) => contexts.projectKey(page)),
     changed(pluginId, digest, project) {
+      for (const listener of listeners) listener();
       for (const page of pages()) {
         if (contexts.projectKey(page) === project) {
           sendEvent(page, agentTaskChannels.onAgentLedgerChanged, { pluginId, digest });
@@ -52,9 +65,10 @@ export function composeAgentLedgers(
     ledgers,
     privateData: (owner) => (manager.allows(owner, 'agent-orchestration') ? manager.pluginDataDir(owner) : null),
   });
+  const bridge = new AgentSessionLedgerBridge(ledgers);
   const openings = new LedgerOpenings({
     ledgers,
-    bridge: new AgentSessionLedgerBridge(ledgers),
+    bridge,
     imports,
     isAlive: (instanceId) => host.instances.isAlive(instanceId),
     failed: (error) =>
@@ -73,6 +87,43 @@ export function composeAgentLedgers(
     authorize: authorizeOwner,
     gatewayAttempts: async () => (await serviceProcesses.load()).services.gatewayAttempts,
   });
+  let commitImages: CommitImageSource = async (_group, paths) => paths.map(() => null);
+  const agentLedgerOwners = (): readonly string[] =>
+    manager.executablePluginIds().filter((id) => manager.agentLedgerOwnerAdmitted(id));
+  const attributeGitCommit = createGitAttributionRootPorts({
+    ledgers,
+    contexts,
+    plugins: {
+      locations: manager.locations,
+      agentLedgerOwners,
+      agentLedgerOwnerAdmitted: (id) => manager.agentLedgerOwnerAdmitted(id),
+      admittedManifest: (id) => manager.admittedManifest(id),
+      knownInstallationIdentity: (id) => manager.knownInstallationIdentity(id),
+    },
+    images: (group, paths) => commitImages(group, paths),
+    searchPath: () => host.person.user.pathWithUserToolDirectories(host.person.variables['PATH']),
+    homeDirectory: host.homeDirectory,
+    spawn: host.processes.spawnSupervisedProcess,
+    report: (error) =>
+      host.reportFailure({
+        ownerId: 'main:agent-ledger',
+        operationId: 'agent-ledger.attribute-commit',
+        code: 'agent_commit_attribution_failed',
+        message: 'A commit could not be attributed to the agents whose changes it contains',
+        error,
+      }),
+  });
   const stopWatching = ledgers.watchForeign();
-  return { ledgers, projectKey, authorizeOwner, shutdown: { lifecycle: stopWatching } };
+  return {
+    ledgers,
+    projectKey,
+    authorizeOwner,
+    bridge,
+    opening: (owner) => openings.open(owner),
+    onChanged: (listener) => void listeners.add(listener),
+    agentLedgerOwners,
+    provides: { attributeGitCommit },
+    useCommitImages: (images) => void (commitImages = images),
+    shutdown: { lifecycle: stopWatching },
+  };
 }

@@ -149,6 +149,7 @@ export function composeNativeOperations(
     installationFor: plugins.installationIdOf,
     sealText: (ownerId, installationId, text) => pluginResources.sealText(ownerId, installationId, text),
     resolveRootCwd: (...place) => resolveRootCwd(rootPorts, ...place),
+    attributeCommit: plugins.attributeGitCommit,
     verifyLease: (caller, lease) => hooks.verifyLease(caller, lease),
     terminalLaunches: rights.terminalLaunches,
     nativeOutput: {

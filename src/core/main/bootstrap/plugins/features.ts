@@ -139,7 +139,12 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   plugins.withManager([], async (host) =>
     (await import('./compose-utility-processes.ts')).composeUtilityProcesses(host, (await processRights.load()).hooks),
   );
-  plugins.withManager([], async (host) => (await import('./compose-configuration.ts')).composeConfiguration(host));
+  const configuration = plugins.withManager([], async (host) =>
+    (await import('./compose-configuration.ts')).composeConfiguration(host),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-config-publication.ts')).composeConfigPublication(host, await configuration.load()),
+  );
   const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
     (await import('./compose-native-operations.ts')).composeNativeOperations(
       host,
@@ -164,13 +169,29 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
     (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, await installation.load(), serviceProcesses),
   );
-  plugins.lazy([agentContentChannels], async (host) =>
+  const agentContent = plugins.lazy([agentContentChannels], async (host) =>
     (await import('./compose-agent-content.ts')).composeAgentContent(
       host,
       await agentLedgers.load(),
       await resources.load(),
     ),
   );
+  const agentSessions = plugins.lazy([], async (host) =>
+    (await import('./compose-agent-sessions.ts')).composeAgentSessions(host, {
+      ledgers: await agentLedgers.load(),
+      content: await agentContent.load(),
+      resources: await resources.load(),
+      native: await nativeOperations.load(),
+      serviceProcesses: await serviceProcesses.load(),
+      decoder: { run: async (task) => (await decoder.load()).lanes.run(task) },
+    }),
+  );
+  // A plugin's first call loads them.
+  plugins.withManager([], async () => ({
+    provides: {
+      callAgentSessionsService: async (...call) => (await agentSessions.load()).sessions.call(...call),
+    },
+  }));
   const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
     (await import('./compose-host-services.ts')).composeHostServices(host),
   );

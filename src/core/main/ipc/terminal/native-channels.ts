@@ -9,6 +9,7 @@ import {
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { PluginNativeRunError, type PreparedNativeOperation } from '../../plugin-host/runtime/native/contract.ts';
+import { isSignedGitIndexCommit } from '../../plugin-host/runtime/native/launch/git-index-commit.ts';
 import { scrubRootedNativeResult } from '../../plugin-host/runtime/native/output/fold.ts';
 import { routeSignedNativeOutput, type SignedOutputContext } from '../../plugin-host/runtime/native/output/routing.ts';
 import { dispatchNativeStartWithState, type NativeCaller } from '../../plugin-host/runtime/native/start-dispatch.ts';
@@ -71,7 +72,11 @@ function registerRuns(channels: ChannelRegistrar, ports: NativeChannelPorts): vo
     const place = nativePlaceOf(ports, page, principal, caller, given ?? {});
     const output = outputContext(ports, pluginId, toolId, operationId);
     const beforeDispatch = (): unknown => output.operation?.effect === 'read' || ports.onDispatchedEffect(pluginId);
+    const isCommit = isSignedGitIndexCommit(ports.manifestFor(pluginId), pluginId, toolId, operationId);
     const run = jobs.ownExec(page, pluginId, runId, async (signal) => {
+      const finishCommit = isCommit
+        ? await ports.attributeCommit(page, place.resolveCwd('bound-root')!, signal, caller.assertCurrent)
+        : null;
       const result = await runner.run({
         ...caller,
         ...place,
@@ -84,6 +89,7 @@ function registerRuns(channels: ChannelRegistrar, ports: NativeChannelPorts): vo
         signal,
         beforeDispatch,
       });
+      await finishCommit?.(result.exitCode === 0);
       // Before anything is routed: the profile of a plugin that has gone would read as none.
       if (result.terminationCode !== 'cancelled') caller.assertCurrent();
       const routed = await routeSignedNativeOutput(

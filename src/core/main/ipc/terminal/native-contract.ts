@@ -35,6 +35,17 @@ export type VerifyLease = (
   lease: PluginRef,
 ) => Promise<{ readonly directory: string; release(): unknown }>;
 
+/**
+ * Asked before the git provider commits the index: it answers what to call with the commit's success, if anything.
+ * Neither ever fails.
+ */
+export type AttributeGitCommit = (
+  page: Page,
+  rootPath: string,
+  signal: AbortSignal,
+  assertCurrent: () => void,
+) => Promise<((succeeded: boolean) => Promise<void>) | null>;
+
 export interface NativeChannelPorts
   extends
     TextStreamProducerPorts,
@@ -54,6 +65,7 @@ export interface NativeChannelPorts
     pluginId: string,
   ) => string;
   readonly verifyLease: VerifyLease;
+  readonly attributeCommit: AttributeGitCommit;
   readonly homeDirectory: string;
   /** In which the tools' own configuration is found. */
   readonly entityEnvironment: () => Environment;

@@ -1,5 +1,6 @@
 /** Shows a person what an agent changed, and asks about what needs a look before it reaches the project. */
 import type { AgentChange, AgentChangeSet, AgentFileImage } from '#contracts/shared/ai-tasks/changes/change-set.ts';
+import type { RenderedReview, RenderedReviewEntry } from '#contracts/shared/ai-tasks/changes/rendered-review.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import { AGENT_WORKSPACE_LEASE_LIMITS as LIMITS } from '../../workspace/limits.ts';
 import type { WorkspaceSnapshot } from '../snapshot/contract.ts';
@@ -8,30 +9,6 @@ import { renderLineDiff, type RenderedLineDiff } from './line-diff-text.ts';
 import { type ImageSide, readImageText } from './snapshot-images.ts';
 
 export type ReviewClass = 'opaque' | 'create' | 'delete' | 'rename' | 'executable-mode';
-
-export interface RenderedReviewEntry {
-  readonly kind: AgentChange['kind'];
-  readonly path: string;
-  readonly from: string | null;
-  readonly content: AgentChange['content'];
-  /** After the change. */
-  readonly size: number | null;
-  readonly beforeDigest: string | null;
-  readonly afterDigest: string | null;
-  readonly modeChanged: boolean;
-  readonly visibleReview: boolean;
-  readonly added: number;
-  readonly removed: number;
-  readonly changed: number;
-  readonly diff: string | null;
-  readonly diffTruncated: boolean;
-}
-
-export interface RenderedReview {
-  readonly entries: readonly RenderedReviewEntry[];
-  /** Entries are left out, or a difference is cut. */
-  readonly truncated: boolean;
-}
 
 /** An entry of a contained attempt's review. */
 export type ContainedReviewEntry = Pick<

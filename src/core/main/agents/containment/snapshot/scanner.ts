@@ -6,13 +6,10 @@ import { type BigIntStats, type Dirent, lstatSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { type AgentChangeSet, MAX_AGENT_CHANGES } from '#contracts/shared/ai-tasks/changes/change-set.ts';
-import {
-  type AgentChangePolicy,
-  type ChangePolicyIssue,
-  policyIssue,
-  renamePermission,
-} from '#contracts/shared/ai-tasks/changes/policy.ts';
+import { type AgentChangePolicy, policyIssue, renamePermission } from '#contracts/shared/ai-tasks/changes/policy.ts';
+import type { RejectedChange, RejectionReason } from '#contracts/shared/ai-tasks/changes/rejected-change.ts';
 import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
+import { isTemporaryName } from '../../../filesystem/durable/temporary-file.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { BlobBatch } from './blob-store.ts';
 import { excludesFileOf } from './capture.ts';
@@ -24,22 +21,6 @@ import { digestOf, isExecutable, readRegularNoFollow } from './regular-file.ts';
 import { checkSnapshotCancellation } from './snapshot-errors.ts';
 import { type SnapshotGit, SnapshotGitError } from './snapshot-git.ts';
 import { SnapshotIo } from './snapshot-io.ts';
-
-/** A link, something that is no file, a file with a further name elsewhere, one that can't be read, and so on. */
-export type RejectionReason =
-  | ChangePolicyIssue
-  | 'link'
-  | 'special-entry'
-  | 'hard-link'
-  | 'name'
-  | 'unreadable'
-  | 'changed'
-  | 'too-large';
-
-export interface RejectedChange {
-  readonly path: string;
-  readonly reason: RejectionReason;
-}
 
 export type ChangeScan =
   | { readonly ok: true; readonly changeSet: AgentChangeSet }
@@ -166,7 +147,8 @@ async function walk(root: string, signal: AbortSignal | undefined): Promise<Foun
       for (const { name } of entries ?? []) {
         const place = `${folder}${name}`;
         const isRepository = name.toLowerCase() === '.git';
-        if (isRepository && folder === '') continue;
+        // A write of ours that a crash cut short is no file of the agent's.
+        if ((isRepository && folder === '') || isTemporaryName(name)) continue;
         if (found.length > MAX_SCANNED_ENTRIES) return;
         const status = statusOf(path.join(root, place));
         if (status?.isDirectory() && !isRepository) below.push(`${place}/`);

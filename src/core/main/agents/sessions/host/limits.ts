@@ -1,0 +1,10 @@
+/** Of a permission request's arguments, as they are looked through for what is sensitive. */
+export const MAX_TEXT = 128 * 1024;
+export const MAX_STRINGS = 512;
+export const MAX_DEPTH = 16;
+
+/** Events of one session that wait to be stored before its tool has to wait with more. */
+export const MAX_EVENT_BACKLOG = 64;
+
+/** Of the messages of one turn, which are kept in memory until they can be searched: in UTF-16 units. */
+export const MAX_TURN_TEXT = 4 * 1024 * 1024;

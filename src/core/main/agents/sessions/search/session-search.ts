@@ -1,0 +1,48 @@
+/** The search indexes of the projects that are in use, each opened at its first use. */
+import { mkdirSync } from 'node:fs';
+import path from 'node:path';
+import type { AgentSessionRecord } from '#contracts/shared/ai-tasks/ledger/sessions.ts';
+import type { SessionMessage, SessionTexts } from '../host/contract.ts';
+import { SessionSearchIndex, type SearchedSession, type SessionSearchResult } from './search-index.ts';
+
+export interface SessionSearch extends SessionTexts {
+  search(ownerId: string, projectKey: string, query: unknown): SessionSearchResult;
+  /** Removes what the owner's ledger no longer has. */
+  retainOwner(ownerId: string, projectKey: string, taskIds: ReadonlySet<string>): void;
+  close(): void;
+}
+
+/** `titleOf` answers what the person calls the session's task. */
+export function createSessionSearch(directory: string, titleOf: (record: AgentSessionRecord) => string): SessionSearch {
+  const indexes = new Map<string, SessionSearchIndex>();
+
+  function indexOf(projectKey: string): SessionSearchIndex {
+    const known = indexes.get(projectKey);
+    if (known) return known;
+    if (!/^[\w-]{1,128}$/.test(projectKey)) throw new Error('session_search_project_invalid');
+    mkdirSync(directory, { recursive: true, mode: 0o700 });
+    const index = new SessionSearchIndex(path.join(directory, `${projectKey}.sqlite`), projectKey);
+    indexes.set(projectKey, index);
+    return index;
+  }
+
+  function sessionOf(record: AgentSessionRecord): SearchedSession {
+    const { ownerId, taskId } = record;
+    return { ownerId, taskId, title: titleOf(record), native: false };
+  }
+
+  return {
+    index(record, messages: readonly SessionMessage[]) {
+      const { attemptId, generation, projectKey } = record;
+      const texts = messages.map((message) => ({ ...message, attemptId, generation }));
+      indexOf(projectKey).add(sessionOf(record), texts);
+    },
+    degraded: (record) => indexOf(record.projectKey).markDegraded(sessionOf(record)),
+    search: (ownerId, projectKey, query) => indexOf(projectKey).search(query, ownerId),
+    retainOwner: (ownerId, projectKey, taskIds) => indexes.get(projectKey)?.retainOwner(ownerId, taskIds),
+    close() {
+      for (const index of indexes.values()) index.close();
+      indexes.clear();
+    },
+  };
+}
