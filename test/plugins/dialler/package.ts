@@ -8,7 +8,7 @@ import { PROCESSES_FILES, PROCESSES_MANIFEST } from '../processes/package.ts';
 export async function bundleDialler(parent: string): Promise<string> {
   const { sidecars, nativeProfiles } = PROCESSES_MANIFEST;
   const changes = {
-    sidecars: sidecars.filter(({ id }) => id === 'http').map(({ operations: _, ...sidecar }) => sidecar),
+    sidecars: sidecars.filter(({ id }) => id === 'http').map((sidecar) => ({ ...sidecar, operations: undefined })),
     nativeProfiles: nativeProfiles.filter(({ id }) => id === 'service.start'),
   };
   const { folder } = await bundleSamplePlugin('dialler', parent, changes as unknown as PluginManifest);
