@@ -35,6 +35,7 @@ import {
 import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginTunnelChannels } from './plugin-tunnels.ts';
+import { remoteStagingChannels, sidecarTransferChannels } from './plugin-transfers.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
@@ -96,6 +97,8 @@ export const channelFamilies = {
   pluginStorageSessions: pluginStorageSessionChannels,
   pluginTargets: pluginTargetChannels,
   pluginTunnels: pluginTunnelChannels,
+  remoteStaging: remoteStagingChannels,
+  sidecarTransfers: sidecarTransferChannels,
   pluginVisuals: pluginVisualChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceControl: pluginServiceControlChannels,

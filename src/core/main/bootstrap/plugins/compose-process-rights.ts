@@ -1,8 +1,10 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import { pluginFreeSecretScope } from '#contracts/plugin-api/packages/contributions/settings.ts';
 import { isPluginSecretKey, pluginSecretSlotForKey } from '#contracts/plugin-api/secrets/slots.ts';
+import type { SidecarResponse } from '#contracts/plugin-api/sidecars/answers.ts';
 import type { SidecarEndpoint } from '#contracts/plugin-api/sidecars/network-endpoints.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
 import type { VerifyLease } from '../../ipc/terminal/native-contract.ts';
 import type { PluginProcess } from '../../language-services/plugins/contract.ts';
 import { childEnd } from '../../platform/process/child-end.ts';
@@ -42,6 +44,17 @@ export interface PluginProcessHooks {
     | ((principal: PluginPrincipal, ownerId: string, handle: PluginRef) => Promise<SidecarEndpoint>)
     | undefined;
   verifyLease: VerifyLease;
+  /** Sees every answer of a sidecar to its plugin, and says what of it the plugin gets. */
+  passSidecarAnswer: (call: AnsweredSidecarCall) => SidecarResponse;
+}
+
+export interface AnsweredSidecarCall {
+  readonly page: Page;
+  readonly pluginId: string;
+  readonly processId: string;
+  /** As the plugin wrote it, without what the host has filled in. */
+  readonly requestBody: string | undefined;
+  readonly response: SidecarResponse;
 }
 
 export interface PluginProcessRights extends HostFeature {
@@ -116,6 +129,7 @@ export function composeProcessRights(host: PluginHostServices): PluginProcessRig
       projector: () => undefined,
       resolveSidecarSecret: refusing('sidecar_secret_binding_invalid', 'this host holds no such secret'),
       resolveEndpoint: undefined,
+      passSidecarAnswer: ({ response }) => response,
       verifyLease: refusing('native_cwd_refused', 'this host runs no process in a lease'),
     },
     provides: {

@@ -34,6 +34,7 @@ import {
   pluginSubscriptionSourceChannels,
 } from '#contracts/shared/channels/plugin-services.ts';
 import { pluginTunnelChannels } from '#contracts/shared/channels/plugin-tunnels.ts';
+import { remoteStagingChannels, sidecarTransferChannels } from '#contracts/shared/channels/plugin-transfers.ts';
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
@@ -160,6 +161,14 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await nativeOperations.load(),
       (await packageLeases.load()).leases,
     ),
+  );
+  plugins.withManager([remoteStagingChannels, sidecarTransferChannels], async (host) =>
+    (await import('./compose-sidecar-transfers.ts')).composeSidecarTransfers(host, {
+      installation: await installation.load(),
+      resources: await resources.load(),
+      hooks: (await processRights.load()).hooks,
+      serviceProcesses,
+    }),
   );
   plugins.lazy([pluginVisualChannels], async (host) =>
     (await import('./compose-visuals.ts')).composeVisuals(host, await resources.load(), async (task) =>
