@@ -1,6 +1,7 @@
 import { agentContentChannels } from './agent-content.ts';
 import { agentLedgerChannels } from './agent-ledgers.ts';
 import { agentTaskChannels } from './agent-tasks.ts';
+import { agentWorkspaceChannels } from './agent-workspaces.ts';
 import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
 import { debugChannels } from './debug.ts';
@@ -58,6 +59,7 @@ export const channelFamilies = {
   agentContent: agentContentChannels,
   agentLedgers: agentLedgerChannels,
   agentTasks: agentTaskChannels,
+  agentWorkspaces: agentWorkspaceChannels,
   application: applicationChannels,
   close: closeChannels,
   debug: debugChannels,

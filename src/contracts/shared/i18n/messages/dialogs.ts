@@ -1,9 +1,11 @@
 import type { Messages } from '../catalogue.ts';
+import { agentReviewQuestions } from './agent-review.ts';
 import { pluginQuestions } from './plugin-consent.ts';
 import { pluginScreenQuestions } from './plugin-screens.ts';
 import { tunnelQuestions } from './plugin-tunnels.ts';
 
 export const dialogs = {
+  ...agentReviewQuestions,
   ...pluginQuestions,
   ...pluginScreenQuestions,
   ...tunnelQuestions,

@@ -1,6 +1,9 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
 import { agentContentChannels } from '#contracts/shared/channels/agent-content.ts';
 import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
+import { agentWorkspaceChannels } from '#contracts/shared/channels/agent-workspaces.ts';
 import {
   pluginHostServiceCallChannels,
   pluginHostServiceStatusChannels,
@@ -185,6 +188,19 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await resources.load(),
     ),
   );
+  const agentWorkspaces = plugins.lazy([agentWorkspaceChannels], async (host) =>
+    (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
+      host,
+      await agentContent.load(),
+      await resources.load(),
+      await processRights.load(),
+    ),
+  );
+  // What a crash left of agents' workspaces is settled before anybody asks for them.
+  plugins.withManager([], async ({ userDataDirectory }) => ({
+    onStarted: () =>
+      existsSync(path.join(userDataDirectory, 'agent-workspaces')) ? agentWorkspaces.load() : undefined,
+  }));
   const agentSessions = plugins.lazy([], async (host) =>
     (await import('./compose-agent-sessions.ts')).composeAgentSessions(host, {
       ledgers: await agentLedgers.load(),
