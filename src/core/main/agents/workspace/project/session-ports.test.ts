@@ -95,9 +95,9 @@ test('only a lease id reaches the leases, whose refusal is passed on', async () 
   const leaseId = `wl-${'a'.repeat(32)}`;
   await expect(ports.resolveHeldLease(caller, leaseId)).rejects.toThrow(NO_SUCH_LEASE.code);
   await ports.joinNativeWorkstream({ id: 'stream', ownerId: 'sample.agent', projectKey: 'project' });
-  await expect(
-    ports.joinNativeWorkstream({ id: 'stream', ownerId: 'other', projectKey: 'project' }),
-  ).rejects.toThrow('agent_session_authority_missing');
+  await expect(ports.joinNativeWorkstream({ id: 'stream', ownerId: 'other', projectKey: 'project' })).rejects.toThrow(
+    'agent_session_authority_missing',
+  );
   expect(asked).toEqual([leaseId, 'stream']);
 });
 
@@ -105,7 +105,7 @@ test("a plugin's action is its own as long as its definition stays the same", ()
   const row = {
     kind: 'agent.action@1',
     id: 'fix',
-    title: { literal: 'Fix' },
+    title: 'Fix',
     config: {
       subjectKind: 'document',
       subjectSchema: 'acme.document',
@@ -116,14 +116,14 @@ test("a plugin's action is its own as long as its definition stays the same", ()
       tools: [],
       verifiers: [],
       deliveries: [],
-      routeCapabilities: [],
+      routeCapabilities: ['structured-result', 'workspace-isolated'],
       workspace: 'isolated',
-      permissions: [],
+      permissions: ['read', 'mutate'],
       resultSchema: 'acme.result',
       resultVersion: 1,
       resultBytes: 1024,
       resultDataSchema: { type: 'object' },
-      risk: 'isolated-write',
+      risk: 'mutating-preparation',
     },
   };
   const manifest = { contributes: { agentContributions: [row] } } as unknown as PluginManifest;
@@ -141,6 +141,6 @@ test("a plugin's action is its own as long as its definition stays the same", ()
   let current = manifest;
   const { ports, caller } = setUp(records, { admittedManifest: () => current });
   expect(ports.actionWorkstreamIdentity(attempt, caller)).toEqual(IDENTITY);
-  current = { contributes: { agentContributions: [{ ...row, title: { literal: 'Mend' } }] } } as unknown as PluginManifest;
+  current = { contributes: { agentContributions: [{ ...row, title: 'Mend' }] } } as unknown as PluginManifest;
   expect(() => ports.actionWorkstreamIdentity(attempt, caller)).toThrow('workstream_action_receipt_invalid');
 });
