@@ -35,6 +35,7 @@ import {
 } from './plugin-services.ts';
 import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
+import { pluginTunnelChannels } from './plugin-tunnels.ts';
 import { remoteStagingChannels, sidecarTransferChannels } from './plugin-transfers.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
@@ -97,6 +98,7 @@ export const channelFamilies = {
   pluginStorage: pluginStorageChannels,
   pluginStorageSessions: pluginStorageSessionChannels,
   pluginTargets: pluginTargetChannels,
+  pluginTunnels: pluginTunnelChannels,
   remoteStaging: remoteStagingChannels,
   sidecarTransfers: sidecarTransferChannels,
   pluginVisuals: pluginVisualChannels,

@@ -36,10 +36,13 @@ import {
   pluginServiceRefChannels,
   pluginSubscriptionSourceChannels,
 } from '#contracts/shared/channels/plugin-services.ts';
+import { pluginTunnelChannels } from '#contracts/shared/channels/plugin-tunnels.ts';
 import { remoteStagingChannels, sidecarTransferChannels } from '#contracts/shared/channels/plugin-transfers.ts';
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import type { LazyFeature } from '../feature.ts';
+import type { TunnelsFeature } from './compose-tunnels.ts';
 import type { PluginFeatures, PluginNeighbours, ProductNeighbours } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
@@ -229,12 +232,21 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const serviceControl = plugins.withManager([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
     (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
   );
-  plugins.withManager([pluginServiceSessionChannels], async (host) =>
+  const services = plugins.withManager([pluginServiceSessionChannels], async (host) =>
     (await import('./compose-services.ts')).composeServices(
       host,
       await containers.load(),
       await selections.load(),
       await serviceControl.load(),
+      await processRights.load(),
+      () => tunnels,
+    ),
+  );
+  const tunnels: LazyFeature<TunnelsFeature> = plugins.lazy([pluginTunnelChannels], async (host) =>
+    (await import('./compose-tunnels.ts')).composeTunnels(
+      host,
+      await processRights.load(),
+      (await services.load()).services,
     ),
   );
   plugins.withManager([pluginSubscriptionSourceChannels], async (host) =>
