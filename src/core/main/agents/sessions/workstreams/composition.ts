@@ -22,6 +22,7 @@ import type {
   WorkstreamIdentity,
 } from '../../ledger/bridge/contract.ts';
 import type { AgentWorkspaceLeases } from '../../workspace/contract.ts';
+import { leaseOwnerOf } from '../../workspace/project/session-ports.ts';
 import { reviewError, type TurnIdentity } from '../review/contract.ts';
 import { createSessionOrchestrationService, type OrchestrationPorts } from '../review/orchestration.ts';
 import type {
@@ -32,7 +33,7 @@ import type {
   SessionRequest,
 } from '../service/contract.ts';
 import { requested } from '../service/requests.ts';
-import { leaseIdentity, leaseOwnerOf, type LeaseResolutionPorts, SessionLeaseResolution } from './lease-resolution.ts';
+import { leaseIdentity, type LeaseResolutionPorts, SessionLeaseResolution } from './lease-resolution.ts';
 import * as requests from './requests.ts';
 import { type LeaseBinding, workstreamChanges } from './workstreams.ts';
 
@@ -206,7 +207,7 @@ export function createAgentSessionOrchestrationComposition(
       const tasks = ledger.readOptional(who)?.records ?? [];
       const own = new Set(tasks.flatMap(({ task }) => (task.workspaceId === scope.workspaceId ? task.id : [])));
       const records = reviews.fileSessions(who.ownerId, who.projectKey, scope.path);
-      return { records: records.filter(({ taskId }) => own.has(taskId)) };
+      return { workspaceId: scope.workspaceId, records: records.filter(({ taskId }) => own.has(taskId)) };
     }),
     reviewList: async (_request, who) => ({ groups: reviews.list(who.ownerId, who.projectKey) }),
     reviewRead: ofTurn(requests.isReviewRequest, (turn, { id, revision }, who) =>
