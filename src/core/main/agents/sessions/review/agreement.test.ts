@@ -210,6 +210,28 @@ test('a file that the person changed meanwhile stays, and the others go back', a
   await expect(world.restore(group!)).rejects.toMatchObject({ code: 'workspace_apply_conflict' });
 });
 
+test('a failure at the ledger leaves the files as the ledger says', async () => {
+  const after: Tree = { 'a.ts': '644 A', 'b.ts': '755 b' };
+  const world = new World(temporaryFolder(), { 'a.ts': '644 a' });
+  const group = await world.turn(after);
+  // Somebody else changes the record in the last moment.
+  world.beforePublish = () => {
+    world.groups = world.groups.map((each) => ({ ...each, revision: each.revision + 1 }));
+  };
+  await expect(world.restore(group!)).rejects.toMatchObject({ code: 'agent_review_stale' });
+  expect(world.tree()).toEqual(after);
+  expect(world.journals()).toEqual([]);
+
+  world.beforePublish = () => {};
+  world.afterPublish = () => {
+    throw new Error('disk_full');
+  };
+  await expect(world.restore(group!)).rejects.toThrow('disk_full');
+  expect(world.groups).toMatchObject([{ status: 'restored' }]);
+  expect(world.tree()).toEqual({ 'a.ts': '644 a' });
+  expect(world.journals()).toEqual([]);
+});
+
 interface Model {
   readonly world: World;
   tree: Tree;
@@ -226,9 +248,10 @@ function changedTree(tree: Tree, random: Random, mark: string): Tree {
   for (const name of NAMES) {
     if (random.chance(0.5)) continue;
     const old = next[name];
+    const kind = random.below(5);
     if (old === undefined) next[name] = `644 ${Array.from({ length: 9 }, (_, line) => `${line} ${mark}`).join('\n')}`;
-    else if (random.chance(0.2)) delete next[name];
-    else if (random.chance(0.2)) next[name] = (old.startsWith('644') ? '755' : '644') + old.slice(3);
+    else if (kind === 0) delete next[name];
+    else if (kind === 1) next[name] = (old.startsWith('644') ? '755' : '644') + old.slice(3);
     else {
       const line = random.below(4) * 2;
       for (const changed of random.chance(0.5) ? [line] : [line, line + 2]) {
