@@ -3,6 +3,7 @@ import { pluginFreeSecretScope } from '#contracts/plugin-api/packages/contributi
 import { isPluginSecretKey, pluginSecretSlotForKey } from '#contracts/plugin-api/secrets/slots.ts';
 import type { SidecarResponse } from '#contracts/plugin-api/sidecars/answers.ts';
 import type { SidecarEndpoint } from '#contracts/plugin-api/sidecars/network-endpoints.ts';
+import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { VerifyLease } from '../../ipc/terminal/native-contract.ts';
 import type { PluginProcess } from '../../language-services/plugins/contract.ts';
@@ -39,7 +40,9 @@ export interface PluginProcessHooks {
   /** The text behind a `SecretRef` or an imported draft that a sidecar call binds. */
   resolveSidecarSecret: (owner: NativeOwner, binding: Parameters<ResolveSidecarBinding>[0]) => Promise<string>;
   /** The local end of a tunnel. With it, no plugin may write such an endpoint into a call itself. */
-  resolveEndpoint: ((owner: NativeOwner, handle: PluginRef) => Promise<SidecarEndpoint>) | undefined;
+  resolveEndpoint:
+    | ((principal: PluginPrincipal, ownerId: string, handle: PluginRef) => Promise<SidecarEndpoint>)
+    | undefined;
   verifyLease: VerifyLease;
   /** Sees every answer of a sidecar to its plugin, and says what of it the plugin gets. */
   passSidecarAnswer: (call: AnsweredSidecarCall) => SidecarResponse;
@@ -137,11 +140,7 @@ export function composeProcessRights(host: PluginHostServices): PluginProcessRig
       },
       consumeSignedTerminalLaunch: (token, ownerId, pluginId) => terminalLaunches.consume(token, ownerId, pluginId),
       resolveTerminalSecret: (pluginId, { key, scope }) => resolveSecret(pluginId, key, scope),
-      markTunnelClosureUnknown(pluginId, operationId) {
-        listeners.recordTunnelClosureUnknown(pluginId);
-        const [code, message] = ['tunnel_closure_unknown', `A tunnel of ${pluginId} was not confirmed closed`];
-        host.reportFailure({ ownerId: `main:plugins:${pluginId}`, operationId, code, message, error: new Error(code) });
-      },
+      markTunnelClosureUnknown: (pluginId) => void listeners.recordTunnelClosureUnknown(pluginId),
     },
     release: { nativeTerminalLaunches: ({ ownerId }) => terminalLaunches.forgetOwner(ownerId) },
     revoke: { terminals: ({ ownerId, pluginId }) => terminalLaunches.forgetOwner(ownerId, pluginId) },

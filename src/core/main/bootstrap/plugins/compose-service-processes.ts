@@ -125,7 +125,7 @@ export function composeServiceProcesses(
         const bytes = await native.ports.resources.read(ownerId, binding.resource, installationId);
         return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
       },
-      resolveEndpoint: resolveEndpoint && ((handle) => resolveEndpoint(caller, handle)),
+      resolveEndpoint: resolveEndpoint && ((handle) => resolveEndpoint(principal, ownerId, handle)),
       onDispatchedEffect: () => plugins.onDispatchedEffect(pluginId),
     };
     return callSidecar(ports, caller, request);
