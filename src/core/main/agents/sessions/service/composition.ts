@@ -24,6 +24,7 @@ import { agentSessionFailureCode } from '../host/failure-code.ts';
 import { sessionKey } from '../host/live-session.ts';
 import type { SessionSearch } from '../search/session-search.ts';
 import type { AgentSessionTransport, SessionTransportRequest } from '../transport/contract.ts';
+import type { NativeUsageReader } from '../usage/contract.ts';
 import type { SessionAdmission } from './admission.ts';
 import type {
   CapturedSessionCaller,
@@ -36,6 +37,7 @@ import type {
   SessionResumeGuard,
   StartedSessionCaller,
 } from './contract.ts';
+import { createNativeUsageRecorder } from './native-usage.ts';
 import { admitOrchestrationRead, projectOrchestrationRead } from './orchestration-reads.ts';
 import * as requests from './requests.ts';
 import type { AgentSessionRootPorts } from './root-ports.ts';
@@ -51,6 +53,8 @@ export interface SessionCompositionPorts {
   readonly createTransport: (request: SessionTransportRequest) => AgentSessionTransport;
   readonly host: Pick<SessionHostPorts, 'transcript' | 'images' | 'instanceId' | 'report' | 'now'>;
   readonly search: SessionSearch;
+  /** Reads what agents in terminals used. */
+  readonly readNativeUsage: NativeUsageReader;
   readonly attention: AgentSessionAttention;
   readonly orchestration: (core: SessionCore) => SessionOrchestration | null;
   /** Ends the agents in terminals that write into a workstream's copy. */
@@ -185,6 +189,12 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
     },
   });
 
+  const recordNativeUsage = createNativeUsageRecorder({
+    read: ports.readNativeUsage,
+    record: (identity, values) => ledger.recordNativeMetrics(identity, values),
+    failed: (error) => ports.host.report('agent_session_usage_failed', error),
+  });
+
   /** The badge and the notices by what the ledgers say now. Whoever can't be read is passed over. */
   function refreshAttention(): void {
     const documents = new Map<string, TaskLedgerDocument | null>();
@@ -210,12 +220,14 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
       const key = JSON.stringify([caller.ownerId, caller.projectKey]);
       if (!isCurrent(caller) || documents.has(key)) continue;
       try {
-        const records = read(caller)?.records ?? [];
+        const document = read(caller);
+        const records = document?.records ?? [];
         const { projectKey, windowId } = caller;
         for (const entry of records) {
           const { task, session } = entry;
           rows.push({ task, session, projectKey, windowId, reviewCount: pendingReviews(entry) });
         }
+        if (document) recordNativeUsage(caller, document);
         search.retainOwner(caller.ownerId, projectKey, new Set(records.map(({ task }) => task.id)));
       } catch {
         continue;
