@@ -197,6 +197,7 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
     root,
     ledger: bridge,
     opening: ledgers.opening,
+    isAlive: (instanceId) => host.instances.isAlive(instanceId),
     content: new TaskContentReader(content.store),
     admission: createSessionAdmission({
       manifestFor,

@@ -7,6 +7,7 @@ import {
 import type { HostServiceCallOutcome } from '#contracts/plugin-api/services/host-service-status.ts';
 import type { PluginWorkerValue } from '#contracts/plugin-api/workers/values.ts';
 import type { TaskLedgerDocument } from '#contracts/shared/ai-tasks/ledger/records.ts';
+import { isFinalSessionState } from '#contracts/shared/ai-tasks/ledger/sessions.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { AgentQuestionAnswer } from '#contracts/shared/ai-tasks/questions.ts';
@@ -48,6 +49,8 @@ export interface SessionCompositionPorts {
   readonly ledger: AgentSessionLedgerBridge;
   /** Puts an owner's ledger in order before its first use. */
   readonly opening: (ownerId: string) => Promise<void>;
+  /** Whether the program with this id still runs. */
+  readonly isAlive: (instanceId: string) => boolean;
   readonly content: Pick<TaskContentReader, 'snapshot'>;
   readonly admission: SessionAdmission;
   readonly createTransport: (request: SessionTransportRequest) => AgentSessionTransport;
@@ -88,6 +91,8 @@ interface Capture {
 
 /** After a change of a session, the badge may wait so long. Sessions that stream change all the time. */
 const ATTENTION_DELAY_MS = 150;
+
+const LOOKS_FOR_ABANDONED: readonly string[] = ['list', 'start', 'resume'] satisfies AgentSessionOperation[];
 
 const missing = (): Error => new Error('agent_session_authority_missing');
 
@@ -317,6 +322,17 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
     return isRead ? { ...reply, value: projectOrchestrationRead(operation, request, caller, reply.value) } : reply;
   }
 
+  /** Another program may have died after the ledger was put in order. Its sessions would stay as they were. */
+  async function endAbandoned(caller: CapturedSessionCaller): Promise<void> {
+    const foreign = (ledger.readOptional(caller)?.records ?? []).flatMap(({ session }) =>
+      session && !isFinalSessionState(session.state) && session.instanceId !== ports.host.instanceId
+        ? (session.instanceId ?? [])
+        : [],
+    );
+    if ([...new Set(foreign)].every((instanceId) => ports.isAlive(instanceId))) return;
+    await ledger.interruptAbandoned(caller, ports.isAlive);
+  }
+
   async function run(
     operation: string,
     input: unknown,
@@ -326,6 +342,7 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
     const caller = root.capture(sender, principal);
     await ports.opening(caller.ownerId);
     caller.assertCurrent();
+    if (LOOKS_FOR_ABANDONED.includes(operation)) await endAbandoned(caller);
     const request = requests.requestRecord(input ?? {});
     if (isReviewOperation(operation)) return await review(operation, request, caller);
     if (!Object.hasOwn(operations, operation)) throw new Error('agent_session_operation_unavailable');
