@@ -5,10 +5,11 @@ import type { Locator, Page } from 'playwright-core';
 import { PNG } from 'pngjs';
 import { expect, onTestFailed, onTestFinished, test } from 'vitest';
 import { startModelServer, type ModelServer, type ModelStep } from '#test/agents/model-server.ts';
-import { agentEnvironment, agentToolsIn } from '#test/agents/tools.ts';
+import { agentEnvironment, agentToolsIn, hasRealTools } from '#test/agents/tools.ts';
 import { startApplication, type Application } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { clickNotice, noticesIn } from '../driver/notices.ts';
 import { processesWith } from '../driver/processes.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
@@ -135,19 +136,12 @@ test(
     await new Editing(application).run('Open folder');
     const dialog = await application.dialog();
     await agents.says('Session', 'failed, claude_authentication_failed');
-    const notices = (): Page | undefined =>
-      application.page
-        .context()
-        .browser()!
-        .contexts()
-        .flatMap((context) => context.pages())
-        .find((page) => page.url().startsWith('https://notices.'));
-    await expect.poll(() => notices() !== undefined, PATIENT).toBe(true);
-    const shown = 'Array.from(notices.values(), ({ title, body }) => `${title}: ${body}`)';
-    await expect
-      .poll(() => notices()!.evaluate(shown), PATIENT)
-      .toEqual(['Vorn \u2014 Claude Code: The session has failed']);
+    const browser = application.page.context().browser()!;
+    await expect.poll(() => noticesIn(browser), PATIENT).toEqual(['Vorn \u2014 Claude Code: The session has failed']);
     await dialog.keyboard.press('Escape');
+    await agents.begin('codex');
+    await clickNotice(browser);
+    await agents.says('Session', 'failed, claude_authentication_failed');
   },
 );
 
@@ -165,7 +159,8 @@ test('Codex runs a command, sees a picture, and comes back after a restart', { t
     model.next({ text: 'A dot.' });
     await agents.send('What is this?');
     await agents.says('Talk', 'A dot.');
-    expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('data:image/png;base64,');
+    await agents.says('Talk', 'note: Image attachment');
+    if (hasRealTools) expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('data:image/png;base64,');
     await agents.says('Session', 'awaiting-input');
     await application.person.close((await application.person.windows())[0]!);
     expect(await application.ended()).toBe(0);

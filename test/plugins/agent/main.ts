@@ -28,6 +28,7 @@ class Talk {
     }
     if (type === 'tool-call') put(`tool: ${payload.name}`);
     if (type === 'tool-result') put(`result: ${payload.status}`);
+    if (type === 'opaque') put(`note: ${payload.text}`);
     if (type === 'turn-end') put(`turn: ${payload.outcome}`);
     if (type === 'permission-request' || type === 'question-request') this.requests.set(payload.requestId, payload);
   }
