@@ -205,7 +205,6 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
       environment,
       execute,
       routeConfiguration: (caller) => caller.run(() => routeConfiguration(caller)),
-      orchestration: () => null,
     }),
     createTransport: (request) => transports.createTransport(request),
     host: { transcript: new SessionTranscript(content.store), images, instanceId: host.instances.id, report },

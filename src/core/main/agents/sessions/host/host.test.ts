@@ -66,15 +66,15 @@ test('a turn runs, waits for the person and ends; all of it is in the record and
   tool.message('e.');
   tool.endTurn();
   await quiet();
-  expect(stored()).toMatchObject({ state: 'awaiting-input', lastSeq: 6, completedSeq: 6, readSeq: 0 });
+  expect(stored()).toMatchObject({ state: 'awaiting-input', lastSeq: 5, completedSeq: 5, readSeq: 0 });
   expect(calls).toEqual(['prepare', 'start turn-1', 'finish turn-1']);
   expect(tool.heard).toEqual(['start', 'input Go', 'permission r1 once']);
 
-  await host.markRead(identity, 6);
-  await expect(host.markRead(identity, 5)).rejects.toThrow('agent_session_read_watermark_invalid');
+  await host.markRead(identity, 5);
+  await expect(host.markRead(identity, 4)).rejects.toThrow('agent_session_read_watermark_invalid');
   await host.stop(identity);
-  expect(stored()).toMatchObject({ state: 'cancelled', readSeq: 6 });
-  await host.markRead(identity, 6);
+  expect(stored()).toMatchObject({ state: 'cancelled', readSeq: 5 });
+  await host.markRead(identity, 5);
   await expect(host.stop(identity)).rejects.toThrow('agent_session_stale');
 });
 

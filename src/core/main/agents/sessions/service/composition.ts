@@ -183,7 +183,7 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
     },
     async admit(request, resume, caller) {
       const asked = requests.requested(requests.isStartRequest, request);
-      const { admitted, cwd } = await admission.admit(asked, resume, caller);
+      const { admitted, cwd } = await admission.admit(asked, resume, caller, orchestration);
       await launchGuard?.(request, caller, admitted);
       caller.assertCurrent();
       const isDirect = admitted.workspace.kind === 'project';

@@ -32,39 +32,39 @@ function open(text: string | null) {
 test('a large ledger is read in pieces that split no character', async () => {
   const text = `${'a'.repeat(CHUNK - 1)}😀${'b'.repeat(CHUNK)}`;
   const { ledger } = open(text);
-  const first = await ledger.read();
+  const first = await ledger.ledgerRead();
   expect(first.text).toHaveLength(CHUNK - 1);
-  const second = ledger.readNext(first.cursor!);
-  const third = ledger.readNext(second.cursor!);
+  const second = ledger.ledgerReadNext(first.cursor!);
+  const third = ledger.ledgerReadNext(second.cursor!);
   expect([first.text + second.text + third.text === text, third.cursor]).toEqual([true, null]);
-  expect(await ledger.read(first.digest)).toEqual({ text: null, digest: first.digest, unchanged: true });
-  const { cursor } = await ledger.read();
-  for (let read = 0; read < 4; read += 1) await ledger.read();
-  expect(() => ledger.readNext(cursor!)).toThrow('agent_ledger_read_expired');
-  expect(await open('c'.repeat(CHUNK)).ledger.read()).not.toHaveProperty('cursor');
-  await expect(ledger.read('no digest')).rejects.toThrow('agent_ledger_digest_invalid');
+  expect(await ledger.ledgerRead(first.digest)).toEqual({ text: null, digest: first.digest, unchanged: true });
+  const { cursor } = await ledger.ledgerRead();
+  for (let read = 0; read < 4; read += 1) await ledger.ledgerRead();
+  expect(() => ledger.ledgerReadNext(cursor!)).toThrow('agent_ledger_read_expired');
+  expect(await open('c'.repeat(CHUNK)).ledger.ledgerRead()).not.toHaveProperty('cursor');
+  await expect(ledger.ledgerRead('no digest')).rejects.toThrow('agent_ledger_digest_invalid');
 });
 
 test('a write in pieces replaces what was expected, or nothing', async () => {
   const { ledger, stored } = open(null);
-  const { id } = ledger.publishStart(null);
-  ledger.publishAppend(id, '{"a":');
-  expect(await ledger.publishCommit(id, '1}\n')).toMatchObject({ ok: true });
+  const { id } = ledger.ledgerPublishStart(null);
+  ledger.ledgerPublishAppend(id, '{"a":');
+  expect(await ledger.ledgerPublishCommit(id, '1}\n')).toMatchObject({ ok: true });
   expect(stored.read.text).toBe('{"a":1}\n');
-  expect(() => ledger.publishAppend(id, 'x')).toThrow('agent_ledger_write_expired');
+  expect(() => ledger.ledgerPublishAppend(id, 'x')).toThrow('agent_ledger_write_expired');
   const { digest } = stored.read;
-  expect(await ledger.publishPatch('f'.repeat(64), '[]')).toMatchObject({ ok: false, digest });
-  await ledger.publishPatch(digest, '[{"path":["a"],"value":22}]');
+  expect(await ledger.ledgerPublishPatch('f'.repeat(64), '[]')).toMatchObject({ ok: false, digest });
+  await ledger.ledgerPublishPatch(digest, '[{"path":["a"],"value":22}]');
   expect(stored.read.text).toBe('{"a":22}\n');
-  const late = ledger.publishStart(digest);
-  expect(await ledger.publishCommit(late.id, 'x')).toMatchObject({ ok: false, code: 'ledger_concurrent_owner' });
+  const late = ledger.ledgerPublishStart(digest);
+  expect(await ledger.ledgerPublishCommit(late.id, 'x')).toMatchObject({ ok: false, code: 'ledger_concurrent_owner' });
 });
 
 test('a plugin hears of changes while it wants to', () => {
   const { ledger, posted, tell } = open(null);
   tell('0');
-  ledger.watch(true);
-  ledger.watch(true);
+  ledger.ledgerWatch(true);
+  ledger.ledgerWatch(true);
   tell('1');
   ledger.dispose();
   tell('2');
