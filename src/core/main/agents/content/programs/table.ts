@@ -10,6 +10,8 @@ import {
   writeTranscript,
 } from '../../sessions/transcripts/programs.ts';
 import { readLedgerReferences } from '../../ledger/format.ts';
+import { readReviewHunks, writeReviewText } from '../../sessions/review/hunks.ts';
+import { readTurnDocument, writeTurnDocument } from '../../sessions/review/turn-document.ts';
 import { readContentIndex, writeContentIndex } from '../index-document.ts';
 
 export const TASK_CONTENT_PROGRAMS = {
@@ -21,6 +23,10 @@ export const TASK_CONTENT_PROGRAMS = {
   'transcript-read': readTranscript,
   'session-read': readSessionPage,
   'session-recent': readSessionRecent,
+  'turn-read': readTurnDocument,
+  'turn-write': writeTurnDocument,
+  'review-hunks': readReviewHunks,
+  'review-text': writeReviewText,
 } as const;
 
 type Programs = typeof TASK_CONTENT_PROGRAMS;
