@@ -18,5 +18,10 @@ export const AGENT_PACKAGES = {
     version: '0.177.3',
     program: `@openai/codex-${platform}/vendor/${codexTargets[platform]}/bin/codex`,
   },
+  opencode: {
+    package: `opencode-${platform}`,
+    version: '1.18.34',
+    program: `opencode-${platform}/bin/opencode`,
+  },
   copilot: { package: '@github/copilot', version: '1.0.102', program: `@github/copilot-${platform}/copilot` },
 };

@@ -6,6 +6,7 @@ import type {
   MenuItem,
   MessageBoxOptions,
   MovablePath,
+  Notice,
   OpenDialogOptions,
   PathName,
   Port,
@@ -83,6 +84,9 @@ export class FakeShell implements Shell {
   #menu: readonly MenuItem[] = [];
   #isReady = false;
   appearance: Appearance | null = null;
+  /** Those that the person still sees. A test clicks one by its `click`. */
+  readonly notices = new Set<Notice>();
+  badge = 0;
   /** The process would have ended by now. */
   ended = false;
 
@@ -216,6 +220,15 @@ export class FakeShell implements Shell {
 
   async print(options: PrintOptions, _window?: ShellWindow): Promise<boolean> {
     return await prepared(this.answers.print, options.title)(options);
+  }
+
+  notify(notice: Notice): { close(): void } {
+    this.notices.add(notice);
+    return { close: () => void this.notices.delete(notice) };
+  }
+
+  setBadge(count: number): void {
+    this.badge = count;
   }
 
   async trash(path: string): Promise<void> {

@@ -1,5 +1,6 @@
 import type { Clipboard } from '#contracts/shared/shell/index.ts';
 import type { Protocol, ProtocolSession, Result } from '../browser/protocol.ts';
+import { openServicePage } from './service-page.ts';
 
 const ORIGIN = 'https://clipboard.shell.invalid';
 
@@ -17,7 +18,7 @@ export function isPng(bytes: Uint8Array): boolean {
 export function createClipboard(browser: () => Protocol): Clipboard {
   let page: Promise<ProtocolSession> | null = null;
   const ask = async (expression: string): Promise<Result> => {
-    page ??= openPage(browser());
+    page ??= openServicePage(browser(), ORIGIN, ['clipboard-read', 'clipboard-write']);
     const parameters = { expression, awaitPromise: true, returnByValue: true, userGesture: true };
     return await (await page).ask('Runtime.evaluate', parameters);
   };
@@ -51,28 +52,4 @@ export function createClipboard(browser: () => Protocol): Clipboard {
       return (await run(question)) === true;
     },
   };
-}
-
-async function openPage(protocol: Protocol): Promise<ProtocolSession> {
-  const { browser } = protocol;
-  const { browserContextId } = await browser.ask('Target.createBrowserContext');
-  for (const name of ['clipboard-read', 'clipboard-write']) {
-    const permission = { permission: { name }, setting: 'granted', origin: ORIGIN, browserContextId };
-    await browser.ask('Browser.setPermission', permission);
-  }
-  const target = { url: 'about:blank', hidden: true, browserContextId };
-  const { targetId } = await browser.ask('Target.createTarget', target);
-  const { sessionId } = await browser.ask('Target.attachToTarget', { targetId, flatten: true });
-  const page = protocol.session(sessionId);
-  page.on('Fetch.requestPaused', ({ requestId }) => {
-    const body = Buffer.from('<!doctype html><title>Clipboard</title>').toString('base64');
-    void page.ask('Fetch.fulfillRequest', { requestId, responseCode: 200, body }).catch(() => {});
-  });
-  const loaded = new Promise<void>((resolve) => page.on('Page.loadEventFired', () => resolve()));
-  await page.ask('Page.enable');
-  await page.ask('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
-  await page.ask('Emulation.setFocusEmulationEnabled', { enabled: true });
-  await page.ask('Page.navigate', { url: `${ORIGIN}/` });
-  await loaded;
-  return page;
 }

@@ -7,6 +7,7 @@ import type { ApplicationWindow } from '../windows/application-window.ts';
 import { createClipboard } from './clipboard.ts';
 import { createDialogs } from './dialogs/dialogs.ts';
 import { createMenu } from './menu/application-menu.ts';
+import { createNotices } from './notices.ts';
 import { createPrinting } from './printing.ts';
 import { openExternal, openPath, revealItem } from './system/open.ts';
 import { hasScreenReader } from './system/screen-reader.ts';
@@ -28,6 +29,8 @@ export type ShellServices = Pick<
   | 'openDialog'
   | 'saveDialog'
   | 'print'
+  | 'notify'
+  | 'setBadge'
   | 'fork'
   | 'trash'
   | 'reveal'
@@ -59,6 +62,7 @@ export function createServices(desktop: Desktop, options: ShellOptions): ShellSe
     clipboard: createClipboard(() => desktop.protocol),
     vault: createVault(new KeyStore(() => join(desktop.paths.get('userData'), 'keys'), keyring)),
     print: createPrinting(desktop.openDialog, () => page('print.js')),
+    ...createNotices(() => desktop.protocol),
     fork: forkUtilityProcess,
     trash: trashItem,
     reveal: revealItem,

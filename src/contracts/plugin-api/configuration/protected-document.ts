@@ -1,7 +1,15 @@
 /** A configuration of another tool that the person edits by hand: what host, bridge and window agree on. */
 import { isPluginConfigProtectedDocumentIdentity } from '../views/ids.ts';
 import { utf8TextWithin } from '../workers/argument-primitives/primitives.ts';
-import { either, oneOf, shape, type Tested, textLike, wholeNumber } from '../workers/argument-primitives/shapes.ts';
+import {
+  either,
+  oneOf,
+  optional,
+  shape,
+  type Tested,
+  textLike,
+  wholeNumber,
+} from '../workers/argument-primitives/shapes.ts';
 
 /** Twice the largest file that can be opened, so that there is room to type. Every edit carries the whole text. */
 export const PLUGIN_CONFIG_PROTECTED_BUFFER_MAX_BYTES = 2 * 1024 * 1024;
@@ -18,6 +26,8 @@ export const isPluginConfigProtectedOpenPayload = shape({
   documentId: isPluginConfigProtectedDocumentIdentity,
   title: safeTitle,
   content: isPluginConfigProtectedContent,
+  /** The file doesn't hold this text yet: an earlier window has left it. */
+  unsaved: optional(oneOf(true)),
 });
 export type PluginConfigProtectedOpenPayload = Tested<typeof isPluginConfigProtectedOpenPayload>;
 

@@ -16,7 +16,7 @@ export const agentLedgerChannels = {
     (principal: Principal, expected: string | null, text: LongText) => AgentLedgerPublication
   >('agent-ledger:publish', [principal, ledgerDigest, longText(2 * AGENT_LEDGER_WIRE_MAX_CHARS)]),
   /** False when the attempt may not be served. `deadline` is a time in milliseconds since the epoch. */
-  agentGatewayBindAttempt: request<
+  agentGatewayAttemptBind: request<
     (
       principal: Principal,
       admission: string,
@@ -26,7 +26,7 @@ export const agentLedgerChannels = {
       deadline: number,
     ) => boolean
   >('agent-gateway:attempt-bind', [principal, name, name, name, wholeNumber({ min: 1 }), wholeNumber()]),
-  agentGatewayRevokeAttempt: request<(principal: Principal, admission: string) => void>(
+  agentGatewayAttemptRevoke: request<(principal: Principal, admission: string) => void>(
     'agent-gateway:attempt-revoke',
     [principal, name],
     { binding: 'window' },

@@ -41,6 +41,13 @@ export interface Vault {
   decrypt(bytes: Uint8Array): string;
 }
 
+export interface Notice {
+  readonly title: string;
+  readonly body: string;
+  /** The person has clicked it, which also closes it. */
+  click(): void;
+}
+
 /**
  * The desktop as the host sees it: windows, messages with their pages, dialogs and services of the
  * operating system. There is one per process.
@@ -103,6 +110,11 @@ export interface Shell {
    * closed instead. The browser does not tell Print from Cancel: both answer true.
    */
   print(job: PrintOptions, window?: ShellWindow): Promise<boolean>;
+
+  /** Shows a notice of the operating system's. Nothing happens where that can't show any, or no window is open. */
+  notify(notice: Notice): { close(): void };
+  /** A number on the application's icon, where the system shows one; none for zero. */
+  setBadge(count: number): void;
 
   /** Rejects with a text that can be shown. */
   trash(path: string): Promise<void>;

@@ -97,8 +97,9 @@ test('a killed host leaves no runtime, and no command of its agents', { timeout:
   const program = `
     const { spawn } = require('node:child_process');
     const child = spawn(process.execPath, ['-e', '${commands}'], { detached: true, stdio: 'ignore' });
+    const shell = spawn('sh', ['-c', 'sleep 1000 > /dev/null & echo $!'], { detached: true });
     process.on('SIGTERM', () => {});
-    console.log(JSON.stringify([process.pid, child.pid]));
+    shell.stdout.on('data', (pid) => console.log(JSON.stringify([process.pid, child.pid, Number(pid)])));
     ${commands};`;
   const host = `
     const [node, keeper, program] = process.argv.slice(1);
@@ -107,7 +108,7 @@ test('a killed host leaves no runtime, and no command of its agents', { timeout:
   const running = spawn(process.execPath, ['-e', host, ...KEEPER, program], { stdio: ['ignore', 'pipe', 'inherit'] });
   const [line] = (await once(running.stdout, 'data')) as [Buffer];
   const pids = JSON.parse(line.toString()) as number[];
-  expect(pids.map(isProcessAlive)).toEqual([true, true]);
+  expect(pids.map(isProcessAlive)).toEqual([true, true, true]);
   running.kill('SIGKILL');
   await Promise.all(pids.map(gone));
 });

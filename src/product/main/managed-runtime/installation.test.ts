@@ -3,8 +3,8 @@ import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { withMember } from '#contracts/plugin-api/packages/testing.ts';
 import { temporaryFolder } from '#core/main/filesystem/testing/temporary-folder.ts';
-import { tarFixture, targetOf } from '#core/main/language-services/packages/testing.ts';
-import { MANAGED_RUNTIME_RELEASE, readBoundedJson, resolveManagedRuntimeTarget } from './catalog.ts';
+import { tarFixture } from '#core/main/language-services/packages/testing.ts';
+import { readBoundedJson, resolveManagedRuntimeTarget } from './catalog.ts';
 import {
   boundedProgress,
   containedFile,
@@ -13,10 +13,10 @@ import {
   managedRuntimeFetchForEnvironment,
 } from './manager.ts';
 import { createManagedRuntimeHost, fixtureIdentity } from './provision.ts';
+import { runtimeCatalogue, RUNTIME_RELEASE as release } from './testing.ts';
 
 const version = '1.2.3';
-const registryOrigin = 'https://packages.invalid';
-const release = { ...MANAGED_RUNTIME_RELEASE, registryOrigin };
+const { registryOrigin } = release;
 
 const archive = await tarFixture([
   { name: 'package/package.json', content: '{}' },
@@ -24,39 +24,7 @@ const archive = await tarFixture([
   { name: 'package/bin/opencode.exe', content: 'program' },
 ]);
 
-function catalog() {
-  const targets = Object.entries(release.platformPackages).map(([name, platformPackage]) => {
-    const executable = name === 'win32-x64' ? 'bin/opencode.exe' : 'bin/opencode';
-    const target = targetOf(archive, {
-      url: `${registryOrigin}/${platformPackage}/-/${platformPackage}-${version}.tgz`,
-      stripComponents: 1,
-      maxUnpackedSize: 100,
-      maxEntries: 3,
-      requiredPaths: [executable, 'package.json'],
-      runtimeManifest: {
-        kind: 'managed-executable',
-        alias: 'vorn-opencode',
-        wrapperPackage: 'opencode-ai',
-        wrapperVersion: version,
-        platformPackage,
-        platformVersion: version,
-        license: 'MIT',
-        executable,
-        registryIntegrity: 'sha512-abc+/==',
-        registryShasum: 'a'.repeat(40),
-        upstreamUnpackedSize: 100,
-        upstreamFileCount: 3,
-      },
-    });
-    return [name, target];
-  });
-  return {
-    schemaVersion: 1,
-    release: `opencode-ai@${version}`,
-    servers: { 'vorn-opencode': { packageId: 'vorn-opencode' } },
-    packages: { 'vorn-opencode': { version, targets: Object.fromEntries(targets) as Record<string, object> } },
-  };
-}
+const catalog = () => runtimeCatalogue(archive, version, { size: 100, files: 3 });
 
 const target = 'packages.vorn-opencode.targets.linux-x64';
 test.each<[string, unknown, string]>([

@@ -31,7 +31,7 @@ export const READINESS_TIMEOUT_MS = 60_000;
 export const HEALTH_TIMEOUT_MS = 15_000;
 export const HEALTH_POLL_MS = 50;
 /** A turn that is at work is asked to end before its process is. */
-export const RESTORE_TIMEOUT_MS = 2000;
+export const RESTORE_TIMEOUT_MS = 5000;
 
 /** The keeper ends the runtime within this time of losing its input. */
 export const STDIN_EXIT_GRACE_MS = 5000;

@@ -7,8 +7,10 @@ import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import { MANAGED_OPENCODE_NATIVE_PROFILE_ID } from '#contracts/plugin-api/native/profile-vocabulary.ts';
 import { MANAGED_AGENT_RUNTIME_HOST_SERVICE_CONTRACT_DIGEST } from '#contracts/plugin-api/services/host-contracts.ts';
 import { temporaryFolder } from '#core/main/filesystem/testing/temporary-folder.ts';
+import { targetOf } from '#core/main/language-services/packages/testing.ts';
 import { spawnDirectly } from '#core/main/platform/process/supervised-child.ts';
 import { PluginPrivateListenerSupervisor } from '#core/main/plugin-host/runtime/listeners/supervisor.ts';
+import { MANAGED_RUNTIME_RELEASE } from './catalog.ts';
 import { ManagedOpencodeHost, type ManagedOpencodeHostPorts } from './host.ts';
 import { MANAGED_OPENCODE_VERSION } from './limits.ts';
 
@@ -41,6 +43,47 @@ else createServer(async (request, response) => {
   console.log('opencode server listening on http://127.0.0.1:' + this.address().port);
 });
 `;
+
+export const RUNTIME_RELEASE = { ...MANAGED_RUNTIME_RELEASE, registryOrigin: 'https://packages.invalid' } as const;
+
+/** A catalogue that has the same archive for every kind of machine. */
+export function runtimeCatalogue(
+  archive: Buffer,
+  version: string,
+  unpacked: { readonly size: number; readonly files: number },
+) {
+  const targets = Object.entries(RUNTIME_RELEASE.platformPackages).map(([name, platformPackage]) => {
+    const executable = name === 'win32-x64' ? 'bin/opencode.exe' : 'bin/opencode';
+    const target = targetOf(archive, {
+      url: `${RUNTIME_RELEASE.registryOrigin}/${platformPackage}/-/${platformPackage}-${version}.tgz`,
+      stripComponents: 1,
+      maxUnpackedSize: unpacked.size,
+      maxEntries: unpacked.files,
+      requiredPaths: [executable, 'package.json'],
+      runtimeManifest: {
+        kind: 'managed-executable',
+        alias: 'vorn-opencode',
+        wrapperPackage: 'opencode-ai',
+        wrapperVersion: version,
+        platformPackage,
+        platformVersion: version,
+        license: 'MIT',
+        executable,
+        registryIntegrity: 'sha512-abc+/==',
+        registryShasum: 'a'.repeat(40),
+        upstreamUnpackedSize: unpacked.size,
+        upstreamFileCount: unpacked.files,
+      },
+    });
+    return [name, target];
+  });
+  return {
+    schemaVersion: 1,
+    release: `opencode-ai@${version}`,
+    servers: { 'vorn-opencode': { packageId: 'vorn-opencode' } },
+    packages: { 'vorn-opencode': { version, targets: Object.fromEntries(targets) as Record<string, object> } },
+  };
+}
 
 /** In a folder of its own, or in `parent`. */
 export function standInRuntime(parent?: string) {

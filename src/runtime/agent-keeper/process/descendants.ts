@@ -33,13 +33,23 @@ async function processes(): Promise<Row[]> {
   }));
 }
 
-/** None on Windows, where a tree is ended by its root. */
-export async function descendantsOf(root: number): Promise<Row[]> {
+/** A command that went to the background has lost its parent, but keeps its first environment. */
+async function carries(pid: number, mark: string): Promise<boolean> {
+  const environment = await readFile(`/proc/${pid}/environ`, 'latin1').catch(() => '');
+  return environment.split('\0').includes(mark);
+}
+
+/**
+ * What the root started, and on Linux whatever else has the mark, a variable with its value, in its environment. None
+ * on Windows, where a tree is ended by its root.
+ */
+export async function startedBy(root: number, mark: string): Promise<Row[]> {
   if (process.platform === 'win32') return [];
   const all = await processes().catch(() => []);
-  const found: Row[] = [];
-  for (let parents = [root]; parents.length > 0;) {
-    const children = all.filter(({ parent }) => parents.includes(parent));
+  const hasMark = await Promise.all(all.map(({ pid }) => carries(pid, mark)));
+  const found = all.filter(({ pid }, at) => hasMark[at] && pid !== root);
+  for (let parents = [root, ...found.map(({ pid }) => pid)]; parents.length > 0;) {
+    const children = all.filter((row) => parents.includes(row.parent) && !found.includes(row));
     found.push(...children);
     parents = children.map(({ pid }) => pid);
   }

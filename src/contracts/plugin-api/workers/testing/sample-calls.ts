@@ -256,6 +256,7 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   'agents.tasks.meter': [REF.handle, { type: 'reserve', call: 'model', inputBytes: 1, maxOutputBytes: 1 }],
   'agents.ledger.read': [DIGEST],
   'agents.ledger.publishPatch': [DIGEST, '[{"path":["ledgerRevision"],"value":2}]'],
+  'agents.ledger.publishStart': [DIGEST],
   'agents.ledger.watch': [true],
   ...each(['w'], 'agents.ledger.', 'readNext publishAbort'),
   ...each(['w', '{}'], 'agents.ledger.', 'publishAppend publishCommit'),

@@ -1,5 +1,7 @@
 /** What an agent may change. Where several rules apply to one path, the strictest holds. */
 import { portablePathIssue } from '../../files/portable-path.ts';
+import { canonicalJson2 } from '../../json/canonical.ts';
+import { sha256Hex } from '../../json/sha256.ts';
 import { hasExactKeys, isRecord } from '../../records/members.ts';
 import { textLike } from '../../records/shapes.ts';
 import type { AgentChange } from './change-set.ts';
@@ -93,6 +95,10 @@ function patternsIssue(name: string, patterns: unknown, isNeeded: boolean): stri
     if (issue !== null) return `${name}: ${issue}`;
   }
   return isSortedUnique(patterns) ? null : `${name} is not sorted and unique`;
+}
+
+export function agentChangePolicyDigest(policy: AgentChangePolicy): string {
+  return `sha256:${sha256Hex(canonicalJson2(policy))}`;
 }
 
 /** What the policy allows for a path; null when nothing. */

@@ -36,5 +36,26 @@ export const configQuestions = {
     en: '{{label}}: {{change}}; secret absent; recovery {{recovery}}',
     ru: '{{label}}: {{change}}; секрета нет; восстановление: {{recovery}}',
   },
+  changeAdd: { en: 'add', ru: 'добавить' },
+  changeUpdate: { en: 'update', ru: 'изменить' },
+  changeRemove: { en: 'remove', ru: 'удалить' },
+  changeUnchanged: { en: 'unchanged', ru: 'без изменений' },
+  recoveryReady: { en: 'available until the change is complete', ru: 'возможно, пока изменение не завершено' },
+  recoveryUnneeded: { en: 'not needed', ru: 'не нужно' },
   apply: { en: 'Apply changes', ru: 'Применить' },
+  recoveryTitle: {
+    en: 'Settle an interrupted change to external configuration?',
+    ru: 'Завершить прерванное изменение внешних настроек?',
+  },
+  recoveryHint: {
+    en: 'Until it is settled, these targets can’t be changed.',
+    ru: 'До этого данные настройки изменить нельзя.',
+  },
+  draftTitle: { en: 'Restore unsaved changes?', ru: 'Восстановить несохранённые изменения?' },
+  draftHint: {
+    en: 'This configuration was edited before the window closed, and never saved.',
+    ru: 'Эти настройки изменили, но не сохранили до закрытия окна.',
+  },
+  draftRestore: { en: 'Restore', ru: 'Восстановить' },
+  draftDiscard: { en: 'Discard them', ru: 'Отбросить' },
 } satisfies Messages;

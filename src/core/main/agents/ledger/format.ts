@@ -240,3 +240,8 @@ export function ledgerBytes(value: TaskLedgerDocument): number {
   const measured = measureLedger(value);
   return measured.ok ? measured.bytes + 1 : Infinity;
 }
+
+/** The same for the bytes of a ledger's file. */
+export function readLedgerReferences({ chunks }: { readonly chunks: readonly Uint8Array[] }) {
+  return taskLedgerContentReferences(Buffer.concat(chunks).toString());
+}

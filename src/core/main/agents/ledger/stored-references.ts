@@ -2,8 +2,11 @@
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { isNotFound } from '../../filesystem/file-errors.ts';
-import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-read.ts';
-import { taskLedgerContentReferences, type LedgerContentReference } from './format.ts';
+import { readAuthorizedFileChunksBounded } from '../../filesystem/reads/authorized-read.ts';
+import { ALWAYS_CURRENT } from '../content/currency.ts';
+import { SMALL_CONTENT_BYTES } from '../content/limits.ts';
+import { runTaskContentProgram } from '../content/programs/run.ts';
+import type { LedgerContentReference } from './format.ts';
 import { AGENT_LEDGER_MAX_BYTES } from './limits.ts';
 import { isLedgerOwnerDirectory, isLedgerProjectKey } from './places.ts';
 
@@ -19,8 +22,13 @@ const ALL_PROJECTS_FILE = /^([a-z0-9][a-z0-9-]{0,127})\.json$/;
 
 async function referencesOf(file: string): Promise<StoredContentReferences['references']> {
   try {
-    const { bytes } = await readAuthorizedFileBounded(file, (asked) => asked, AGENT_LEDGER_MAX_BYTES);
-    return taskLedgerContentReferences(bytes.toString('utf8'));
+    const { chunks } = await readAuthorizedFileChunksBounded(file, (asked) => asked, AGENT_LEDGER_MAX_BYTES);
+    const isSmall = chunks.reduce((sum, { length }) => sum + length, 0) <= SMALL_CONTENT_BYTES;
+    return await runTaskContentProgram<'ledger-references'>(
+      { kind: 'ledger-references', chunks },
+      ALWAYS_CURRENT,
+      isSmall,
+    );
   } catch (error) {
     return isNotFound(error) ? [] : null;
   }

@@ -11,4 +11,15 @@ export const AGENT_WORKSPACE_LEASE_LIMITS = Object.freeze({
   entryDiffBytes: 64 * KIB,
   /** Closed leases whose records are kept. */
   retainedClosed: 100,
+  /** From the request for a terminal to its start, which the window makes at once. */
+  runTokenTtlMs: 60_000,
 });
+
+/** Patterns of what one lease may read. */
+export const MAX_READ_SCOPE = 256;
+
+/** Another process only looks at a lease for so long; one that works with it holds it for longer. */
+export const LEASE_HOLD_WAIT_MS = 2000;
+
+/** A terminal's program gets this long to end before its workspace is read or removed. */
+export const INTERACTIVE_JOIN_MS = 20_000;

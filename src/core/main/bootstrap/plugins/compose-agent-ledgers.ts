@@ -23,6 +23,11 @@ export interface AgentLedgers extends HostFeature {
   readonly projectKey: () => string;
   /** The plugin that a principal stands for; throws unless it is the product's own plugin that runs agents. */
   readonly authorizeOwner: (page: Page, principal: PluginPrincipal) => string;
+  readonly bridge: AgentSessionLedgerBridge;
+  /** Puts an owner's ledger of the current project in order before its first use. It never fails. */
+  readonly opening: (owner: string) => Promise<void>;
+  /** Told of every change of a ledger in an open project, whoever made it. */
+  readonly onChanged: (listener: () => void) => void;
   /** The plugins that may have ledgers. */
   readonly agentLedgerOwners: () => readonly string[];
   /** Without a source of reviewed images, commits are attributed to nobody. */
@@ -37,10 +42,12 @@ export function composeAgentLedgers(
   const { channels, contexts, manager, plugins, registry } = host;
   const pages = (): readonly Page[] => registry.list().map(({ page }) => page);
   const projectKey = (): string => stateKey(contexts.current()?.folder ?? null);
+  const listeners = new Set<() => void>();
   const ledgers = new AgentLedgerStore(path.join(host.userDataDirectory, 'agent-ledgers'), {
     projectKey,
     projects: () => pages().map((page) => contexts.projectKey(page)),
     changed(pluginId, digest, project) {
+      for (const listener of listeners) listener();
       for (const page of pages()) {
         if (contexts.projectKey(page) === project) {
           sendEvent(page, agentTaskChannels.onAgentLedgerChanged, { pluginId, digest });
@@ -58,9 +65,10 @@ export function composeAgentLedgers(
     ledgers,
     privateData: (owner) => (manager.allows(owner, 'agent-orchestration') ? manager.pluginDataDir(owner) : null),
   });
+  const bridge = new AgentSessionLedgerBridge(ledgers);
   const openings = new LedgerOpenings({
     ledgers,
-    bridge: new AgentSessionLedgerBridge(ledgers),
+    bridge,
     imports,
     isAlive: (instanceId) => host.instances.isAlive(instanceId),
     failed: (error) =>
@@ -107,12 +115,15 @@ export function composeAgentLedgers(
   });
   const stopWatching = ledgers.watchForeign();
   return {
-    agentLedgerOwners,
-    provides: { attributeGitCommit },
-    useCommitImages: (images) => void (commitImages = images),
     ledgers,
     projectKey,
     authorizeOwner,
+    bridge,
+    opening: (owner) => openings.open(owner),
+    onChanged: (listener) => void listeners.add(listener),
+    agentLedgerOwners,
+    provides: { attributeGitCommit },
+    useCommitImages: (images) => void (commitImages = images),
     shutdown: { lifecycle: stopWatching },
   };
 }

@@ -39,7 +39,7 @@ test('only the admitted plugin reaches a ledger and its content', async () => {
   await expect(api.agentLedgerRead(principal)).rejects.toThrow(refusal);
   await expect(api.agentLedgerPublish(principal, null, '{}')).rejects.toThrow(refusal);
   await expect(api.agentContentRelease(principal, 'task', null)).rejects.toThrow(refusal);
-  await expect(api.agentGatewayBindAttempt(principal, 'admission', 'task', 'attempt', 1, 1)).rejects.toThrow(refusal);
+  await expect(api.agentGatewayAttemptBind(principal, 'admission', 'task', 'attempt', 1, 1)).rejects.toThrow(refusal);
   await expect(api.agentLedgerRead('somebody')).rejects.toThrow();
 });
 
@@ -62,6 +62,6 @@ test('its first read ends sessions of a dead program, and what it stages it can 
   expect(again).toMatchObject({ digest, bytes: 5, displayName: 'attachment' });
   await api.agentContentRelease(principal, 'task', null);
   await expect(api.agentContentOpen(principal, 'task', row)).rejects.toThrow('task_content_not_found');
-  expect(await api.agentGatewayBindAttempt(principal, 'admission', 'task', 'attempt', 1, Date.now() + 1e6)).toBe(true);
-  await api.agentGatewayRevokeAttempt(principal, 'admission');
+  expect(await api.agentGatewayAttemptBind(principal, 'admission', 'task', 'attempt', 1, Date.now() + 1e6)).toBe(true);
+  await api.agentGatewayAttemptRevoke(principal, 'admission');
 });

@@ -39,11 +39,11 @@ export function registerAgentLedgerIpc(channels: ChannelRegistrar, ports: AgentL
   channels.handle(agentTaskChannels.agentTasksPublish, (call, expected, text) =>
     publish(NEUTRAL_TASK_STORE_OWNER, expected, text, () => call.assertCurrent()),
   );
-  channels.handle(agentLedgerChannels.agentGatewayBindAttempt, async ({ page }, principal, ...attempt) => {
+  channels.handle(agentLedgerChannels.agentGatewayAttemptBind, async ({ page }, principal, ...attempt) => {
     const attempts = await gatewayAttempts();
     return attempts !== null && attempts.bind(page, authorize(page, principal), ...attempt);
   });
-  channels.handle(agentLedgerChannels.agentGatewayRevokeAttempt, async ({ page }, principal, admission) => {
+  channels.handle(agentLedgerChannels.agentGatewayAttemptRevoke, async ({ page }, principal, admission) => {
     (await gatewayAttempts())?.revoke(page, authorize(page, principal), admission);
   });
 }

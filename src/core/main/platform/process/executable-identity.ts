@@ -14,6 +14,23 @@ export async function digestOf(realPath: string): Promise<string> {
   return `sha256:${hash.digest('hex')}`;
 }
 
+const MAX_KNOWN_DIGESTS = 16;
+const known = new Map<string, Promise<string>>();
+
+/** The same, read once for as long as the file stays as it is. `stamp` tells one state of it from another. */
+export function digestOfState(realPath: string, stamp: string): Promise<string> {
+  const key = `${realPath}\0${stamp}`;
+  const digest = known.get(key) ?? digestOf(realPath);
+  known.delete(key);
+  known.set(key, digest);
+  digest.catch(() => known.delete(key));
+  for (const oldest of known.keys()) {
+    if (known.size <= MAX_KNOWN_DIGESTS) break;
+    known.delete(oldest);
+  }
+  return digest;
+}
+
 export type CodesignRun = (
   program: string,
   argv: readonly string[],

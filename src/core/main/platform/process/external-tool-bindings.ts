@@ -2,7 +2,7 @@
 import { stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import type { Environment } from './environment.ts';
-import { digestOf } from './executable-identity.ts';
+import { digestOf, digestOfState } from './executable-identity.ts';
 import { TOOL_VERSION_TIMEOUT_MS } from './limits.ts';
 import type { ExecuteProcess } from './process-execution.ts';
 
@@ -87,7 +87,7 @@ export class ExternalToolBindings {
     });
     const match = new RegExp(spec.versionPattern).exec(`${stdout}\n${stderr}`.trim());
     if (code !== 0 || !match) return { ok: false, code: 'tool_version_unreadable' };
-    const digest = await digestOf(realPath).catch(() => null);
+    const digest = await digestOfState(realPath, stamp).catch(() => null);
     if (digest === null || (await stampOf(realPath)) !== stamp) return { ok: false, code: 'tool_binding_changed' };
     const value = Object.freeze({ tool: spec.tool, realPath, version: match[1] ?? match[0], digest, team });
     this.#stamps.set(value, stamp);

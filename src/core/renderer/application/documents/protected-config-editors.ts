@@ -101,7 +101,7 @@ export class ProtectedConfigEditorController {
     return [...this.#documents.values()].filter(({ id }) => this.#ports.tabs.exists(id));
   }
 
-  #track({ documentId: id, title, content }: ProtectedConfigPayload): ProtectedDocument {
+  #track({ documentId: id, title, content, unsaved }: ProtectedConfigPayload): ProtectedDocument {
     const held = this.#documents.get(id);
     if (held) {
       // The host never closed it: its revision goes on, and its copy is not the text that the new tab shows.
@@ -109,7 +109,8 @@ export class ProtectedConfigEditorController {
       held.savedVersion = ++held.version;
       return held;
     }
-    const counts = { version: 0, acceptedVersion: 0, savedVersion: 0, revision: 0 };
+    // The host holds an unsaved text already, but the file doesn't.
+    const counts = { version: 0, acceptedVersion: 0, savedVersion: unsaved ? -1 : 0, revision: 0 };
     const queue = { isRefused: false, isEditQueued: false, tail: Promise.resolve() };
     const document = { id, title, text: content, ...counts, ...queue };
     this.#documents.set(id, document);

@@ -7,6 +7,8 @@ export interface ProtectedConfigPayload {
   readonly documentId: string;
   readonly title: string;
   readonly content: string;
+  /** An earlier window has left this text, and the file doesn't hold it. */
+  readonly unsaved?: true;
 }
 
 export interface ProtectedConfigCallbacks {
@@ -25,7 +27,7 @@ export class ProtectedSaveRefusedError extends Error {
 /** Opens a guarded document in an editor without any plugin or language feature, or shows the one that is open. */
 export function openProtectedConfigTab(
   ports: DocumentPorts,
-  { documentId, title, content }: ProtectedConfigPayload,
+  { documentId, title, content, unsaved }: ProtectedConfigPayload,
   callbacks: ProtectedConfigCallbacks,
   cursorMoved: (cursor: CursorRecord) => void,
 ): void {
@@ -48,6 +50,7 @@ export function openProtectedConfigTab(
     onCursor: cursorMoved,
   });
   persistence.register(documentId);
+  if (unsaved) persistence.markEdited(documentId);
   sessions.setEditor(documentId, editor);
   sessions.setSaver(documentId, async () => {
     if (!(await callbacks.save())) throw new ProtectedSaveRefusedError();
@@ -56,7 +59,7 @@ export function openProtectedConfigTab(
     id: documentId,
     kind: 'protected',
     title,
-    dirty: false,
+    dirty: unsaved === true,
     previewable: false,
     pane,
     onActivate: (takesFocus) => takesFocus && editor.focus(),

@@ -1,3 +1,4 @@
+import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
 import { pluginTrustTier } from '#contracts/plugin-api/packages/admission.ts';
 import { WorkerActionInventory } from '../../plugin-host/agents/contributions/action-inventory.ts';
 import { adoptTrustedHostActions } from '../../plugin-host/agents/contributions/facade.ts';
@@ -6,12 +7,18 @@ import {
   publishWorkerAgentContributions,
   workerInvoke,
 } from '../../plugin-host/agents/contributions/publication.ts';
+import { agentLedgerPort } from '../../plugin-host/agents/ledger/host-ports.ts';
+import { WorkerAgentLedger } from '../../plugin-host/agents/ledger/worker-ledger.ts';
 import { neutralTaskStore } from '../../plugin-host/agents/tasks/host-store.ts';
 import { stageWebPreviewContext } from '../../plugin-host/agents/web-preview-staging.ts';
 import { WindowAgents } from '../../plugin-host/agents/window-agents.ts';
-import type { PluginHostFeature } from '../../plugin-host/feature.ts';
+import type { PluginHostFeature, PluginWorkerRecord } from '../../plugin-host/feature.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
+
+function orchestratesAgents({ builtin, manifest }: Pick<PluginWorkerRecord, 'builtin' | 'manifest'>): boolean {
+  return builtin && pluginDeclaredCapabilities(manifest).includes('agent-orchestration');
+}
 
 /** What plugins offer to agents: of those that run, by their workers, and of those that wait, by their manifests. */
 export function composeAgents(
@@ -49,6 +56,15 @@ export function composeAgents(
     starting: () => agents.openProject(),
     suspended: () => agents.leaveProject(),
     worker: (worker) => ({
+      ports: orchestratesAgents(worker)
+        ? {
+            agentLedger: worker.scope.own(
+              new WorkerAgentLedger(agentLedgerPort(hostApi, worker.id, worker.principal), (message) =>
+                worker.post(message),
+              ),
+            ),
+          }
+        : {},
       activated() {
         const { id, manifest, tier, generation, runtime, scope } = worker;
         const rows = manifest.contributes?.agentContributions ?? [];

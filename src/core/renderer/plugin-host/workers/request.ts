@@ -2,6 +2,7 @@
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { PluginNativeOutputRow } from '#core/shared/plugin-api/native/output-catalogue.ts';
+import type { WorkerAgentLedger } from '../agents/ledger/worker-ledger.ts';
 import type { PluginActionContexts } from '../api/action-contexts.ts';
 import type { ResourceOwner } from '../api/documents/generated-resources.ts';
 import type { TabDocumentsHost } from '../api/documents/tab-documents.ts';
@@ -76,6 +77,8 @@ export interface PluginWorkerPorts {
   readonly pdf?: WorkerPdfPort;
 
   readonly agents?: PluginCancellablePort;
+  /** Only of the product's own plugin that runs agents. */
+  readonly agentLedger?: WorkerAgentLedger;
   readonly agentTasks?: PluginBridgePort;
 
   readonly onPackageProgress?: (requestId: string, progress: unknown) => void;

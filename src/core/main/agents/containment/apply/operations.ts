@@ -4,8 +4,8 @@ import path from 'node:path';
 import type { AgentChangeSet, AgentFileImage } from '#contracts/shared/ai-tasks/changes/change-set.ts';
 import { PERMISSION_BITS } from '../../../filesystem/durable/limits.ts';
 import { syncDirectory } from '../../../filesystem/durable/atomic-write.ts';
-import { errorCode } from '../../../filesystem/file-errors.ts';
-import { flushBlob, readBlob } from '../snapshot/blob-store.ts';
+import { flushBlob } from '../snapshot/blob-store.ts';
+import { capturedImage, fromImageStores } from '../snapshot/captured-image.ts';
 import type { WorkspaceSnapshot } from '../snapshot/contract.ts';
 import { SnapshotIo } from '../snapshot/snapshot-io.ts';
 import {
@@ -26,7 +26,6 @@ import {
   parentOf,
 } from './targets.ts';
 
-type Images = Pick<WorkspaceSnapshot, 'layout'>;
 type NewOperation = Omit<ApplyOperation, 'index'>;
 
 const imageOf = (image: AgentFileImage | null): ApplyImage =>
@@ -60,7 +59,7 @@ export function ownershipOf({ status }: ObservedTarget): FileOwnership | undefin
  */
 export async function runOperation(
   root: string,
-  snapshot: Images,
+  snapshot: Pick<WorkspaceSnapshot, 'layout'>,
   operation: ApplyOperation,
   forward: boolean,
   beforeMutation?: () => unknown,
@@ -89,7 +88,7 @@ export async function runOperation(
     verify();
     unlinkSync(target);
   } else {
-    const bytes = await readImage(snapshot, wanted.digest);
+    const bytes = await capturedImage(snapshot, wanted.digest);
     await beforeMutation?.();
     await publish(
       target,
@@ -111,25 +110,14 @@ function refuseUnexpected(name: string): never {
   refuseConflict(`${name} is not the image the apply expected`);
 }
 
-/** An image may stand in either store: what a review restores was once the project's own. */
-async function fromStores<Result>({ layout }: Images, use: (store: string) => Promise<Result>): Promise<Result> {
-  try {
-    return await use(layout.staged);
-  } catch (error) {
-    if (errorCode(error) !== 'ENOENT') throw error;
-    return await use(layout.baseline);
-  }
-}
-
-async function readImage(snapshot: Images, digest: string): Promise<Buffer> {
-  return await fromStores(snapshot, (store) => readBlob(store, digest));
-}
-
 /** After it a power loss takes neither the old nor the new files of an apply. */
-export async function flushImages(snapshot: Images, operations: readonly ApplyOperation[]): Promise<void> {
+export async function flushImages(
+  snapshot: Pick<WorkspaceSnapshot, 'layout'>,
+  operations: readonly ApplyOperation[],
+): Promise<void> {
   const digests = new Set(operations.flatMap(({ before, after }) => [before, after]).map((image) => image?.digest));
   await new SnapshotIo(0).each([...digests], async (digest) => {
-    if (digest !== undefined) await fromStores(snapshot, (store) => flushBlob(store, digest));
+    if (digest !== undefined) await fromImageStores(snapshot, (store) => flushBlob(store, digest));
   });
   for (const store of [snapshot.layout.staged, snapshot.layout.baseline]) await syncDirectory(store);
 }

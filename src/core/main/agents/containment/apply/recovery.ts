@@ -122,7 +122,7 @@ export async function continueApply(
 /** Undoes what is done. Directories made for new files stay. */
 export async function rollbackApply(
   originRoot: string,
-  snapshot: WorkspaceSnapshot,
+  snapshot: Pick<WorkspaceSnapshot, 'layout'>,
   journalFile: string,
 ): Promise<ApplyJournal> {
   const { journal, statuses } = await recoverableJournal(originRoot, journalFile, 'rollback-apply', 'roll back');

@@ -1,9 +1,10 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import {
   appendFileSync,
   chmodSync,
   existsSync,
   linkSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -13,9 +14,11 @@ import {
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import { readBlob, storeBlob } from './blob-store.ts';
 import { capturePass } from './capture-pass.ts';
+import { queryGlobalExcludesFile } from './excludes-file.ts';
 import { measureOrigin, retrySnapshotCapture, snapshotCaptureFor, snapshotLimitsWithin } from './capture.ts';
 import { discardGeneration, freeze, readGenerationReceipt } from './generations.ts';
 import { nulRecords, parseContainedGitStatus, snapshotGitConfigText } from './git-text.ts';
@@ -259,6 +262,40 @@ describe('a generation', () => {
   });
 });
 
+const NOBODY = '65534';
+const AS_NOBODY = ['--reuid', NOBODY, '--regid', NOBODY, '--clear-groups'];
+
+function canActAsNobody(): boolean {
+  return spawnSync('setpriv', [...AS_NOBODY, 'test', '-r', import.meta.filename]).status === 0;
+}
+
+/** Frozen permissions mean nothing to the administrator, as whom tests may run. Others may not see this folder. */
+test.skipIf(!canActAsNobody())('a frozen copy can not be written, but removed', () => {
+  const folder = temporaryFolder();
+  execFileSync('chown', [NOBODY, folder]);
+  const generations = path.join(import.meta.dirname, 'generations.ts');
+  const program = `
+    import { mkdirSync, writeFileSync } from 'node:fs';
+    import { createGeneration, discardGeneration, freeze } from ${JSON.stringify(generations)};
+    const { layout, receipt } = await createGeneration(${JSON.stringify(folder)}, 'snapshot', 'lease', () => '');
+    mkdirSync(layout.workspace + '/a');
+    writeFileSync(layout.workspace + '/a/b', '');
+    await freeze(layout.workspace);
+    for (const name of ['/a/b', '/a/c', '/d']) {
+      try {
+        writeFileSync(layout.workspace + name, 'x');
+      } catch (error) {
+        console.log(error.code);
+      }
+    }
+    console.log(await discardGeneration(${JSON.stringify(folder)}, receipt));`;
+  const output = execFileSync('setpriv', [...AS_NOBODY, process.execPath, '--input-type=module', '--eval', program], {
+    encoding: 'utf8',
+  });
+  expect(output.trim().split('\n')).toEqual(['EACCES', 'EACCES', 'EACCES', 'true']);
+  expect(readdirSync(folder)).toEqual([]);
+});
+
 test('a file is read whole or not at all', async () => {
   const { root } = new TestOrigin({ 'a.ts': '0123456789' });
   const file = path.join(root, 'a.ts');
@@ -303,6 +340,19 @@ describe('reservations of bytes', () => {
       'not valid bounded integers',
     );
   });
+});
+
+test('what the person ignores everywhere comes from their Git, or from its usual place', async () => {
+  const folder = temporaryFolder();
+  vi.stubEnv('XDG_CONFIG_HOME', folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const ask = (code: number, stdout: string) =>
+    queryGlobalExcludesFile('/usr/bin/git', async () => ({ code, stdout, stderr: '' }));
+  expect(await ask(0, '/home/ann/ignored\n')).toBe('/home/ann/ignored');
+  expect(await ask(1, '')).toBeNull();
+  mkdirSync(path.join(folder, 'git'));
+  writeFileSync(path.join(folder, 'git/ignore'), '');
+  for (const code of [0, 1]) expect(await ask(code, 'relative\n')).toBe(path.join(folder, 'git/ignore'));
 });
 
 describe('texts for and from Git', () => {

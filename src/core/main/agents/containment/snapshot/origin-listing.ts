@@ -6,6 +6,7 @@ import path from 'node:path';
 import { canonicalJson } from '#contracts/plugin-api/contracts/canonical-json.ts';
 import { isLiteralPattern, matchesAnyPattern } from '#contracts/shared/ai-tasks/changes/patterns.ts';
 import { type AgentChangePolicy, changePermission } from '#contracts/shared/ai-tasks/changes/policy.ts';
+import { isTemporaryName } from '../../../filesystem/durable/temporary-file.ts';
 import { isNotFound } from '../../../filesystem/file-errors.ts';
 import { isCommitId, nulRecords, trimmedText } from './git-text.ts';
 import { headIsNotBase, type OriginForm } from './origin-form.ts';
@@ -92,7 +93,8 @@ function readListing(head: string, staged: string, records: readonly string[]): 
   const rows: string[] = [];
   for (const record of records) {
     if (record.startsWith('? ')) {
-      untracked.add(record.slice(2));
+      // A save under way is no change of its own.
+      if (!isTemporaryName(path.posix.basename(record))) untracked.add(record.slice(2));
       continue;
     }
     const tab = record.indexOf('\t');

@@ -9,6 +9,7 @@ import { type AgentChangeSet, MAX_AGENT_CHANGES } from '#contracts/shared/ai-tas
 import { type AgentChangePolicy, policyIssue, renamePermission } from '#contracts/shared/ai-tasks/changes/policy.ts';
 import type { RejectedChange, RejectionReason } from '#contracts/shared/ai-tasks/changes/rejected-change.ts';
 import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
+import { isTemporaryName } from '../../../filesystem/durable/temporary-file.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { BlobBatch } from './blob-store.ts';
 import { excludesFileOf } from './capture.ts';
@@ -146,7 +147,8 @@ async function walk(root: string, signal: AbortSignal | undefined): Promise<Foun
       for (const { name } of entries ?? []) {
         const place = `${folder}${name}`;
         const isRepository = name.toLowerCase() === '.git';
-        if (isRepository && folder === '') continue;
+        // A write of ours that a crash cut short is no file of the agent's.
+        if ((isRepository && folder === '') || isTemporaryName(name)) continue;
         if (found.length > MAX_SCANNED_ENTRIES) return;
         const status = statusOf(path.join(root, place));
         if (status?.isDirectory() && !isRepository) below.push(`${place}/`);

@@ -1,5 +1,6 @@
 /** Git for reading a repository that nobody vouches for: none of the person's settings or variables reaches it. */
 import { pathForPlatform } from '../../../platform/paths/comparable-path.ts';
+import type { Environment } from '../../../platform/process/environment.ts';
 import { SupervisedExecution } from '../../../platform/process/execution.ts';
 import { PROCESS_EXEC_MAX_BUFFER_BYTES } from '../../../platform/process/limits.ts';
 import { OutputCollector } from '../../../platform/process/output-collector.ts';
@@ -77,40 +78,59 @@ export function snapshotGitEnvironment(
   };
 }
 
+export interface GitProgram {
+  readonly executable: string;
+  readonly platform: NodeJS.Platform;
+  readonly spawn: SpawnProcess;
+}
+
+type GitCall = Omit<SnapshotGitRunOptions, 'env' | 'config'> & { readonly env: Environment };
+
+/** Runs git without a shell and answers the bytes that it printed, which need not be UTF-8. */
+export async function runGitForBytes(program: GitProgram, args: readonly string[], call: GitCall): Promise<Uint8Array> {
+  const { executable, platform, spawn } = program;
+  const { cwd, env, input, signal, maxBytes = PROCESS_EXEC_MAX_BUFFER_BYTES, timeoutMs = DEFAULT_TIMEOUT_MS } = call;
+  signal?.throwIfAborted();
+  const child = spawn(executable, args, {
+    cwd,
+    env,
+    stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe'],
+    detached: platform !== 'win32',
+    windowsVerbatimArguments: false,
+  });
+  // The execution's own output is text, which a name that is not UTF-8 would not survive.
+  const output = new OutputCollector(maxBytes);
+  const overflow = new AbortController();
+  child.stdout?.on('data', (chunk: Uint8Array) => {
+    if (!overflow.signal.aborted && !output.add(chunk)) overflow.abort();
+  });
+  const { code, stderr } = await new SupervisedExecution(child, 'git', {
+    timeoutMs,
+    signal: signal ? AbortSignal.any([signal, overflow.signal]) : overflow.signal,
+    ...(input !== undefined && { stdin: input }),
+  }).result;
+  signal?.throwIfAborted();
+  const name = args.find((argument) => /^[a-z-]+$/.test(argument) && !argument.startsWith('-'));
+  if (overflow.signal.aborted) throw new SnapshotGitError(`git ${name} printed more than ${maxBytes} bytes`);
+  if (code !== 0) {
+    throw new SnapshotGitError(`git ${name} failed: ${stderr.trim().slice(-MAX_COMPLAINT_CHARS)}`, code);
+  }
+  return output.bytes();
+}
+
 export function createSnapshotGit(options: SnapshotGitOptions): SnapshotGit {
   const { executable, home, excludesFile = null, platform = process.platform, spawn = spawnDirectly } = options;
   const environment = snapshotGitEnvironment(executable, home, platform);
 
   async function run(args: readonly string[], call: SnapshotGitRunOptions): Promise<Uint8Array> {
-    const { cwd, env, input, config, signal } = call;
-    const { maxBytes = PROCESS_EXEC_MAX_BUFFER_BYTES, timeoutMs = DEFAULT_TIMEOUT_MS } = call;
-    signal?.throwIfAborted();
+    const { env, config, ...rest } = call;
     // A repository's file monitor is a program of its choice.
     const settings = Object.entries({ ...config, 'core.fsmonitor': 'false' });
-    const child = spawn(executable, [...settings.flatMap(([key, value]) => ['-c', `${key}=${value}`]), ...args], {
-      cwd,
+    const given = settings.flatMap(([key, value]) => ['-c', `${key}=${value}`]);
+    return await runGitForBytes({ executable, platform, spawn }, [...given, ...args], {
+      ...rest,
       env: { ...environment, ...env },
-      stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe'],
-      detached: platform !== 'win32',
-      windowsVerbatimArguments: false,
     });
-    // The execution's own output is text, which a name that is not UTF-8 would not survive.
-    const output = new OutputCollector(maxBytes);
-    const overflow = new AbortController();
-    child.stdout?.on('data', (chunk: Uint8Array) => {
-      if (!overflow.signal.aborted && !output.add(chunk)) overflow.abort();
-    });
-    const { code, stderr } = await new SupervisedExecution(child, 'git', {
-      timeoutMs,
-      signal: signal ? AbortSignal.any([signal, overflow.signal]) : overflow.signal,
-      ...(input !== undefined && { stdin: input }),
-    }).result;
-    signal?.throwIfAborted();
-    if (overflow.signal.aborted) throw new SnapshotGitError(`git ${args[0]} printed more than ${maxBytes} bytes`);
-    if (code !== 0) {
-      throw new SnapshotGitError(`git ${args[0]} failed: ${stderr.trim().slice(-MAX_COMPLAINT_CHARS)}`, code);
-    }
-    return output.bytes();
   }
 
   return Object.freeze({ executable, excludesFile, run });

@@ -9,16 +9,24 @@ import {
   readTranscript,
   writeTranscript,
 } from '../../sessions/transcripts/programs.ts';
+import { readLedgerReferences } from '../../ledger/format.ts';
+import { readReviewHunks, writeReviewText } from '../../sessions/review/hunks.ts';
+import { readTurnDocument, writeTurnDocument } from '../../sessions/review/turn-document.ts';
 import { readContentIndex, writeContentIndex } from '../index-document.ts';
 
 export const TASK_CONTENT_PROGRAMS = {
   'index-read': readContentIndex,
   'index-write': writeContentIndex,
+  'ledger-references': readLedgerReferences,
   'transcript-write': writeTranscript,
   'transcript-compact': compactTranscript,
   'transcript-read': readTranscript,
   'session-read': readSessionPage,
   'session-recent': readSessionRecent,
+  'turn-read': readTurnDocument,
+  'turn-write': writeTurnDocument,
+  'review-hunks': readReviewHunks,
+  'review-text': writeReviewText,
 } as const;
 
 type Programs = typeof TASK_CONTENT_PROGRAMS;

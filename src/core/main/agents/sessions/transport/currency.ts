@@ -11,9 +11,7 @@ import type { SessionGateway } from '../../../plugin-host/runtime/sidecars/gatew
 import type { NativeProfile } from '../../../plugin-host/runtime/sidecars/launch/admission.ts';
 import type { AgentSessionBinding, AgentSessionCaller } from '../contract.ts';
 import type { NativeSessionPorts } from './contract.ts';
-
-const EXTERNAL_TOOL = 'external-user-managed';
-const NEEDED_CAPABILITIES = ['structuredToolEvents', 'permissionProtocol'];
+import { capabilityOfPlace, EXTERNAL_TOOL, NEEDED_CAPABILITIES } from './runtime-binding.ts';
 
 export interface SessionRuntime {
   /** The executable that is started, and its digest, as the attempt recorded them. */
@@ -40,14 +38,15 @@ export function readSessionRuntime(
     attempt.runtimeBinding !== null;
   if (!isRunning) throw new Error('agent_session_attempt_retired');
   const { runtimeBinding } = attempt;
-  const place = workspace.kind === 'project' ? 'workspace:direct-confirmed' : 'workspace:isolated-worktree';
   const fits =
     isAgentRuntimeBinding(runtimeBinding) &&
     runtimeBinding.source === EXTERNAL_TOOL &&
     runtimeBinding.executableId === providerId &&
     runtimeBinding.detectedVersion === transportVersion &&
     runtimeBinding.profileId === profileId &&
-    [...NEEDED_CAPABILITIES, place].every((capability) => runtimeBinding.capabilities.includes(capability));
+    [...NEEDED_CAPABILITIES, capabilityOfPlace(workspace.kind)].every((capability) =>
+      runtimeBinding.capabilities.includes(capability),
+    );
   if (!fits) throw new Error('agent_session_runtime_binding_invalid');
   if (route !== undefined && !validateStructuredSessionRoute(route)) throw new Error('native_route_invalid');
   return {

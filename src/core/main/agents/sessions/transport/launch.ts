@@ -24,7 +24,7 @@ const GATEWAY_BINDING = { secret: { key: 'vorn-session-gateway' } };
 /** The tool's id is the provider's. Without a route it is the first operation that holds a session. */
 export function sessionLaunchOf(
   ports: Pick<NativeSessionPorts, 'manifestFor' | 'nativeProfile' | 'routeLaunch'>,
-  { providerId, route }: AgentSessionBinding,
+  { providerId, route }: Pick<AgentSessionBinding, 'providerId' | 'route'>,
   { ownerId }: Pick<AgentSessionCaller, 'ownerId'>,
 ): DeclaredSessionLaunch {
   const manifest = ports.manifestFor(ownerId);

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { lstatSync, rmdirSync, rmSync } from 'node:fs';
 import { type FileHandle, lstat, mkdir, open, realpath, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { closeQuietly } from '../../../filesystem/reads/authorized-open.ts';
@@ -56,6 +57,18 @@ export async function createPluginConfigStagedFile(
     }
   }
   return null;
+}
+
+export const PROBE_NAMES = ['first', 'second', 'target'];
+
+/** Removes what a dead process had announced: a staged file, or the folder in which it tried out a volume. */
+export function removeAnnounced(announced: string): void {
+  if (!lstatSync(announced, { throwIfNoEntry: false })?.isDirectory()) {
+    rmSync(announced, { force: true });
+    return;
+  }
+  for (const name of PROBE_NAMES) rmSync(path.join(announced, name), { force: true });
+  rmdirSync(announced);
 }
 
 /** The file's path below a directory whose folders exist and are no links; null when that can't be had. */

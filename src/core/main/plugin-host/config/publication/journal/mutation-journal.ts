@@ -1,4 +1,3 @@
-import { rmSync } from 'node:fs';
 import { freezeTree } from '#contracts/plugin-api/contracts/freeze-tree.ts';
 import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
 import { isPluginConfigMutationKey } from '#contracts/plugin-api/configuration/apply-many.ts';
@@ -14,6 +13,7 @@ import {
   isPluginConfigNativeRecoveryIntentReceipt,
   type PluginConfigNativeEffectReceipt,
 } from '../receipts.ts';
+import { removeAnnounced } from '../staged-file.ts';
 import {
   isAnnouncedEffect,
   isOpenMutation,
@@ -220,13 +220,14 @@ export class PluginConfigMutationJournal {
     return this.#endRecovery(record, 'recovery-required', result);
   }
 
-  /** Frees the key of a plan that nobody confirmed. Its staged files must be gone. */
+  /** Frees the key of a plan that nobody confirmed, and removes what was staged for it. */
   abandon(record: PluginConfigMutationRecord): void {
     this.#change((records) => {
       const current = this.#current(records, record);
       if (current?.state !== 'reservation') {
         throw new Error('only a current config mutation reservation can be abandoned');
       }
+      this.#removeStaged(current);
       return records.filter((other) => other !== current);
     });
   }
@@ -350,10 +351,20 @@ export class PluginConfigMutationJournal {
         return [this.#stamped({ ...ended(record), state, result })];
       }
       // Nothing but its own process ever knew these names.
-      if (removesStaged) for (const staged of record.stagedPaths ?? []) rmSync(staged, { force: true });
+      if (removesStaged) this.#removeStaged(record);
       return [];
     });
     return kept.length === records.length && kept.every((record, index) => record === records[index]) ? records : kept;
+  }
+
+  #removeStaged({ stagedPaths = [] }: PluginConfigMutationRecord): void {
+    for (const staged of stagedPaths) {
+      try {
+        removeAnnounced(staged);
+      } catch (error) {
+        this.#options.onFailure?.(error);
+      }
+    }
   }
 
   #change(decide: (records: PluginConfigMutations) => PluginConfigMutations): void {

@@ -60,12 +60,18 @@ export function createPluginConfigMutationJournalStore(
   directory: string,
   limits: PluginConfigMutationJournalLimits = PLUGIN_CONFIG_MUTATION_JOURNAL_LIMITS,
 ): PluginConfigMutationStore {
+  // Every question about a target looks into the journal.
+  let known: { readonly text: string; readonly records: PluginConfigMutations | null } | undefined;
+  const parse = (text: string): PluginConfigMutations | null => {
+    if (known?.text !== text) known = { text, records: recordsOf(text, limits) };
+    return known.records;
+  };
   const journal = new SharedJournal<PluginConfigMutations>({
     file: path.join(directory, 'plugin-config-mutations.json'),
     maxBytes: MAX_PLUGIN_CONFIG_MUTATION_JOURNAL_BYTES,
     mode: 0o600,
     empty: [],
-    schema: { version: PLUGIN_CONFIG_MUTATION_JOURNAL_VERSION, parse: (text) => recordsOf(text, limits) },
+    schema: { version: PLUGIN_CONFIG_MUTATION_JOURNAL_VERSION, parse },
     serialize: (records) =>
       `${JSON.stringify({ schemaVersion: PLUGIN_CONFIG_MUTATION_JOURNAL_VERSION, records }, null, 2)}\n`,
   });

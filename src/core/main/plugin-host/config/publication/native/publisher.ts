@@ -10,7 +10,7 @@ import type {
   PluginConfigRecoveryIntentReceipt,
   PluginConfigRecoveryRecord,
 } from '../receipts.ts';
-import { pluginConfigSlotPath } from '../staged-file.ts';
+import { pluginConfigSlotPath, PROBE_NAMES } from '../staged-file.ts';
 import {
   collectHelperResponse,
   isConfigFilePublisherPlatform,
@@ -151,8 +151,8 @@ export class PluginConfigFilePublisher {
   }
 
   /** The live proof that must stand before a change is shown to the person. */
-  probe(targetPath: string): Promise<boolean> {
-    return this.availableOn(targetPath);
+  probe(targetPath: string, announce?: (directory: string) => void): Promise<boolean> {
+    return this.availableOn(targetPath, announce);
   }
 
   /** Removes the staged file, and never what a change displaced. */
@@ -165,34 +165,36 @@ export class PluginConfigFilePublisher {
     await removeSlot(record, [imageIdentity(record.staged), imageIdentity(record.before)]);
   }
 
-  async availableOn(target: string): Promise<boolean> {
+  /** `announce` hears of the folder in which a new volume is tried out, so that it goes even if this process dies. */
+  async availableOn(target: string, announce?: (directory: string) => void): Promise<boolean> {
     if (!isConfigFilePublisherPlatform(this.#platform) || !path.isAbsolute(target)) return false;
     if (!(await this.#isGenuine())) return false;
     const key = this.#volumeKey(target);
     if (key === null) return false;
     if (provenVolumes.has(key)) return true;
-    const works = await this.probeVolume(path.dirname(target), target);
+    const works = await this.probeVolume(path.dirname(target), target, announce);
     if (works) provenVolumes.add(key);
     else provenVolumes.delete(key);
     return works;
   }
 
-  async probeVolume(directory: string, targetForInvalidation: string): Promise<boolean> {
+  async probeVolume(
+    directory: string,
+    targetForInvalidation: string,
+    announce: (directory: string) => void = () => {},
+  ): Promise<boolean> {
     let probe: string;
     try {
       probe = await mkdtemp(path.join(directory, '.vorn-config-probe-'));
     } catch {
       return false;
     }
-    const [first, second, target] = ['first', 'second', 'target'].map((name) => path.join(probe, name)) as [
-      string,
-      string,
-      string,
-    ];
+    const [first, second, target] = PROBE_NAMES.map((name) => path.join(probe, name)) as [string, string, string];
     const known: PluginConfigImageIdentity[] = [];
     const isKnown = (found: PluginConfigImageIdentity): boolean =>
       known.some((identity) => samePluginConfigRecoveryIdentity(identity, found));
     try {
+      announce(probe);
       for (const file of [first, second]) {
         const identity = await this.#writeProbe(file);
         if (!identity) return false;

@@ -1,0 +1,167 @@
+/** Writes a reviewed change as one commit. The person's files, index and other refs are never touched. */
+import { hash } from 'node:crypto';
+import { rm } from 'node:fs/promises';
+import path from 'node:path';
+import type { AgentChange, AgentChangeSet } from '#contracts/shared/ai-tasks/changes/change-set.ts';
+import type { LeaseCommitProposal } from '#contracts/shared/ai-tasks/leases.ts';
+import { readBlob } from '../../containment/snapshot/blob-store.ts';
+import type { WorkspaceSnapshot } from '../../containment/snapshot/contract.ts';
+import { SNAPSHOT_LIMITS } from '../../containment/snapshot/limits.ts';
+import { digestOf } from '../../containment/snapshot/regular-file.ts';
+import type { SnapshotGit } from '../../containment/snapshot/snapshot-git.ts';
+import { SnapshotIo } from '../../containment/snapshot/snapshot-io.ts';
+import { gitText, isFullObjectName, refuseDelivery, resolveRef } from './git-answers.ts';
+import type { PersonGit } from './person-git.ts';
+
+type RefMode = LeaseCommitProposal['refMode'];
+
+/** A branch that is only to move at its remote gets no local one: the commit waits under a ref of its own. */
+export function leaseDeliveryRef(refMode: RefMode, branch: string, taskId: string): string {
+  if (refMode === 'create-branch') return `refs/heads/${branch}`;
+  return `refs/vorn/deliveries/${hash('sha256', `${taskId}\0${branch}`, 'hex').slice(0, 40)}`;
+}
+
+export interface LeaseCommitInput {
+  readonly git: SnapshotGit;
+  readonly person: PersonGit;
+  readonly originRoot: string;
+  readonly baseCommit: string;
+  readonly snapshot: Pick<WorkspaceSnapshot, 'layout'>;
+  readonly changeSet: Pick<AgentChangeSet, 'entries'>;
+  /** Private to this commit. */
+  readonly indexFile: string;
+  readonly branch: string;
+  readonly refMode: RefMode;
+  readonly message: string;
+  readonly ref: string;
+  readonly beforeMutation: () => unknown;
+}
+
+export async function personIdentity(
+  person: PersonGit,
+  originRoot: string,
+): Promise<{ readonly name: string; readonly email: string }> {
+  const read = (key: string): Promise<string> => gitText(person, originRoot, 'config', '--get', key).catch(() => '');
+  const [name, email] = await Promise.all([read('user.name'), read('user.email')]);
+  if (name === '' || email === '') {
+    refuseDelivery('git_identity_unavailable', 'Git has no user.name/user.email for this repository');
+  }
+  return { name, email };
+}
+
+/**
+ * Refuses a change that was not made of what the base commit holds. Answers the paths whose files Git keeps in another
+ * form than the project has them, such as with other line ends.
+ */
+export async function assertOnBase(
+  git: SnapshotGit,
+  person: PersonGit,
+  originRoot: string,
+  baseCommit: string,
+  { entries }: Pick<AgentChangeSet, 'entries'>,
+): Promise<ReadonlySet<string>> {
+  const options = { cwd: originRoot, maxBytes: SNAPSHOT_LIMITS.fileBytes * 2 };
+  const converted = new Set<string>();
+  const digestOfBlob = async (runner: PersonGit, ...args: readonly string[]): Promise<string | null> => {
+    const bytes = await runner.run(['cat-file', ...args], options).catch(() => null);
+    return bytes && (await digestOf(bytes));
+  };
+  const expected = entries.flatMap(({ kind, path: name, from, before }): [string, string | null][] => {
+    const digest = before?.digest ?? null;
+    return kind === 'rename'
+      ? [
+          [from!, digest],
+          [name, null],
+        ]
+      : [[name, digest]];
+  });
+  await new SnapshotIo(0).each(expected, async ([name, digest]) => {
+    const committed = `${baseCommit}:${name}`;
+    if ((await digestOfBlob(git, 'blob', committed)) === digest) return;
+    if (digest !== null && (await digestOfBlob(person, '--filters', committed)) === digest) converted.add(name);
+    else {
+      refuseDelivery('workspace_delivery_base_dirty', `${name} differs from the base commit under the reviewed change`);
+    }
+  });
+  return converted;
+}
+
+export async function commitLeaseChangeSet(input: LeaseCommitInput): Promise<string> {
+  const { git, person, originRoot, baseCommit, changeSet, indexFile, branch, refMode, ref, message } = input;
+  const { name, email } = await personIdentity(person, originRoot);
+  if ((await gitText(git, originRoot, 'check-ref-format', '--branch', branch).catch(() => null)) !== branch) {
+    refuseDelivery('git_commit_failed', `${branch} is not the name of a branch`);
+  }
+  if (refMode === 'create-branch' && (await resolveRef(git, originRoot, ref)) !== null) {
+    refuseDelivery('git_commit_failed', `the branch ${branch} already exists`);
+  }
+  const converted = await assertOnBase(git, person, originRoot, baseCommit, changeSet);
+  await input.beforeMutation();
+  const identity = {
+    GIT_AUTHOR_NAME: name,
+    GIT_AUTHOR_EMAIL: email,
+    GIT_COMMITTER_NAME: name,
+    GIT_COMMITTER_EMAIL: email,
+  };
+  const run = async (args: readonly string[], stdin?: string): Promise<string> => {
+    const env = { GIT_INDEX_FILE: indexFile, ...identity };
+    const output = await git.run(args, { cwd: originRoot, env, ...(stdin !== undefined && { input: stdin }) });
+    return Buffer.from(output).toString('utf8').trim();
+  };
+  await removeIndex(indexFile);
+  try {
+    await run(['read-tree', baseCommit]);
+    await run(['update-index', '-z', '--index-info'], await indexInfo(input, converted));
+    const tree = await run(['write-tree']);
+    const text = message.endsWith('\n') ? message : `${message}\n`;
+    const commit = await run(['commit-tree', tree, '-p', baseCommit, '-F', '-'], text);
+    if (!isFullObjectName(commit)) refuseDelivery('git_commit_failed', 'git named no commit');
+    // With an empty old value the ref must not exist: a branch of the person's never moves.
+    await run(['update-ref', ref, commit, ...(refMode === 'create-branch' ? [''] : [])]);
+    return commit;
+  } finally {
+    await removeIndex(indexFile);
+  }
+}
+
+/** A killed git leaves its lock. Nobody else uses this index. */
+async function removeIndex(indexFile: string): Promise<void> {
+  for (const file of [indexFile, `${indexFile}.lock`]) await rm(file, { force: true });
+}
+
+/** Removals come first, so that a file can make room for a directory of its name. */
+async function indexInfo(input: LeaseCommitInput, converted: ReadonlySet<string>): Promise<string> {
+  const { changeSet, baseCommit } = input;
+  const noObject = '0'.repeat(baseCommit.length);
+  const removed = changeSet.entries.flatMap(({ kind, path: name, from }) =>
+    kind === 'delete' ? [name] : kind === 'rename' ? [from!] : [],
+  );
+  const written = changeSet.entries.filter(({ after }) => after !== null);
+  const rows: string[] = [];
+  await new SnapshotIo(0).each(written, async (entry, index) => {
+    const mode = entry.after!.executable ? '100755' : '100644';
+    rows[index] = `${mode} ${await storeObject(input, entry, converted)}\t${entry.path}\0`;
+  });
+  return [...removed.map((name) => `0 ${noObject}\t${name}\0`), ...rows].join('');
+}
+
+async function storeObject(
+  { git, person, originRoot, snapshot: { layout } }: LeaseCommitInput,
+  { kind, path: name, from, after }: AgentChange,
+  converted: ReadonlySet<string>,
+): Promise<string> {
+  const { digest } = after!;
+  const store = await readBlob(layout.staged, digest).then(
+    () => layout.staged,
+    async () => {
+      await readBlob(layout.baseline, digest);
+      return layout.baseline;
+    },
+  );
+  const file = path.join(store, digest);
+  // A new file is kept in the form that the project's attributes say, as if the person had added it.
+  const isConverted = kind === 'create' || converted.has(from ?? name);
+  return isConverted
+    ? await gitText(person, originRoot, 'hash-object', '-w', `--path=${name}`, '--', file)
+    : await gitText(git, originRoot, 'hash-object', '-w', '--no-filters', '--', file);
+}

@@ -1,0 +1,223 @@
+import path from 'node:path';
+import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
+import type { UtilityRunner } from '#contracts/plugin-api/utility/protocol.ts';
+import { validateStructuredSessionRoute } from '#contracts/shared/ai-tasks/session-models.ts';
+import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
+import { sendEvent } from '#contracts/shared/channels/host.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { TaskContentReader } from '../../agents/content/reader.ts';
+import { AgentSessionAttention } from '../../agents/sessions/attention/attention.ts';
+import { createSessionImageComposition } from '../../agents/sessions/images/images.ts';
+import { assertSessionModelRouteCurrent, structuredRouteOperation } from '../../agents/sessions/models/routes.ts';
+import { sessionRouteEnvironment, sessionRouteSupported } from '../../agents/sessions/providers/route-environment.ts';
+import { createSessionSearch } from '../../agents/sessions/search/session-search.ts';
+import { createSessionAdmission } from '../../agents/sessions/service/admission.ts';
+import {
+  createAgentSessionIpcComposition,
+  type AgentSessionComposition,
+} from '../../agents/sessions/service/composition.ts';
+import type { CapturedSessionCaller } from '../../agents/sessions/service/contract.ts';
+import { createAgentSessionRootPorts } from '../../agents/sessions/service/root-ports.ts';
+import { SessionTranscript } from '../../agents/sessions/transcripts/transcript.ts';
+import { createAgentSessionNativeComposition } from '../../agents/sessions/transport/composition.ts';
+import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-read.ts';
+import { execEnvironment } from '../../plugin-host/runtime/native/launch/plan.ts';
+import type { SessionModelRoute } from '../../plugin-host/runtime/native/launch/session-admission.ts';
+import { captureServiceSessionGateway } from '../../plugin-host/runtime/sidecars/gateway.ts';
+import type { HostFeature } from '../feature.ts';
+import type { AgentContent } from './compose-agent-content.ts';
+import type { AgentLedgers } from './compose-agent-ledgers.ts';
+import type { NativeOperations } from './compose-native-operations.ts';
+import type { PluginResources } from './compose-resources.ts';
+import type { ServiceProcesses } from './compose-service-processes.ts';
+import type { PluginHostServices } from './feature.ts';
+
+/** Reviews, automations and the session library join `sessions`. */
+export interface AgentSessions extends HostFeature {
+  readonly sessions: AgentSessionComposition;
+}
+
+interface SessionNeighbours {
+  readonly ledgers: AgentLedgers;
+  readonly content: AgentContent;
+  readonly resources: PluginResources;
+  readonly native: NativeOperations;
+  readonly serviceProcesses: ServiceProcesses;
+  readonly decoder: UtilityRunner;
+}
+
+/** Whoever shows the person what waits for them: the badge, the notices, and the way back to a session's window. */
+function composeAttention(
+  { registry, settings, shell }: PluginHostServices,
+  { ledgers, bridge }: AgentLedgers,
+  callerOf: (windowId: number) => CapturedSessionCaller | undefined,
+  callers: () => readonly CapturedSessionCaller[],
+): AgentSessionAttention {
+  const windowOf = (windowId: number) => registry.list().find(({ page }) => page.id === windowId);
+
+  function open(windowId: number, taskId: string, attemptId: string, generation: number): void {
+    const caller = callerOf(windowId);
+    if (!caller) return;
+    caller.assertCurrent();
+    const { digest } = ledgers.readProject(caller.ownerId, caller.projectKey);
+    const entry = bridge.readOptional(caller)?.records.find(({ task }) => task.id === taskId);
+    const isSame = entry?.session?.attemptId === attemptId && entry.session.generation === generation;
+    const window = windowOf(windowId);
+    if (!isSame || digest === null || !window) return;
+    if (window.minimized()) window.restore();
+    window.show();
+    window.focus();
+    const openSession = { taskId, attemptId, generation };
+    sendEvent(window.page, agentTaskChannels.onAgentLedgerChanged, { pluginId: caller.ownerId, digest, openSession });
+  }
+
+  return new AgentSessionAttention({
+    badge: (count) => shell.setBadge(count),
+    enabled(projectKey) {
+      const caller = callers().find((each) => each.projectKey === projectKey);
+      if (!caller || !settings.get().pluginNotifications) return false;
+      return caller.run(() => settings.get().plugins[caller.ownerId]?.config['ai.attention'] !== false);
+    },
+    focused: (windowId) => windowOf(windowId)?.focused() ?? false,
+    notify: (notice) => shell.notify(notice),
+    open(...session) {
+      try {
+        open(...session);
+      } catch {
+        // The session has gone with its window or its plugin.
+      }
+    },
+    caption: () => t('ai.sessionFailed'),
+  });
+}
+
+export function composeAgentSessions(host: PluginHostServices, neighbours: SessionNeighbours): AgentSessions {
+  const { contexts, manager, person, plugins, settings } = host;
+  const { ledgers, content, resources, native, serviceProcesses, decoder } = neighbours;
+  const { bridge } = ledgers;
+  const report = (code: string, error: unknown): void =>
+    host.reportFailure({
+      ownerId: 'main:agent-sessions',
+      operationId: 'session.run',
+      code,
+      message: 'An agent session met a failure',
+      error,
+    });
+
+  const root = createAgentSessionRootPorts({
+    capture: (page) => contexts.capture(page),
+    projectKey: ledgers.projectKey,
+    resolvePluginPrincipal: (page, principal) => plugins.resolvePluginPrincipal(page, principal),
+    plugins: manager,
+    windowOwnerId: host.windowOwnerId,
+    windowSignal: (page) => host.rooms.resourcesFor(page).scope.signal,
+  });
+  const attention = composeAttention(host, ledgers, root.latest, root.callers);
+  const search = createSessionSearch(path.join(host.userDataDirectory, 'agent-search'), (record) => {
+    const entry = bridge.readOptional(record)?.records.find(({ task }) => task.id === record.taskId);
+    return entry?.task.presentation.title ?? record.taskId;
+  });
+
+  /** What the person's own terminal would have in that folder. */
+  async function environment(cwd: string) {
+    await person.loginShellAsked();
+    const tools = person.user.pathWithUserToolDirectories(person.variables['PATH']);
+    return execEnvironment(tools, await plugins.developerEnvironment(cwd), {}, person.variables);
+  }
+  const routeConfiguration = (caller: Pick<CapturedSessionCaller, 'ownerId'>) => {
+    const config = settings.get().plugins[caller.ownerId]?.config ?? {};
+    return { nativeAgentRoutes: config['nativeAgentRoutes'], connections: config['connections'] };
+  };
+  const manifestFor = (pluginId: string): unknown => manager.admittedManifest(pluginId);
+  const nativeProfile = (pluginId: string, profileId: string) => manager.resolveNativeProfile(pluginId, profileId);
+  const execute = host.processes.executeProcess;
+  const images = createSessionImageComposition({
+    resources: resources.pluginResources,
+    decoder,
+    content: content.store,
+    capture(binding, current) {
+      current();
+      const { ownerId, projectKey, installationId, windowOwnerId } = sessions.core.captureCaller(binding);
+      return { owner: ownerId, project: projectKey, installationId, windowOwnerId };
+    },
+    async readProject(binding, rootRef, location, maxBytes, current) {
+      const caller = sessions.core.captureCaller(binding);
+      const { ownerId: pluginId, installationId, windowOwnerId: ownerId, signal } = caller;
+      const assertCurrent = (): void => {
+        current();
+        caller.assertCurrent();
+      };
+      const actor = { pluginId, installationId, ownerId, signal, assertCurrent };
+      return await caller.run(async () => {
+        const bound = resources.files.resourceLocation(actor, rootRef as PluginRef, location, 'read');
+        const { bytes } = await readAuthorizedFileBounded(bound.path, bound.authorize, maxBytes, bound.control);
+        assertCurrent();
+        return bytes;
+      });
+    },
+  });
+
+  const routeOf = ({ route }: SessionModelRoute) => (validateStructuredSessionRoute(route) ? route : null);
+  const transports = createAgentSessionNativeComposition({
+    attempts: (identity) =>
+      bridge.readOptional(identity)?.records.find(({ task }) => task.id === identity.taskId)?.attempts ?? [],
+    assertOwned: async (identity) => bridge.entry(identity),
+    manifestFor,
+    nativeProfile,
+    runner: native.runner,
+    processes: native.processes,
+    textStreams: resources.pluginTextStreams,
+    execute,
+    environment,
+    attachments: images.attachments,
+    routeRules: {
+      admits(modelRoute) {
+        const route = routeOf(modelRoute);
+        return route !== null && sessionRouteSupported(modelRoute.providerId, route);
+      },
+      environment(modelRoute) {
+        const route = routeOf(modelRoute);
+        return route ? sessionRouteEnvironment(modelRoute.providerId, route) : {};
+      },
+    },
+    routeLaunch: structuredRouteOperation,
+    assertRouteCurrent: (route, { providerId }, caller) =>
+      assertSessionModelRouteCurrent(route, providerId, routeConfiguration(caller)),
+    captureGateway({ ownerId: pluginId }, identity) {
+      const { sender: window } = sessions.core.captureCaller(identity);
+      const { services } = serviceProcesses;
+      const { gatewayAttempts: attempts } = services;
+      return captureServiceSessionGateway({ records: services.services, window, pluginId, identity, attempts });
+    },
+    homeDirectory: host.homeDirectory,
+  });
+
+  const sessions: AgentSessionComposition = createAgentSessionIpcComposition({
+    root,
+    ledger: bridge,
+    opening: ledgers.opening,
+    content: new TaskContentReader(content.store),
+    admission: createSessionAdmission({
+      manifestFor,
+      nativeProfile,
+      environment,
+      execute,
+      routeConfiguration: (caller) => caller.run(() => routeConfiguration(caller)),
+      orchestration: () => null,
+    }),
+    createTransport: (request) => transports.createTransport(request),
+    host: { transcript: new SessionTranscript(content.store), images, instanceId: host.instances.id, report },
+    search,
+    attention,
+    orchestration: () => null,
+    currentWindowId: () => contexts.sender()?.id ?? null,
+  });
+  ledgers.onChanged(() => sessions.updateAttention());
+
+  return {
+    sessions,
+    release: { agentSessions: ({ page }) => sessions.retireWindow(page.id) },
+    revoke: { agentSessions: ({ page, pluginId }) => sessions.host.stopWindowOwner(pluginId, page.id) },
+    shutdown: { lifecycle: () => sessions.close() },
+  };
+}
