@@ -16,10 +16,11 @@ import {
   createAgentSessionIpcComposition,
   type AgentSessionComposition,
 } from '../../agents/sessions/service/composition.ts';
-import type { CapturedSessionCaller, SessionOrchestration } from '../../agents/sessions/service/contract.ts';
+import type { CapturedSessionCaller } from '../../agents/sessions/service/contract.ts';
 import { createAgentSessionRootPorts } from '../../agents/sessions/service/root-ports.ts';
 import { SessionTranscript } from '../../agents/sessions/transcripts/transcript.ts';
 import { createAgentSessionNativeComposition } from '../../agents/sessions/transport/composition.ts';
+import { readNativeSessionUsage } from '../../agents/sessions/usage/reader.ts';
 import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-read.ts';
 import { execEnvironment } from '../../plugin-host/runtime/native/launch/plan.ts';
 import type { SessionModelRoute } from '../../plugin-host/runtime/native/launch/session-admission.ts';
@@ -196,11 +197,11 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
   });
 
   const reviews = composeSessionReviews(host, { ledgers, content, resources, workspaces, root, environment, report });
-  let orchestration: SessionOrchestration | null = null;
   const sessions: AgentSessionComposition = createAgentSessionIpcComposition({
     root,
     ledger: bridge,
     opening: ledgers.opening,
+    isAlive: (instanceId) => host.instances.isAlive(instanceId),
     content: new TaskContentReader(content.store),
     admission: createSessionAdmission({
       manifestFor,
@@ -208,13 +209,13 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
       environment,
       execute,
       routeConfiguration: (caller) => caller.run(() => routeConfiguration(caller)),
-      orchestration: () => orchestration,
     }),
     createTransport: (request) => transports.createTransport(request),
     host: { transcript: new SessionTranscript(content.store), images, instanceId: host.instances.id, report },
     search,
+    readNativeUsage: (identity, window) => readNativeSessionUsage(identity, window, { home: host.homeDirectory }),
     attention,
-    orchestration: (core) => (orchestration = reviews.orchestration(core)),
+    orchestration: reviews.orchestration,
     joinNativeWorkstream: reviews.joinNativeWorkstream,
     currentWindowId: () => contexts.sender()?.id ?? null,
   });

@@ -209,7 +209,10 @@ export function createAgentSessionOrchestrationComposition(
       const records = reviews.fileSessions(who.ownerId, who.projectKey, scope.path);
       return { workspaceId: scope.workspaceId, records: records.filter(({ taskId }) => own.has(taskId)) };
     }),
-    reviewList: async (_request, who) => ({ groups: reviews.list(who.ownerId, who.projectKey) }),
+    reviewList: on(requests.isReviewListRequest, async ({ taskId }, who) => {
+      const groups = reviews.list(who.ownerId, who.projectKey);
+      return { groups: taskId === undefined ? groups : groups.filter((group) => group.taskId === taskId) };
+    }),
     reviewRead: ofTurn(requests.isReviewRequest, (turn, { id, revision }, who) =>
       service.reviewRead(who, turn, id, revision),
     ),
