@@ -57,6 +57,8 @@ export const PROGRAMS = {
 
   // Plugins and agents
   git: { command: 'git', package: 'git' },
+  sshd: { command: '/usr/sbin/sshd', package: 'openssh-server' },
+  lsof: { command: 'lsof', package: 'lsof' },
 
   // Peers of the benches
   rg: { command: 'rg', package: 'ripgrep', bench: true },

@@ -3,6 +3,12 @@ import { parseJsonObject } from './json-object.ts';
 
 const PRIVATE_PREFIX = 'vorn.host.';
 
+/** Of every declared transfer. Each has the payload `id`, and is answered with a `SidecarTransferStatus`. */
+export const PRIVATE_TRANSFER_CONTROLS = Object.freeze({
+  status: `${PRIVATE_PREFIX}transfer-status`,
+  cancel: `${PRIVATE_PREFIX}transfer-cancel`,
+} as const);
+
 export const S3_PRIVATE_TRANSFER_CONTROLS = Object.freeze({
   /** The host has journaled the multipart upload's receipt. */
   acknowledgeReceipt: `${PRIVATE_PREFIX}acknowledge-receipt`,

@@ -13,6 +13,19 @@ export const PLUGIN_SIDECAR_TRANSFER_LIMITS = Object.freeze({
   receipts: 256,
 });
 
+/** How a transfer has ended. "interrupted": the application ended first. */
+export const PLUGIN_SIDECAR_TRANSFER_OUTCOMES = Object.freeze([
+  'completed',
+  'failed',
+  'cancelled',
+  'interrupted',
+] as const);
+export type PluginSidecarTransferOutcome = (typeof PLUGIN_SIDECAR_TRANSFER_OUTCOMES)[number];
+
+/** The statuses after which a sidecar's job changes no more. */
+export const PLUGIN_SIDECAR_TRANSFER_TERMINAL_STATUSES: Readonly<Record<string, PluginSidecarTransferOutcome>> =
+  Object.freeze({ done: 'completed', error: 'failed', cancelled: 'cancelled' });
+
 /** A field of a sidecar's payload that a binding fills. */
 export const PLUGIN_SIDECAR_TRANSFER_FIELD_RE = /^(?!(?:constructor|prototype)$)[a-z][A-Za-z0-9]{0,63}$/;
 

@@ -3,8 +3,22 @@
  * hold a ref, and never a path.
  */
 import type { RejectedChange } from './changes/rejected-change.ts';
+import {
+  listOf,
+  oneOf,
+  optional,
+  recordOf,
+  shape,
+  text,
+  textLike,
+  wholeNumber,
+  type Tested,
+} from '../records/shapes.ts';
 import type { AgentChangePolicy } from './changes/policy.ts';
 import type { RenderedReview } from './changes/rendered-review.ts';
+
+/** The host bounds the bytes. */
+const MAX_LEASE_FILE_CHARS = 4 * 1024 * 1024;
 
 /**
  * "isolated" is a private copy that the agent may change, "read-only" a copy that it may not, and "direct" the project
@@ -75,10 +89,13 @@ export interface LeaseOpenRequest {
   readonly writePolicy?: AgentChangePolicy | null;
 }
 
-export interface LeaseFile {
-  readonly path: string;
-  readonly content: string;
-}
+const isLine = text(1, 1024);
+
+export const isLeaseFile = shape({
+  path: text(1, 4096),
+  content: text(0, MAX_LEASE_FILE_CHARS),
+});
+export type LeaseFile = Tested<typeof isLeaseFile>;
 
 /** What a refactoring does to files beside their text. */
 export type LeaseResourceEdit =
@@ -86,35 +103,39 @@ export type LeaseResourceEdit =
   | { readonly kind: 'rename'; readonly path: string; readonly newPath: string };
 
 /** The review that an apply carries out. The same key again answers what the first call did. */
-export interface LeaseApplyRequest {
-  readonly revision: number;
-  readonly reviewedDigest: string;
-  readonly idempotencyKey: string;
-}
+export const isLeaseApplyRequest = shape({
+  revision: wholeNumber(1),
+  reviewedDigest: isLine,
+  idempotencyKey: isLine,
+});
+export type LeaseApplyRequest = Tested<typeof isLeaseApplyRequest>;
+
+const DELIVERY = {
+  /** The same proposal again answers what the first one made. */
+  proposalDigest: isLine,
+  /** Of the reviewed change set. */
+  artifactDigest: isLine,
+  branch: isLine,
+  refMode: oneOf('create-branch', 'update-remote-branch'),
+};
 
 /** A reviewed change set as a commit on a branch, and as a push of it. */
-export interface LeaseCommitProposal {
-  /** The same proposal again answers what the first one made. */
-  readonly proposalDigest: string;
-  /** Of the reviewed change set. */
-  readonly artifactDigest: string;
-  readonly branch: string;
-  readonly refMode: 'create-branch' | 'update-remote-branch';
-  readonly message: string;
-  readonly workstreamId?: string;
-}
+export const isLeaseCommitProposal = shape({
+  ...DELIVERY,
+  message: text(0, 64 * 1024),
+  workstreamId: optional(isLine),
+});
+export type LeaseCommitProposal = Tested<typeof isLeaseCommitProposal>;
 
-export interface LeasePushProposal {
-  readonly proposalDigest: string;
-  readonly artifactDigest: string;
-  readonly branch: string;
-  readonly refMode: 'create-branch' | 'update-remote-branch';
-  readonly commit: string;
-  readonly remote: string;
-  readonly remoteRef: string;
+export const isLeasePushProposal = shape({
+  ...DELIVERY,
+  commit: isLine,
+  remote: isLine,
+  remoteRef: isLine,
   /** What the remote branch held at the review, when that branch is to move. */
-  readonly expectedRemoteCommit?: string;
-}
+  expectedRemoteCommit: optional(isLine),
+});
+export type LeasePushProposal = Tested<typeof isLeasePushProposal>;
 
 export interface LeasePushOutcome {
   readonly outcome: 'succeeded' | 'not_found' | 'unknown';
@@ -122,11 +143,14 @@ export interface LeasePushOutcome {
 }
 
 /** An agent's tool in a terminal of its workspace, which the person sees. */
-export interface LeaseTerminalLaunch {
+export const isLeaseTerminalLaunch = shape({
   /** Absolute. */
-  readonly command: string;
-  readonly args: readonly string[];
+  command: text(1, 4096),
+  args: listOf(text(0, 32 * 1024), 0, 256),
   /** Below the workspace, which is also the default. */
-  readonly relativeCwd?: string;
-  readonly env?: Readonly<Record<string, string>>;
-}
+  relativeCwd: optional(text(1, 4096)),
+  env: optional(recordOf(textLike(/^[A-Za-z_][A-Za-z0-9_]*$/, 128), text(0, 32 * 1024), 64)),
+});
+export type LeaseTerminalLaunch = Tested<typeof isLeaseTerminalLaunch>;
+
+export const isLeaseRecoveryAction = oneOf('finish-cleanup', 'continue-apply', 'rollback-apply', 'discard');

@@ -1,6 +1,7 @@
 import { agentContentChannels } from './agent-content.ts';
 import { agentLedgerChannels } from './agent-ledgers.ts';
 import { agentTaskChannels } from './agent-tasks.ts';
+import { agentWorkspaceChannels } from './agent-workspaces.ts';
 import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
 import { debugChannels } from './debug.ts';
@@ -34,6 +35,8 @@ import {
 } from './plugin-services.ts';
 import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
+import { pluginTunnelChannels } from './plugin-tunnels.ts';
+import { remoteStagingChannels, sidecarTransferChannels } from './plugin-transfers.ts';
 import { pluginVisualChannels } from './plugin-visuals.ts';
 import { pluginWorkerChannels } from './plugin-workers.ts';
 import { pluginContainerChannels } from './plugin-containers.ts';
@@ -56,6 +59,7 @@ export const channelFamilies = {
   agentContent: agentContentChannels,
   agentLedgers: agentLedgerChannels,
   agentTasks: agentTaskChannels,
+  agentWorkspaces: agentWorkspaceChannels,
   application: applicationChannels,
   close: closeChannels,
   debug: debugChannels,
@@ -94,6 +98,9 @@ export const channelFamilies = {
   pluginStorage: pluginStorageChannels,
   pluginStorageSessions: pluginStorageSessionChannels,
   pluginTargets: pluginTargetChannels,
+  pluginTunnels: pluginTunnelChannels,
+  remoteStaging: remoteStagingChannels,
+  sidecarTransfers: sidecarTransferChannels,
   pluginVisuals: pluginVisualChannels,
   pluginWorkers: pluginWorkerChannels,
   pluginServiceControl: pluginServiceControlChannels,

@@ -76,6 +76,12 @@ export function createSettingsScreen({
             list: () => hostApi.configRecoveryList(),
             act: (...values) => hostApi.configRecoveryAction(...values),
           },
+          remoteStaging: {
+            list: () => hostApi.remoteStagingList(),
+            retry: (transfer) => hostApi.remoteStagingRetry(transfer),
+            reconcile: (transfer) => hostApi.remoteStagingReconcile(transfer),
+            leave: (transfer) => hostApi.remoteStagingLeave(transfer, 'confirmed'),
+          },
           hostServiceRecovery: {
             list: () => hostApi.hostServiceEffectsList(),
             resolve: (id, decision) => hostApi.hostServiceEffectsResolve(id, decision, 'confirmed'),

@@ -8,7 +8,16 @@ import {
   isAgentTaskAssociationRequest,
   isAgentTaskRef,
   isAgentTaskRevision,
+  isAgentWorkspaceLeaseRef,
 } from '../../agents/refs.ts';
+import {
+  isLeaseApplyRequest,
+  isLeaseCommitProposal,
+  isLeaseFile,
+  isLeasePushProposal,
+  isLeaseRecoveryAction,
+  isLeaseTerminalLaunch,
+} from '../../../shared/ai-tasks/leases.ts';
 import { isAgentTaskAttemptRequest, isAgentTaskMeterOperation } from '../../agents/task-budgets.ts';
 import {
   isAgentTaskContextPayload,
@@ -16,7 +25,7 @@ import {
   isAgentTaskKind,
   isAgentTaskListFilter,
 } from '../../agents/task-requests.ts';
-import { isPluginOpaqueRef, isPluginRefHandle } from '../../contracts/refs.ts';
+import { isPluginOpaqueRef, isPluginRefHandle, isRootRefValue } from '../../contracts/refs.ts';
 import { isSecretDraftHandle } from '../../secrets/drafts.ts';
 import { isPluginSecretScope } from '../../secrets/refs.ts';
 import {
@@ -49,6 +58,10 @@ const long = { ...agent, deadlineMs: DIALOG_DEADLINE_MS };
 const task = { refs: ['AgentTaskRef'] } as const;
 const asking = { refs: ['ActionContext'], deadlineMs: DIALOG_DEADLINE_MS } as const;
 const isTaskIntent = shape({ kind: isAgentTaskKind, title: optional(text(1, AGENT_TASK_TITLE_MAX)) });
+
+/** A capture reads the whole project, an apply may ask the person, and a push waits for the network. */
+const lease = { ...long, refs: ['AgentWorkspaceLeaseRef'] } as const;
+const isLeasePath = text(1, 4096);
 
 const input = optional(isPluginWorkerRpcValue);
 const entryId = text(1, PLUGIN_WORKER_LIMITS.idLength);
@@ -119,6 +132,44 @@ export const agents = {
   }),
   'agents.ledger.publishAbort': method({ ...agent, args: argumentList(isIdentifier) }),
   'agents.ledger.watch': method({ ...agent, args: argumentList(isBoolean) }),
+
+  /** On one of the window's open folders. The plugin holds the lease by a ref, and never learns where it lies. */
+  'agents.workspace.open': method({
+    ...lease,
+    args: argumentList(isRootRefValue, isPluginWorkerRpcRecord),
+    refs: ['RootRef', 'AgentWorkspaceLeaseRef'],
+  }),
+  'agents.workspace.reattach': method({
+    ...lease,
+    args: argumentList(shape({ taskId: isIdentifier, attemptId: isIdentifier })),
+  }),
+  'agents.workspace.status': method({ ...lease, args: argumentList(isAgentWorkspaceLeaseRef) }),
+  'agents.workspace.readFile': method({ ...lease, args: argumentList(isAgentWorkspaceLeaseRef, isLeasePath) }),
+  'agents.workspace.writeFile': method({ ...lease, args: argumentList(isAgentWorkspaceLeaseRef, isLeaseFile) }),
+  'agents.workspace.scan': method({ ...lease, args: argumentList(isAgentWorkspaceLeaseRef) }),
+  'agents.workspace.preparedEdit': method({ ...lease, args: argumentList(isAgentWorkspaceLeaseRef, isIdentifier) }),
+  /** The host asks the person itself about changes that need a look. */
+  'agents.workspace.apply': method({ ...lease, args: argumentList(isAgentWorkspaceLeaseRef, isLeaseApplyRequest) }),
+  'agents.workspace.resolveRecovery': method({
+    ...lease,
+    args: argumentList(isAgentWorkspaceLeaseRef, isLeaseRecoveryAction),
+  }),
+  'agents.workspace.discard': method({ ...lease, args: argumentList(isAgentWorkspaceLeaseRef) }),
+  'agents.workspace.close': method({ ...lease, args: argumentList(isAgentWorkspaceLeaseRef) }),
+  'agents.workspace.commit': method({ ...lease, args: argumentList(isAgentWorkspaceLeaseRef, isLeaseCommitProposal) }),
+  'agents.workspace.push': method({ ...lease, args: argumentList(isAgentWorkspaceLeaseRef, isLeasePushProposal) }),
+  'agents.workspace.reconcilePush': method({
+    ...lease,
+    args: argumentList(isAgentWorkspaceLeaseRef, isLeasePushProposal),
+  }),
+  'agents.workspace.bindRuntime': method({ ...lease, args: argumentList(isAgentWorkspaceLeaseRef) }),
+  /** Answers like "terminal.launch". */
+  'agents.workspace.openTerminal': method({
+    ...agent,
+    also: ['exec'],
+    args: argumentList(isAgentWorkspaceLeaseRef, isLeaseTerminalLaunch, optional(shape({ title: isIdentifier }))),
+    refs: ['ActionContext', 'AgentWorkspaceLeaseRef', 'TerminalRef'],
+  }),
 
   'agents.gateway.next': method({ ...agent, args: argumentList(), deadlineMs: WATCH_DEADLINE_MS }),
   'agents.gateway.publishTools': method({ ...agent, args: gatewayToolSnapshotOf(isPluginWorkerRpcValue) }),

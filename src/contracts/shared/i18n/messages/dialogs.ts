@@ -1,10 +1,14 @@
 import type { Messages } from '../catalogue.ts';
+import { agentReviewQuestions } from './agent-review.ts';
 import { pluginQuestions } from './plugin-consent.ts';
 import { pluginScreenQuestions } from './plugin-screens.ts';
+import { tunnelQuestions } from './plugin-tunnels.ts';
 
 export const dialogs = {
+  ...agentReviewQuestions,
   ...pluginQuestions,
   ...pluginScreenQuestions,
+  ...tunnelQuestions,
   installPluginZipTitle: { en: 'Install a plugin from an archive', ru: 'Установить плагин из архива' },
   installPluginFolderTitle: { en: 'Install a plugin from a folder', ru: 'Установить плагин из папки' },
   pluginPackage: { en: 'Plugin package', ru: 'Пакет плагина' },

@@ -295,6 +295,59 @@ export const settings = {
     en: 'The recovery action could not be carried out.',
     ru: 'Не удалось выполнить действие по восстановлению.',
   },
+  remoteStaging: { en: 'Unfinished uploads', ru: 'Незавершённые загрузки на сервер' },
+  remoteStagingHint: {
+    en: 'The application ended during these uploads. Parts of the files may still lie on the storage service.',
+    ru: 'Приложение завершилось во время этих загрузок. Части файлов могли остаться в хранилище.',
+  },
+  remoteStagingUnknown: {
+    en: 'It is not known whether any upload is unfinished: the list could not be read.',
+    ru: 'Неизвестно, есть ли незавершённые загрузки: список не удалось прочитать.',
+  },
+  remoteStagingRow: { en: '{{target}}, {{time}}', ru: '{{target}}, {{time}}' },
+  remoteStagingCleanupPending: { en: 'Not finished', ru: 'Не завершена' },
+  remoteStagingCommitPending: { en: 'Perhaps finished', ru: 'Возможно, завершена' },
+  remoteStagingUnresolved: { en: 'Perhaps not begun', ru: 'Возможно, не начата' },
+  remoteStagingRetry: { en: 'Clean up', ru: 'Удалить остатки' },
+  remoteStagingRetryHint: {
+    en: 'Remove the parts of this upload from the storage service',
+    ru: 'Удалить части этой загрузки из хранилища',
+  },
+  remoteStagingCheck: { en: 'Check', ru: 'Проверить' },
+  remoteStagingCheckHint: {
+    en: 'Look what has become of this upload, without changing anything',
+    ru: 'Узнать, что стало с этой загрузкой, ничего не меняя',
+  },
+  remoteStagingLeave: { en: 'Leave', ru: 'Оставить' },
+  remoteStagingLeaveHint: {
+    en: 'Forget this upload and leave its parts on the storage service',
+    ru: 'Забыть об этой загрузке и оставить её части в хранилище',
+  },
+  remoteStagingLeaveConfirm: { en: 'Leave this upload as it is?', ru: 'Оставить эту загрузку как есть?' },
+  remoteStagingLeaveWarning: {
+    en: 'Vorn can’t remove its parts afterwards. The storage service may charge for them.',
+    ru: 'Потом Vorn не сможет удалить её части. Хранилище может брать за них плату.',
+  },
+  remoteStagingAborted: { en: 'Nothing of this upload is left.', ru: 'От этой загрузки ничего не осталось.' },
+  remoteStagingCommitted: { en: 'The file was uploaded whole.', ru: 'Файл загружен полностью.' },
+  remoteStagingStaged: {
+    en: 'Parts of the file still lie on the storage service.',
+    ru: 'Части файла всё ещё лежат в хранилище.',
+  },
+  remoteStagingLeft: { en: 'The upload was left as it is.', ru: 'Загрузка оставлена как есть.' },
+  remoteStagingBusy: { en: 'This upload is being settled already.', ru: 'Эта загрузка уже обрабатывается.' },
+  remoteStagingNotKnown: {
+    en: 'What has become of the upload could not be proven.',
+    ru: 'Не удалось установить, что стало с загрузкой.',
+  },
+  remoteStagingUnavailable: {
+    en: 'The plugin can’t reach the storage service. Open its connection, then try again.',
+    ru: 'Плагин не может связаться с хранилищем. Откройте его подключение и попробуйте снова.',
+  },
+  remoteStagingExhausted: {
+    en: 'Cleaning up has failed three times. The upload can only be checked or left.',
+    ru: 'Удалить остатки не удалось трижды. Загрузку можно только проверить или оставить.',
+  },
   serviceEffects: { en: 'Changes with an unknown outcome', ru: 'Изменения с неизвестным исходом' },
   serviceEffectsHint: {
     en: 'The application ended before it learnt whether these changes were made. Look there, and say so here.',

@@ -1,7 +1,10 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import { pluginFreeSecretScope } from '#contracts/plugin-api/packages/contributions/settings.ts';
 import { isPluginSecretKey, pluginSecretSlotForKey } from '#contracts/plugin-api/secrets/slots.ts';
+import type { SidecarResponse } from '#contracts/plugin-api/sidecars/answers.ts';
 import type { SidecarEndpoint } from '#contracts/plugin-api/sidecars/network-endpoints.ts';
+import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
 import type { VerifyLease } from '../../ipc/terminal/native-contract.ts';
 import type { PluginProcess } from '../../language-services/plugins/contract.ts';
 import { childEnd } from '../../platform/process/child-end.ts';
@@ -37,8 +40,21 @@ export interface PluginProcessHooks {
   /** The text behind a `SecretRef` or an imported draft that a sidecar call binds. */
   resolveSidecarSecret: (owner: NativeOwner, binding: Parameters<ResolveSidecarBinding>[0]) => Promise<string>;
   /** The local end of a tunnel. With it, no plugin may write such an endpoint into a call itself. */
-  resolveEndpoint: ((owner: NativeOwner, handle: PluginRef) => Promise<SidecarEndpoint>) | undefined;
+  resolveEndpoint:
+    | ((principal: PluginPrincipal, ownerId: string, handle: PluginRef) => Promise<SidecarEndpoint>)
+    | undefined;
   verifyLease: VerifyLease;
+  /** Sees every answer of a sidecar to its plugin, and says what of it the plugin gets. */
+  passSidecarAnswer: (call: AnsweredSidecarCall) => SidecarResponse;
+}
+
+export interface AnsweredSidecarCall {
+  readonly page: Page;
+  readonly pluginId: string;
+  readonly processId: string;
+  /** As the plugin wrote it, without what the host has filled in. */
+  readonly requestBody: string | undefined;
+  readonly response: SidecarResponse;
 }
 
 export interface PluginProcessRights extends HostFeature {
@@ -113,6 +129,7 @@ export function composeProcessRights(host: PluginHostServices): PluginProcessRig
       projector: () => undefined,
       resolveSidecarSecret: refusing('sidecar_secret_binding_invalid', 'this host holds no such secret'),
       resolveEndpoint: undefined,
+      passSidecarAnswer: ({ response }) => response,
       verifyLease: refusing('native_cwd_refused', 'this host runs no process in a lease'),
     },
     provides: {
@@ -123,11 +140,7 @@ export function composeProcessRights(host: PluginHostServices): PluginProcessRig
       },
       consumeSignedTerminalLaunch: (token, ownerId, pluginId) => terminalLaunches.consume(token, ownerId, pluginId),
       resolveTerminalSecret: (pluginId, { key, scope }) => resolveSecret(pluginId, key, scope),
-      markTunnelClosureUnknown(pluginId, operationId) {
-        listeners.recordTunnelClosureUnknown(pluginId);
-        const [code, message] = ['tunnel_closure_unknown', `A tunnel of ${pluginId} was not confirmed closed`];
-        host.reportFailure({ ownerId: `main:plugins:${pluginId}`, operationId, code, message, error: new Error(code) });
-      },
+      markTunnelClosureUnknown: (pluginId) => void listeners.recordTunnelClosureUnknown(pluginId),
     },
     release: { nativeTerminalLaunches: ({ ownerId }) => terminalLaunches.forgetOwner(ownerId) },
     revoke: { terminals: ({ ownerId, pluginId }) => terminalLaunches.forgetOwner(ownerId, pluginId) },

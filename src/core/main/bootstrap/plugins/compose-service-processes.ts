@@ -1,9 +1,11 @@
 import type { PluginNativeChildSlot } from '#contracts/plugin-api/native/children.ts';
 import { admittedPluginSidecarById, isFramedPluginSidecar } from '#contracts/plugin-api/sidecars/declarations.ts';
+import type { SidecarResponse } from '#contracts/plugin-api/sidecars/answers.ts';
 import { pluginServiceProcessChannels as rows } from '#contracts/shared/channels/plugin-processes.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { admittedNativeCatalogues } from '#core/shared/plugin-api/native/catalogues.ts';
+import { assertNativeSidecarNetwork } from '#core/shared/plugin-api/native/target-admission.ts';
 import { asBoundaryFailure } from '../../ipc/terminal/native-channels.ts';
 import { resolveNativeCaller } from '../../ipc/terminal/native-caller.ts';
 import type { LeasedPackage, PluginPackageLeases } from '../../plugin-host/packages/leases/package-leases.ts';
@@ -26,6 +28,12 @@ import type { PluginHostServices } from './feature.ts';
 /** Transfers, agent gateways and sessions take `services` from here. */
 export interface ServiceProcesses extends HostFeature {
   readonly services: ServiceProcessManager;
+  /** Throws for a principal that may start nothing in that window. Answers its plugin. */
+  readonly resolveCaller: (page: Page, principal: PluginPrincipal) => string;
+  /** One call of a sidecar, judged and filled. Its answer has yet to pass `hooks.passSidecarAnswer`. */
+  readonly call: (page: Page, principal: PluginPrincipal, request: SidecarCall) => Promise<SidecarResponse>;
+  /** Throws when a request that the host sends for a plugin names a machine that the sidecar may not reach. */
+  readonly assertNetwork: (page: Page, processId: string, pluginId: string, body: string | undefined) => void;
 }
 
 /** Answers the script and the declaration of a sidecar that is about to start. */
@@ -117,10 +125,17 @@ export function composeServiceProcesses(
         const bytes = await native.ports.resources.read(ownerId, binding.resource, installationId);
         return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
       },
-      resolveEndpoint: resolveEndpoint && ((handle) => resolveEndpoint(caller, handle)),
+      resolveEndpoint: resolveEndpoint && ((handle) => resolveEndpoint(principal, ownerId, handle)),
       onDispatchedEffect: () => plugins.onDispatchedEffect(pluginId),
     };
     return callSidecar(ports, caller, request);
+  }
+
+  async function answered(page: Page, principal: PluginPrincipal, request: SidecarCall): Promise<SidecarResponse> {
+    const response = await call(page, principal, request);
+    const { pluginId } = callerOf(page, principal);
+    const { id: processId } = request;
+    return hooks.passSidecarAnswer({ page, pluginId, processId, requestBody: request.request.body, response });
   }
 
   channels.handle(rows.serviceStart, async ({ page }, command, args, options, principal) => {
@@ -140,13 +155,13 @@ export function composeServiceProcesses(
     services.sidecarReady(page, id, callerOf(page, principal).pluginId),
   );
   channels.handle(rows.serviceSidecarCall, ({ page }, id, path, request, requestId, principal) =>
-    call(page, principal, { id, path, request, requestId, lanes: {} }),
+    answered(page, principal, { id, path, request, requestId, lanes: {} }),
   );
   channels.handle(rows.serviceSidecarBoundCall, ({ page }, id, path, request, requestId, packageRoots, principal) =>
-    call(page, principal, { id, path, request, requestId, lanes: { packageRoots } }),
+    answered(page, principal, { id, path, request, requestId, lanes: { packageRoots } }),
   );
   channels.handle(rows.serviceSidecarSecretCall, ({ page }, id, path, request, requestId, lanes, principal) =>
-    call(page, principal, { id, path, request, requestId, lanes }),
+    answered(page, principal, { id, path, request, requestId, lanes }),
   );
   channels.handle(rows.serviceSidecarCancel, ({ page }, id, requestId, principal) =>
     services.sidecarCancel(page, id, resolveIssuedPrincipal(page, principal), requestId),
@@ -154,6 +169,12 @@ export function composeServiceProcesses(
 
   return {
     services,
+    call,
+    resolveCaller: (page, principal) => callerOf(page, principal).pluginId,
+    assertNetwork(page, processId, pluginId, body) {
+      const { declared, profile } = services.owned(page, processId, pluginId) ?? {};
+      assertNativeSidecarNetwork(pluginId, declared?.sidecarId ?? null, profile, body, sidecarNetwork);
+    },
     provides: {
       recordPackageUser: (leased, { processId }) =>
         leases.addUser((leased as LeasedPackage).packageId, {

@@ -1,10 +1,13 @@
+import type { SidecarEndpoint } from '#contracts/plugin-api/sidecars/network-endpoints.ts';
 import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
 import { registerPluginRuntimeOwners } from '../../ipc/plugins/runtime-owners.ts';
 import type { PluginRootServices } from '../../ipc/plugins/service-root.ts';
-import type { HostFeature } from '../feature.ts';
+import type { HostFeature, LazyFeature } from '../feature.ts';
 import type { PluginContainers } from './compose-containers.ts';
+import type { PluginProcessRights } from './compose-process-rights.ts';
 import type { PluginSelections } from './compose-selections.ts';
 import type { ServiceControlFeature } from './compose-service-control.ts';
+import type { TunnelsFeature } from './compose-tunnels.ts';
 import type { PluginHostServices } from './feature.ts';
 
 /** Lets plugins use each other's services, and plans their activation by it. */
@@ -13,6 +16,8 @@ export function composeServices(
   { dataPlane }: PluginContainers,
   { journal }: PluginSelections,
   { controls, childrenOf }: ServiceControlFeature,
+  { hooks }: PluginProcessRights,
+  tunnels: () => LazyFeature<TunnelsFeature>,
 ): HostFeature & { readonly services: PluginRootServices } {
   const { manager, plugins, contexts, windowOwnerId } = host;
   const { services } = registerPluginRuntimeOwners(host.channels, {
@@ -22,6 +27,7 @@ export function composeServices(
     windowOwnerId,
     controls,
     refs: childrenOf,
+    startTunnel: async (...start) => (await tunnels().load()).tunnels.startDelegated(...start),
     project: (page) => contexts.projectKey(page),
     resolvePlugin: (page, principal) => plugins.resolvePluginPrincipal(page, principal),
     reportFailure: (error) =>
@@ -34,6 +40,8 @@ export function composeServices(
       }),
     containers: ({ createSession }) => dataPlane.join(createSession),
   });
+  hooks.resolveEndpoint = async (principal, ownerId, handle) =>
+    (await services.host.endpoint(principal, ownerId, handle)) as SidecarEndpoint;
   manager.usePorts({
     runtimePlan: (page, entries) => {
       const capture = contexts.capture(page);

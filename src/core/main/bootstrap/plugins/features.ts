@@ -1,6 +1,9 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
 import { agentContentChannels } from '#contracts/shared/channels/agent-content.ts';
 import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
+import { agentWorkspaceChannels } from '#contracts/shared/channels/agent-workspaces.ts';
 import {
   pluginHostServiceCallChannels,
   pluginHostServiceStatusChannels,
@@ -33,9 +36,13 @@ import {
   pluginServiceRefChannels,
   pluginSubscriptionSourceChannels,
 } from '#contracts/shared/channels/plugin-services.ts';
+import { pluginTunnelChannels } from '#contracts/shared/channels/plugin-tunnels.ts';
+import { remoteStagingChannels, sidecarTransferChannels } from '#contracts/shared/channels/plugin-transfers.ts';
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import type { LazyFeature } from '../feature.ts';
+import type { TunnelsFeature } from './compose-tunnels.ts';
 import type { PluginFeatures, PluginNeighbours, ProductNeighbours } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
@@ -158,6 +165,14 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       (await packageLeases.load()).leases,
     ),
   );
+  plugins.withManager([remoteStagingChannels, sidecarTransferChannels], async (host) =>
+    (await import('./compose-sidecar-transfers.ts')).composeSidecarTransfers(host, {
+      installation: await installation.load(),
+      resources: await resources.load(),
+      hooks: (await processRights.load()).hooks,
+      serviceProcesses,
+    }),
+  );
   plugins.lazy([pluginVisualChannels], async (host) =>
     (await import('./compose-visuals.ts')).composeVisuals(host, await resources.load(), async (task) =>
       (await decoder.load()).lanes.run(task),
@@ -173,6 +188,19 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await resources.load(),
     ),
   );
+  const agentWorkspaces = plugins.lazy([agentWorkspaceChannels], async (host) =>
+    (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
+      host,
+      await agentContent.load(),
+      await resources.load(),
+      await processRights.load(),
+    ),
+  );
+  // What a crash left of agents' workspaces is settled before anybody asks for them.
+  plugins.withManager([], async ({ userDataDirectory }) => ({
+    onStarted: () =>
+      existsSync(path.join(userDataDirectory, 'agent-workspaces')) ? agentWorkspaces.load() : undefined,
+  }));
   const agentSessions = plugins.lazy([], async (host) =>
     (await import('./compose-agent-sessions.ts')).composeAgentSessions(host, {
       ledgers: await agentLedgers.load(),
@@ -204,12 +232,21 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const serviceControl = plugins.withManager([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
     (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
   );
-  plugins.withManager([pluginServiceSessionChannels], async (host) =>
+  const services = plugins.withManager([pluginServiceSessionChannels], async (host) =>
     (await import('./compose-services.ts')).composeServices(
       host,
       await containers.load(),
       await selections.load(),
       await serviceControl.load(),
+      await processRights.load(),
+      () => tunnels,
+    ),
+  );
+  const tunnels: LazyFeature<TunnelsFeature> = plugins.lazy([pluginTunnelChannels], async (host) =>
+    (await import('./compose-tunnels.ts')).composeTunnels(
+      host,
+      await processRights.load(),
+      (await services.load()).services,
     ),
   );
   plugins.withManager([pluginSubscriptionSourceChannels], async (host) =>

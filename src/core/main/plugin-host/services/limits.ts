@@ -20,7 +20,8 @@ export const PRODUCT_HOST_SOURCE_PARSE_LIMITS = Object.freeze({
   maxValues: 32_768,
 });
 
-export const HOST_CODEC_DEADLINE_MS = 5000;
+/** With the start of a process on a busy machine. */
+export const HOST_CODEC_DEADLINE_MS = 15_000;
 
 /** Below the size of one read, so that a credential lies in a single buffer, which can be overwritten. */
 export const MAX_CREDENTIAL_FILE_BYTES = 128 * 1024;

@@ -11,6 +11,7 @@ import {
   type OpenTerminal,
   type PluginTerminalOptions,
 } from '../../plugin-host/workers/bridges/terminal-launches.ts';
+import { WorkerTunnelBridge } from '../../plugin-host/workers/bridges/tunnel-bridge.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 import type { PluginNeighbours } from './features.ts';
 
@@ -40,6 +41,7 @@ export function composeBridges(
           ),
           repository: scope.own(new WorkerRepositoryBridge({ pluginId, principal, internals: gitInternals })),
           httpStreams: scope.own(new WorkerHttpStreamBridge(link)),
+          tunnels: scope.own(new WorkerTunnelBridge(link)),
           pdf: scope.own(createWorkerPdfPort(api, principal, { canvas })),
           terminalLaunches: scope.own(
             new WorkerTerminalLaunchBridge<PluginTerminalOptions>({

@@ -11,6 +11,7 @@ import {
   pluginServiceControlFailure,
 } from '../../plugin-host/services/runtime-controls.ts';
 import { bindPluginHostSubscriptions } from '../../plugin-host/services/subscription-sources.ts';
+import { TunnelDelegations } from '../../plugin-host/workers/bridges/services/tunnel-delegations.ts';
 import { capturePluginWorkerUiProjection } from '../../plugin-host/workers/ui-projection.ts';
 import type { WorkbenchServices } from '../features/contract.ts';
 
@@ -22,8 +23,7 @@ export function composeRuntimeControls(
   const { contributions, deferred, internals, lifecycle, runtimes } = host;
   const { recordRendererFailure } = diagnostics;
   const projections = new WeakMap<PluginWorkerRecord, PluginServiceUi>();
-  /** What pays for a tunnel that a provider opens for its consumer: by worker, then by invocation. */
-  const proofs = new WeakMap<PluginWorkerRecord, Map<string, unknown>>();
+  const delegations = new WeakMap<PluginWorkerRecord, TunnelDelegations>();
 
   function current({ pluginId, sessionId, generation }: PluginServiceDocumentReceiver): PluginWorkerRecord | undefined {
     const worker = runtimes.workers.get(pluginId);
@@ -68,31 +68,16 @@ export function composeRuntimeControls(
       activatePluginHostServiceProviders(lifecycle, deferred, ui, providerIds, deadlineAt, assertCurrent, clock),
     openTunnel(session, invocationId, proof) {
       const worker = current(session);
-      const ofWorker = worker && proofs.get(worker);
-      ofWorker?.set(invocationId, proof);
-      return () => void ofWorker?.delete(invocationId);
+      return (worker && delegations.get(worker)?.openService(invocationId, proof)) ?? (() => undefined);
     },
     reportFailure: (error) => recordRendererFailure(pluginServiceControlFailure(error)),
   });
 
   return {
     worker(worker) {
-      const ofWorker = new Map<string, unknown>();
-      proofs.set(worker, ofWorker);
-      return {
-        ports: {
-          delegatedTunnels: {
-            takeService(invocation) {
-              const proof = invocation === undefined ? undefined : ofWorker.get(invocation);
-              if (invocation !== undefined) ofWorker.delete(invocation);
-              return proof;
-            },
-            // Only a window that carries the calls itself hands out such tokens.
-            take: () => undefined,
-            recordStart() {},
-          },
-        },
-      };
+      const delegatedTunnels = new TunnelDelegations();
+      delegations.set(worker, delegatedTunnels);
+      return { ports: { delegatedTunnels } };
     },
     dispose() {
       control.dispose();

@@ -2,6 +2,7 @@
 import type { AgentReviewGroup } from '#contracts/shared/ai-tasks/ledger/reviews.ts';
 import type { AttemptIdentity, ExpectedGroup } from '../../ledger/bridge/contract.ts';
 import type { SessionWorkspace } from '../../workspace/contract.ts';
+import { agentSessionFailureCode } from '../host/failure-code.ts';
 
 /** One turn. A review group carries the same seven members. */
 export interface TurnIdentity extends AttemptIdentity {
@@ -46,4 +47,13 @@ export function turnIdentityOf(source: TurnIdentity): TurnIdentity {
 /** Equal exactly when all members of two identities are. */
 export function turnKey(identity: TurnIdentity): string {
   return JSON.stringify(Object.values(turnIdentityOf(identity)));
+}
+
+const LASTING =
+  /^workspace_(?:snapshot_(?!capture_race)|(?:change_limit|free_space_reserve|inode_reserve|generation_limit_exceeded)$)/;
+
+/** Why a project can't be compared, now or in the next turn. A session goes on without. */
+export function lastingRefusal(error: unknown): string | null {
+  const code = agentSessionFailureCode(error);
+  return LASTING.test(code) ? code : null;
 }

@@ -6,6 +6,6 @@ export const REVIEW_LIMITS = Object.freeze({
   hunksPerFile: 1000,
   /** Of one turn: its ledger is written whole at every change. */
   hunksPerTurn: 4000,
-  /** UTF-16 units that one page of a reviewed file shows of each text. */
-  pageChars: 256 * 1024,
+  /** UTF-16 units that one page shows of each text. A file that its own editor reviews fits. */
+  pageChars: MIB,
 });

@@ -56,7 +56,7 @@ export function writeTurnDocument({ document }: { readonly document: TurnChangeD
 
 /** A move as a new file and a deleted one, so that each path's way back is its own. */
 export function withoutRenames(entries: AgentChangeSet['entries']): AgentChange[] {
-  return entries.flatMap((entry): AgentChange[] => {
+  const changes = entries.flatMap((entry): AgentChange[] => {
     const { kind, path, from, content, before, after } = entry;
     if (kind !== 'rename' || typeof from !== 'string') return [entry];
     const plain = { from: null, modeChanged: false } as const;
@@ -65,4 +65,5 @@ export function withoutRenames(entries: AgentChangeSet['entries']): AgentChange[
       { ...plain, kind: 'delete', path: from, content: 'none', before, after: null },
     ];
   });
+  return changes.sort((left, right) => (left.path < right.path ? -1 : 1));
 }

@@ -1,6 +1,7 @@
 /** What the manager of service processes needs, and what it keeps of each. */
 import type { GatewayAttemptBinding } from '#contracts/plugin-api/agents/gateway-attempt.ts';
 import type { PluginSidecar } from '#contracts/plugin-api/sidecars/declarations.ts';
+import type { ServiceStartOptions } from '#contracts/plugin-api/workers/argument-primitives/process-calls.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import type { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
@@ -62,6 +63,8 @@ export interface ServiceRecord {
   readonly owner: ServiceOwner;
   readonly pluginId: string;
   readonly command: string;
+  readonly args: readonly string[];
+  readonly launch: ServiceStartOptions;
   /** Its disposal ends the process and gives back all that it had. */
   readonly scope: DefaultResourceScope;
   /** Aborted once the service is to get no grace. */

@@ -94,6 +94,8 @@ export class ServiceProcessManager {
       owner,
       pluginId,
       command: program,
+      args,
+      launch,
       scope: createResourceScope(`main:${id}`),
       immediate: new AbortController(),
       redaction: new ServiceRedactionSet(),

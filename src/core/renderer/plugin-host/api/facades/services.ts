@@ -17,7 +17,6 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { PackageRootSlots } from '#contracts/shared/channels/plugin-processes.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { endQuietly, presentMembers, type Refuse } from './contract.ts';
-import { optionalHostApi } from './optional-host-api.ts';
 import { openServiceEventChannels, type ServiceEventSink } from './service-events.ts';
 
 /** What the host writes into a request's payload. They choose the one host lane that carries it. */
@@ -73,7 +72,7 @@ export function sidecarCallFor(api: HostApi, id: string, principal: PluginPrinci
     if (transfers && secrets) throw new Error('sidecar_secret_binding_invalid: one host lane per call');
     if (transfers) {
       const endpoints = networkEndpoints ? ([networkEndpoints] as const) : ([] as const);
-      return optionalHostApi(api).serviceSidecarTransferCall(...call, transfers, principal, ...endpoints);
+      return api.serviceSidecarTransferCall(...call, transfers, principal, ...endpoints);
     }
     if (secrets || networkEndpoints) {
       const wire = { secrets: secrets ?? {}, ...presentMembers(lanes, ['packageRoots', 'networkEndpoints']) };

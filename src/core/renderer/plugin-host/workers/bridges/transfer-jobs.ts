@@ -5,18 +5,26 @@ import type { PluginMethodArguments } from '#contracts/plugin-api/workers/method
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { endQuietly } from '../../api/facades/contract.ts';
-import { optionalHostApi } from '../../api/facades/optional-host-api.ts';
 import type { PluginRefRegistry } from '../../api/ref-registry.ts';
 import { forwardSidecarTransferBindings, type ForwardedTransfers } from './transfer-slots.ts';
 
 const KIND = 'SidecarTransferRef';
 
 interface TransferPayload {
-  readonly mainId: string | PluginRef;
+  readonly mainId: string;
 }
 
 export interface TransferOwner {
-  readonly api: Pick<HostApi, 'closeFileTarget'>;
+  readonly api: Pick<
+    HostApi,
+    | 'closeFileTarget'
+    | 'serviceSidecarTransferCreate'
+    | 'serviceSidecarTransferStart'
+    | 'serviceSidecarTransferSnapshot'
+    | 'serviceSidecarTransferWatch'
+    | 'serviceSidecarTransferCancel'
+    | 'serviceSidecarTransferClose'
+  >;
   readonly principal: PluginPrincipal;
   readonly registry: PluginRefRegistry;
 }
@@ -31,9 +39,8 @@ export interface SidecarTransferInput extends TransferOwner {
 export async function createWorkerSidecarTransfer(
   input: SidecarTransferInput,
 ): Promise<{ readonly transfer: PluginRef; readonly revision: number }> {
-  const { manifest, principal, registry } = input;
+  const { api, manifest, principal, registry } = input;
   const [sidecarId, operationId, value, { bindings }] = input.args;
-  const api = optionalHostApi(input.api);
   if (!admittedPluginSidecarTransferById(manifest, sidecarId, operationId))
     throw new Error('sidecar_transfer_undeclared');
   const serviceId = input.sidecarHandle(sidecarId);
@@ -71,18 +78,17 @@ export async function createWorkerSidecarTransfer(
     throw error;
   } finally {
     reservation.cancel();
-    forwarded?.spend((picked) => input.api.closeFileTarget(picked, principal));
+    forwarded?.spend((picked) => api.closeFileTarget(picked, principal));
   }
 }
 
 export async function workerSidecarTransferOperation(
   method: 'start' | 'snapshot' | 'watch' | 'cancel' | 'close',
-  { api: hostApi, principal, registry }: TransferOwner,
+  { api, principal, registry }: TransferOwner,
   ref: PluginRef,
   observedRevision = 0,
 ): Promise<unknown> {
   const { mainId } = registry.resolve<TransferPayload>(KIND, ref).payload;
-  const api = optionalHostApi(hostApi);
   if (method === 'start') return api.serviceSidecarTransferStart(mainId, 0, principal);
   if (method === 'snapshot') return api.serviceSidecarTransferSnapshot(mainId, principal);
   if (method === 'watch') return api.serviceSidecarTransferWatch(mainId, observedRevision, principal);

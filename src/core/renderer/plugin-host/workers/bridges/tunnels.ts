@@ -29,7 +29,8 @@ export interface TunnelDelegationPort {
 }
 
 export interface TunnelTokenStore<Token> {
-  open(token: Token, invocation: string): void;
+  /** May answer what closes the token again. */
+  open(token: Token, invocation: string): (() => void) | void;
   startedFor(token: Token): string | null | undefined;
 }
 
@@ -100,7 +101,7 @@ export function createWorkerDelegatedTunnelPort<Token>(
     return port.delegatedEndpoint.bind(port, handle, consumerPluginId);
   }
   return {
-    open: (token: Token, invocation: string): void => tokens.open(token, invocation),
+    open: (token: Token, invocation: string): (() => void) | void => tokens.open(token, invocation),
     claim(ref: unknown, consumerPluginId: string): () => Promise<SidecarEndpoint> {
       const { handle } = registry.resolve(KIND, ref);
       if (!tunnels()?.delegatedEndpoint) throw new Error(NO_DELEGATED_ROUTE);

@@ -16,6 +16,7 @@ export { viewTabs } from './handlers/view-tabs.ts';
 export { viewProviders } from './handlers/view-providers.ts';
 export { agentLedger } from './handlers/agent-ledger.ts';
 export { agentRegistries } from './handlers/agent-registries.ts';
+export { agentWorkspaces } from './handlers/agent-workspaces.ts';
 export { git } from './handlers/git.ts';
 export { hostServices } from './handlers/host-services.ts';
 export { network } from './handlers/network.ts';

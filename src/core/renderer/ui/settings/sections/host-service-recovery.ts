@@ -7,7 +7,7 @@ import { currentLanguage, t } from '#contracts/shared/i18n/translation.ts';
 import { confirmDialog } from '../../dialogs/confirm-dialog.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
-import { redraw } from '../redraw.ts';
+import { RECOVERY_ROW, renderRecoveryList } from './recovery-list.ts';
 
 /** What plugins may or may not have changed outside the application when it ended. */
 export interface HostServiceRecoveryPorts {
@@ -16,9 +16,6 @@ export interface HostServiceRecoveryPorts {
 }
 
 type Notify = (message: string, isError: boolean) => void;
-
-/** Not a "settings-row": those are counted to keep the focus over a repaint, and these come later than it. */
-const ROW = 'settings-recovery-row';
 
 interface Choice {
   readonly decision: HostServiceRecoveryDecision;
@@ -42,34 +39,21 @@ const CHOICES: readonly Choice[] = [
   },
 ];
 
-/** Nothing is shown while there is nothing to settle. `rowsChanged` is told of every repaint. */
+/** `rowsChanged` is told of every repaint. */
 export function renderHostServiceRecoverySettings(
   parent: HTMLElement,
   onNotify: Notify,
   recovery: HostServiceRecoveryPorts,
   rowsChanged: () => void = () => {},
 ): void {
-  const list = element('div');
-  const title = element('h3', { class: 'settings-subsection' }, t('settings.serviceEffects'));
-  const hint = element('p', { class: 'settings-hint' }, t('settings.serviceEffectsHint'));
-  const block = element('div', { class: 'settings-recovery', hidden: true }, title, hint, list);
-  let generation = 0;
-  const reload = async (): Promise<void> => {
-    const own = ++generation;
-    let rows: HTMLElement[];
-    try {
-      rows = (await recovery.list()).map((row) => renderRow(row, onNotify, recovery, reload));
-    } catch (error) {
-      console.error('[settings] the unknown outcomes of host services could not be read:', error);
-      rows = [element('p', { class: 'settings-hint' }, t('settings.serviceEffectsUnknown'))];
-    }
-    if (own !== generation) return;
-    block.hidden = rows.length === 0;
-    redraw(list, `.${ROW}`, () => list.replaceChildren(...rows));
-    rowsChanged();
-  };
-  parent.append(block);
-  void reload();
+  renderRecoveryList(parent, {
+    title: 'settings.serviceEffects',
+    hint: 'settings.serviceEffectsHint',
+    unknown: 'settings.serviceEffectsUnknown',
+    list: recovery.list,
+    renderRow: (row, reload) => renderRow(row, onNotify, recovery, reload),
+    rowsChanged,
+  });
 }
 
 function renderRow(
@@ -98,7 +82,7 @@ function renderRow(
   };
   return element(
     'div',
-    { class: ROW, role: 'group', 'aria-label': label },
+    { class: RECOVERY_ROW, role: 'group', 'aria-label': label },
     element('span', { class: 'settings-label' }, label),
     ...CHOICES.map((choice) =>
       kitButton({

@@ -7,6 +7,7 @@ import type { SettingsForm } from '../contract.ts';
 import { SectionRows } from '../section-rows.ts';
 import { type ConfigRecoveryPorts, renderConfigRecovery } from './config-recovery.ts';
 import { type HostServiceRecoveryPorts, renderHostServiceRecoverySettings } from './host-service-recovery.ts';
+import { type RemoteStagingPorts, renderRemoteStagingSettings } from './remote-staging.ts';
 
 const BYTES_PER_MB = 1024 * 1024;
 
@@ -20,6 +21,7 @@ export interface SessionSectionPorts {
   /** Absent without a local history. */
   readonly localHistory?: LocalHistoryPorts | undefined;
   readonly configRecovery?: ConfigRecoveryPorts | undefined;
+  readonly remoteStaging?: RemoteStagingPorts | undefined;
   readonly hostServiceRecovery?: HostServiceRecoveryPorts | undefined;
 }
 
@@ -38,8 +40,10 @@ export function renderSessionSection(form: SettingsForm, parent: HTMLElement, po
   );
   if (ports.localHistory) rows.add(renderHistoryUsage(form, ports.localHistory));
   if (ports.configRecovery) renderConfigRecovery(form, parent, ports.configRecovery);
+  const rowsChanged = (): void => form.rowsChanged(parent);
+  if (ports.remoteStaging) renderRemoteStagingSettings(parent, form.notify, ports.remoteStaging, rowsChanged);
   if (ports.hostServiceRecovery) {
-    renderHostServiceRecoverySettings(parent, form.notify, ports.hostServiceRecovery, () => form.rowsChanged(parent));
+    renderHostServiceRecoverySettings(parent, form.notify, ports.hostServiceRecovery, rowsChanged);
   }
 }
 

@@ -8,7 +8,7 @@ const spend = ({ host, invocation }: BrokerCall): void => spendActionSlot(host, 
 const held = ({ host }: BrokerCall, ref: PluginRef) => host.refs.resolve('TerminalRef', ref);
 
 /** `prepare` runs once the person's gesture has paid. */
-async function launch(
+export async function launch(
   call: BrokerCall,
   command: string,
   args: readonly string[],
