@@ -20,6 +20,7 @@ import type { CapturedSessionCaller } from '../../agents/sessions/service/contra
 import { createAgentSessionRootPorts } from '../../agents/sessions/service/root-ports.ts';
 import { SessionTranscript } from '../../agents/sessions/transcripts/transcript.ts';
 import { createAgentSessionNativeComposition } from '../../agents/sessions/transport/composition.ts';
+import { readNativeSessionUsage } from '../../agents/sessions/usage/reader.ts';
 import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-read.ts';
 import { execEnvironment } from '../../plugin-host/runtime/native/launch/plan.ts';
 import type { SessionModelRoute } from '../../plugin-host/runtime/native/launch/session-admission.ts';
@@ -196,6 +197,7 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
     root,
     ledger: bridge,
     opening: ledgers.opening,
+    isAlive: (instanceId) => host.instances.isAlive(instanceId),
     content: new TaskContentReader(content.store),
     admission: createSessionAdmission({
       manifestFor,
@@ -203,11 +205,11 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
       environment,
       execute,
       routeConfiguration: (caller) => caller.run(() => routeConfiguration(caller)),
-      orchestration: () => null,
     }),
     createTransport: (request) => transports.createTransport(request),
     host: { transcript: new SessionTranscript(content.store), images, instanceId: host.instances.id, report },
     search,
+    readNativeUsage: (identity, window) => readNativeSessionUsage(identity, window, { home: host.homeDirectory }),
     attention,
     orchestration: () => null,
     currentWindowId: () => contexts.sender()?.id ?? null,
