@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { onTestFinished, vi } from 'vitest';
 import type { ServiceExit } from '#contracts/plugin-api/sidecars/answers.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { HostServices } from '#core/main/bootstrap/feature.ts';
 import { startPluginTestHost } from '#core/main/plugin-host/manager/testing.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
 import { PROCESSES_FILES, PROCESSES_MANIFEST } from './package.ts';
@@ -16,17 +17,23 @@ export async function bearerOf(api: HostApi, id: string): Promise<string> {
   return entry.principal;
 }
 
+function write(file: string, text: string): void {
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, text);
+}
+
+/** The real one, for a host that starts programs. */
+export function placeExecutionThread(host: Pick<HostServices, 'worker'>): void {
+  const thread = new URL('../../../src/core/main/platform/process/process-exec.worker.ts', import.meta.url);
+  write(fileURLToPath(host.worker('process-exec')), `import(${JSON.stringify(thread.href)});`);
+}
+
 /** The whole host with the real execution thread, and the package switched on twice: as "tools" and as "other". */
 export async function startProcessHost(manifest: object = {}) {
   const whole = { ...PROCESSES_MANIFEST, ...manifest };
   const started = await startPluginTestHost({ tools: whole, other: whole });
   const { api, host, shell } = started;
-  const write = (file: string, text: string): void => {
-    mkdirSync(path.dirname(file), { recursive: true });
-    writeFileSync(file, text);
-  };
-  const thread = new URL('../../../src/core/main/platform/process/process-exec.worker.ts', import.meta.url);
-  write(fileURLToPath(host.worker('process-exec')), `import(${JSON.stringify(thread.href)});`);
+  placeExecutionThread(host);
   shell.answers.messageBox = () => 0;
   for (const id of ['tools', 'other']) {
     for (const [name, text] of Object.entries(PROCESSES_FILES))

@@ -58,6 +58,7 @@ export function composeAgentWorkspaces(
   host: PluginHostServices,
   { bridge }: Pick<AgentLedgers, 'bridge'>,
   { projectScope }: Pick<AgentContent, 'projectScope'>,
+  { bridge }: Pick<AgentLedgers, 'bridge'>,
   { pluginRoots: roots, actors }: PluginResources,
   { hooks }: Pick<PluginProcessRights, 'hooks'>,
 ): AgentWorkspaces {
@@ -78,6 +79,7 @@ export function composeAgentWorkspaces(
         : personGit(executable, () => ({ ...person.variables, PATH: searchPath() }), processes.spawnSupervisedProcess),
     onDispatchedEffect: (pluginId) => plugins.onDispatchedEffect(pluginId),
     sharedCapacity: capacity,
+    publicationOutcome: (receipt) => resolveReviewPublication(receipt, bridge.reviews),
     // Work that belongs to no window may concern any of them.
     originInProject: (originRoot) =>
       contexts.current()

@@ -4,6 +4,7 @@ import { createResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 import { registerRemoteStagingRecoveryIpc } from '../../ipc/plugins/remote-staging-recovery.ts';
 import { registerSidecarTransferIpc, type SidecarTransferIpcPorts } from '../../ipc/plugins/sidecar-transfers.ts';
 import type { PluginInstallation } from '../../plugin-host/manager/installation.ts';
+import { explainRemovalFailure } from '../../plugin-host/packages/removal/refusals.ts';
 import { PluginTransferBroker } from '../../plugin-host/transfers/sidecar/broker.ts';
 import { PluginTransferCreditServer } from '../../plugin-host/transfers/sidecar/credit-server.ts';
 import { transferFault } from '../../plugin-host/transfers/sidecar/errors.ts';
@@ -75,7 +76,13 @@ export function composeSidecarTransfers(host: PluginHostServices, neighbours: Si
   const lifecycle = createResourceScope('main:remote-staging');
   bindRemoteStagingPackageMutations(manager, staging, lifecycle);
   installation.usePorts({
-    holdRemoteStagingMutation: (pluginId) => holdRemoteStagingMutation(manager, staging, pluginId, 'update'),
+    holdRemoteStagingMutation(pluginId) {
+      try {
+        return holdRemoteStagingMutation(manager, staging, pluginId, 'update');
+      } catch (error) {
+        throw explainRemovalFailure(error);
+      }
+    },
   });
 
   const recovery = new PluginRemoteStagingRecovery({

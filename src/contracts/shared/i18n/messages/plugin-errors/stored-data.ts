@@ -52,6 +52,14 @@ export const storedData = {
     en: 'An agent’s changes that were made through it still wait to be recovered. Settle them first.',
     ru: 'Изменения агента, сделанные через него, ещё ждут восстановления. Сначала разберитесь с ними.',
   },
+  unfinishedUploads: {
+    en: 'One of its uploads is unfinished. Settle it first, in the settings under “Session and history”.',
+    ru: 'Одна из его загрузок на сервер не завершена. Сначала разберитесь с ней в настройках: «Сеанс и история».',
+  },
+  uploadJournalUnreadable: {
+    en: 'It is not known whether it has unfinished uploads: their journal cannot be read.',
+    ru: 'Неизвестно, есть ли у него незавершённые загрузки: не удаётся прочитать их журнал.',
+  },
   removalDataChanged: {
     en: 'Its data changed while it was being stopped. Switch it off, then try again.',
     ru: 'Его данные изменились, пока он останавливался. Выключите его и повторите попытку.',

@@ -10,6 +10,9 @@ const SENTENCES = new Map<string, MessageKey>([
   ['plugin_uninstall_retention_quota_exceeded', 'pluginErrors.removalNoRoom'],
   ['plugin_uninstall_retention_path_refused', 'pluginErrors.removalPathRefused'],
   ['plugin_uninstall_export_unavailable', 'pluginErrors.removalNoExportFile'],
+  ['staging_cleanup_pending', 'pluginErrors.unfinishedUploads'],
+  ['staging_journal_corrupt', 'pluginErrors.uploadJournalUnreadable'],
+  ['staging_journal_unavailable', 'pluginErrors.uploadJournalUnreadable'],
 ]);
 
 /** A refusal that is only a code becomes a sentence for the person, which ends with that code. */
