@@ -56,7 +56,6 @@ async function hostGit(
 
 export function composeAgentWorkspaces(
   host: PluginHostServices,
-  { bridge }: Pick<AgentLedgers, 'bridge'>,
   { projectScope }: Pick<AgentContent, 'projectScope'>,
   { bridge }: Pick<AgentLedgers, 'bridge'>,
   { pluginRoots: roots, actors }: PluginResources,
@@ -85,7 +84,6 @@ export function composeAgentWorkspaces(
       contexts.current()
         ? projectScope.holdsOrigin(originRoot)
         : registry.list().some(({ page }) => contexts.run(page, () => projectScope.holdsOrigin(originRoot))),
-    publicationOutcome: (receipt) => resolveReviewPublication(receipt, bridge.reviews),
     reportFailure(leaseId, error) {
       host.reportFailure({
         ownerId: 'main:agents:workspaces',

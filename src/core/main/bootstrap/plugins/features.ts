@@ -191,7 +191,6 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const agentWorkspaces = plugins.lazy([agentWorkspaceChannels], async (host) =>
     (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
       host,
-      await agentLedgers.load(),
       await agentContent.load(),
       await agentLedgers.load(),
       await resources.load(),

@@ -6,11 +6,9 @@ import { portablePathIssue } from '#contracts/shared/files/portable-path.ts';
 import { isSameFsPath } from '../../../platform/paths/comparable-path.ts';
 import type { Environment } from '../../../platform/process/environment.ts';
 import type { ExecuteProcess } from '../../../platform/process/process-execution.ts';
-import type { AttemptIdentity } from '../../ledger/bridge/contract.ts';
 import type { CapturedSessionCaller, SessionLedgerReads } from '../../sessions/service/contract.ts';
-import { leaseOwnerOf, type SessionProject } from '../../sessions/workstreams/lease-resolution.ts';
 import { isLeaseId, leaseError } from '../answers.ts';
-import type { AgentWorkspaceLeases, LeaseOrigin } from '../contract.ts';
+import type { AgentWorkspaceLeases, LeaseIdentity, LeaseOrigin, LeaseOwner } from '../contract.ts';
 import { isFullObjectName } from '../delivery/git-answers.ts';
 import { agentWorkspaceIdentity } from '../identity.ts';
 import { type ActionPlugins, actionWorkstreamOwned } from './live-actions.ts';
@@ -30,6 +28,17 @@ export const LEASE_WORKSPACE_WRITE_POLICY: AgentChangePolicy = Object.freeze({
     }),
   ]),
 });
+
+export interface AttemptIdentity extends LeaseIdentity {
+  readonly generation: number;
+}
+
+/** With a task and an attempt, it is the request for a lease. */
+export interface SessionProject extends LeaseOrigin {
+  readonly baseRevision: string;
+  readonly readScope: readonly string[];
+  readonly writePolicy: AgentChangePolicy;
+}
 
 export interface SessionProjectPorts {
   readonly ledger: Pick<SessionLedgerReads, 'readOptional'>;
@@ -68,9 +77,13 @@ export interface AgentSessionProjectPorts {
     readonly projectKey: string;
   }): Promise<void>;
   actionWorkstreamIdentity(
-    request: Pick<AttemptIdentity, 'taskId' | 'attemptId' | 'generation'>,
+    request: AttemptIdentity,
     caller: Caller,
-  ): AttemptIdentity;
+  ): AttemptIdentity & { readonly ownerId: string; readonly projectKey: string };
+}
+
+export function leaseOwnerOf({ ownerId, installationId }: Caller): LeaseOwner {
+  return { pluginId: ownerId, installationId };
 }
 
 export function createSessionProjectPorts(ports: SessionProjectPorts): AgentSessionProjectPorts {
@@ -159,14 +172,13 @@ export function createSessionProjectPorts(ports: SessionProjectPorts): AgentSess
     },
     actionWorkstreamIdentity({ taskId, attemptId, generation }, caller) {
       caller.assertCurrent();
-      const { ownerId, projectKey } = caller;
-      const identity = { ownerId, projectKey, taskId, attemptId, generation };
+      const identity = { taskId, attemptId, generation };
       const entry = ledger.readOptional(caller)?.records.find(({ task }) => task.id === taskId);
       const isOwned = entry !== undefined && actionWorkstreamOwned(entry, plugins);
       if (!isOwned || entry.task.generation !== generation || !hasAttempt(entry, identity)) {
         throw leaseError('workstream_action_receipt_invalid');
       }
-      return identity;
+      return { ownerId: caller.ownerId, projectKey: caller.projectKey, ...identity };
     },
   };
 }
