@@ -23,8 +23,15 @@ class Copies {
   }
 
   async open(): Promise<this> {
-    await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
-    await this.page.getByRole('button', { name: 'Open copy' }).waitFor(PATIENT);
+    const control = this.page.getByRole('button', { name: 'Open copy' });
+    // The last session may have left the panel open: then the first press closes it.
+    for (let isShown = false; !isShown;) {
+      await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
+      isShown = await control.waitFor({ timeout: 15_000 }).then(
+        () => true,
+        () => false,
+      );
+    }
     return this;
   }
 
@@ -54,6 +61,9 @@ test('an agent works in a copy, and its reviewed changes reach the project', { t
   git(folder, 'init', '--quiet');
   git(folder, 'add', '--all');
   git(folder, 'commit', '--quiet', '--message', 'First');
+  const remote = makeFolder();
+  git(remote, 'init', '--quiet', '--bare');
+  git(folder, 'remote', 'add', 'origin', remote);
   const home = makeFolder({ '.gitconfig': '[user]\nname = Ann\nemail = ann@example.org\n' });
   const { folder: sample } = await bundleAgentPlugin(makeFolder());
   await using application = await startApplication({ folder, home, builtinPackages: [sample] });
@@ -76,6 +86,9 @@ test('an agent works in a copy, and its reviewed changes reach the project', { t
   expect(git(folder, 'show', 'agent/work:new.txt')).toBe('new');
   expect(git(folder, 'status', '--porcelain')).toBe('');
   await copies.says('Commit: ');
+  await copies.press('Push');
+  await copies.says(`Push: ${git(folder, 'rev-parse', 'agent/work')}`);
+  expect(git(remote, 'for-each-ref', '--format=%(refname)')).toBe('refs/heads/agent/work');
 
   // Another window of the application's life finds the copy again.
   await application.kill();

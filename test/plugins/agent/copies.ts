@@ -9,6 +9,7 @@ export function copyNodes({ call: background }: Client, view: View): ViewNode[] 
   const fields = { base: '', command: '', branch: '' };
   let lease: Loose = null;
   let last: Loose = null;
+  let commit = '';
 
   /** A refusal is an answer with a code. */
   function valueOf(answer: Loose): Loose {
@@ -64,7 +65,12 @@ export function copyNodes({ call: background }: Client, view: View): ViewNode[] 
     'Roll back': async () => seen(await on('resolveRecovery', 'rollback-apply')),
     async Commit() {
       const proposal = { ...delivery(), proposalDigest: `commit ${fields.branch}`, message: 'Of an agent' };
-      return (await on('commit', proposal)).commit;
+      ({ commit } = await on('commit', proposal));
+      return commit;
+    },
+    async Push() {
+      const proposal = { ...delivery(), proposalDigest: `push ${fields.branch}`, commit, remote: 'origin' };
+      return (await on('push', { ...proposal, remoteRef: `refs/heads/${fields.branch}` })).remoteCommit;
     },
     'Discard copy': async () => seen(await on('discard')),
   };
