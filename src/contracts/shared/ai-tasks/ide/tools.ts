@@ -1,5 +1,4 @@
 /** What agents see of the IDE's tools: the arguments that each takes, and the form of every answer. */
-import { PLUGIN_VALUE_SCHEMA_PATH_ANNOTATION } from '../../../plugin-api/contracts/value-schema.ts';
 import { utf8Length } from '../../json/utf8.ts';
 import { isBoolean } from '../../records/members.ts';
 import { either, having, oneOf, shape, text, type Test, type Tested } from '../../records/shapes.ts';
@@ -55,7 +54,8 @@ export function ideToolInputSchema(tool: string): IdeToolInputSchema {
   const string = () => ({ type: 'string' });
   const word = (...words: string[]) => ({ type: 'string', enum: words });
   const integer = (minimum: number) => ({ type: 'integer', minimum });
-  const path = { type: 'string', [PLUGIN_VALUE_SCHEMA_PATH_ANNOTATION]: true };
+  // The keyword by which plugins' schemas too mark a path inside the project.
+  const path = { type: 'string', 'x-vorn-workspace-path': true };
   const limit = { ...integer(1), maximum: IDE_TOOL_LIMITS.items };
   const position = objectSchema({ line: integer(0), character: integer(0) }, 'line', 'character');
   const atPosition = (more: Readonly<Record<string, object>> = {}) =>
