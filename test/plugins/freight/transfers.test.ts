@@ -77,7 +77,7 @@ async function startFreight() {
     writeFileSync(journal, text.replaceAll(/"instance":"[^"]+"/g, '"instance":"ended"'));
   };
   const left = () => readdirSync(folder).filter((name) => name.endsWith('.vorn-transfer'));
-  return { ...started, store, bearer, folder, call, connect, picked, target, begin, end, rows, dieBehind, left };
+  return { ...started, store, bearer, folder, call, connect, picked, target, begin, end, rows, dieBehind, left, sample };
 }
 
 it('a sidecar uploads a picked file in parts, and downloads it over another', async () => {
@@ -140,6 +140,29 @@ it('what an ended application left staged forbids the removal until the kept sid
   expect(await api.remoteStagingRetry(row!.transfer)).toBe('aborted');
   expect([store.uploads.size, rows(), await api.remoteStagingList()]).toEqual([0, [], []]);
   expect(await api.pluginsUninstall('freight', 'discard', 'discard')).toBe(true);
+});
+
+it('a package with a staged upload may be updated: the sidecar that staged it still cleans up', async () => {
+  const { api, bearer, store, shell, connect, picked, begin, rows, dieBehind, sample } = await startFreight();
+  const id = await connect();
+  const release = store.hold((method) => method === 'PUT');
+  await begin(id, 'put', await picked());
+  await vi.waitFor(() => expect(rows()).toMatchObject([{ state: 'cleanup-pending' }]), PATIENT);
+  await api.serviceStop(id, bearer);
+  release();
+  const next = path.join(makeFolder({}), 'freight');
+  cpSync(sample, next, { recursive: true });
+  const manifest = readFileSync(path.join(next, 'plugin.json'), 'utf8').replace('"1.0.0"', '"1.1.0"');
+  writeFileSync(path.join(next, 'plugin.json'), manifest);
+  writeFileSync(path.join(next, 'sidecar.mjs'), 'process.exit(1);');
+  shell.answers.openDialog = () => [next];
+  await expect(api.pluginsInstallFolder()).rejects.toThrow('staging_cleanup_pending');
+  dieBehind();
+  await api.pluginsInstallFolder();
+  const [row] = await api.remoteStagingList();
+  expect(row?.retryStatus).toBe('recovery-launch');
+  expect(await api.remoteStagingRetry(row!.transfer)).toBe('aborted');
+  expect([store.uploads.size, rows()]).toEqual([0, []]);
 });
 
 it('a fresh sidecar that opens the same connection cleans up by itself', async () => {
