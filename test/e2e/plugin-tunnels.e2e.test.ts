@@ -11,6 +11,7 @@ import { bundleDialler } from '../plugins/dialler/package.ts';
 import { HANDSHAKE } from '../plugins/processes/package.ts';
 import { bundleSsh } from '../plugins/ssh/package.ts';
 import { freePort, startSshServer } from '../plugins/ssh/server.ts';
+import { program } from '../program.ts';
 
 const SLOWLY = { timeout: 60_000 };
 const PROFILE = 'profile-0123456789ab-0123456789ab';
@@ -30,7 +31,9 @@ const said = (port: number): Promise<string> =>
   );
 
 async function setUp() {
+  for (const name of ['sshd', 'sshKeygen', 'lsof'] as const) program(name);
   const [server, harbour, publicPort] = [await startSshServer(), await startHarbour(), await freePort()];
+  onTestFinished(() => server.end());
   const forward = { remoteHost: '127.0.0.1', localHost: '127.0.0.1' };
   const item = {
     id: PROFILE,
@@ -53,10 +56,10 @@ async function setUp() {
   const parent = makeFolder();
   const builtinPackages = [await bundleSsh(parent), await bundleDialler(parent)];
   const application = await startApplication({ folder, builtinPackages });
-  const { page, userData } = application;
+  const { userData } = application;
   const editing = new Editing(application);
   const line = (start: string) =>
-    page
+    application.page
       .getByText(new RegExp(`^${start}: `))
       .filter({ visible: true })
       .first();
@@ -122,7 +125,11 @@ test('a plugin opens a tunnel with an imported key, and nothing that ends it lea
   await says('ferry close', 'done');
   expect([await said(publicPort), keys()]).toEqual(['nobody', []]);
 
-  const reload = ({ page }: Application): Promise<unknown> => page.evaluate('void setTimeout(() => location.reload())');
+  async function reload({ page }: Application): Promise<void> {
+    await page.evaluate('void setTimeout(() => location.reload())');
+    await expect.poll(() => said(port), SLOWLY).toBe('nobody');
+    await application.join();
+  }
   for (const end of [reload, withdraw]) {
     await run('Ferry: Open', 'Open');
     await says('ferry open', '"state":"ready"');
@@ -135,7 +142,7 @@ test('a plugin opens a tunnel with an imported key, and nothing that ends it lea
 }, 300_000);
 
 test('a plugin has another open a tunnel, and only its sidecar learns where it stands', async () => {
-  const { application, run, says, line, keys } = await setUp();
+  const { application, run, says, line, portOf, keys } = await setUp();
   await using _application = application;
   await run('Ferry: Save', 'Import');
   await says('ferry save', 'done');
@@ -147,4 +154,11 @@ test('a plugin has another open a tunnel, and only its sidecar learns where it s
   await says('dialler', 'hung up');
   await expect.poll(() => said(port), SLOWLY).toBe('nobody');
   await expect.poll(keys).toEqual([]);
+
+  await run('Ferry: Open', 'Open');
+  await says('ferry open', '"state":"ready"');
+  const last = await portOf('ferry open');
+  await application.person.close((await application.person.windows())[0]!);
+  expect(await application.ended()).toBe(0);
+  expect([await said(last), keys()]).toEqual(['nobody', []]);
 }, 300_000);

@@ -1,12 +1,16 @@
 /** Sessions with agent tools in the whole application, through the sample plugin. */
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { expect, onTestFinished, test } from 'vitest';
+import { PNG } from 'pngjs';
+import { expect, onTestFailed, onTestFinished, test } from 'vitest';
 import { startModelServer, type ModelServer, type ModelStep } from '#test/agents/model-server.ts';
-import { agentEnvironment, agentToolsIn } from '#test/agents/tools.ts';
+import { agentEnvironment, agentToolsIn, hasRealTools } from '#test/agents/tools.ts';
 import { startApplication, type Application } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { clickNotice, noticesIn } from '../driver/notices.ts';
+import { processesWith } from '../driver/processes.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
 const PATIENT = { timeout: 60_000 };
@@ -24,6 +28,7 @@ class Agents {
   async open(): Promise<this> {
     await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
     await this.button('New claude').waitFor(PATIENT);
+    onTestFailed(async () => console.error(await this.part('Last').textContent().catch(String)));
     return this;
   }
 
@@ -68,26 +73,150 @@ async function startWith(...steps: readonly ModelStep[]) {
   const environment = { ...Object.fromEntries(none.map((name) => [name, undefined])), ...own };
   const { folder: sample } = await bundleAgentPlugin(makeFolder());
   const start = (): Promise<Application> => startApplication({ folder, home, environment, builtinPackages: [sample] });
-  return { model, folder, start };
+  return { model, folder, home, start };
 }
 
-test('Claude writes a file once the person allows it, and its tokens are counted', { timeout: 240_000 }, async () => {
+/** A prompt for which the person must allow something first. */
+async function allow(agents: Agents, prompt: string, then: string): Promise<void> {
+  await agents.send(prompt);
+  await agents.press('Allow once');
+  await agents.says('Talk', then);
+  await agents.says('Session', 'awaiting-input');
+}
+
+const isTalkOnce = async (agents: Agents, text: string): Promise<boolean> =>
+  (await agents.part('Talk').textContent())!.split(text).length === 2;
+
+test(
+  'Claude writes once it may, asks, is interrupted and goes on; its failure is told to a person who looks elsewhere',
+  { timeout: 400_000 },
+  async () => {
+    const { model, folder, start } = await startWith();
+    await using application = await start();
+    const agents = await new Agents(application.page).open();
+    await agents.begin('claude');
+    const file = join(folder, 'new.txt');
+    const write = { tool: 'Write', input: { file_path: file, content: 'written\n' } };
+
+    model.next(write, { text: 'Not then.' }, write, { text: ['Writ', 'ten now.'] });
+    await agents.send('Write the file');
+    await agents.press('Deny');
+    await agents.says('Talk', 'Not then.');
+    expect(existsSync(file)).toBe(false);
+    await agents.says('Session', 'awaiting-input');
+    await allow(agents, 'Write it all the same', 'Written now.');
+    expect(readFileSync(file, 'utf8')).toBe('written\n');
+    await agents.says('Session', '480 tokens');
+
+    const options = ['Red', 'Blue'].map((label) => ({ label, description: label }));
+    const questions = [{ question: 'Which colour?', header: 'Colour', multiSelect: false, options }];
+    model.next({ tool: 'AskUserQuestion', input: { questions } }, { text: 'Thank you.' });
+    await agents.send('Ask me');
+    await agents.press('Blue — Blue');
+    await agents.says('Talk', 'Thank you.');
+    await application.takePicture('agent-session');
+
+    await agents.part('Model').fill('sonnet');
+    await agents.part('Effort').fill('low');
+    model.next({ endless: 'on and on ' }, { text: 'From the queue.' });
+    await agents.send('Talk');
+    await agents.says('Talk', 'on and on');
+    await agents.send('The next one', 'Queue');
+    await agents.press('Interrupt');
+    await agents.says('Talk', 'From the queue.');
+    await agents.says('Session', 'awaiting-input, sound');
+    expect(await agents.part('Session').textContent()).not.toContain(' 0 micros');
+
+    model.next(
+      { text: ['Slowly', ' ', 'done.'], pauseMs: 4000 },
+      ...Array.from({ length: 12 }, () => ({ status: 401 })),
+    );
+    await agents.send('Take your time');
+    await agents.send('Without a login', 'Queue');
+    await new Editing(application).run('Open folder');
+    const dialog = await application.dialog();
+    await agents.says('Session', 'failed, claude_authentication_failed');
+    const browser = application.page.context().browser()!;
+    await expect.poll(() => noticesIn(browser), PATIENT).toEqual(['Vorn \u2014 Claude Code: The session has failed']);
+    await dialog.keyboard.press('Escape');
+    await agents.begin('codex');
+    await clickNotice(browser);
+    await agents.says('Session', 'failed, claude_authentication_failed');
+  },
+);
+
+test('Codex runs a command, sees a picture, and comes back after a restart', { timeout: 400_000 }, async () => {
   const { model, folder, start } = await startWith();
+  writeFileSync(join(folder, 'dot.png'), PNG.sync.write(new PNG({ width: 2, height: 2 })));
+  {
+    await using application = await start();
+    const agents = await new Agents(application.page).open();
+    await agents.begin('codex');
+    model.next({ tool: 'exec_command', input: { cmd: 'touch made.txt' } }, { text: 'Made it.' });
+    await allow(agents, 'Make a file', 'Made it.');
+    await agents.part('Image').fill('dot.png');
+    await agents.part('Permission mode').fill(':workspace');
+    model.next({ text: 'A dot.' });
+    await agents.send('What is this?');
+    await agents.says('Talk', 'A dot.');
+    await agents.says('Talk', 'note: Image attachment');
+    if (hasRealTools) expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('data:image/png;base64,');
+    await agents.says('Session', 'awaiting-input');
+    await application.person.close((await application.person.windows())[0]!);
+    expect(await application.ended()).toBe(0);
+  }
   await using application = await start();
   const agents = await new Agents(application.page).open();
-  await agents.begin('claude');
-  const file = join(folder, 'new.txt');
-  const write = { tool: 'Write', input: { file_path: file, content: 'written\n' } };
-
-  model.next(write, { text: 'Not then.' }, write, { text: ['Writ', 'ten now.'] });
-  await agents.send('Write the file');
-  await agents.press('Deny');
-  await agents.says('Talk', 'Not then.');
-  expect(existsSync(file)).toBe(false);
-  await agents.says('Session', 'awaiting-input');
-  await agents.send('Write it all the same');
-  await agents.press('Allow once');
-  await agents.says('Talk', 'Written now.');
-  expect(readFileSync(file, 'utf8')).toBe('written\n');
-  await application.takePicture('agent-session');
+  await agents.press('1. Task of codex (interrupted)');
+  await agents.says('Talk', 'A dot.');
+  await agents.press('Resume');
+  await agents.says('Last', 'Resume: done');
+  model.next({ text: 'Back again.' });
+  await agents.send('Go on');
+  await agents.says('Talk', 'Back again.');
+  expect([await isTalkOnce(agents, 'Made it.'), await isTalkOnce(agents, 'A dot.')]).toEqual([true, true]);
 });
+
+test(
+  'Copilot is found by a word that came in two pieces; killed tools and hosts leave sessions that go on',
+  { timeout: 400_000 },
+  async () => {
+    const { model, folder, home, start } = await startWith();
+    {
+      await using application = await start();
+      const agents = await new Agents(application.page).open();
+      await agents.begin('copilot');
+      model.next(
+        { tool: 'create', input: { path: join(folder, 'c.txt'), file_text: 'c' } },
+        { text: ['unbreak', 'able'] },
+      );
+      await allow(agents, 'Write', 'unbreakable');
+      await agents.part('Find').fill('UNBREAKABLE');
+      await agents.press('Search');
+      await agents.says('Found', 'Task of copilot: unbreakable');
+
+      model.next({ endless: 'on ' });
+      await agents.send('Talk');
+      await agents.says('Talk', 'on on');
+      const [tool] = processesWith('peers/acp').concat(processesWith('copilot --acp'));
+      process.kill(tool!, 'SIGKILL');
+      await agents.says('Session', 'exited');
+      await agents.press('Resume');
+      await agents.says('Last', 'Resume: done');
+      model.next({ endless: 'more ' });
+      await agents.send('Again');
+      await agents.says('Talk', 'more more');
+      await application.kill();
+    }
+    expect(processesWith(home)).toEqual([]);
+    await using application = await start();
+    const agents = await new Agents(application.page).open();
+    await agents.press('1. Task of copilot (interrupted)');
+    await agents.press('Resume');
+    await agents.says('Last', 'Resume: done');
+    model.next({ text: 'Here I am.' });
+    await agents.send('Still there?');
+    await agents.says('Talk', 'Here I am.');
+    expect(await isTalkOnce(agents, 'unbreakable')).toBe(true);
+  },
+);

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
+import { clickNotice, noticesIn } from '#test/driver/notices.ts';
 import { program } from '#test/program.ts';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -200,4 +201,19 @@ test('the application menu opens at a point, goes into a submenu by keys and giv
   expect(await page.evaluate('document.activeElement.id')).toBe('file');
   await page.keyboard.press('Control+Shift+Y');
   await vi.waitFor(() => expect(chosen).toEqual(['Deep', 'New']));
+});
+
+test('a notice of the system is shown by a page of the shell’s own, clicked once, and taken back', async () => {
+  const clicked = vi.fn();
+  const { services } = application;
+  services.notify({ title: 'Vorn', body: 'One', click: clicked });
+  const second = services.notify({ title: 'Vorn', body: 'Two', click: clicked });
+  services.setBadge(2);
+  await vi.waitFor(async () => expect(await noticesIn(driver)).toEqual(['Vorn: One', 'Vorn: Two']), 10_000);
+  second.close();
+  await vi.waitFor(async () => expect(await noticesIn(driver)).toEqual(['Vorn: One']), 10_000);
+  await clickNotice(driver);
+  await vi.waitFor(() => expect(clicked).toHaveBeenCalledTimes(1), 10_000);
+  expect(await noticesIn(driver)).toEqual([]);
+  expect(await opened.run('return Notification.permission')).toBe('denied');
 });

@@ -28,6 +28,7 @@ class Talk {
     }
     if (type === 'tool-call') put(`tool: ${payload.name}`);
     if (type === 'tool-result') put(`result: ${payload.status}`);
+    if (type === 'opaque') put(`note: ${payload.text}`);
     if (type === 'turn-end') put(`turn: ${payload.outcome}`);
     if (type === 'permission-request' || type === 'question-request') this.requests.set(payload.requestId, payload);
   }
@@ -43,6 +44,7 @@ export const activate = plugin((client) => {
   let found: string[] = [];
   const fields = { prompt: '', model: 'default', effort: '', mode: '', image: '', query: '' };
   let work: Promise<unknown> = Promise.resolve();
+  let next: Promise<unknown> | undefined;
 
   async function service(operation: string, input: object = {}, ask: Call = call): Promise<Loose> {
     const answer = await ask('hostservice.call', 'agent-sessions', operation, input);
@@ -66,13 +68,19 @@ export const activate = plugin((client) => {
     show();
   }
 
-  /** One after another, so that no event is read twice. */
+  /** One after another, so that no event is read twice. Whoever asks meanwhile shares the next one. */
   function update(): Promise<unknown> {
-    work = work.then(refresh).catch((error: Error) => {
-      status = error.message;
-      show();
+    next ??= work.then(async () => {
+      next = undefined;
+      try {
+        await refresh();
+      } catch (error) {
+        status = (error as Error).message;
+        show();
+      }
     });
-    return work;
+    work = next;
+    return next;
   }
 
   async function start(runtimeId: string): Promise<void> {

@@ -39,6 +39,8 @@ const OPERATIONS = {
   }),
 };
 
+export const SSH_TUNNEL_ASSETS: readonly object[] = Object.values(OPERATIONS);
+
 /** The package with the tunnels that the product lets it open. Answers its folder. */
 export async function bundleSsh(parent: string): Promise<string> {
   const { folder } = await bundleSamplePlugin('ssh', parent);

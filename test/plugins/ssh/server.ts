@@ -4,9 +4,8 @@ import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
-import { onTestFinished } from 'vitest';
 import { makeFolder } from '../../driver/fixture.ts';
-import { program } from '../../program.ts';
+import { requireProgram } from '../../programs.mjs';
 
 export interface SshServer {
   readonly port: number;
@@ -15,6 +14,7 @@ export interface SshServer {
   readonly key: string;
   /** The file of that key. */
   readonly keyFile: string;
+  end(): void;
 }
 
 export async function freePort(): Promise<number> {
@@ -25,17 +25,16 @@ export async function freePort(): Promise<number> {
   return port;
 }
 
-const accepts = (port: number): Promise<boolean> =>
+export const accepts = (port: number): Promise<boolean> =>
   new Promise((resolve) => {
     const socket = connect(port, '127.0.0.1');
     socket.once('connect', () => resolve(true)).once('error', () => resolve(false));
     socket.once('connect', () => socket.destroy());
   });
 
-/** A real server on this computer, which lets in whoever runs the tests. It ends with the test. */
+/** A real server on this computer, which lets in whoever has started it. */
 export async function startSshServer(): Promise<SshServer> {
-  const [sshd, keygen] = [program('sshd'), program('sshKeygen')];
-  program('lsof');
+  const [sshd, keygen] = [requireProgram('sshd'), requireProgram('sshKeygen')];
   const folder = makeFolder();
   const files = { host: join(folder, 'host'), keyFile: join(folder, 'key') };
   for (const file of Object.values(files)) execFileSync(keygen, ['-q', '-t', 'ed25519', '-N', '', '-f', file]);
@@ -54,10 +53,15 @@ export async function startSshServer(): Promise<SshServer> {
   };
   const argv = Object.entries(options).flatMap(([name, value]) => ['-o', `${name}=${value}`]);
   const server = spawn(sshd, ['-D', '-e', '-f', '/dev/null', '-h', files.host, ...argv], { stdio: 'ignore' });
-  onTestFinished(() => void server.kill());
   for (let tries = 0; !(await accepts(port)); tries += 1) {
     if (tries > 200) throw new Error('sshd did not start');
     await new Promise((resolve) => setTimeout(resolve, 25));
   }
-  return { port, user: userInfo().username, key: readFileSync(files.keyFile, 'utf8'), keyFile: files.keyFile };
+  return {
+    port,
+    user: userInfo().username,
+    key: readFileSync(files.keyFile, 'utf8'),
+    keyFile: files.keyFile,
+    end: () => void server.kill(),
+  };
 }

@@ -332,8 +332,8 @@ export class AgentSessionHost {
     });
   }
 
-  stop(identity: SessionIdentity, reason = 'stopped'): Promise<void> {
-    return this.stopLive(this.exact(identity), reason);
+  async stop(identity: SessionIdentity, reason = 'stopped'): Promise<void> {
+    await this.stopLive(this.exact(identity), reason);
   }
 
   windowLost(windowId: number): Promise<void> {

@@ -9,6 +9,11 @@ export interface PromptQueuePorts {
   dispatch(prompt: SessionPrompt): Promise<void>;
 }
 
+/** No other row shares anything with it. */
+function copyOf({ text, selection, attachments }: SessionPrompt): SessionPrompt {
+  return { text, selection: { ...selection }, attachments: attachments.map((row) => ({ ...row })) };
+}
+
 /** Every call belongs into the session's queue. */
 export function createPromptQueue(live: () => LiveSession, { publish, dispatch }: PromptQueuePorts): PromptQueue {
   const rows = (): readonly AgentQueuedPrompt[] => live().record?.promptQueue ?? [];
@@ -23,16 +28,15 @@ export function createPromptQueue(live: () => LiveSession, { publish, dispatch }
     rows().map((row) => (row.id === id ? { ...row, status } : row));
 
   return {
-    async add({ text, selection, attachments }) {
+    async add(prompt) {
       const id = `prompt-${randomBytes(16).toString('hex')}`;
-      await replace([...rows(), { id, text, selection, attachments, status: 'queued' }]);
+      await replace([...rows(), { id, ...copyOf(prompt), status: 'queued' }]);
     },
     async edit(id, prompt) {
       const row = rows().find((each) => each.id === id);
       if (row?.status !== 'queued') throw new Error('agent_prompt_queue_stale');
       if (!prompt) return await replace(without(id));
-      const { text, selection, attachments } = prompt;
-      await replace(rows().map((each) => (each === row ? { ...row, text, selection, attachments } : each)));
+      await replace(rows().map((each) => (each === row ? { ...row, ...copyOf(prompt) } : each)));
     },
     async advance() {
       const { record } = live();

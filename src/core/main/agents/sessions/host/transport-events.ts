@@ -16,9 +16,23 @@ export interface TransportEventsHost {
   stopLive(live: LiveSession, reason: string): Promise<void>;
 }
 
+/** A longer text would soon be more than one event may have. */
+const MAX_JOINED_TEXT = 32 * 1024;
+
+/** Two pieces of one text as one; null when they are none. */
+function joinedPieces(first: AgentSessionEvent, second: AgentSessionEvent): AgentSessionEvent | null {
+  if (first.type !== 'message' && first.type !== 'reasoning') return null;
+  if (second.type !== first.type || second.payload.messageId !== first.payload.messageId) return null;
+  const text = first.payload.text + second.payload.text;
+  const arePieces = first.payload.delta && second.payload.delta && text.length <= MAX_JOINED_TEXT;
+  return arePieces ? ({ ...first, payload: { ...first.payload, text } } as AgentSessionEvent) : null;
+}
+
 export function sessionTransportEvents(live: () => LiveSession, host: TransportEventsHost): SessionTransportEvents {
   const { report, texts } = host.ports;
   const ignored = (): void => undefined;
+  /** The last one in the queue, while nobody has begun to store it. */
+  let waiting: { event: AgentSessionEvent } | undefined;
 
   /** What it knows of its models may change; a wrong report leaves what was known. */
   function patched(patch: () => SessionPatch): void {
@@ -35,9 +49,19 @@ export function sessionTransportEvents(live: () => LiveSession, host: TransportE
   return {
     emit(event) {
       const session = live();
+      // A disk that is slower than the tool gets fewer and longer pieces, so that the person stays close behind.
+      const joined = waiting && joinedPieces(waiting.event, event);
+      if (waiting && joined) {
+        waiting.event = joined;
+        return;
+      }
+      const queued = (waiting = { event });
       session.backlog += 1;
       host
-        .enqueue(session, () => host.event(session, event))
+        .enqueue(session, () => {
+          if (waiting === queued) waiting = undefined;
+          return host.event(session, queued.event);
+        })
         .finally(() => (session.backlog -= 1))
         // An event that is lost would leave a hole in what the person reads.
         .catch((error: unknown) => host.fail(session, agentSessionFailureCode(error)))

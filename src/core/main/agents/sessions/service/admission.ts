@@ -22,7 +22,6 @@ export interface SessionAdmissionPorts {
   readonly environment: (cwd: string) => Promise<Environment>;
   readonly execute: ExecuteProcess;
   readonly routeConfiguration: (caller: CapturedSessionCaller) => RouteConfiguration;
-  readonly orchestration: () => SessionOrchestration | null;
 }
 
 export interface ToolProbe {
@@ -41,6 +40,7 @@ export interface SessionAdmission {
     request: StartRequest,
     resume: boolean,
     caller: CapturedSessionCaller,
+    orchestration: SessionOrchestration | null,
   ): Promise<{ readonly admitted: AdmittedSession; readonly cwd: string }>;
 }
 
@@ -55,10 +55,10 @@ export function createSessionAdmission(ports: SessionAdmissionPorts): SessionAdm
   async function placeOf(
     { taskId, attemptId, generation, workspaceChoice, ...rest }: StartRequest,
     caller: CapturedSessionCaller,
+    orchestration: SessionOrchestration | null,
   ): Promise<SessionWorkspace> {
     const cwd = projectRootOf(caller);
     if (workspaceChoice === 'project') return { workspace: { kind: 'project' }, cwd };
-    const orchestration = ports.orchestration();
     if (!orchestration) throw new Error('workspace_session_unavailable');
     const { ownerId, projectKey } = caller;
     const identity = { ownerId, projectKey, taskId, attemptId, generation };
@@ -98,13 +98,13 @@ export function createSessionAdmission(ports: SessionAdmissionPorts): SessionAdm
         },
       };
     },
-    async admit(request, resume, caller) {
+    async admit(request, resume, caller, orchestration) {
       const { taskId, attemptId, generation, runtimeId, version, selection, route } = request;
       const { ownerId, projectKey, windowId } = caller;
       const { profile, reasonCode } = resolveAgentStructuredSessionProfile(runtimeId, version);
       if (!profile) throw new Error(reasonCode);
       if (route) assertSessionModelRouteCurrent(route, runtimeId, ports.routeConfiguration(caller));
-      const { workspace, cwd } = await placeOf(request, caller);
+      const { workspace, cwd } = await placeOf(request, caller, orchestration);
       const routed = route?.catalogue.models ?? [];
       const admitted: AdmittedSession = {
         ownerId,

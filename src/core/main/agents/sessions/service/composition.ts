@@ -7,6 +7,7 @@ import {
 import type { HostServiceCallOutcome } from '#contracts/plugin-api/services/host-service-status.ts';
 import type { PluginWorkerValue } from '#contracts/plugin-api/workers/values.ts';
 import type { TaskLedgerDocument } from '#contracts/shared/ai-tasks/ledger/records.ts';
+import { isFinalSessionState } from '#contracts/shared/ai-tasks/ledger/sessions.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { AgentQuestionAnswer } from '#contracts/shared/ai-tasks/questions.ts';
@@ -24,6 +25,7 @@ import { agentSessionFailureCode } from '../host/failure-code.ts';
 import { sessionKey } from '../host/live-session.ts';
 import type { SessionSearch } from '../search/session-search.ts';
 import type { AgentSessionTransport, SessionTransportRequest } from '../transport/contract.ts';
+import type { NativeUsageReader } from '../usage/contract.ts';
 import type { SessionAdmission } from './admission.ts';
 import type {
   CapturedSessionCaller,
@@ -36,6 +38,7 @@ import type {
   SessionResumeGuard,
   StartedSessionCaller,
 } from './contract.ts';
+import { createNativeUsageRecorder } from './native-usage.ts';
 import { admitOrchestrationRead, projectOrchestrationRead } from './orchestration-reads.ts';
 import * as requests from './requests.ts';
 import type { AgentSessionRootPorts } from './root-ports.ts';
@@ -46,11 +49,15 @@ export interface SessionCompositionPorts {
   readonly ledger: AgentSessionLedgerBridge;
   /** Puts an owner's ledger in order before its first use. */
   readonly opening: (ownerId: string) => Promise<void>;
+  /** Whether the program with this id still runs. */
+  readonly isAlive: (instanceId: string) => boolean;
   readonly content: Pick<TaskContentReader, 'snapshot'>;
   readonly admission: SessionAdmission;
   readonly createTransport: (request: SessionTransportRequest) => AgentSessionTransport;
   readonly host: Pick<SessionHostPorts, 'transcript' | 'images' | 'instanceId' | 'report' | 'now'>;
   readonly search: SessionSearch;
+  /** Reads what agents in terminals used. */
+  readonly readNativeUsage: NativeUsageReader;
   readonly attention: AgentSessionAttention;
   readonly orchestration: (core: SessionCore) => SessionOrchestration | null;
   /** Ends the agents in terminals that write into a workstream's copy. */
@@ -84,6 +91,8 @@ interface Capture {
 
 /** After a change of a session, the badge may wait so long. Sessions that stream change all the time. */
 const ATTENTION_DELAY_MS = 150;
+
+const LOOKS_FOR_ABANDONED: readonly string[] = ['list', 'start', 'resume'] satisfies AgentSessionOperation[];
 
 const missing = (): Error => new Error('agent_session_authority_missing');
 
@@ -174,7 +183,7 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
     },
     async admit(request, resume, caller) {
       const asked = requests.requested(requests.isStartRequest, request);
-      const { admitted, cwd } = await admission.admit(asked, resume, caller);
+      const { admitted, cwd } = await admission.admit(asked, resume, caller, orchestration);
       await launchGuard?.(request, caller, admitted);
       caller.assertCurrent();
       const isDirect = admitted.workspace.kind === 'project';
@@ -183,6 +192,12 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
       taskCallers.set(`${caller.windowId} ${sessionKey(admitted)}`, { caller, identity: admitted });
       return admitted;
     },
+  });
+
+  const recordNativeUsage = createNativeUsageRecorder({
+    read: ports.readNativeUsage,
+    record: (identity, values) => ledger.recordNativeMetrics(identity, values),
+    failed: (error) => ports.host.report('agent_session_usage_failed', error),
   });
 
   /** The badge and the notices by what the ledgers say now. Whoever can't be read is passed over. */
@@ -210,12 +225,14 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
       const key = JSON.stringify([caller.ownerId, caller.projectKey]);
       if (!isCurrent(caller) || documents.has(key)) continue;
       try {
-        const records = read(caller)?.records ?? [];
+        const document = read(caller);
+        const records = document?.records ?? [];
         const { projectKey, windowId } = caller;
         for (const entry of records) {
           const { task, session } = entry;
           rows.push({ task, session, projectKey, windowId, reviewCount: pendingReviews(entry) });
         }
+        if (document) recordNativeUsage(caller, document);
         search.retainOwner(caller.ownerId, projectKey, new Set(records.map(({ task }) => task.id)));
       } catch {
         continue;
@@ -305,6 +322,17 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
     return isRead ? { ...reply, value: projectOrchestrationRead(operation, request, caller, reply.value) } : reply;
   }
 
+  /** Another program may have died after the ledger was put in order. Its sessions would stay as they were. */
+  async function endAbandoned(caller: CapturedSessionCaller): Promise<void> {
+    const foreign = (ledger.readOptional(caller)?.records ?? []).flatMap(({ session }) =>
+      session && !isFinalSessionState(session.state) && session.instanceId !== ports.host.instanceId
+        ? (session.instanceId ?? [])
+        : [],
+    );
+    if ([...new Set(foreign)].every((instanceId) => ports.isAlive(instanceId))) return;
+    await ledger.interruptAbandoned(caller, ports.isAlive);
+  }
+
   async function run(
     operation: string,
     input: unknown,
@@ -314,6 +342,7 @@ export function createAgentSessionIpcComposition(ports: SessionCompositionPorts)
     const caller = root.capture(sender, principal);
     await ports.opening(caller.ownerId);
     caller.assertCurrent();
+    if (LOOKS_FOR_ABANDONED.includes(operation)) await endAbandoned(caller);
     const request = requests.requestRecord(input ?? {});
     if (isReviewOperation(operation)) return await review(operation, request, caller);
     if (!Object.hasOwn(operations, operation)) throw new Error('agent_session_operation_unavailable');

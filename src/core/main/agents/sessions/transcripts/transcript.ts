@@ -48,7 +48,7 @@ export class SessionTranscript {
   readonly #limits: { readonly bytes: number; readonly segments: number };
 
   /** The limits can only be lowered. */
-  constructor(store: Store, limits: Partial<typeof SESSION_TRANSCRIPT_LIMITS> = {}) {
+  constructor(store: Store, limits: Partial<Record<keyof typeof SESSION_TRANSCRIPT_LIMITS, number>> = {}) {
     this.#store = store;
     this.#limits = { ...SESSION_TRANSCRIPT_LIMITS, ...limits };
     const { bytes, segments } = this.#limits;

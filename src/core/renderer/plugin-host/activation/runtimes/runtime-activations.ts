@@ -118,6 +118,8 @@ export class PluginRuntimeActivations {
     } catch (error) {
       if (unattended === 'speculative') return null;
       if (unattended && isPluginActivationFactsMoved(error)) throw error;
+      // Nobody wants it any longer, such as the consumer of a provider that failed meanwhile.
+      if (row?.retired) return null;
       this.#failed(entry, generation, error, row);
       return null;
     }

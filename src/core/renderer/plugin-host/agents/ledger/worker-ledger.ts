@@ -58,7 +58,7 @@ export class WorkerAgentLedger implements PluginBridgePort {
     return this.#write || this.#reads.size > 0 ? ['agent-ledger'] : [];
   }
 
-  async read(knownDigest?: unknown): Promise<LedgerPiece> {
+  async ledgerRead(knownDigest?: unknown): Promise<LedgerPiece> {
     if (knownDigest != null && !isAgentLedgerDigest(knownDigest)) throw new Error('agent_ledger_digest_invalid');
     const { text, digest } = (this.#base = await this.#ledger.read());
     if (knownDigest != null && knownDigest === digest) return { text: null, digest, unchanged: true };
@@ -72,7 +72,7 @@ export class WorkerAgentLedger implements PluginBridgePort {
     return { text: piece, digest, cursor };
   }
 
-  readNext(cursor: string): { readonly text: string; readonly cursor: string | null } {
+  ledgerReadNext(cursor: string): { readonly text: string; readonly cursor: string | null } {
     const read = this.#reads.get(cursor);
     if (!read) throw new Error('agent_ledger_read_expired');
     const { piece, next } = ledgerChunk(read.text, read.offset);
@@ -82,7 +82,7 @@ export class WorkerAgentLedger implements PluginBridgePort {
     return { text: piece, cursor: null };
   }
 
-  async publishPatch(expected: string | null, patch: string): Promise<AgentLedgerPublication> {
+  async ledgerPublishPatch(expected: string | null, patch: string): Promise<AgentLedgerPublication> {
     const base = this.#base?.digest === expected ? this.#base : (this.#base = await this.#ledger.read());
     if (base.digest !== expected || base.text === null) {
       return { ok: false, code: 'ledger_concurrent_owner', digest: base.digest };
@@ -90,13 +90,13 @@ export class WorkerAgentLedger implements PluginBridgePort {
     return await this.#publish(expected, applyAgentLedgerPatch(base.text, patch));
   }
 
-  publishStart(expected: string | null): { readonly id: string } {
+  ledgerPublishStart(expected: string | null): { readonly id: string } {
     const id = `ledger-write:${(this.#sequence += 1)}`;
     this.#write = { id, expected, chunks: [], bytes: 0 };
     return { id };
   }
 
-  publishAppend(id: string, chunk: unknown): void {
+  ledgerPublishAppend(id: string, chunk: unknown): void {
     const write = this.#write;
     if (write?.id !== id || !isAgentLedgerWriteChunk(chunk)) throw new Error('agent_ledger_write_expired');
     write.bytes += utf8Length(chunk);
@@ -107,19 +107,19 @@ export class WorkerAgentLedger implements PluginBridgePort {
     write.chunks.push(chunk);
   }
 
-  async publishCommit(id: string, finalChunk = ''): Promise<AgentLedgerPublication> {
+  async ledgerPublishCommit(id: string, finalChunk = ''): Promise<AgentLedgerPublication> {
     if (this.#write?.id !== id) throw new Error('agent_ledger_write_expired');
-    if (finalChunk !== '') this.publishAppend(id, finalChunk);
+    if (finalChunk !== '') this.ledgerPublishAppend(id, finalChunk);
     const { expected, chunks } = this.#write;
     this.#write = null;
     return await this.#publish(expected, chunks.join(''));
   }
 
-  publishAbort(id: string): void {
+  ledgerPublishAbort(id: string): void {
     if (this.#write?.id === id) this.#write = null;
   }
 
-  watch(isWanted: boolean): void {
+  ledgerWatch(isWanted: boolean): void {
     if (!isWanted) {
       this.#watch?.dispose();
       this.#watch = null;
@@ -133,7 +133,7 @@ export class WorkerAgentLedger implements PluginBridgePort {
 
   dispose(): void {
     this.#isDisposed = true;
-    this.watch(false);
+    this.ledgerWatch(false);
     this.#reads.clear();
     this.#write = null;
     this.#base = null;
