@@ -14,9 +14,11 @@ test('the thread answers like the host itself, and its refusals keep their codes
     runTaskContentProgram({ kind: 'index-read', chunks }, current, false, credit);
   expect(await read([bytes])).toEqual({ document, bytes: bytes.length, profileBytes: 0 });
   await expect(read([Buffer.from('{}')])).rejects.toMatchObject({ code: 'task_content_integrity_failure' });
-  const leaving = Object.assign(() => {}, { signal: AbortSignal.timeout(0) });
+  const leave = new AbortController();
+  const leaving = Object.assign(() => {}, { signal: leave.signal });
   const abandoned = runTaskContentProgram({ kind: 'index-read', chunks: [bytes] }, leaving, false, credit);
-  await expect(abandoned).rejects.toThrow('timeout');
+  leave.abort(new Error('left'));
+  await expect(abandoned).rejects.toThrow('left');
   await read([bytes]);
   expect(released).toBe(5);
 });
