@@ -7,7 +7,6 @@ import { expect, onTestFailed, onTestFinished, test } from 'vitest';
 import { startModelServer, type ModelServer, type ModelStep } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn, hasRealTools } from '#test/agents/tools.ts';
 import { startApplication, type Application } from '../driver/application.ts';
-import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { clickNotice, noticesIn } from '../driver/notices.ts';
 import { processesWith } from '../driver/processes.ts';
@@ -133,14 +132,12 @@ test(
     );
     await agents.send('Take your time');
     await agents.send('Without a login', 'Queue');
-    await new Editing(application).run('Open folder');
-    const dialog = await application.dialog();
-    await agents.says('Session', 'failed, claude_authentication_failed');
-    const browser = application.page.context().browser()!;
+    const { person, page } = application;
+    await person.minimize((await person.windows())[0]!);
+    const browser = page.context().browser()!;
     await expect.poll(() => noticesIn(browser), PATIENT).toEqual(['Vorn \u2014 Claude Code: The session has failed']);
-    await dialog.keyboard.press('Escape');
-    await agents.begin('codex');
     await clickNotice(browser);
+    await expect.poll(async () => (await person.windows()).length, PATIENT).toBe(1);
     await agents.says('Session', 'failed, claude_authentication_failed');
   },
 );

@@ -79,7 +79,11 @@ function composeAttention(
       if (!caller || !settings.get().pluginNotifications) return false;
       return caller.run(() => settings.get().plugins[caller.ownerId]?.config['ai.attention'] !== false);
     },
-    focused: (windowId) => windowOf(windowId)?.focused() ?? false,
+    focused(windowId) {
+      const window = shell.focusedWindow();
+      // One that is hidden believes to have the keyboard still.
+      return window?.page.id === windowId && !window.minimized();
+    },
     notify: (notice) => shell.notify(notice),
     open(...session) {
       try {
