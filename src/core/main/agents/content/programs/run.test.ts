@@ -14,8 +14,10 @@ test('the thread answers like the host itself, and its refusals keep their codes
     runTaskContentProgram({ kind: 'index-read', chunks }, current, false, credit);
   expect(await read([bytes])).toEqual({ document, bytes: bytes.length, profileBytes: 0 });
   await expect(read([Buffer.from('{}')])).rejects.toMatchObject({ code: 'task_content_integrity_failure' });
-  const leaving = Object.assign(() => {}, { signal: AbortSignal.timeout(0) });
-  const abandoned = runTaskContentProgram({ kind: 'index-read', chunks: [bytes] }, leaving, false, credit);
+  const leaving = new AbortController();
+  const left = Object.assign(() => {}, { signal: leaving.signal });
+  const abandoned = runTaskContentProgram({ kind: 'index-read', chunks: [bytes] }, left, false, credit);
+  leaving.abort(new Error('timeout'));
   await expect(abandoned).rejects.toThrow('timeout');
   await read([bytes]);
   expect(released).toBe(5);
