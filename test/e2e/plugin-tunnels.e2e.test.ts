@@ -142,7 +142,7 @@ test('a plugin opens a tunnel with an imported key, and nothing that ends it lea
 }, 300_000);
 
 test('a plugin has another open a tunnel, and only its sidecar learns where it stands', async () => {
-  const { application, run, says, line, keys } = await setUp();
+  const { application, run, says, line, portOf, keys } = await setUp();
   await using _application = application;
   await run('Ferry: Save', 'Import');
   await says('ferry save', 'done');
@@ -154,4 +154,11 @@ test('a plugin has another open a tunnel, and only its sidecar learns where it s
   await says('dialler', 'hung up');
   await expect.poll(() => said(port), SLOWLY).toBe('nobody');
   await expect.poll(keys).toEqual([]);
+
+  await run('Ferry: Open', 'Open');
+  await says('ferry open', '"state":"ready"');
+  const last = await portOf('ferry open');
+  await application.person.close((await application.person.windows())[0]!);
+  expect(await application.ended()).toBe(0);
+  expect([await said(last), keys()]).toEqual(['nobody', []]);
 }, 300_000);

@@ -1,6 +1,7 @@
 /** A plain view of agent sessions: the tasks of the project, and the talk with the one that is chosen. */
 import { plugin, type Call, type Invocation } from '../client.ts';
 import { createViews, h, type View, type ViewNode } from '../view-builder.ts';
+import { copyNodes } from './copies.ts';
 import { addAttempt, addTask, figuresOf, type Attempt } from './ledger.ts';
 
 // oxlint-disable-next-line typescript/no-explicit-any
@@ -219,6 +220,7 @@ export const activate = plugin((client) => {
         field('query', 'Find'),
         button('Search', search),
         part('found', 'list', 'Found'),
+        ...copyNodes(client, mounted),
       ),
     );
   }

@@ -6,7 +6,7 @@ import { either, oneOf, shape, type Tested } from '../workers/argument-primitive
 /** The person settles a broken change as one row, which names all its targets. */
 export const MAX_PLUGIN_CONFIG_APPLY_TARGETS = 16;
 
-const isTargetEffect = either(
+const isEffect = either(
   shape({ localId: isIdentifier, state: oneOf('unchanged', 'applied', 'rolled-back', 'not-attempted') }),
   shape({
     localId: isIdentifier,
@@ -14,7 +14,7 @@ const isTargetEffect = either(
     errorCode: oneOf('stale', 'unsupported', 'capacity', 'io', 'recovery_required'),
   }),
 );
-export type PluginConfigTargetEffect = Tested<typeof isTargetEffect>;
+export type PluginConfigTargetEffect = Tested<typeof isEffect>;
 
 export interface PluginConfigMutationResult {
   readonly outcome: 'applied' | 'partial';
@@ -33,8 +33,7 @@ export function isPluginConfigMutationResult(
 ): value is PluginConfigMutationResult {
   if (!isRecord(value) || !hasExactKeys(value, ['outcome', 'mutationRevision', 'targets'])) return false;
   const targets = exactArrayValues(value['targets'], MAX_PLUGIN_CONFIG_APPLY_TARGETS);
-  if (!targets?.length || !targets.every(isTargetEffect) || !isPluginRefRevision(value['mutationRevision']))
-    return false;
+  if (!targets?.length || !targets.every(isEffect) || !isPluginRefRevision(value['mutationRevision'])) return false;
   const ids = targets.map(({ localId }) => localId);
   if (new Set(ids).size !== ids.length) return false;
   if (targetIds && (targetIds.length !== ids.length || targetIds.some((id, index) => id !== ids[index]))) return false;

@@ -28,6 +28,8 @@ function each(args: readonly unknown[], prefix: string, verbs: string) {
   return Object.fromEntries(verbs.split(' ').map((verb) => [prefix + verb, args]));
 }
 
+const DELIVERY = { proposalDigest: 'p', artifactDigest: 'd', branch: 'b', refMode: 'create-branch' };
+
 export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly unknown[]>>> = {
   ...each(['jq'], '', 'packages.ensure tools.status tools.offerInstall native.cancel ui.promptSecret'),
   ...each(['git'], '', 'tools.relink tools.relinkStatus tools.unlink'),
@@ -260,6 +262,18 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   'agents.ledger.watch': [true],
   ...each(['w'], 'agents.ledger.', 'readNext publishAbort'),
   ...each(['w', '{}'], 'agents.ledger.', 'publishAppend publishCommit'),
+  ...each([REF], 'agents.workspace.', 'status scan discard close bindRuntime'),
+  'agents.workspace.open': [REF, { taskId: 't' }],
+  'agents.workspace.reattach': [{ taskId: 't', attemptId: 'a' }],
+  'agents.workspace.readFile': [REF, 'a'],
+  'agents.workspace.writeFile': [REF, { path: 'a', content: '' }],
+  'agents.workspace.preparedEdit': [REF, 'd'],
+  'agents.workspace.apply': [REF, { revision: 1, reviewedDigest: 'd', idempotencyKey: 'k' }],
+  'agents.workspace.resolveRecovery': [REF, 'discard'],
+  'agents.workspace.commit': [REF, { ...DELIVERY, message: '' }],
+  'agents.workspace.push': [REF, { ...DELIVERY, commit: 'c', remote: 'r', remoteRef: 'r' }],
+  'agents.workspace.reconcilePush': [REF, { ...DELIVERY, commit: 'c', remote: 'r', remoteRef: 'r' }],
+  'agents.workspace.openTerminal': [REF, { command: '/c', args: [] }],
   'agents.gateway.publishTools': [[{ name: 'read', description: '', inputSchema: {} }], ['write']],
   ...each([], 'agents.', 'gateway.next mcpRegistry.inspect skillsRegistry.inspect'),
   ...each(['project', null, {}], 'agents.', 'mcpRegistry.save skillsRegistry.save'),

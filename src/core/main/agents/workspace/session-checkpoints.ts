@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { ApplyInput } from '../containment/apply/contract.ts';
 import { readApplyJournal } from '../containment/apply/journal-file.ts';
 import type { ApplyPublication } from '../containment/apply/publication.ts';
-import { resolveApplyPublication, retireApplyJournal, rollbackApply } from '../containment/apply/recovery.ts';
+import { settleSessionApply } from '../containment/apply/session-settlement.ts';
 import { generationLayout } from '../containment/snapshot/generations.ts';
 import { leaseError, leaseSuccess, NO_SUCH_LEASE } from './answers.ts';
 import type { LeaseOwner, LeaseRecord } from './contract.ts';
@@ -46,18 +46,9 @@ export class LeaseSessionCheckpoints {
   async settle(record: LeaseRecord): Promise<LeaseRecord> {
     const { sessionCheckpoint: checkpoint } = record;
     if (!checkpoint) return record;
-    const { originRoot, journalFile, generationRoot, publication } = checkpoint;
-    let journal = await readApplyJournal(journalFile);
-    if (journal) {
-      if (journal.state === 'publishing' && publication) {
-        journal = await resolveApplyPublication(journalFile, publication, await this.#outcomeOf(publication));
-      }
-      if (journal.state !== 'applied') {
-        const layout = generationLayout(path.dirname(generationRoot), path.basename(generationRoot));
-        await rollbackApply(originRoot, { layout }, journalFile);
-      }
-      await retireApplyJournal(originRoot, journalFile);
-    }
+    const { originRoot, journalFile, generationRoot } = checkpoint;
+    const layout = generationLayout(path.dirname(generationRoot), path.basename(generationRoot));
+    await settleSessionApply({ originRoot, journalFile, snapshot: { layout } }, this.#outcomeOf);
     return await this.#core.write(record, { sessionCheckpoint: null });
   }
 }

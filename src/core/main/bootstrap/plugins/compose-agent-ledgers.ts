@@ -65,7 +65,7 @@ export function composeAgentLedgers(
     ledgers,
     privateData: (owner) => (manager.allows(owner, 'agent-orchestration') ? manager.pluginDataDir(owner) : null),
   });
-  const bridge = new AgentSessionLedgerBridge(ledgers);
+  const bridge = new AgentSessionLedgerBridge(ledgers, (group, paths) => commitImages(group, paths));
   const openings = new LedgerOpenings({
     ledgers,
     bridge,

@@ -24,11 +24,13 @@ import { captureServiceSessionGateway } from '../../plugin-host/runtime/sidecars
 import type { HostFeature } from '../feature.ts';
 import type { AgentContent } from './compose-agent-content.ts';
 import type { AgentLedgers } from './compose-agent-ledgers.ts';
+import type { AgentWorkspaces } from './compose-agent-workspaces.ts';
 import type { NativeOperations } from './compose-native-operations.ts';
 import type { PluginResources } from './compose-resources.ts';
 import type { ServiceProcesses } from './compose-service-processes.ts';
 import type { PluginHostServices } from './feature.ts';
 import { composeSessionAttention } from './session-attention.ts';
+import { composeSessionReviews } from './session-reviews.ts';
 
 /** Reviews, automations and the session library join `sessions`. */
 export interface AgentSessions extends HostFeature {
@@ -38,6 +40,7 @@ export interface AgentSessions extends HostFeature {
 interface SessionNeighbours {
   readonly ledgers: AgentLedgers;
   readonly content: AgentContent;
+  readonly workspaces: AgentWorkspaces;
   readonly resources: PluginResources;
   readonly native: NativeOperations;
   readonly serviceProcesses: ServiceProcesses;
@@ -46,7 +49,7 @@ interface SessionNeighbours {
 
 export function composeAgentSessions(host: PluginHostServices, neighbours: SessionNeighbours): AgentSessions {
   const { contexts, manager, person, plugins, settings } = host;
-  const { ledgers, content, resources, native, serviceProcesses, decoder } = neighbours;
+  const { ledgers, content, workspaces, resources, native, serviceProcesses, decoder } = neighbours;
   const { bridge } = ledgers;
   const report = (code: string, error: unknown): void =>
     host.reportFailure({
@@ -145,6 +148,7 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
     homeDirectory: host.homeDirectory,
   });
 
+  const reviews = composeSessionReviews(host, { ledgers, content, resources, workspaces, root, environment, report });
   const sessions: AgentSessionComposition = createAgentSessionIpcComposition({
     root,
     ledger: bridge,
@@ -163,7 +167,8 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
     search,
     readNativeUsage: (identity, window) => readNativeSessionUsage(identity, window, { home: host.homeDirectory }),
     attention,
-    orchestration: () => null,
+    orchestration: reviews.orchestration,
+    joinNativeWorkstream: reviews.joinNativeWorkstream,
     currentWindowId: () => contexts.sender()?.id ?? null,
   });
   ledgers.onChanged(() => sessions.updateAttention());

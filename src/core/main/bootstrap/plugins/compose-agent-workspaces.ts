@@ -5,6 +5,7 @@ import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { AgentWorkspaceSharedCapacity } from '../../agents/containment/capacity/shared-capacity.ts';
 import { queryGlobalExcludesFile } from '../../agents/containment/snapshot/excludes-file.ts';
 import { createSnapshotGit, type SnapshotGit } from '../../agents/containment/snapshot/snapshot-git.ts';
+import { resolveReviewPublication } from '../../agents/sessions/review/publication.ts';
 import { personGit } from '../../agents/workspace/delivery/person-git.ts';
 import { AgentWorkspaceLeaseHost } from '../../agents/workspace/host.ts';
 import { agentWorkspaceIdentity } from '../../agents/workspace/identity.ts';
@@ -21,6 +22,7 @@ import type { PluginFileActor } from '../../plugin-host/resources/contract.ts';
 import { PluginNativeRunError } from '../../plugin-host/runtime/native/contract.ts';
 import type { HostFeature } from '../feature.ts';
 import type { AgentContent } from './compose-agent-content.ts';
+import type { AgentLedgers } from './compose-agent-ledgers.ts';
 import type { PluginProcessRights } from './compose-process-rights.ts';
 import type { PluginResources } from './compose-resources.ts';
 import type { PluginHostServices } from './feature.ts';
@@ -55,6 +57,7 @@ async function hostGit(
 export function composeAgentWorkspaces(
   host: PluginHostServices,
   { projectScope }: Pick<AgentContent, 'projectScope'>,
+  { bridge }: Pick<AgentLedgers, 'bridge'>,
   { pluginRoots: roots, actors }: PluginResources,
   { hooks }: Pick<PluginProcessRights, 'hooks'>,
 ): AgentWorkspaces {
@@ -75,6 +78,7 @@ export function composeAgentWorkspaces(
         : personGit(executable, () => ({ ...person.variables, PATH: searchPath() }), processes.spawnSupervisedProcess),
     onDispatchedEffect: (pluginId) => plugins.onDispatchedEffect(pluginId),
     sharedCapacity: capacity,
+    publicationOutcome: (receipt) => resolveReviewPublication(receipt, bridge.reviews),
     // Work that belongs to no window may concern any of them.
     originInProject: (originRoot) =>
       contexts.current()

@@ -204,6 +204,7 @@ export function composeConfigPublication(
     recovery,
     async onStarted() {
       const unfinished = await recovery.recoverAtStart();
+      await publisher?.sweep();
       reportMainPluginConfigStartupRecovery(
         {
           protectedStorage: vault.available() ? 'available' : 'unavailable',

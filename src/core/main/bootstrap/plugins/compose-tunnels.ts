@@ -9,7 +9,7 @@ import type { ReadTunnelSecret } from '../../plugin-host/tunnels/identity.ts';
 import { minimalTunnelEnvironment, TunnelProviderLauncher } from '../../plugin-host/tunnels/launcher.ts';
 import { osListenerOwnership } from '../../plugin-host/tunnels/sockets.ts';
 import type { HostFeature } from '../feature.ts';
-import { reportClosureUnknown } from '../plugin-ports.ts';
+import { pluginIdOfSecretKey, reportClosureUnknown } from '../plugin-ports.ts';
 import type { PluginProcessRights } from './compose-process-rights.ts';
 import type { PluginHostServices } from './feature.ts';
 
@@ -33,9 +33,10 @@ export function composeTunnels(
   const { manager, plugins, principals, person, processes } = host;
   const { executeProcess: execute, spawnSupervisedProcess: spawn } = processes;
   const readSecret: ReadTunnelSecret = (secretKey) => {
-    const [pluginId = '', ...rest] = secretKey.split(':');
+    const pluginId = pluginIdOfSecretKey(secretKey);
     const manifest = manager.admittedManifest(pluginId);
-    const scope = pluginSecretSlotForKey(manifest, rest.join(':'))?.scope ?? pluginDataScope(manifest);
+    const slot = pluginSecretSlotForKey(manifest, secretKey.slice(pluginId.length + 1));
+    const scope = slot?.scope ?? pluginDataScope(manifest);
     return host.secrets.get(secretKey, scope);
   };
   const tunnels = registerTunnelIpc(host.channels, {

@@ -192,6 +192,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
     (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
       host,
       await agentContent.load(),
+      await agentLedgers.load(),
       await resources.load(),
       await processRights.load(),
     ),
@@ -205,6 +206,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
     (await import('./compose-agent-sessions.ts')).composeAgentSessions(host, {
       ledgers: await agentLedgers.load(),
       content: await agentContent.load(),
+      workspaces: await agentWorkspaces.load(),
       resources: await resources.load(),
       native: await nativeOperations.load(),
       serviceProcesses: await serviceProcesses.load(),

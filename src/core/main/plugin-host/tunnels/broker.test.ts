@@ -120,6 +120,14 @@ test('a start ends with its deadline, its call or its owner, and stops what it h
   const late = { ...context, signal: new AbortController().signal, deadlineAt: clock.now() };
   await expect(broker.start(SUBJECT, REQUEST, undefined, late)).rejects.toThrow('tunnel_start_timeout');
 
+  const given = new AbortController();
+  target.launch.mockClear();
+  const abandoned = broker.start(SUBJECT, REQUEST, undefined, undefined, given.signal);
+  await started();
+  given.abort();
+  await expect(abandoned).rejects.toThrow('tunnel_start_aborted');
+  await vi.waitFor(() => expect(launch.stop).toHaveBeenCalledTimes(3));
+
   target.launch.mockClear();
   const revoked = broker.start(SUBJECT, REQUEST);
   await started();

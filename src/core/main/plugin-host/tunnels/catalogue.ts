@@ -278,6 +278,9 @@ export interface TunnelRoute {
   readonly localPort: number | null;
 }
 
+/** Where programs on this computer reach a tunnel. */
+export const TUNNEL_LOOPBACK = Object.freeze({ ipv4: '127.0.0.1', ipv6: '::1' } as const);
+
 export const isTunnelPort = (value: unknown): value is number => isWholeNumber(value, 1, 65_535);
 
 export function routeAdmitted(

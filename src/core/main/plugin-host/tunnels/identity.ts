@@ -4,7 +4,7 @@ import { admittedPluginSecretSlotById, pluginSecretSlotStoreKey } from '#contrac
 import { oneOf, shape, text, type Tested } from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
 import { classifySshPrivateKey } from '../runtime/native/launch/ssh-key.ts';
 import { TUNNEL_FAILED, TunnelError } from './errors.ts';
-import { MAX_TUNNEL_IDENTITY_BYTES } from './limits.ts';
+import { TUNNEL_FILE_LIMITS } from './limits.ts';
 
 export const isIdentitySelection = shape({
   slotId: text(1, 64),
@@ -38,7 +38,7 @@ export function pinTunnelSecret(
   if (!key) throw new TunnelError('tunnel_identity_relink_required');
   const bytes = Buffer.from(key);
   try {
-    if (bytes.length > MAX_TUNNEL_IDENTITY_BYTES) throw new TunnelError(TUNNEL_FAILED);
+    if (bytes.length > TUNNEL_FILE_LIMITS.identityBytes) throw new TunnelError(TUNNEL_FAILED);
     const keyClass = classifySshPrivateKey(bytes);
     if (keyClass === 'invalid') throw new TunnelError('tunnel_identity_invalid');
     // Nobody is there to type the pass phrase.

@@ -8,10 +8,12 @@ export const TUNNEL_PROVIDER_LIMITS = Object.freeze({
   projectionFields: 64,
 });
 
-/** A file of saved connections: 256 of them with 4 KiB each. */
-export const MAX_TUNNEL_CATALOG_BYTES = 1024 * 1024;
-/** The largest key that a secret slot takes. */
-export const MAX_TUNNEL_IDENTITY_BYTES = 48 * 1024;
+export const TUNNEL_FILE_LIMITS = Object.freeze({
+  /** A file of saved connections: 256 of them with 4 KiB each. */
+  catalogBytes: 1024 * 1024,
+  /** The largest key that a secret slot takes. */
+  identityBytes: 48 * 1024,
+});
 /** How often a provider may ask its tool before it has to name the target. */
 export const MAX_TUNNEL_QUERIES = 4;
 /** Of a tool's output that a provider gets to see. */

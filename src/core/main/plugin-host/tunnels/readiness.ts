@@ -5,7 +5,7 @@ import type { HostCodec } from '../services/contract.ts';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { having, nullable, oneOf } from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
 import { delay, systemClock } from '#core/shared/lifecycle/clock.ts';
-import { isTunnelPort, type TunnelProvider, type TunnelRoute } from './catalogue.ts';
+import { isTunnelPort, TUNNEL_LOOPBACK, type TunnelProvider, type TunnelRoute } from './catalogue.ts';
 import { assertTunnelCurrent, TUNNEL_FAILED, TunnelError, type TunnelCurrency } from './errors.ts';
 import { TUNNEL_SOCKET_TIMINGS as TIMINGS } from './limits.ts';
 import { runTunnelProvider, type TunnelLaunchSelection } from './provider-tasks.ts';
@@ -145,13 +145,11 @@ async function portFromSocket(input: TunnelReadyInput): Promise<number> {
   return selection.listenPort;
 }
 
-const LOOPBACK = { ipv4: '127.0.0.1', ipv6: '::1' } as const;
-
 /** Whether what became ready is not what the route says. */
 export function readinessIssue(route: TunnelRoute, ready: unknown): boolean {
   if (!isRecord(ready)) return true;
   const { address, port } = ready;
   if (route.class === 'remote-forward') return address !== null || port !== null;
   if (!isTunnelPort(port) || (route.localPort !== null && route.localPort !== port)) return true;
-  return address !== (route.bindScope === 'interface' ? null : LOOPBACK[route.family]);
+  return address !== (route.bindScope === 'interface' ? null : TUNNEL_LOOPBACK[route.family]);
 }

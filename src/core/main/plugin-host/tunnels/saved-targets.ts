@@ -3,8 +3,10 @@ import type { BigIntStats } from 'node:fs';
 import { constants } from 'node:fs';
 import { lstat, open, type FileHandle } from 'node:fs/promises';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import { MAX_TUNNEL_CATALOG_BYTES } from './limits.ts';
+import { TUNNEL_FILE_LIMITS } from './limits.ts';
 import { project, type TunnelProjection } from './projection.ts';
+
+const { catalogBytes } = TUNNEL_FILE_LIMITS;
 
 export interface SavedTargets {
   readonly schemaVersion: number;
@@ -27,16 +29,16 @@ export async function readTunnelCatalog(
   let bytes: Buffer | undefined;
   try {
     const named = await lstat(file, { bigint: true });
-    if (!named.isFile() || named.size > MAX_TUNNEL_CATALOG_BYTES) return null;
+    if (!named.isFile() || named.size > catalogBytes) return null;
     // Without waiting: a pipe may have taken the file's place.
     handle = await open(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
     const held = await handle.stat({ bigint: true });
     if (!held.isFile() || !isSameFile(held, named) || !isUnchanged(held, named)) return null;
-    bytes = await readWithin(handle, MAX_TUNNEL_CATALOG_BYTES);
+    bytes = await readWithin(handle, catalogBytes);
     const after = await handle.stat({ bigint: true });
     const path = await lstat(file, { bigint: true });
     const isStill = path.isFile() && isSameFile(path, after) && isUnchanged(after, held) && isUnchanged(path, after);
-    if (!isStill || bytes.length > MAX_TUNNEL_CATALOG_BYTES) return null;
+    if (!isStill || bytes.length > catalogBytes) return null;
     const value: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
     if (!isRecord(value) || value['schemaVersion'] !== schemaVersion) return null;
     const { items } = value;

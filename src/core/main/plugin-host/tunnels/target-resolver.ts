@@ -6,6 +6,7 @@ import { isRecord, membersOf } from '#contracts/plugin-api/workers/argument-prim
 import { nullable, optional, shape, type Tested } from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
 import {
   routeAdmitted,
+  TUNNEL_LOOPBACK,
   TUNNEL_TARGET_UNAVAILABLE,
   type TunnelOperation,
   type TunnelOperationRow,
@@ -100,8 +101,6 @@ async function askProvider(resolution: TunnelResolution, connection: unknown): P
   }
 }
 
-const LOOPBACK = { ipv4: '127.0.0.1', ipv6: '::1' } as const;
-
 /** Whether the program will listen where the person is told that it does. */
 function selectionFits(route: TunnelRoute, selection: TunnelLaunchSelection, interfaces: readonly string[]): boolean {
   const { address, probeAddress, ownedAddress, shownAddress, portSelection, readiness, listenPort } = selection;
@@ -110,7 +109,7 @@ function selectionFits(route: TunnelRoute, selection: TunnelLaunchSelection, int
   if (route.bindScope === 'interface') {
     return shownAddress === null && probeAddress !== null && (address === null || interfaces.includes(address));
   }
-  return [address, probeAddress, ownedAddress, shownAddress].every((one) => one === LOOPBACK[route.family]);
+  return [address, probeAddress, ownedAddress, shownAddress].every((one) => one === TUNNEL_LOOPBACK[route.family]);
 }
 
 export async function resolveTunnelTarget(resolution: TunnelResolution): Promise<TunnelTargetAnswer> {
@@ -137,7 +136,7 @@ export async function resolveTunnelTarget(resolution: TunnelResolution): Promise
     variables,
     fingerprint: canonicalJson({ route, selection, description, variables, binding, identity: pin }),
     async launch(currency) {
-      const listenPort = fixedPort ?? (await probeFreePort(checked.address ?? LOOPBACK[route.family]));
+      const listenPort = fixedPort ?? (await probeFreePort(checked.address ?? TUNNEL_LOOPBACK[route.family]));
       const plan = { provider, codec, operation, route, binding, identity: pin, directory };
       return launcher.launch({ ...plan, selection: launchSelection({ ...checked, listenPort }) }, currency);
     },

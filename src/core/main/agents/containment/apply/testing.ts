@@ -43,7 +43,7 @@ export function readTree(root: string): Record<string, string> {
 const COMMIT = 'c'.repeat(40);
 
 /** Answers like the Git of a repository in which nothing is committed but everything listed. */
-function listingGit(root: string): SnapshotGit {
+export function listingGit(root: string): SnapshotGit {
   const answers: Readonly<Record<string, () => string>> = {
     'ls-files': () =>
       Object.keys(readTree(root))
@@ -56,7 +56,8 @@ function listingGit(root: string): SnapshotGit {
   return {
     executable: '/usr/bin/git',
     excludesFile: null,
-    async run([command = '', option]) {
+    async run([command = '', option, ...more]) {
+      if (more.includes('--ignored')) return Buffer.alloc(0);
       if (option === '--is-bare-repository') return Buffer.from(`false\nfalse\n${root}\n${root}/.git\n`);
       const answer = answers[command];
       if (!answer) throw new SnapshotGitError('nothing', 1);

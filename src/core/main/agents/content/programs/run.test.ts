@@ -14,11 +14,11 @@ test('the thread answers like the host itself, and its refusals keep their codes
     runTaskContentProgram({ kind: 'index-read', chunks }, current, false, credit);
   expect(await read([bytes])).toEqual({ document, bytes: bytes.length, profileBytes: 0 });
   await expect(read([Buffer.from('{}')])).rejects.toMatchObject({ code: 'task_content_integrity_failure' });
-  const leaving = new AbortController();
-  const left = Object.assign(() => {}, { signal: leaving.signal });
-  const abandoned = runTaskContentProgram({ kind: 'index-read', chunks: [bytes] }, left, false, credit);
-  leaving.abort(new Error('timeout'));
-  await expect(abandoned).rejects.toThrow('timeout');
+  const leave = new AbortController();
+  const leaving = Object.assign(() => {}, { signal: leave.signal });
+  const abandoned = runTaskContentProgram({ kind: 'index-read', chunks: [bytes] }, leaving, false, credit);
+  leave.abort(new Error('left'));
+  await expect(abandoned).rejects.toThrow('left');
   await read([bytes]);
   expect(released).toBe(5);
 });

@@ -376,8 +376,10 @@ export class SessionCheckpoints {
       for (const entry of changeSet.entries) {
         const { image, bytes } = await effectiveReviewAfter(group, entry, own, current);
         const earlier = files.get(entry.path);
-        // A change that is wholly rejected leaves the file to the turn before it, which may have been reviewed since.
-        const known = earlier && sameImage(image, entry.before) ? [...earlier.known, image] : [image];
+        const isUndone = sameImage(image, entry.before);
+        // What is wholly rejected changes the file no more. The turn before it may have been reviewed since.
+        if (!earlier && isUndone) continue;
+        const known = earlier && isUndone ? [...earlier.known, image] : [image];
         files.set(entry.path, { before: earlier ? earlier.before : entry.before, known });
         if (!staged) continue;
         if (image && bytes) await staged.store(image.digest, Buffer.from(bytes));

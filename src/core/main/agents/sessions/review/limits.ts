@@ -5,7 +5,9 @@ export const REVIEW_LIMITS = Object.freeze({
   hunkFileBytes: MIB,
   hunksPerFile: 1000,
   /** Of one turn: its ledger is written whole at every change. */
-  hunksPerTurn: 4000,
+  hunksPerTurn: 1000,
+  /** Of all reviews of a ledger, in about as many characters. Sessions need the rest of it. */
+  ledgerChars: 8 * MIB,
   /** UTF-16 units that one page shows of each text. A file that its own editor reviews fits. */
   pageChars: MIB,
 });

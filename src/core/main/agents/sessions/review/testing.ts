@@ -186,6 +186,9 @@ export class TestReviews {
         writePolicy: OPEN_POLICY,
       }),
       resolveFileScope: (_caller, _root, name) => ({ workspaceId: 'workspace', path: name }),
+      actionWorkstreamIdentity: () => {
+        throw new Error('workstream_action_receipt_invalid');
+      },
       publishLease: (_caller, leaseId) => ({ handle: leaseId, revision: '1' }),
       confirmReview: () => true,
       report: (code) => void this.reports.push(code),

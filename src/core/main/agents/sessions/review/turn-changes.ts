@@ -62,9 +62,22 @@ interface PendingTurn {
 type Attribution = NonNullable<AgentReviewGroup['attribution']>;
 
 const NOT_ATTRIBUTED = 'native_direct_change_attribution_unavailable';
+/** What a file or a hunk takes in the ledger beside its name. */
+const MEMBER_CHARS = 32;
 const CLEANUP_UNCERTAIN = 'workspace_cleanup_uncertain';
 /** So many changes make a document that is written in no time. */
 const SMALL_CHANGE_SET = 200;
+
+function reviewChars(groups: readonly Pick<AgentReviewGroup, 'files'>[]): number {
+  let chars = 0;
+  for (const { files } of groups) {
+    for (const { path, hunks } of files) {
+      chars += path.length + MEMBER_CHARS;
+      for (const { id } of hunks) chars += id.length + MEMBER_CHARS;
+    }
+  }
+  return chars;
+}
 
 async function discardSnapshot(generationsRoot: string, { receipt }: SnapshotImages): Promise<void> {
   if (!(await discardGeneration(generationsRoot, receipt).catch(() => false))) throw reviewError(CLEANUP_UNCERTAIN);
@@ -316,6 +329,8 @@ export class SessionTurnChanges {
     const observed = attribution && (await this.#sameObservation(identity, changeSet, attribution, current));
     if (observed) return observed;
     const files = await this.#reviewedFiles(changeSet, snapshot, current);
+    const listed = this.#ports.ledger.list(identity.ownerId, identity.projectKey);
+    if (reviewChars([...listed, { files }]) > REVIEW_LIMITS.ledgerChars) throw reviewError('agent_review_ledger_full');
     const baseline = describeSnapshot(snapshot);
     const document = { format: TURN_CHANGES_FORMAT, identity: turnIdentityOf(identity), baseline, changeSet } as const;
     const isSmall = entries.length <= SMALL_CHANGE_SET;

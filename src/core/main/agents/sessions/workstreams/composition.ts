@@ -14,8 +14,15 @@ import type { ReviewFacts } from '../../containment/review/change-review.ts';
 import { ALWAYS_CURRENT } from '../../content/currency.ts';
 import type { AgentTaskContentStore } from '../../content/store.ts';
 import type { AgentSessionLedgerBridge } from '../../ledger/bridge/bridge.ts';
-import type { CommitImageSource, LedgerOwner, WorkstreamIdentity } from '../../ledger/bridge/contract.ts';
+import { withActionAdoption } from '../../ledger/bridge/adoption.ts';
+import type {
+  AttemptIdentity,
+  CommitImageSource,
+  LedgerOwner,
+  WorkstreamIdentity,
+} from '../../ledger/bridge/contract.ts';
 import type { AgentWorkspaceLeases } from '../../workspace/contract.ts';
+import { leaseOwnerOf } from '../../workspace/project/session-ports.ts';
 import { reviewError, type TurnIdentity } from '../review/contract.ts';
 import { createSessionOrchestrationService, type OrchestrationPorts } from '../review/orchestration.ts';
 import type {
@@ -26,9 +33,11 @@ import type {
   SessionRequest,
 } from '../service/contract.ts';
 import { requested } from '../service/requests.ts';
-import { leaseIdentity, leaseOwnerOf, type LeaseResolutionPorts, SessionLeaseResolution } from './lease-resolution.ts';
+import { leaseIdentity, type LeaseResolutionPorts, SessionLeaseResolution } from './lease-resolution.ts';
 import * as requests from './requests.ts';
 import { type LeaseBinding, workstreamChanges } from './workstreams.ts';
+
+type RequestedAttempt = Pick<AttemptIdentity, 'taskId' | 'attemptId' | 'generation'>;
 
 export interface SessionOrchestrationPorts {
   readonly core: Pick<SessionCore, 'captureCaller' | 'currentCaller' | 'joinSessions' | 'refreshAttention'>;
@@ -45,6 +54,8 @@ export interface SessionOrchestrationPorts {
     rootRef: unknown,
     path: string,
   ) => { readonly workspaceId: string; readonly path: string };
+  /** Another plugin's action that the caller runs for it. Throws for any other task. */
+  readonly actionWorkstreamIdentity: (request: RequestedAttempt, caller: CapturedSessionCaller) => AttemptIdentity;
   /** A ref by which the plugin reaches the lease in its window. */
   readonly publishLease: (caller: CapturedSessionCaller, leaseId: string) => AgentWorkstream['leaseRef'];
   readonly confirmReview: (page: Page, facts: ReviewFacts) => unknown;
@@ -196,9 +207,12 @@ export function createAgentSessionOrchestrationComposition(
       const tasks = ledger.readOptional(who)?.records ?? [];
       const own = new Set(tasks.flatMap(({ task }) => (task.workspaceId === scope.workspaceId ? task.id : [])));
       const records = reviews.fileSessions(who.ownerId, who.projectKey, scope.path);
-      return { records: records.filter(({ taskId }) => own.has(taskId)) };
+      return { workspaceId: scope.workspaceId, records: records.filter(({ taskId }) => own.has(taskId)) };
     }),
-    reviewList: async (_request, who) => ({ groups: reviews.list(who.ownerId, who.projectKey) }),
+    reviewList: on(requests.isReviewListRequest, async ({ taskId }, who) => {
+      const groups = reviews.list(who.ownerId, who.projectKey);
+      return { groups: taskId === undefined ? groups : groups.filter((group) => group.taskId === taskId) };
+    }),
     reviewRead: ofTurn(requests.isReviewRequest, (turn, { id, revision }, who) =>
       service.reviewRead(who, turn, id, revision),
     ),
@@ -227,13 +241,17 @@ export function createAgentSessionOrchestrationComposition(
       return await workstreams.create(streamOf(id, who), owner, origin, request, trackerRef, identity.taskId);
     }),
     workstreamAdopt: on(requests.isAdoptRequest, async ({ id, trackerRef = null, ...attempt }, who) => {
-      const identity = resolution.exactTask(attempt, who);
+      const { task } = ledger.read(who).records.find((entry) => entry.task.id === attempt.taskId) ?? {};
+      const isOwn = task?.ownerPlugin === who.ownerId;
+      const identity = isOwn ? resolution.exactTask(attempt, who) : ports.actionWorkstreamIdentity(attempt, who);
       const owner = leaseOwnerOf(who);
       const lease = await leases.reattach(owner, leaseIdentity(identity));
       who.assertCurrent();
       if (!lease.ok) throw reviewError(lease.code);
       const binding = { owner, leaseId: lease.value.leaseId };
-      return await workstreams.adopt(streamOf(id, who), binding, identity.taskId, trackerRef);
+      return await withActionAdoption(identity, () =>
+        workstreams.adopt(streamOf(id, who), binding, identity.taskId, trackerRef),
+      );
     }),
     workstreamAttachTask: on(requests.isAttachRequest, ({ id, revision, taskId }, who) =>
       workstreams.attachTask(streamOf(id, who), revision, taskId),

@@ -3,24 +3,17 @@ import type { RunAttempt } from '#contracts/shared/ai-tasks/ledger/attempts.ts';
 import type { TaskLedgerRecord } from '#contracts/shared/ai-tasks/ledger/records.ts';
 import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
 import type { LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
-import type { AgentChangePolicy } from '#contracts/shared/ai-tasks/changes/policy.ts';
 import { isAgentTaskId, isAgentToken } from '#contracts/shared/ai-tasks/values.ts';
 import { isRecord, isWholeNumber } from '#contracts/shared/records/members.ts';
 import { isSameFsPath } from '../../../platform/paths/comparable-path.ts';
 import type { AgentSessionLedgerBridge } from '../../ledger/bridge/bridge.ts';
 import type { AttemptIdentity, WorkstreamIdentity } from '../../ledger/bridge/contract.ts';
 import type { AgentWorkspaceLeases, LeaseIdentity, LeaseOrigin, LeaseOwner } from '../../workspace/contract.ts';
+import { leaseOwnerOf, type SessionProject } from '../../workspace/project/session-ports.ts';
 import { agentSessionFailureCode } from '../host/failure-code.ts';
 import { reviewError } from '../review/contract.ts';
 import type { CapturedSessionCaller, SessionRequest } from '../service/contract.ts';
 import type { LeaseBinding } from './workstreams.ts';
-
-/** With a task and an attempt, it is the request for a lease. */
-export interface SessionProject extends LeaseOrigin {
-  readonly baseRevision: string;
-  readonly readScope: readonly string[];
-  readonly writePolicy: AgentChangePolicy;
-}
 
 export interface LeaseResolutionPorts {
   readonly ledger: Pick<AgentSessionLedgerBridge, 'read' | 'reviews' | 'workstreams'>;
@@ -35,11 +28,8 @@ export interface LeaseResolutionPorts {
 export type TurnLease = LeaseBinding | { readonly reasonCode: string };
 
 const NO_LEASE = 'invalid_agent_workspace_lease_ref';
-const NO_COMMIT = 'agent_session_base_revision_unavailable';
-
-export function leaseOwnerOf({ ownerId, installationId }: CapturedSessionCaller): LeaseOwner {
-  return { pluginId: ownerId, installationId };
-}
+/** A folder without a commit, or a task that names another folder than the window's. */
+const NOT_COMPARED = ['agent_session_base_revision_unavailable', 'agent_session_root_unavailable'];
 
 /** A plugin opens leases under its own names of tasks and attempts, and its ledger has each of them once. */
 export const leaseTaskId = (taskId: string): string => taskId;
@@ -191,8 +181,9 @@ export class SessionLeaseResolution {
       project = await this.#ports.project(identity, caller);
     } catch (error) {
       caller.assertCurrent();
-      if (agentSessionFailureCode(error) !== NO_COMMIT) throw error;
-      return { reasonCode: NO_COMMIT };
+      const reasonCode = agentSessionFailureCode(error);
+      if (!NOT_COMPARED.includes(reasonCode)) throw error;
+      return { reasonCode };
     }
     caller.assertCurrent();
     const { writePolicy: directPolicy } = project;

@@ -29,6 +29,8 @@ const isBranch = text(1, 255);
 const isMessage = text(1, 64 * 1024);
 
 export const isFileSessionsRequest = shape({ rootRef: isPluginOpaqueRef, path: isPath });
+/** Of one task, or of all. */
+export const isReviewListRequest = shape({ taskId: optional(isAgentTaskId) });
 export const isReviewRequest = shape(REVIEW);
 export const isReviewFileRequest = shape({ ...REVIEW, path: isPath, cursor: optional(nullable(wholeNumber())) });
 export const isReviewElementsRequest = shape({

@@ -54,7 +54,7 @@ const START_REFUSALS = {
   unavailable: 'config_target_unavailable',
 } as const;
 
-function isValidStage(
+function validStage(
   { request, entry, preview, before, staged, recovery }: ConfigStage,
   spec: ConfigStageSpec,
   record: PluginConfigMutationRecord,
@@ -211,7 +211,7 @@ export class PluginConfigApplyManyCoordinator {
     try {
       for (const spec of specs) {
         const answer = await this.#ports.stage({ ...spec, context, manifest, mutationRevision, noteStaged });
-        const isValid = answer.ok && isValidStage(answer.stage, spec, record);
+        const isValid = answer.ok && validStage(answer.stage, spec, record);
         if (isValid) {
           stages.push(Object.freeze(answer.stage));
           continue;

@@ -21,11 +21,11 @@ export interface PluginConfigMutationJournalLimits {
 }
 
 export const PLUGIN_CONFIG_MUTATION_JOURNAL_LIMITS: PluginConfigMutationJournalLimits = Object.freeze({
-  recordsPerApplication: 512,
-  recordsPerInstallation: 128,
+  recordsPerApplication: 4096,
+  recordsPerInstallation: 1024,
   bytesPerApplication: 16 * LARGEST_RESERVATION,
   bytesPerInstallation: 4 * LARGEST_RESERVATION,
-  retentionMs: 7 * 24 * 60 * 60 * 1000,
+  retentionMs: 24 * 60 * 60 * 1000,
 });
 
 export const MAX_PLUGIN_CONFIG_MUTATION_JOURNAL_BYTES = 16 * 1024 * 1024;

@@ -17,7 +17,7 @@ const DIRECTORY_MODE = 0o755;
 export const mintPluginConfigSlotRevision = (): string => randomBytes(16).toString('hex');
 
 /** The staged file's place beside a target, or null for a relative target or a malformed slot. */
-export function pluginConfigSlotPath(targetPath: string, { slotRevision }: PluginConfigSlot): string | null {
+export function pluginConfigNativeSlotPath(targetPath: string, { slotRevision }: PluginConfigSlot): string | null {
   if (!path.isAbsolute(targetPath) || !isPluginConfigSlotRevision(slotRevision)) return null;
   return path.join(path.dirname(targetPath), PLUGIN_CONFIG_STAGE_PREFIX + slotRevision);
 }
@@ -35,7 +35,7 @@ export async function createPluginConfigStagedFile(
 ): Promise<PluginConfigStagedFile | null> {
   for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
     const slot = { slotRevision: slotRevision() };
-    const staged = pluginConfigSlotPath(targetPath, slot);
+    const staged = pluginConfigNativeSlotPath(targetPath, slot);
     if (!staged) return null;
     let handle: FileHandle | undefined;
     try {

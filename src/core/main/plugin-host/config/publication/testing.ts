@@ -75,10 +75,13 @@ export interface ConfigTestHostOptions {
   readonly changes?: (ports: ConfigApplyManyPorts) => Partial<ConfigApplyManyPorts>;
   readonly owned?: OwnedDirectories;
   readonly location?: Partial<ConfigTargetLocation>;
+  readonly parser?: ConfigParser;
+  /** What the product's codec costs at each preparation. */
+  readonly materialize?: () => Promise<unknown>;
 }
 
 export function configTestHost(options: ConfigTestHostOptions) {
-  const { userData, files, publisher, alive = ['this'], changes, owned, location } = options;
+  const { userData, files, publisher, alive = ['this'], changes, owned, location, parser = lineParser } = options;
   const failures: unknown[] = [];
   const journal = new PluginConfigMutationJournal({
     store: createPluginConfigMutationJournalStore(userData),
@@ -99,15 +102,16 @@ export function configTestHost(options: ConfigTestHostOptions) {
     return opened.store;
   };
   const planner: ConfigOperationPlans = {
-    prepare: async (_installation, _plugin, _manifest, { operationId, params }) => ({
-      ok: true,
-      request: {
+    async prepare(_installation, _plugin, _manifest, { operationId, params }) {
+      await options.materialize?.();
+      const request = {
         operation: operationId,
         value: String(params['text']),
         ...(params['text'] === 'hidden' ? { secret: true as const } : {}),
         ...(location?.ownedDirectory ? { adapterInput: 'generation' } : {}),
-      },
-    }),
+      };
+      return { ok: true, request };
+    },
     materializationFor: (request) => request,
   };
   const resolve = (_plugin: string, { id }: { readonly id: string }): ConfigTargetLocation => ({
@@ -121,7 +125,7 @@ export function configTestHost(options: ConfigTestHostOptions) {
   const preparation = createPluginConfigApplyManyPreparationPorts(
     { resolve, resolveInspect: (plugin, target) => ({ ...resolve(plugin, target), label: `The ${target.id} file` }) },
     planner,
-    lineParser,
+    parser,
     undefined,
     owned,
   );
@@ -140,5 +144,5 @@ export function configTestHost(options: ConfigTestHostOptions) {
     isInstalled: () => true,
     onFailure: (error) => failures.push(error),
   });
-  return { journal, coordinator, recovery, recoveryStore, ports, failures, parser: lineParser };
+  return { journal, coordinator, recovery, recoveryStore, ports, failures, parser };
 }

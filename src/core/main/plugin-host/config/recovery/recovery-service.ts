@@ -23,7 +23,7 @@ import type {
 } from '../publication/journal/mutation-journal.ts';
 import type { PluginConfigFilePublisher } from '../publication/native/publisher.ts';
 import type { PluginConfigRecoveryRecord } from '../publication/receipts.ts';
-import { createPluginConfigStagedFile, pluginConfigSlotPath } from '../publication/staged-file.ts';
+import { createPluginConfigStagedFile, pluginConfigNativeSlotPath } from '../publication/staged-file.ts';
 import type { RecoveryStoreResult } from './recovery-composition.ts';
 import type { PluginConfigRecoveryStore } from './recovery-store.ts';
 
@@ -155,7 +155,10 @@ export class PluginConfigRecovery {
       // Older records say nothing of the file beside the target, so the person must look after those.
       const record = stored?.schemaVersion === 2 ? stored : null;
       const [held, slot] = record
-        ? [await identityAt(record.targetPath), await identityAt(pluginConfigSlotPath(record.targetPath, record.slot))]
+        ? [
+            await identityAt(record.targetPath),
+            await identityAt(pluginConfigNativeSlotPath(record.targetPath, record.slot)),
+          ]
         : [null, null];
       const isAt = (image: PluginConfigRecoveryRecord['before'] | undefined, found: typeof held): boolean =>
         image !== undefined && found !== null && same(image, found);
@@ -180,7 +183,7 @@ export class PluginConfigRecovery {
 
   async #restore(record: PluginConfigRecoveryRecord): Promise<boolean> {
     const { installationId, mutationRevision, targetId, primitive, slot, before, targetPath } = record;
-    const slotPath = pluginConfigSlotPath(targetPath, slot);
+    const slotPath = pluginConfigNativeSlotPath(targetPath, slot);
     let displaced = await identityAt(slotPath);
     if (displaced?.state === 'absent' && before.state === 'present') {
       // Somebody has removed the old file; its text is still known.

@@ -16,6 +16,8 @@ import {
   noteStagedDraft,
   underTransaction,
 } from './storage-transactions.ts';
+import type { DelegatedTunnelToken, ServiceTunnelPort } from './services/delegated-tunnels.ts';
+import { TunnelDelegations } from './services/tunnel-delegations.ts';
 import { createTestGeneration } from './testing.ts';
 import { createWorkerSidecarTransfer, workerSidecarTransferOperation } from './transfer-jobs.ts';
 import {
@@ -231,19 +233,21 @@ test('a tunnel is paid by a gesture or a token, and only its consumer can claim 
   const request = { localToolId: 'ssh', operationId: 'forward' };
   await expect(startWorkerTunnel({ registry, port }, request)).rejects.toThrow('action_context_required');
   expect(registry.hasLiveCapacityHandle).toBe(false);
-  const started = new Map<unknown, string>();
-  const delegated = { takeService() {}, take: () => 'token', recordStart: started.set.bind(started) };
-  const { tunnel } = await startWorkerTunnel({ registry, port, delegated }, request);
-  const claims = createWorkerDelegatedTunnelPort(registry, () => port, {
-    open() {},
-    startedFor: (token) => started.get(token),
-  });
+  const delegated = new TunnelDelegations();
+  const claims: ServiceTunnelPort & ReturnType<typeof createWorkerDelegatedTunnelPort<DelegatedTunnelToken>> =
+    createWorkerDelegatedTunnelPort(registry, () => port, delegated);
+  const token = { consumerPluginId: 'db', localToolId: 'ssh', catalogOperationId: 'forward' } as DelegatedTunnelToken;
+  claims.open(token, 'h:1');
+  const paid = { registry, port, delegated, invocation: 'h:1' };
+  await expect(startWorkerTunnel(paid, { ...request, operationId: 'other' })).rejects.toThrow('action_context');
+  const { tunnel } = await startWorkerTunnel(paid, request);
+  await expect(startWorkerTunnel(paid, request)).rejects.toThrow('action_context_required');
   expect(() => claims.claim(tunnel, 'other')).toThrow('delegated_effect_not_permitted');
-  expect([claims.claimStarted('none', 'db'), await claims.claimStarted('token', 'db')?.()]).toEqual([
+  expect([claims.claimStarted({ ...token }, 'db'), await claims.claimStarted(token, 'db')?.()]).toEqual([
     null,
     { host: '::1', port: 5 },
   ]);
-  await claims.abandon('token');
+  await claims.abandon(token);
   expect(await workerTunnelOperation('close', { registry, port }, tunnel)).toBeNull();
   await expect(workerTunnelOperation('stop', { registry, port }, tunnel)).rejects.toThrow('no live');
   expect(close.mock.calls).toEqual([[tunnel.handle]]);

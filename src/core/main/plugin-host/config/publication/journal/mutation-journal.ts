@@ -63,6 +63,12 @@ type Update = (current: PluginConfigMutationRecord) => PluginConfigMutationRecor
 
 const UNAVAILABLE = 'config mutation journal is unavailable';
 
+/** What a settled change no longer needs: it is kept only for its result. */
+function concluded(record: PluginConfigMutationRecord): PluginConfigMutationRecord {
+  const { planDigest: _plan, recoveryReceipts: _receipts, effectReceipts: _effects, ...rest } = record;
+  return rest;
+}
+
 /** What ends with the work on a change. */
 function ended(record: PluginConfigMutationRecord): PluginConfigMutationRecord {
   const { instance: _instance, stagedPaths: _stagedPaths, ...rest } = record;
@@ -158,7 +164,11 @@ export class PluginConfigMutationJournal {
             (isPluginConfigNativeRecoveryIntentReceipt(receipt) && isReceiptOf(record, index, receipt)),
         ));
     if (!isValid) throw new TypeError('config mutation recovery intent is invalid');
-    return this.#transition(record, 'intent', intent && { planDigest: intent.planDigest, recoveryReceipts: receipts! });
+    return this.#transition(
+      record,
+      'intent',
+      () => intent && { planDigest: intent.planDigest, recoveryReceipts: receipts! },
+    );
   }
 
   /** After each finished change of a target, in their order. */
@@ -186,17 +196,15 @@ export class PluginConfigMutationJournal {
 
   settle(record: PluginConfigMutationRecord, result: PluginConfigMutationResult): PluginConfigMutationRecord {
     if (!isResultOf(record, result)) throw new TypeError('config mutation result is invalid');
-    return this.#transition(record, 'settled', { result: structuredClone(result) });
+    return this.#transition(record, 'settled', () => ({ result: structuredClone(result) }));
   }
 
-  requireRecovery(
-    record: PluginConfigMutationRecord,
-    result: PluginConfigMutationResult = recoveryResultOf(record),
-  ): PluginConfigMutationRecord {
-    if (!isResultOf(record, result)) throw new TypeError('config mutation recovery result is invalid');
-    // Without a target that was to be touched there is nothing to recover.
-    const state = result.outcome === 'applied' ? 'settled' : 'recovery-required';
-    return this.#transition(record, state, { result: structuredClone(result) });
+  /** Without a result, each target that might have been touched needs recovery. */
+  requireRecovery(record: PluginConfigMutationRecord, result?: PluginConfigMutationResult): PluginConfigMutationRecord {
+    if (result && !isResultOf(record, result)) throw new TypeError('config mutation recovery result is invalid');
+    return this.#transition(record, 'recovery-required', (current) => ({
+      result: structuredClone(result ?? recoveryResultOf(current)),
+    }));
   }
 
   /** The person gives up what was displaced. */
@@ -285,7 +293,7 @@ export class PluginConfigMutationJournal {
   #transition(
     record: PluginConfigMutationRecord,
     state: Exclude<PluginConfigMutationState, 'reservation'>,
-    change: Partial<PluginConfigMutationRecord> | undefined,
+    change: (current: PluginConfigMutationRecord) => Partial<PluginConfigMutationRecord> | undefined,
   ): PluginConfigMutationRecord {
     this.#assertAvailable();
     return this.#update(record, (current) => {
@@ -293,8 +301,11 @@ export class PluginConfigMutationJournal {
       if (state !== 'intent' && current.state !== 'intent') {
         throw new Error('config mutation has no durable intent');
       }
-      const next = { ...current, ...change, state };
-      return state === 'intent' ? next : ended(next);
+      const next = { ...current, ...change(current), state };
+      if (state === 'intent') return next;
+      // Without a target that was to be touched there is nothing to recover.
+      if (next.result?.outcome === 'applied') return concluded(ended({ ...next, state: 'settled' }));
+      return state === 'settled' ? concluded(ended(next)) : ended(next);
     });
   }
 
@@ -308,7 +319,8 @@ export class PluginConfigMutationJournal {
       record,
       (current) => {
         if (current.state !== 'recovery-required') throw new Error(notCurrent);
-        return { ...current, state, result: structuredClone(result) };
+        const next = { ...current, state, result: structuredClone(result) };
+        return state === 'settled' ? concluded(next) : next;
       },
       notCurrent,
     );

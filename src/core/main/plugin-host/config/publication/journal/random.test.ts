@@ -115,7 +115,7 @@ test('random changes, restarts and settlements by two processes agree with a nai
       wait({ clock, rows }, random) {
         clock.now += random.below(3) * DAY;
         for (const [key, row] of rows) {
-          if (row.state === 'settled' && row.updatedAt < clock.now - 7 * DAY) rows.delete(key);
+          if (row.state === 'settled' && row.updatedAt < clock.now - DAY) rows.delete(key);
         }
       },
       crash(state, random) {

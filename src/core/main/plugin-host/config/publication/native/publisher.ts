@@ -1,7 +1,8 @@
 import { lstatSync } from 'node:fs';
-import { mkdtemp, open, realpath, rm, rmdir } from 'node:fs/promises';
+import { mkdir, mkdtemp, open, readdir, realpath, rm, rmdir } from 'node:fs/promises';
 import path from 'node:path';
 import { freezeTree } from '#contracts/plugin-api/contracts/freeze-tree.ts';
+import { PRIVATE_DIRECTORY_MODE } from '../../../../filesystem/durable/limits.ts';
 import { makePrivateDirectory } from '../../recovery/private-directory.ts';
 import { capturePluginConfigRecoveryImage, matchesPluginConfigRecoveryImageIdentity } from '../capture.ts';
 import { ABSENT, imageIdentity, type PluginConfigImageIdentity, samePluginConfigRecoveryIdentity } from '../images.ts';
@@ -10,7 +11,7 @@ import type {
   PluginConfigRecoveryIntentReceipt,
   PluginConfigRecoveryRecord,
 } from '../receipts.ts';
-import { pluginConfigSlotPath, PROBE_NAMES } from '../staged-file.ts';
+import { mintPluginConfigSlotRevision, pluginConfigNativeSlotPath, PROBE_NAMES } from '../staged-file.ts';
 import {
   collectHelperResponse,
   isConfigFilePublisherPlatform,
@@ -28,6 +29,7 @@ import {
 } from './wire-answers.ts';
 
 const DEFAULT_TIMEOUT_MS = 10_000;
+const ABANDONED_MS = 60_000;
 
 export interface ConfigFilePublisherOptions {
   readonly executable: string;
@@ -98,7 +100,7 @@ export class PluginConfigFilePublisher {
     onDispatchedEffect?: () => void,
   ): Promise<ConfigFilePublication> {
     const { targetPath, primitive } = record;
-    const slot = pluginConfigSlotPath(targetPath, record.slot);
+    const slot = pluginConfigNativeSlotPath(targetPath, record.slot);
     if (!slot || !(await this.availableOn(targetPath))) return notApplied('unsupported');
     const [before, staged] = [imageIdentity(record.before), imageIdentity(record.staged)];
     if (!before || !staged || !(await holds(targetPath, before)) || !(await holds(slot, staged))) {
@@ -132,7 +134,7 @@ export class PluginConfigFilePublisher {
   /** Gives the target what the slot holds, which is what the effect displaced. */
   async restore({ record, effect }: ConfigFileRestoration): Promise<'restored' | 'stale' | 'unavailable'> {
     const { targetPath, primitive } = record;
-    const slot = pluginConfigSlotPath(targetPath, record.slot);
+    const slot = pluginConfigNativeSlotPath(targetPath, record.slot);
     if (!slot || !(await this.availableOn(targetPath))) return 'unavailable';
     const { actualTarget, actualDisplaced } = effect;
     if (!(await holds(targetPath, actualTarget)) || !(await holds(slot, actualDisplaced))) return 'stale';
@@ -148,6 +150,16 @@ export class PluginConfigFilePublisher {
     effect: PluginConfigNativeEffectReceipt,
   ): Promise<'rolled-back' | 'recovery-required'> {
     return (await this.restore({ record, effect })) === 'restored' ? 'rolled-back' : 'recovery-required';
+  }
+
+  /** Removes the working directories that dead processes have left. A run takes seconds. */
+  async sweep(): Promise<void> {
+    const { privateRoot } = this.#options;
+    for (const name of await readdir(privateRoot).catch(() => [])) {
+      const directory = path.join(privateRoot, name);
+      const status = lstatSync(directory, { throwIfNoEntry: false });
+      if (status && Date.now() - status.mtimeMs > ABANDONED_MS) await rmdir(directory).catch(() => {});
+    }
   }
 
   /** The live proof that must stand before a change is shown to the person. */
@@ -183,9 +195,10 @@ export class PluginConfigFilePublisher {
     targetForInvalidation: string,
     announce: (directory: string) => void = () => {},
   ): Promise<boolean> {
-    let probe: string;
+    const probe = path.join(directory, `.vorn-config-probe-${mintPluginConfigSlotRevision()}`);
     try {
-      probe = await mkdtemp(path.join(directory, '.vorn-config-probe-'));
+      announce(probe);
+      await mkdir(probe, { mode: PRIVATE_DIRECTORY_MODE });
     } catch {
       return false;
     }
@@ -194,7 +207,6 @@ export class PluginConfigFilePublisher {
     const isKnown = (found: PluginConfigImageIdentity): boolean =>
       known.some((identity) => samePluginConfigRecoveryIdentity(identity, found));
     try {
-      announce(probe);
       for (const file of [first, second]) {
         const identity = await this.#writeProbe(file);
         if (!identity) return false;
@@ -295,7 +307,7 @@ async function removeSlot(
   record: PluginConfigRecoveryRecord,
   ours: readonly (PluginConfigImageIdentity | null)[],
 ): Promise<void> {
-  const slot = pluginConfigSlotPath(record.targetPath, record.slot);
+  const slot = pluginConfigNativeSlotPath(record.targetPath, record.slot);
   const found = slot && (await identityAt(slot));
   if (!found || found.state === ABSENT.state) return;
   if (ours.some((identity) => identity && samePluginConfigRecoveryIdentity(identity, found))) {

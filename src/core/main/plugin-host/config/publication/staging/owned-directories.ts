@@ -20,7 +20,7 @@ import {
   type OwnedDirectoryEntry,
 } from '../contract.ts';
 import { pluginConfigContentDigest } from '../images.ts';
-import { ensureDirectories, pluginConfigSlotPath } from '../staged-file.ts';
+import { ensureDirectories, pluginConfigNativeSlotPath } from '../staged-file.ts';
 import { isOwnedFilePath, ownedDirectoryKey, type OwnedFilesLedger } from './ledger.ts';
 import { STAGED_FILE_PORTS, type StagedFilePorts, stageText, targetBefore, unchangedStage } from './stage-file.ts';
 
@@ -188,6 +188,6 @@ export function createOwnedDirectoryStaging(
 /** Whether the staged file of a change is still the one that was made; true without one. */
 export async function hasStagedFile(recovery: ConfigStage['recovery']): Promise<boolean> {
   if (recovery?.staged.state !== 'present') return true;
-  const slot = pluginConfigSlotPath(recovery.targetPath, recovery.slot);
+  const slot = pluginConfigNativeSlotPath(recovery.targetPath, recovery.slot);
   return slot !== null && matchesPluginConfigRecoveryImage(slot, recovery.staged);
 }

@@ -1,0 +1,112 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import type { AgentWorkstream } from '#contracts/shared/ai-tasks/ledger/workstreams.ts';
+import { LEDGER_OWNER, LEDGER_PROJECT } from '#contracts/shared/ai-tasks/ledger/testing.ts';
+import { runGit } from '../../containment/snapshot/testing.ts';
+import { TestReviews } from '../review/testing.ts';
+
+interface Reviewed {
+  readonly review: { readonly leaseRevision: number; readonly digest: string; readonly files: number };
+  readonly branchProposal?: { readonly proposalDigest: string };
+}
+
+class Streams extends TestReviews {
+  create(id: string, task: string): Promise<AgentWorkstream> {
+    return this.call('workstreamCreate', { id, ...this.attempt(task) });
+  }
+
+  attempt(task: string) {
+    return { taskId: task, attemptId: `${task}-attempt`, generation: 1 };
+  }
+
+  /** A session of the task begins in the copy. */
+  async enter(id: string, task: string): Promise<string> {
+    const request = { ...this.attempt(task), workspaceChoice: 'isolated', workstreamId: id };
+    const { workspace, cwd } = await this.orchestration.workspace(this.binding(task), request, this.caller);
+    const session = this.bridge.sessions.read(this.binding(task))!;
+    const next = { ...session, workspace, revision: session.revision + 1 };
+    await this.bridge.sessions.compareAndSwap(this.binding(task), session.revision, next);
+    return cwd;
+  }
+
+  stream(id: string): AgentWorkstream {
+    return this.bridge.workstreams.read({ id, ownerId: LEDGER_OWNER, projectKey: LEDGER_PROJECT })!;
+  }
+
+  at(id: string): { readonly id: string; readonly revision: number } {
+    return { id, revision: this.stream(id).revision };
+  }
+}
+
+test('two tasks work in one copy, and the project has their work only when it is delivered', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n' });
+  await streams.begin('first', 'second');
+  await streams.create('stream', 'first');
+  const copy = await streams.enter('stream', 'first');
+  const turn = await streams.turn(() => writeFileSync(path.join(copy, 'a.txt'), 'two\n'), 'first');
+  expect(turn!.files.map((file) => file.path)).toEqual(['a.txt']);
+  expect(await streams.enter('stream', 'second')).toBe(copy);
+  expect(streams.stream('stream').taskIds).toEqual(['first', 'second']);
+  await streams.turn(() => writeFileSync(path.join(copy, 'b.txt'), 'new\n'), 'second');
+  expect(streams.tree()).toEqual({ 'a.txt': 'one\n' });
+
+  const early = await streams.call<Reviewed>('workstreamReview', streams.at('stream'));
+  expect(early.review).toMatchObject({ files: 2, added: 2, deleted: 1 });
+  await streams.enter('stream', 'second');
+  writeFileSync(path.join(copy, 'b.txt'), 'newer\n');
+  const target = { kind: 'working-copy' };
+  const deliver = ({ review: { leaseRevision, digest } }: Reviewed) =>
+    streams.call('workstreamDeliver', {
+      ...streams.at('stream'),
+      review: { leaseRevision, digest, key: 'once' },
+      target,
+    });
+  await expect(deliver(early)).rejects.toThrow('workstream_review_stale');
+  await deliver(await streams.call<Reviewed>('workstreamReview', streams.at('stream')));
+  expect(streams.tree()).toEqual({ 'a.txt': 'two\n', 'b.txt': 'newer\n' });
+  expect(streams.stream('stream')).toMatchObject({ state: 'delivered' });
+  expect(streams.stream('stream').deliveryCommit).toBeUndefined();
+  await expect(streams.enter('stream', 'first')).rejects.toThrow('workstream_stale');
+});
+
+test('a workstream becomes a commit that its turns are named in, and another one is thrown away', async () => {
+  const streams = new Streams({ 'a.txt': 'one\n' });
+  await streams.begin('first', 'second');
+  await streams.create('branch', 'first');
+  const copy = await streams.enter('branch', 'first');
+  const turn = await streams.turn(() => writeFileSync(path.join(copy, 'a.txt'), 'two\n'), 'first');
+  const branch = { branch: 'agent/work', message: 'Two' };
+  const { review, branchProposal } = await streams.call<Reviewed>('workstreamReview', {
+    ...streams.at('branch'),
+    branch,
+  });
+  const request = {
+    ...streams.at('branch'),
+    review: { leaseRevision: review.leaseRevision, digest: review.digest, key: 'once' },
+    target: { kind: 'branch', ...branch, ...branchProposal },
+  };
+  const other = { ...request, target: { ...request.target, message: 'Another' } };
+  await expect(streams.call('workstreamDeliver', other)).rejects.toThrow('workstream_review_stale');
+  const delivered = await streams.call<AgentWorkstream>('workstreamDeliver', request);
+  const sha = runGit(streams.leases.origin.root, 'rev-parse', 'agent/work');
+  expect(delivered).toMatchObject({ state: 'delivered', deliveryCommit: { sha, paths: ['a.txt'] } });
+  expect(streams.tree()).toEqual({ 'a.txt': 'one\n' });
+  const { commitAttributions } = streams.bridge.read({ ownerId: LEDGER_OWNER, projectKey: LEDGER_PROJECT });
+  expect(commitAttributions).toMatchObject([{ sha, changesetId: turn!.id, taskId: 'first' }]);
+  expect(existsSync(copy)).toBe(false);
+
+  await streams.create('waste', 'second');
+  const wasted = await streams.enter('waste', 'second');
+  writeFileSync(path.join(wasted, 'a.txt'), 'waste\n');
+  streams.restart();
+  const first = await streams.call<{ token: string }>('workstreamReviewDiscard', streams.at('waste'));
+  const { token } = await streams.call<{ token: string }>('workstreamReviewDiscard', streams.at('waste'));
+  const discard = (given: string) => streams.call('workstreamDiscard', { ...streams.at('waste'), token: given });
+  await expect(discard(first.token)).rejects.toThrow('workstream_discard_review_required');
+  await discard(token);
+  expect(streams.stream('waste')).toMatchObject({ state: 'discarded' });
+  expect(existsSync(wasted)).toBe(false);
+  expect(readFileSync(streams.file('a.txt'), 'utf8')).toBe('one\n');
+  expect(streams.reports).toEqual([]);
+});

@@ -1,0 +1,93 @@
+/** The controls of one private copy of the project: opened, worked in by a terminal, reviewed and delivered. */
+import type { Client, Invocation } from '../client.ts';
+import { h, type View, type ViewNode } from '../view-builder.ts';
+
+// oxlint-disable-next-line typescript/no-explicit-any
+type Loose = any;
+
+export function copyNodes({ call: background }: Client, view: View): ViewNode[] {
+  const fields = { base: '', command: '', branch: '' };
+  let lease: Loose = null;
+  let last: Loose = null;
+
+  /** A refusal is an answer with a code. */
+  function valueOf(answer: Loose): Loose {
+    if (!answer.ok) throw new Error(`${answer.code}: ${answer.detail}`);
+    return answer.value;
+  }
+  const on = async (method: string, ...args: unknown[]): Promise<Loose> =>
+    valueOf(await background(`agents.workspace.${method}`, lease, ...args));
+  const seen = (found: Loose): string => {
+    last = found;
+    const files = found.review?.entries.map(({ kind, path }: Loose) => `${kind} ${path}`) ?? [];
+    return [found.state, ...(found.applied ? ['applied'] : []), ...(found.recovery ?? []), ...files].join(', ');
+  };
+  const delivery = () => ({
+    artifactDigest: last.review.changeSetDigest,
+    branch: fields.branch,
+    refMode: 'create-branch',
+  });
+
+  const actions: Record<string, (invocation: Invocation) => Promise<string>> = {
+    async 'Open copy'() {
+      const [root] = await background('workspace.roots');
+      const request = { taskId: 'copy', attemptId: 'first', mode: 'isolated', automation: false };
+      const rule = { id: 'all', include: ['**'], exclude: [], content: 'opaque-bytes', executable: 'allow-toggle' };
+      const operations = ['create', 'delete', 'rename', 'replace'];
+      const writePolicy = { format: 'agent-change-policy@1', rules: [{ ...rule, operations }] };
+      const opened = await background('agents.workspace.open', root, {
+        ...request,
+        baseRevision: `git:${fields.base}`,
+        writePolicy,
+      });
+      const held = valueOf(opened);
+      ({ lease } = held);
+      return seen(held.view);
+    },
+    async 'Find copy'() {
+      const held = valueOf(await background('agents.workspace.reattach', { taskId: 'copy', attemptId: 'first' }));
+      ({ lease } = held);
+      return seen(held.view);
+    },
+    async 'Run in copy'({ call }) {
+      const launch = { command: '/bin/sh', args: ['-c', fields.command] };
+      await call('agents.workspace.openTerminal', lease, launch, { title: 'Copy' });
+      return 'started';
+    },
+    Scan: async () => seen(await on('scan')),
+    async Apply() {
+      const { revision, review } = last;
+      const reviewed = { revision, reviewedDigest: review.changeSetDigest, idempotencyKey: `apply-${revision}` };
+      return seen(await on('apply', reviewed));
+    },
+    Continue: async () => seen(await on('resolveRecovery', 'continue-apply')),
+    'Roll back': async () => seen(await on('resolveRecovery', 'rollback-apply')),
+    async Commit() {
+      const proposal = { ...delivery(), proposalDigest: `commit ${fields.branch}`, message: 'Of an agent' };
+      return (await on('commit', proposal)).commit;
+    },
+    'Discard copy': async () => seen(await on('discard')),
+  };
+
+  const button = (label: string): ViewNode => {
+    const click = async (_data: unknown, invocation: Invocation): Promise<void> => {
+      view.fill('copy', `${label} …`);
+      const answer = await actions[label]!(invocation).catch((error: Error) => error.message);
+      view.fill('copy', `${label}: ${answer}`);
+    };
+    return h('button', { class: 'v-btn', on: { click: [click, { actionSlots: ['terminal-launch'] }] } }, label);
+  };
+  const field = (name: keyof typeof fields, label: string): ViewNode =>
+    h('input', {
+      class: 'v-input',
+      'aria-label': label,
+      on: { input: ({ value }: Loose) => void (fields[name] = value) },
+    });
+  return [
+    h('div', { as: 'copy', role: 'status', 'aria-label': 'Copy' }),
+    field('base', 'Base commit'),
+    field('command', 'Command'),
+    field('branch', 'Branch'),
+    h('div', { class: 'v-toolbar' }, ...Object.keys(actions).map(button)),
+  ];
+}

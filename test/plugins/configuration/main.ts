@@ -1,0 +1,32 @@
+/** Changes the targets of its manifest. The status bar shows what came of it. */
+import { plugin } from '../client.ts';
+
+export const activate = plugin(({ command, call }) => {
+  let isShown = false;
+  async function show(work: Promise<unknown>): Promise<void> {
+    const text = await work.then(
+      (answer) => JSON.stringify(answer),
+      (error: { code?: string; message: string }) => `failed: ${error.code ?? error.message}`,
+    );
+    await (isShown ? call('ui.updateStatusBarItem', 'said', text) : call('ui.addStatusBarItem', 'said', { text }));
+    isShown = true;
+  }
+  const request = (operationId: string, text?: string) => (localId: string) => ({
+    localId,
+    operationId,
+    params: text === undefined ? {} : { text },
+    bindings: {},
+  });
+  const all = ['json', 'toml', 'yaml', 'env'];
+  const commands: Record<string, readonly [method: string, ...args: unknown[]]> = {
+    add: ['configTargets.applyMany', all.map(request('replace-owned', 'on')), { idempotencyKey: 'add' }],
+    change: ['configTargets.applyMany', all.map(request('replace-owned', 'off')), { idempotencyKey: 'change' }],
+    retry: ['configTargets.applyMany', all.map(request('replace-owned', 'off')), { idempotencyKey: 'retry' }],
+    remove: ['configTargets.applyMany', all.map(request('remove-owned')), { idempotencyKey: 'remove' }],
+    open: ['configTargets.open', 'json'],
+    recover: ['configTargets.openRecovery'],
+  };
+  for (const [name, [method, ...args]] of Object.entries(commands)) {
+    command(`tool.${name}`, (invocation) => show(invocation.call(method, ...args)));
+  }
+});
