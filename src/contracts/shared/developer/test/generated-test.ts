@@ -1,4 +1,5 @@
 /** The test that an agent writes for lines that no test covers, and what the host found when it ran that test. */
+import { validateAgentActionGraph } from '../../ai-tasks/graph.ts';
 import {
   type Check,
   flag,
@@ -38,26 +39,26 @@ const distinctLines = having(
   'must be distinct lines',
 );
 
-const generatedTest: Check<IdeGeneratedTest> = having(
-  record({
-    schema: oneOf('ide.generated-test@1'),
-    id: words(128),
-    revision: words(256),
-    testPath: workspaceRelativePath,
-    runner: testRunnerId,
-    source: testFile,
-    selector: words(1024),
-    target: record({
-      path: workspaceRelativePath,
-      uncoveredLines: having(distinctLines, (lines) => lines.length > 0, 'must name a line'),
-    }),
-    style: record({ referencePath: workspaceRelativePath, fixtureNames: list(words(512), tests), naming: words(8192) }),
+const generatedTest: Check<IdeGeneratedTest> = record({
+  schema: oneOf('ide.generated-test@1'),
+  id: words(128),
+  revision: words(256),
+  testPath: workspaceRelativePath,
+  runner: testRunnerId,
+  source: testFile,
+  selector: words(1024),
+  target: record({
+    path: workspaceRelativePath,
+    uncoveredLines: having(distinctLines, (lines) => lines.length > 0, 'must name a line'),
   }),
-  (value) => utf8Length(JSON.stringify(value)) <= bytes,
-  'is too large',
-);
+  style: record({ referencePath: workspaceRelativePath, fixtureNames: list(words(512), tests), naming: words(8192) }),
+});
 
-export const isIdeGeneratedTest = guardOf(generatedTest);
+const hasTestForm = guardOf(generatedTest);
+
+export function isIdeGeneratedTest(value: unknown): value is IdeGeneratedTest {
+  return validateAgentActionGraph(value, bytes) && hasTestForm(value);
+}
 
 export interface IdeGeneratedTestEvidence {
   readonly schema: 'ide.generated-test-evidence@1';
@@ -93,9 +94,12 @@ const generatedTestEvidence: Check<IdeGeneratedTestEvidence> = having(
     value.mutationsCaught <= value.mutationsTotal &&
     (value.accepted
       ? value.after !== null && value.coveredLinesAdded.length > 0 && value.mutationsCaught > 0
-      : value.after === null) &&
-    utf8Length(JSON.stringify(value)) <= bytes,
-  'does not bear out its verdict, or is too large',
+      : value.after === null),
+  'does not bear out its verdict',
 );
 
-export const isIdeGeneratedTestEvidence = guardOf(generatedTestEvidence);
+const hasEvidenceForm = guardOf(generatedTestEvidence);
+
+export function isIdeGeneratedTestEvidence(value: unknown): value is IdeGeneratedTestEvidence {
+  return validateAgentActionGraph(value, bytes) && hasEvidenceForm(value);
+}
