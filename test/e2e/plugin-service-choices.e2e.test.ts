@@ -51,6 +51,9 @@ test('installed plugins offer one service: a person picks, and picks again when 
   await shows(application, '"the tide going out (sample.thesaurus)"');
 
   await install(await patron('2.0.0', { delegatedEffects: ['network-tunnel'] }), 'Patron', true);
+  // Until then the old one answers, and asks nobody.
+  const updated = page.locator('.plugin-card', { hasText: 'Patron' }).filter({ hasText: '2.0.0' });
+  await updated.waitFor({ timeout: 60_000 });
   await editing.run('Patron: Ask the chosen one');
   await pick('Lexicon');
   await shows(application, 'chosen 2.0.0: "the tide going out (sample.lexicon)"');

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
 import { standInRuntime } from '#product/main/managed-runtime/testing.ts';
-import { startFakeQuorvane } from '#product/main/quorvane/testing.ts';
+import { NO_ANSWER, startFakeQuorvane } from '#product/main/quorvane/testing.ts';
 import { startApplication } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { bundleCompanion } from '../plugins/companion/package.ts';
@@ -55,6 +55,31 @@ test('a shipped package reads from and writes to Quorvane, until the packages ar
     .not.toMatch('Read');
   await expect(application.page.evaluate('vorn.pluginsList()')).resolves.toEqual([]);
 });
+
+test('a write with one key arrives once, over a crash and after the person has said what came of it', async () => {
+  const home = makeFolder();
+  const quorvane = await startFakeQuorvane(home, () => NO_ANSWER);
+  await using application = await start(home);
+  const first = await openCompanion(application);
+  await first.press('Write once');
+  await expect.poll(() => quorvane.requests.length, { timeout: 60_000 }).toBe(1);
+  await first.press('Write once');
+  await application.kill();
+  await application.start();
+
+  const { page } = application;
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.locator('#settings-tab-session').click();
+  const row = page.getByRole('group', { name: /memory: write/ });
+  await row.getByRole('button', { name: 'It was made' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'It was made' }).click();
+  await row.waitFor({ state: 'detached' });
+
+  const again = await openCompanion(application);
+  await again.press('Write once');
+  await again.says(/Write once: .*outcome-unknown/);
+  expect(quorvane.requests).toHaveLength(1);
+}, 240_000);
 
 test('a key goes to the running agent once the person agrees', async () => {
   const home = makeFolder();

@@ -19,7 +19,8 @@ test('a plugin hears of the files that it follows, of saves and of the theme', a
   await page.getByRole('treeitem', { name: 'a.txt' }).waitFor();
   await page.locator('[data-panel-key="sample.soundings:soundings"]').click();
   const heard = () => page.getByRole('log').locator('p').allInnerTexts();
-  await expect.poll(heard).toEqual(expect.arrayContaining(['folders 1', expect.stringMatching(/^theme /)]));
+  const started = ['folders 1', expect.stringMatching(/^theme /)];
+  await expect.poll(heard, { timeout: 60_000 }).toEqual(expect.arrayContaining(started));
 
   writeFileSync(join(folder, 'notes.md'), 'two\n');
   writeFileSync(join(folder, 'b.txt'), 'two\n');

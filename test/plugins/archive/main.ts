@@ -1,7 +1,7 @@
 /** Reads what other plugins lend it, and tries to do more with it than it may. */
 import { plugin } from '../client.ts';
 
-export const activate = plugin(({ call: callAlone, services }) =>
+export const activate = plugin(({ services }) =>
   services.provide('sample.archive', 1, {
     async study({ root, stream, document }, { call, message }) {
       const said = (work: Promise<unknown>): Promise<string> =>
@@ -9,13 +9,13 @@ export const activate = plugin(({ call: callAlone, services }) =>
       const passOn = call('services.call', 'itself', 1, 'study', [{ root, stream, document }], {
         parentCall: message.serviceCall,
       });
-      // The window knows nothing of the service call, so it is asked outside of it.
-      const snapshot = callAlone('editor.snapshot', document);
       return {
         file: await said(call('fs.readTextIn', root, 'a.txt')),
         written: await said(call('fs.writeTextIn', root, 'a.txt', 'overwritten')),
         streamed: await said(call('resource.readStream', stream)),
-        document: await said(snapshot.then((text) => call('resource.readText', text))),
+        document: await said(
+          call('editor.snapshot', document).then((text: unknown) => call('resource.readText', text)),
+        ),
         passedOn: await said(passOn),
       };
     },

@@ -25,11 +25,13 @@ const START = {
 export const activate = plugin((client) => {
   createViews(client).panel('companion', async (view) => {
     await client.call('settings.set', 'storage', 'garden');
-    const service = (call: Call, id: string, operation: string, input: unknown = null) =>
-      call('hostservice.call', id, operation, input);
+    const service = (call: Call, id: string, operation: string, input: unknown = null, options = {}) =>
+      call('hostservice.call', id, operation, input, options);
     const actions: Record<string, (call: Call) => Promise<unknown>> = {
       Read: (call) => service(call, 'memory', 'search', { text: 'tide' }),
       Write: (call) => service(call, 'memory', 'write', { note: 'High water' }),
+      'Write once': (call) =>
+        service(call, 'memory', 'write', { note: 'Low water' }, { idempotencyKey: 'k'.repeat(43) }),
       async 'Add keys'(call) {
         const { value } = await service(call, 'keys', 'listKeys');
         const [first] = value.entries;

@@ -15,7 +15,9 @@ export interface TestStore {
   /** By upload id, with the parts that have come. */
   readonly uploads: Map<string, { readonly path: string; readonly parts: Map<number, Buffer> }>;
   readonly objects: Map<string, Buffer>;
-  /** Every request after this one waits until the answer is called. */
+  /** Whether a request waits. */
+  held(): boolean;
+  /** Every such request waits until the answer is called. */
   hold(matches: (method: string, query: URLSearchParams) => boolean): () => void;
 }
 
@@ -23,13 +25,18 @@ export async function startStore(secretKey = ''): Promise<TestStore> {
   const uploads: TestStore['uploads'] = new Map();
   const objects: TestStore['objects'] = new Map();
   const tags = new Map<string, string>();
+  let waiting = 0;
   let held: { matches: Parameters<TestStore['hold']>[0]; freed: Promise<void> } | undefined;
   let count = 0;
   const server = createServer(async (request, response) => {
     const body = await buffer(request);
     const { pathname: path, searchParams: query } = new URL(request.url!, 'http://store');
     const method = request.method!;
-    if (held?.matches(method, query)) await held.freed;
+    if (held?.matches(method, query)) {
+      waiting += 1;
+      await held.freed;
+      waiting -= 1;
+    }
     const answer = (status: number, value: object = {}, headers = {}) =>
       response.writeHead(status, headers).end(method === 'HEAD' ? undefined : JSON.stringify(value));
     if (secretKey !== '' && request.headers.authorization !== secretKey) return answer(403);
@@ -66,6 +73,7 @@ export async function startStore(secretKey = ''): Promise<TestStore> {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     uploads,
     objects,
+    held: () => waiting > 0,
     hold(matches) {
       const { promise: freed, resolve } = Promise.withResolvers<void>();
       held = { matches, freed };

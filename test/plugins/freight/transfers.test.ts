@@ -5,6 +5,7 @@ import { expect, it, vi } from 'vitest';
 import type { PluginSidecarTransferWireSlots } from '#contracts/plugin-api/workers/sidecar-transfer.ts';
 import { startPluginTestHost } from '#core/main/plugin-host/manager/testing.ts';
 import { makeFolder } from '../../driver/fixture.ts';
+import { canMount, SmallDisk } from '../../driver/small-disk.ts';
 import { bearerOf, placeExecutionThread } from '../processes/host.ts';
 import { HANDSHAKE } from '../processes/package.ts';
 import { PATIENT } from '../processes/waiting.ts';
@@ -77,7 +78,22 @@ async function startFreight() {
     writeFileSync(journal, text.replaceAll(/"instance":"[^"]+"/g, '"instance":"ended"'));
   };
   const left = () => readdirSync(folder).filter((name) => name.endsWith('.vorn-transfer'));
-  return { ...started, store, bearer, folder, call, connect, picked, target, begin, end, rows, dieBehind, left };
+  return {
+    ...started,
+    store,
+    bearer,
+    folder,
+    call,
+    connect,
+    picked,
+    target,
+    begin,
+    end,
+    rows,
+    dieBehind,
+    left,
+    sample,
+  };
 }
 
 it('a sidecar uploads a picked file in parts, and downloads it over another', async () => {
@@ -102,6 +118,17 @@ it('a sidecar uploads a picked file in parts, and downloads it over another', as
   const missing = await end(await begin(id, 'get', await target(destination)));
   expect([missing.state, missing.errorCode, left()]).toEqual(['failed', 'transfer_failed', []]);
   expect(readFileSync(destination).equals(CONTENT)).toBe(true);
+});
+
+it.runIf(canMount())('a full disk ends a download by a code, and keeps the old file', async () => {
+  const { store, connect, target, begin, end } = await startFreight();
+  const disk = new SmallDisk(path.join(makeFolder({}), 'disk'), 512);
+  const destination = path.join(disk.folder, 'old.bin');
+  writeFileSync(destination, 'old');
+  store.objects.set('/yard/crate.bin', CONTENT);
+  const got = await end(await begin(await connect(), 'get', await target(destination)));
+  expect([got.state, got.errorCode]).toEqual(['failed', 'transfer_disk_space']);
+  expect([readdirSync(disk.folder), readFileSync(destination, 'utf8')]).toEqual([['old.bin'], 'old']);
 });
 
 it('a plain call reads a file by an address that its plugin never learns, and sends no private control', async () => {
@@ -140,6 +167,46 @@ it('what an ended application left staged forbids the removal until the kept sid
   expect(await api.remoteStagingRetry(row!.transfer)).toBe('aborted');
   expect([store.uploads.size, rows(), await api.remoteStagingList()]).toEqual([0, [], []]);
   expect(await api.pluginsUninstall('freight', 'discard', 'discard')).toBe(true);
+});
+
+it('an upload that was cut off while it was completed is proven whole later', async () => {
+  const { api, bearer, store, connect, picked, begin, rows, dieBehind } = await startFreight();
+  const id = await connect();
+  const release = store.hold((method, query) => method === 'POST' && query.has('uploadId'));
+  await begin(id, 'put', await picked());
+  await vi.waitFor(() => expect(rows()).toMatchObject([{ state: 'commit-pending' }]), PATIENT);
+  await vi.waitFor(() => expect(store.held()).toBe(true), PATIENT);
+  await api.serviceStop(id, bearer);
+  release();
+  await vi.waitFor(() => expect(store.objects.size).toBe(1), PATIENT);
+  dieBehind();
+  const [row] = await api.remoteStagingList();
+  expect(await api.remoteStagingRetry(row!.transfer)).toBe('not-abortable');
+  expect(await api.remoteStagingReconcile(row!.transfer)).toBe('committed');
+  expect(rows()).toEqual([]);
+});
+
+it('a package with a staged upload may be updated: the sidecar that staged it still cleans up', async () => {
+  const { api, bearer, store, shell, connect, picked, begin, rows, dieBehind, sample } = await startFreight();
+  const id = await connect();
+  const release = store.hold((method) => method === 'PUT');
+  await begin(id, 'put', await picked());
+  await vi.waitFor(() => expect(rows()).toMatchObject([{ state: 'cleanup-pending' }]), PATIENT);
+  await api.serviceStop(id, bearer);
+  release();
+  const next = path.join(makeFolder({}), 'freight');
+  cpSync(sample, next, { recursive: true });
+  const manifest = readFileSync(path.join(next, 'plugin.json'), 'utf8').replace('"1.0.0"', '"1.1.0"');
+  writeFileSync(path.join(next, 'plugin.json'), manifest);
+  writeFileSync(path.join(next, 'sidecar.mjs'), 'process.exit(1);');
+  shell.answers.openDialog = () => [next];
+  await expect(api.pluginsInstallFolder()).rejects.toThrow('staging_cleanup_pending');
+  dieBehind();
+  await api.pluginsInstallFolder();
+  const [row] = await api.remoteStagingList();
+  expect(row?.retryStatus).toBe('recovery-launch');
+  expect(await api.remoteStagingRetry(row!.transfer)).toBe('aborted');
+  expect([store.uploads.size, rows()]).toEqual([0, []]);
 });
 
 it('a fresh sidecar that opens the same connection cleans up by itself', async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { coverageReportValidation } from './coverage-report.ts';
-import { isIdeGeneratedTest } from './generated-test.ts';
+import { isIdeGeneratedTest, isIdeGeneratedTestEvidence } from './generated-test.ts';
 import { IDE_TESTING_LIMITS } from './limits.ts';
 import { isTestPrepareRequestWire } from './requests.ts';
 import { sealedTestRunResult, testRunResultValidation } from './result-validation.ts';
@@ -116,4 +116,31 @@ test('a generated test is bounded in bytes and names distinct lines', () => {
     { target: { path: 'a.ts', uncoveredLines: [1, 1] } },
   ];
   expect(changes.map((change) => isIdeGeneratedTest({ ...generated, ...change }))).toEqual([true, false, false]);
+});
+
+test.each<[object, boolean]>([
+  [{}, true],
+  [{ before: null }, true],
+  [{ accepted: false, after: null }, true],
+  [{ accepted: false }, false],
+  [{ after: null }, false],
+  [{ mutationsCaught: 0 }, false],
+  [{ mutationsCaught: 3 }, false],
+  [{ coveredLinesAdded: [] }, false],
+  [{ coveredLinesAdded: [1, 1] }, false],
+])('the evidence for a generated test bears out its verdict: %j', (change, fits) => {
+  const evidence = {
+    schema: 'ide.generated-test-evidence@1',
+    id: 'a',
+    accepted: true,
+    reason: 'Covers a line',
+    coveredLinesAdded: [1],
+    mutationsCaught: 1,
+    mutationsTotal: 2,
+    revision: '1',
+    testPath: 'a.test.ts',
+    before: '',
+    after: 'test',
+  };
+  expect(isIdeGeneratedTestEvidence({ ...evidence, ...change })).toBe(fits);
 });

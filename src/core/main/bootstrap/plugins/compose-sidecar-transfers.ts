@@ -61,6 +61,7 @@ export function composeSidecarTransfers(host: PluginHostServices, neighbours: Si
   const processes = (): ServiceProcesses | undefined => serviceProcesses.loaded;
   const services = runningSidecars(processes);
   const subjectFor = (pluginId: string) => manager.hostServiceEffectSubject(pluginId);
+  const runFor = host.contexts.run.bind(host.contexts);
   const manifestFor = (pluginId: string): unknown => manager.admittedManifest(pluginId);
   const onDispatchedEffect = (pluginId: string): void => plugins.onDispatchedEffect(pluginId);
 
@@ -95,7 +96,7 @@ export function composeSidecarTransfers(host: PluginHostServices, neighbours: Si
       services: async () => (await serviceProcesses.load()).services,
       verify: (artifact) => pins.verify(artifact),
       assertAllowed: (window: Page, pluginId) =>
-        host.contexts.run(window, () => {
+        runFor(window, () => {
           if (!manager.isEnabledExecutable(pluginId) || !manager.allows(pluginId, 'service')) {
             throw principals.principalDenied();
           }
@@ -127,9 +128,11 @@ export function composeSidecarTransfers(host: PluginHostServices, neighbours: Si
       targets,
       resources: pluginResources,
       access: host.access,
+      runFor,
       windowOwnerId,
       subjectFor,
     }),
+    runFor,
     manifestFor,
     subjectFor,
     windowOwnerId,
@@ -138,7 +141,13 @@ export function composeSidecarTransfers(host: PluginHostServices, neighbours: Si
     onDispatchedEffect,
     resolveCaller: (page, principal) => running().resolveCaller(page, principal),
     resolveIssuedPrincipal: (page, principal) => principals.resolveIssuedPrincipal(page, principal),
-    send: (page, principal, call) => running().call(page, principal, call),
+    async send(page, principal, call) {
+      const { call: send, resolveCaller } = running();
+      const response = await send(page, principal, call);
+      const { id, request } = call;
+      if (response.ok) recovery.notice(page, id, resolveCaller(page, principal), request.body, response.body);
+      return response;
+    },
     fillsServiceEndpoints: () => hooks.resolveEndpoint !== undefined,
   });
   hooks.passSidecarAnswer = ({ page, pluginId, processId, requestBody, response }) => {

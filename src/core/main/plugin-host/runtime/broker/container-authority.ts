@@ -111,7 +111,7 @@ export function capturePluginContainerAuthority(
       run: (effect) => capture.run(effect),
       actor: (effect, invocationId) => authority.authority(effect, invocationId),
       post(message, callbacks) {
-        authority.observeHost(message);
+        authority.observeHost(message, callbacks?.inWindow ?? false);
         link.post(message, callbacks);
       },
       retire(type, requestId) {
@@ -165,6 +165,7 @@ export function capturePluginContainerAuthority(
         if (message.type === 'init') queueMicrotask(() => plane.initialized());
       },
       observeClient: (message) => authority.observeClient(message),
+      forWindow: (message) => authority.forWindow(message),
       acceptClient: (message) => plane.acceptClient(message),
       retireInvocation: (type, requestId) => authority.retireInvocation(type, requestId),
       trace: () => plane.trace(),
@@ -199,6 +200,7 @@ export function bindPluginContainerWorkspace(
     dispose: () => capture.run(() => broker.dispose()),
     observeHost: (message) => capture.run(() => broker.observeHost(message)),
     observeClient: (message) => capture.run(() => broker.observeClient(message)),
+    forWindow: (message) => capture.run(() => broker.forWindow(message)),
     acceptClient: (message) => capture.run(() => broker.acceptClient(message)),
     retireInvocation: (type, requestId) => capture.run(() => broker.retireInvocation(type, requestId)),
     trace: () => capture.run(() => broker.trace()),

@@ -55,10 +55,17 @@ export interface PluginSessionBroker {
   /** Both throw a refusal for a message that breaks the rules of invocations. */
   observeHost(message: PluginWireMessage): void;
   observeClient(message: PluginWireMessage): void;
+  /** A worker's call as the window may get it: that knows no invocation which the host alone has opened. */
+  forWindow(message: PluginWireMessage): PluginWireMessage;
   /** True when somebody in the host took the message. */
   acceptClient(message: PluginWireMessage): boolean;
   retireInvocation(type: string, requestId: string): void;
   trace(): Readonly<Record<string, unknown>>;
+}
+
+export interface PluginHostCallbacks extends PluginSendCallbacks {
+  /** The window has opened a scope of its own for this call. */
+  readonly inWindow?: boolean | undefined;
 }
 
 /** One session, as the families of the data plane see it. */
@@ -79,7 +86,7 @@ export interface PluginDataPlaneSession extends PluginLaneIdentity {
    * Sends an event, a call or a cancel of the host's own. A call opens an invocation, and needs an id that no window
    * uses; take its reply in `acceptClient`. Throws when the session is fenced, and as `PluginHostLanes.send` does.
    */
-  post(message: PluginWireMessage, callbacks?: PluginSendCallbacks): void;
+  post(message: PluginWireMessage, callbacks?: PluginHostCallbacks): void;
   /** The host waits for a call of its own no longer. */
   retire(type: string, requestId: string): void;
 }

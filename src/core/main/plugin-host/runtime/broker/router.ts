@@ -142,7 +142,9 @@ export class PluginMainSessionRouter {
     if (message.type === 'broker-cancel') this.#broker.cancel(String(message.requestId));
     else if (isPluginWorkerClientMessage(message as unknown)) {
       this.#guard('worker-receive', () => {
-        deferred = !this.#serve(message) && this.#projection.deliver(message, receipt, measured);
+        if (this.#serve(message)) return;
+        const known = this.#broker.forWindow(message);
+        deferred = this.#projection.deliver(known, receipt, known === message ? measured : undefined);
       });
     } else
       this.#fail(PLUGIN_CONTAINER_CODES.frameRefused, `invalid Worker client message (${refusedClientKind(message)})`);

@@ -53,6 +53,7 @@ interface Invocation {
   /** How to end each of its waits for the person, by the id of the worker's call. */
   readonly dialogs: Map<string, () => void>;
   permissionSpent: boolean;
+  readonly inWindow: boolean;
 }
 
 /** The host's own record of a worker's live invocations. They open by a dispatch to it, never by its own word. */
@@ -134,7 +135,7 @@ export class PluginSessionAuthority {
   }
 
   /** A valid message is about to go to the worker. */
-  observeHost(message: PluginWireMessage): void {
+  observeHost(message: PluginWireMessage, inWindow = true): void {
     const { type, requestId, deadlineMs } = message;
     if (FENCES.has(type)) return this.#closeAll();
     this.assertCurrent();
@@ -144,7 +145,10 @@ export class PluginSessionAuthority {
       return this.#confirmDetach(requestId, message);
     }
     const terminal = ownRow(DISPATCHES, type);
-    if (terminal) return this.#open(requestId, terminal, isNumber(deadlineMs) ? this.#now() + deadlineMs : null);
+    if (terminal) {
+      const deadlineAt = isNumber(deadlineMs) ? this.#now() + deadlineMs : null;
+      return this.#open(requestId, terminal, deadlineAt, { inWindow });
+    }
     const cancelled = pluginLaneCancelledType(type);
     if (cancelled) this.retireInvocation(cancelled, requestId);
   }
@@ -168,6 +172,14 @@ export class PluginSessionAuthority {
       throw new Error(PLUGIN_LANE_CODES.queueExhausted);
     }
     this.#detachedRequests.set(requestId, { parent: invocationId, child: (args as readonly unknown[])[0] });
+  }
+
+  /** Such an invocation carries no gesture, so within it a call is worth what it is outside of any. */
+  forWindow(message: PluginWireMessage): PluginWireMessage {
+    const invocation = this.#invocations.get(String(message['invocationId']));
+    if (!invocation || invocation.inWindow || this.#isOverdue(invocation)) return message;
+    const { invocationId: _hostsOwn, ...call } = message;
+    return call;
   }
 
   /** A wish to detach that crossed its invocation's cancel or deadline. It is no fault of the plugin. */
@@ -211,11 +223,16 @@ export class PluginSessionAuthority {
     });
     if (plan.refusal !== null) throw new Error(plan.refusal);
     if (deadlineAt - now > PLUGIN_INVOCATION_SCOPE_LIMITS.detachedBudgetMs) throw new Error(DETACH_REFUSED);
-    this.#open(id, DETACHED, deadlineAt, plan.child);
+    this.#open(id, DETACHED, deadlineAt, { detached: plan.child });
     this.#root = plan.generation;
   }
 
-  #open(id: string, terminal: string, deadlineAt: number | null, detached?: PluginInvocationScope): void {
+  #open(
+    id: string,
+    terminal: string,
+    deadlineAt: number | null,
+    { detached, inWindow = true }: { readonly detached?: PluginInvocationScope; readonly inWindow?: boolean },
+  ): void {
     if (this.#invocations.has(id) || this.#spent.has(id)) throw new Error(REFUSALS.scopeIdInvalid);
     if (this.#invocations.size >= PLUGIN_LANE_LIMITS.queuedMessages) throw new Error(PLUGIN_LANE_CODES.queueExhausted);
     const leftMs = deadlineAt === null ? null : Math.max(1, deadlineAt - this.#now());
@@ -225,7 +242,7 @@ export class PluginSessionAuthority {
       after: (delayMs, run) => this.#ports.clock.after(delayMs, run, { background: true }),
     };
     const deadline = leftMs === null ? null : new InvocationWorkDeadline(leftMs, () => this.#close(id), clock);
-    this.#invocations.set(id, { scope, terminal, deadline, dialogs: new Map(), permissionSpent: false });
+    this.#invocations.set(id, { scope, terminal, deadline, dialogs: new Map(), permissionSpent: false, inWindow });
   }
 
   /** As in the window, the time that a person takes to answer is not the invocation's. */

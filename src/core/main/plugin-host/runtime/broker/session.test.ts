@@ -19,7 +19,7 @@ import { WindowWorkspaceContexts } from '../../../workspace/contexts.ts';
 import type { ContainerRuntimeSubject } from '../../packages/admission/verdicts/runtime-verdict.ts';
 import { createPluginRuntimeBudget } from '../containers/supervisor/runtime-budget.ts';
 import { capturePluginContainerAuthority } from './container-authority.ts';
-import type { PluginHostOperation } from './contract.ts';
+import type { PluginDataPlaneSession, PluginHostOperation } from './contract.ts';
 import { PluginDataPlane } from './data-plane.ts';
 import { PluginMainSessionRouter } from './router.ts';
 
@@ -40,7 +40,9 @@ async function start(operation: PluginHostOperation = () => undefined, grants: P
     delivered: [] as unknown[],
     released: [] as unknown[],
   };
-  dataPlane.join(() => ({
+  let session!: PluginDataPlaneSession;
+  dataPlane.join((opened) => ({
+    initialized: () => void (session = opened),
     bind: (method) => (method === HOST_BOUND || method === 'http.cancel' || method === 'fs.stat' ? operation : null),
     onDeliveredResult: (value) => log.delivered.push(value),
     onUndeliveredResult: (value) => log.released.push(value),
@@ -94,7 +96,7 @@ async function start(operation: PluginHostOperation = () => undefined, grants: P
     await act(() => worker.call(...call));
     return worker.heard.findLast(({ requestId }) => requestId === call[0]);
   };
-  return { clock, network, router, worker, consumer, loaderSide, windowSide, log, started, act, ask };
+  return { clock, network, router, worker, consumer, loaderSide, windowSide, log, started, act, ask, session };
 }
 
 test.each([1, 2, 3, 4, 5, 6, 7, 8])(
@@ -140,6 +142,19 @@ describe('the router', () => {
     log.denied.length = 0;
     await act(() => consumer.lanes.send(event));
     expect([heard(worker, 'editor-active'), log.failures, router.active]).toEqual([2, [], 0]);
+  });
+
+  test('names an invocation to the window only if the window knows it, while it lasts', async () => {
+    const { ask, act, consumer, session } = await start();
+    const invoke = (requestId: string) =>
+      wire('invoke-service', { requestId, name: 'sample.words', version: 1, operation: 'define', args: [] });
+    await act(() => session.post(invoke('plain')));
+    await act(() => session.post(invoke('scoped'), { inWindow: true }));
+    for (const id of ['plain', 'scoped', 'forged']) await ask(`w:${id}`, 'problems.all', [], id);
+    await act(() => session.retire('invoke-service', 'plain'));
+    await ask('w:late', 'problems.all', [], 'plain');
+    const calls = consumer.heard.filter(({ type }) => type === 'broker-call');
+    expect(calls.map(({ invocationId }) => invocationId)).toEqual([undefined, 'scoped', 'forged', 'plain']);
   });
 
   test('tells an activated worker its budget, within what its grant carries', async () => {

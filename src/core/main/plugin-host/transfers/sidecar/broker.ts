@@ -78,6 +78,8 @@ export class PluginTransferBroker {
   readonly #onSettled: (bindingId: string) => void;
   readonly #bindings = new Map<string, TransferBinding>();
   readonly #receipts = new Map<string, TransferReceipt>();
+  /** Why a request for bytes has ended a binding, as long as its receipt is kept. */
+  readonly #reasons = new Map<string, unknown>();
   /** Not in the journal yet. */
   #unwritten: TransferReceipt[] = [];
   /** Ended bindings whose staging files are still there. */
@@ -87,6 +89,7 @@ export class PluginTransferBroker {
   readonly #told = new Map<string, Set<string>>();
   readonly #fail: FailBinding = (bindingId, reason) => {
     console.warn(`[plugins] transfer ${bindingId} was ended: ${reason instanceof Error ? reason.message : 'refused'}`);
+    if (this.#bindings.has(bindingId)) this.#reasons.set(bindingId, reason);
     this.settle(bindingId, 'failed');
   };
 
@@ -320,6 +323,11 @@ export class PluginTransferBroker {
     return this.#receipts.get(bindingId);
   }
 
+  /** The fault that ended the binding, when it was one of its bytes. */
+  reasonOf(bindingId: string): unknown {
+    return this.#reasons.get(bindingId);
+  }
+
   /** What the host itself has handed out. */
   sourceProgress(bindingId: string, field: string): number {
     return this.#bindings.get(bindingId)?.sourceCredits.get(field)?.transferredBytes() ?? 0;
@@ -354,6 +362,7 @@ export class PluginTransferBroker {
     for (const oldest of this.#receipts.keys()) {
       if (this.#receipts.size <= LIMITS.receipts) break;
       this.#receipts.delete(oldest);
+      this.#reasons.delete(oldest);
     }
     return kept;
   }

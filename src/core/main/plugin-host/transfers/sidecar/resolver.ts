@@ -12,6 +12,8 @@ export interface TransferResolverPorts {
   readonly targets: Pick<PluginTargetRegistry, 'pickedPath' | 'savePath' | 'close' | 'completeAdoptedSave'>;
   readonly resources: Pick<PluginResourceRegistry, 'spooledPath' | 'stat'>;
   readonly access: Pick<FileAccess, 'assert'>;
+  /** What a plugin may reach depends on the window's project, also when a queue or a sidecar asks. */
+  readonly runFor: <Answer>(window: Page, work: () => Answer) => Answer;
   readonly windowOwnerId: (window: Page) => string;
   /** Throws for a plugin that has none. */
   readonly subjectFor: (pluginId: string) => { readonly installationId: string };
@@ -21,9 +23,11 @@ export type TransferResolverFactory = (window: Page, pluginId: string) => Transf
 
 /** The files that a plugin holds in a window, as a sidecar may read or write them. */
 export function createPluginTransferResolver(deps: TransferResolverPorts): TransferResolverFactory {
-  const { targets, resources, access } = deps;
+  const { targets, resources } = deps;
   return (window, pluginId) => {
     const ownerId = deps.windowOwnerId(window);
+    const assertAccess = (path: string, mode: 'read' | 'write'): string =>
+      deps.runFor(window, () => deps.access.assert(path, mode, pluginId));
 
     function pickedPath(ref: PluginRef): string | null {
       try {
@@ -36,7 +40,7 @@ export function createPluginTransferResolver(deps: TransferResolverPorts): Trans
     return {
       source(ref) {
         const picked = pickedPath(ref);
-        if (picked !== null) return { path: access.assert(picked, 'read', pluginId), key: `picked:${ref.handle}` };
+        if (picked !== null) return { path: assertAccess(picked, 'read'), key: `picked:${ref.handle}` };
         const { installationId } = deps.subjectFor(pluginId);
         const { bytes, digest } = resources.stat(ownerId, ref, installationId);
         return {
@@ -48,11 +52,11 @@ export function createPluginTransferResolver(deps: TransferResolverPorts): Trans
       },
       target(ref) {
         const destination = targets.savePath(ownerId, pluginId, ref);
-        return { path: access.assert(destination, 'write', pluginId), key: `save:${ref.handle}` };
+        return { path: assertAccess(destination, 'write'), key: `save:${ref.handle}` };
       },
       spendTarget: (ref) => targets.close(ownerId, ref, pluginId),
       completeTarget: (ref) => targets.completeAdoptedSave(ownerId, pluginId, ref),
-      authorizeWrite: (path) => access.assert(path, 'write', pluginId),
+      authorizeWrite: (path) => assertAccess(path, 'write'),
     };
   };
 }

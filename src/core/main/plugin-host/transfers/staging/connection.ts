@@ -13,7 +13,9 @@ export interface OpenCoordinate {
 
 /** Undefined for a request that opens nothing. */
 export function openCoordinate(body: unknown): OpenCoordinate | undefined {
-  if (typeof body !== 'string' || utf8Length(body) > MAX_OPEN_BODY_BYTES) return undefined;
+  // Every call of every sidecar is asked.
+  if (typeof body !== 'string' || !body.includes('"connId"') || utf8Length(body) > MAX_OPEN_BODY_BYTES)
+    return undefined;
   const { operation, payload } = parseJsonObject(body) ?? {};
   if (typeof operation !== 'string' || !isRecord(payload)) return undefined;
   const { connId, config } = payload;

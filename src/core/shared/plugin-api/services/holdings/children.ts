@@ -38,6 +38,8 @@ export interface DeriveChildRequest extends ChildName {
 export interface ServiceRefChildPort {
   deriveChild(request: DeriveChildRequest): Promise<unknown>;
   closeChild(child: ChildName): Promise<unknown>;
+  /** Its receiver has closed the child by itself. */
+  forgetChild?(child: ChildName): void;
 }
 
 interface ChildOwner {
@@ -58,12 +60,15 @@ export function forgetClosedServiceRefChild(ref: PluginRef): void {
 
 /** The children of one scope: a call, a subscription, a consumer. It must end in `close` or `adoptInto`. */
 export class ServiceRefChildSet implements ChildOwner {
-  readonly #port: Pick<ServiceRefChildPort, 'closeChild'>;
+  readonly #port: Pick<ServiceRefChildPort, 'closeChild' | 'forgetChild'>;
   readonly #onError: (error: unknown) => void;
   readonly #children = new Set<ServiceRefChild>();
   #closed = false;
 
-  constructor(port: Pick<ServiceRefChildPort, 'closeChild'>, onError: (error: unknown) => void = () => undefined) {
+  constructor(
+    port: Pick<ServiceRefChildPort, 'closeChild' | 'forgetChild'>,
+    onError: (error: unknown) => void = () => undefined,
+  ) {
     this.#port = port;
     this.#onError = onError;
   }
@@ -85,6 +90,8 @@ export class ServiceRefChildSet implements ChildOwner {
     const forget = (): void => {
       this.#take((each) => each === child);
       child.releaseSlot();
+      const { receiver, kind, ref } = child;
+      this.#port.forgetChild?.({ receiver, kind, ref });
     };
     this.#children.add(child);
     held.set(child.ref.handle, { ref: child.ref, forget });

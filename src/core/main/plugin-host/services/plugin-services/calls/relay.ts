@@ -132,7 +132,9 @@ export class ServiceWorkerRelay {
       // The lanes refuse a message that holds one object twice.
       const message = { protocol, type, requestId, ...members, args: clonePluginWorkerValue(members.args) };
       try {
-        session.run(() => session.post(message, { transferred: onDispatched }));
+        session.run(() =>
+          session.post(message, { transferred: onDispatched, inWindow: prepareDispatch !== undefined }),
+        );
         isPosted = true;
       } catch (error) {
         if (error instanceof PluginLaneExhaustedError) throw noRoom();

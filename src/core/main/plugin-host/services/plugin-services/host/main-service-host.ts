@@ -149,6 +149,7 @@ export function createPluginMainServiceHost(ports: MainServiceHostPorts) {
       lentBy.delete(ref.handle);
       await port?.closeChild({ receiver, kind, ref });
     },
+    forgetChild: ({ ref }) => void lentBy.delete(ref.handle),
   };
 
   const wire = createPluginMainServiceWireDispatcher({

@@ -110,6 +110,12 @@ export class DeclaredTransferControls {
     return this.#status(PRIVATE_TRANSFER_CONTROLS.status, timeoutMs, this.#run.signal);
   }
 
+  /** Throws once a request for bytes has ended the transfer: the sidecar can't go on, whatever it says. */
+  assertBound(): void {
+    const { broker, binding } = this.#run;
+    if (broker.receipt(binding.id)) throw broker.reasonOf(binding.id) ?? transferFault('transfer_closed');
+  }
+
   /** The value of one control. */
   async control(operation: string, payload: object, timeoutMs?: number): Promise<Readonly<Record<string, unknown>>> {
     const isCleanup = timeoutMs !== undefined;

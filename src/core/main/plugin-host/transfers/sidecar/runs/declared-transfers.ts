@@ -33,6 +33,8 @@ export interface DeclaredTransferPorts {
     'isDeclaredSidecar' | 'sidecarReady' | 'sidecarRequest' | 'sidecarCancel'
   >;
   readonly resolver: TransferResolverFactory;
+  /** Whether a plugin may run depends on the window's project, and a queue starts the work from anywhere. */
+  readonly runFor: <Answer>(window: Page, work: () => Answer) => Answer;
   readonly manifestFor: (pluginId: string) => unknown;
   /** Throws for a plugin that may not run. */
   readonly subjectFor: (pluginId: string) => { readonly installationId: string; readonly packageDigest: string };
@@ -144,11 +146,12 @@ export class DeclaredSidecarTransfers {
         ...(direction === 'upload' && { totalBytes: binding.sourceBytes }),
         ...(totalTimeoutMs !== undefined && { totalTimeoutMs }),
         dispose,
-        run: async (signal, startedAt) => {
-          if (!this.#isStillFrozen(call, payload, digest)) throw transferFault('revoked');
-          hasBegun = true;
-          await this.#run({ call, operation, payload, binding, transfer, signal, startedAt, declared, reserved });
-        },
+        run: (signal, startedAt) =>
+          this.#ports.runFor(window, async () => {
+            if (!this.#isStillFrozen(call, payload, digest)) throw transferFault('revoked');
+            hasBegun = true;
+            await this.#run({ call, operation, payload, binding, transfer, signal, startedAt, declared, reserved });
+          }),
       });
       ({ transfer } = job);
       this.#declared.set(transfer, declared);

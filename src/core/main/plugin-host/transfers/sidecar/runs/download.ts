@@ -18,21 +18,24 @@ export async function runDeclaredDownload(run: DeclaredDownloadRun): Promise<voi
   const field = operation.byteSlotId;
   const controls = new DeclaredTransferControls(run);
   let last: SidecarTransferStatus | undefined;
+  let transferredBytes = 0;
   try {
     jobs.report(transfer, { state: 'preparing', phase: 'verifying-source' });
     binding.verify();
     last = await controls.begin(await creditServer.exposeDownload(binding.id, field));
     for (;;) {
-      const transferredBytes = broker.sinkProgress(binding.id, field);
+      // A binding that has ended meanwhile counts nothing.
+      transferredBytes = Math.max(transferredBytes, broker.sinkProgress(binding.id, field));
       const { total: totalBytes } = last;
       const length = totalBytes !== undefined && { totalBytes };
       jobs.report(transfer, { state: 'transferring', phase: 'remote-transfer', transferredBytes, ...length });
       controls.deadline.observe(transferredBytes);
       if (isFinalStatus(last)) break;
+      controls.assertBound();
       await pause(signal, clock);
       last = await controls.status();
     }
-    if (last.status !== 'done') throw transferFault('transfer_failed');
+    if (last.status !== 'done') throw broker.reasonOf(binding.id) ?? transferFault('transfer_failed');
     if (signal.aborted) throw transferFault('revoked');
     jobs.report(transfer, { state: 'committing', phase: 'local-commit' });
     const { location, achievedDurability } = broker.commitDeclaredDownload(binding.id, field, last.total, DURABILITY);

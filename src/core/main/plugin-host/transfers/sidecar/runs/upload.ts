@@ -112,11 +112,12 @@ export async function runDeclaredUpload(run: DeclaredUploadRun): Promise<void> {
       served = progress(run, last, served);
       controls.deadline.observe(served);
       if (isFinalStatus(last)) break;
+      controls.assertBound();
       await stage?.advance(last, served);
       await pause(signal, clock);
       last = await controls.status();
     }
-    if (last.status !== 'done') throw transferFault('transfer_failed');
+    if (last.status !== 'done') throw broker.reasonOf(binding.id) ?? transferFault('transfer_failed');
   } catch (error) {
     served = Math.max(served, broker.sourceProgress(binding.id, field));
     if (!controls.isDispatched) {

@@ -1,0 +1,2 @@
+/** Ends as soon as nobody talks to it. */
+process.stdin.resume();
