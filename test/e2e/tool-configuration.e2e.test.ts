@@ -36,20 +36,34 @@ async function start() {
 
 function person(application: Application, folder: string) {
   const file = (id: keyof typeof TOOL_FILES) => join(folder, TOOL_FILES[id]);
+  const run = (title: string) => new Editing(application).run(title);
+  const said = async () => (await application.page.getByText(/^\d+: /).allTextContents()).join();
   return {
     file,
+    /** Runs a command until its question stands. Right after the start the targets may not be known yet. */
+    async ask(title: string): Promise<void> {
+      const dialog = application.page.getByRole('dialog');
+      for (let attempt = 0; attempt < 10; attempt += 1) {
+        const before = await said();
+        await run(title);
+        const isOver = async () => (await dialog.isVisible()) || (await said()) !== before;
+        await expect.poll(isOver, { timeout: 120_000 }).toBe(true);
+        if (await dialog.isVisible()) return;
+      }
+      throw new Error(`No question came: ${await said()}`);
+    },
     texts: () => Object.fromEntries(ids.map((id) => [id, readFileSync(file(id), 'utf8')])),
     names: () => readdirSync(folder).filter((name) => name !== '.git'),
-    run: (title: string) => new Editing(application).run(title),
+    run,
     press: (name: string) => application.page.getByRole('dialog').getByRole('button', { name, exact: true }).click(),
     says: (text: string) => application.page.getByText(text).filter({ visible: true }).first().waitFor(),
   };
 }
 
 test('entries come into four files after one question, and go again without a trace', async () => {
-  const { application, git, names, file, texts, run, press, says } = await start();
+  const { application, git, names, file, texts, run, ask, press, says } = await start();
   await using _ending = application;
-  await run('Tool: Add entries');
+  await ask('Tool: Add entries');
   await application.page.getByRole('dialog').getByText('Update external application configuration?').waitFor();
   await application.takePicture('config-question');
   expect(texts()).toEqual(TEXTS);
@@ -69,7 +83,7 @@ test('entries come into four files after one question, and go again without a tr
   expect(statSync(file('json')).mtimeMs).toBe(before);
 
   // The tool writes its file while the question is open.
-  await run('Tool: Change entries');
+  await ask('Tool: Change entries');
   await application.page.getByRole('dialog').waitFor();
   const edited = `${readFileSync(file('toml'), 'utf8')}more = 2\n`;
   const others = texts();
@@ -79,7 +93,7 @@ test('entries come into four files after one question, and go again without a tr
   expect(texts()).toEqual({ ...others, toml: edited });
   writeFileSync(file('toml'), others['toml']!);
 
-  await run('Tool: Remove entries');
+  await ask('Tool: Remove entries');
   await press('Apply changes');
   await says('"outcome":"applied"');
   expect([texts(), git('status', '--porcelain')]).toEqual([TEXTS, '']);
@@ -95,9 +109,9 @@ function afterFirstChange(folder: string, name: string, act: () => void): void {
 }
 
 test('a change that fails in the middle is taken back, and one that a crash cut off waits for the person', async () => {
-  const { application, folder, names, file, texts, run, press, says } = await start();
+  const { application, folder, names, file, texts, run, ask, press, says } = await start();
   await using _ending = application;
-  await run('Tool: Add entries');
+  await ask('Tool: Add entries');
   await application.page.getByRole('dialog').waitFor();
   afterFirstChange(folder, TOOL_FILES.json, () => writeFileSync(file('toml'), 'mine = true\n'));
   await press('Apply changes');
@@ -105,7 +119,7 @@ test('a change that fails in the middle is taken back, and one that a crash cut 
   expect(texts()).toEqual({ ...TEXTS, toml: 'mine = true\n' });
   expect(names().toSorted()).toEqual(Object.values(TOOL_FILES).toSorted());
 
-  await run('Tool: Change entries');
+  await ask('Tool: Change entries');
   await application.page.getByRole('dialog').waitFor();
   afterFirstChange(folder, TOOL_FILES.json, () => application.host.kill('SIGKILL'));
   await press('Apply changes').catch(() => {});
@@ -129,13 +143,13 @@ test('a change that fails in the middle is taken back, and one that a crash cut 
   expect(texts()).toEqual({ ...TEXTS, toml: 'mine = true\n' });
   expect(names().toSorted()).toEqual(Object.values(TOOL_FILES).toSorted());
   await page.keyboard.press('Escape');
-  await run('Tool: Change entries again');
+  await ask('Tool: Change entries again');
   await press('Apply changes');
   await says('"outcome":"applied"');
 }, 300_000);
 
 test('the person edits a tool’s file themselves, and their text outlives a crash without lying in the clear', async () => {
-  const { application, file, run, press, says } = await start();
+  const { application, file, run, ask, press, says } = await start();
   await using _ending = application;
   const editor = () => application.page.locator('.protected-config-pane .cm-content');
   const type = async (text: string) => {
@@ -144,7 +158,8 @@ test('the person edits a tool’s file themselves, and their text outlives a cra
     await application.page.keyboard.type(text);
   };
   const save = () => application.page.keyboard.press('Control+s');
-  await run('Tool: Open settings');
+  const isOpen = async () => (await editor().isVisible()) || (await run('Tool: Open settings'), false);
+  await expect.poll(isOpen, { interval: 5000, timeout: 120_000 }).toBe(true);
   await expect.poll(() => editor().textContent()).toContain('"theme": "dark"');
   await type('{broken');
   await save();
@@ -164,7 +179,7 @@ test('the person edits a tool’s file themselves, and their text outlives a cra
   const found = () => execFileSync('grep', ['-rl', 'unsavedword', application.userData], { encoding: 'utf8' });
   expect(found).toThrow();
   await application.start();
-  await run('Tool: Open settings');
+  await ask('Tool: Open settings');
   await press('Restore');
   await expect.poll(() => editor().textContent()).toContain('a word of mine and unsavedword');
 

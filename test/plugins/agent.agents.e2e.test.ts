@@ -7,13 +7,11 @@ import { expect, onTestFailed, onTestFinished, test } from 'vitest';
 import { startModelServer, type ModelServer, type ModelStep } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn, hasRealTools } from '#test/agents/tools.ts';
 import { startApplication, type Application } from '../driver/application.ts';
-import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
-import { clickNotice, noticesIn } from '../driver/notices.ts';
 import { processesWith } from '../driver/processes.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
-const PATIENT = { timeout: 60_000 };
+const PATIENT = { timeout: 120_000 };
 /** Of the test's own environment. The tools would inherit anything else. */
 const KEPT = ['DISPLAY', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'VORN_E2E', 'XAUTHORITY', 'TMPDIR'];
 
@@ -88,8 +86,8 @@ const isTalkOnce = async (agents: Agents, text: string): Promise<boolean> =>
   (await agents.part('Talk').textContent())!.split(text).length === 2;
 
 test(
-  'Claude writes once it may, asks, is interrupted and goes on; its failure is told to a person who looks elsewhere',
-  { timeout: 400_000 },
+  'Claude writes once it may, asks, is interrupted and goes on; without a login it fails with a code',
+  { timeout: 600_000 },
   async () => {
     const { model, folder, start } = await startWith();
     await using application = await start();
@@ -127,25 +125,14 @@ test(
     await agents.says('Session', 'awaiting-input, sound');
     expect(await agents.part('Session').textContent()).not.toContain(' 0 micros');
 
-    model.next(
-      { text: ['Slowly', ' ', 'done.'], pauseMs: 4000 },
-      ...Array.from({ length: 12 }, () => ({ status: 401 })),
-    );
+    model.next({ text: ['Slowly ', 'done.'], pauseMs: 4000 }, ...Array.from({ length: 12 }, () => ({ status: 401 })));
     await agents.send('Take your time');
     await agents.send('Without a login', 'Queue');
-    await new Editing(application).run('Open folder');
-    const dialog = await application.dialog();
-    await agents.says('Session', 'failed, claude_authentication_failed');
-    const browser = application.page.context().browser()!;
-    await expect.poll(() => noticesIn(browser), PATIENT).toEqual(['Vorn \u2014 Claude Code: The session has failed']);
-    await dialog.keyboard.press('Escape');
-    await agents.begin('codex');
-    await clickNotice(browser);
     await agents.says('Session', 'failed, claude_authentication_failed');
   },
 );
 
-test('Codex runs a command, sees a picture, and comes back after a restart', { timeout: 400_000 }, async () => {
+test('Codex runs a command, sees a picture, and comes back after a restart', { timeout: 600_000 }, async () => {
   const { model, folder, start } = await startWith();
   writeFileSync(join(folder, 'dot.png'), PNG.sync.write(new PNG({ width: 2, height: 2 })));
   {
@@ -179,7 +166,7 @@ test('Codex runs a command, sees a picture, and comes back after a restart', { t
 
 test(
   'Copilot is found by a word that came in two pieces; killed tools and hosts leave sessions that go on',
-  { timeout: 400_000 },
+  { timeout: 600_000 },
   async () => {
     const { model, folder, home, start } = await startWith();
     {

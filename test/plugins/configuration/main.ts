@@ -2,14 +2,14 @@
 import { plugin } from '../client.ts';
 
 export const activate = plugin(({ command, call }) => {
-  let isShown = false;
+  let answers = 0;
   async function show(work: Promise<unknown>): Promise<void> {
-    const text = await work.then(
-      (answer) => JSON.stringify(answer),
+    const answer = await work.then(
+      (value) => JSON.stringify(value),
       (error: { code?: string; message: string }) => `failed: ${error.code ?? error.message}`,
     );
-    await (isShown ? call('ui.updateStatusBarItem', 'said', text) : call('ui.addStatusBarItem', 'said', { text }));
-    isShown = true;
+    const text = `${(answers += 1)}: ${answer}`;
+    await (answers > 1 ? call('ui.updateStatusBarItem', 'said', text) : call('ui.addStatusBarItem', 'said', { text }));
   }
   const request = (operationId: string, text?: string) => (localId: string) => ({
     localId,

@@ -2,11 +2,7 @@ import path from 'node:path';
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { UtilityRunner } from '#contracts/plugin-api/utility/protocol.ts';
 import { validateStructuredSessionRoute } from '#contracts/shared/ai-tasks/session-models.ts';
-import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
-import { sendEvent } from '#contracts/shared/channels/host.ts';
-import { t } from '#contracts/shared/i18n/translation.ts';
 import { TaskContentReader } from '../../agents/content/reader.ts';
-import { AgentSessionAttention } from '../../agents/sessions/attention/attention.ts';
 import { createSessionImageComposition } from '../../agents/sessions/images/images.ts';
 import { assertSessionModelRouteCurrent, structuredRouteOperation } from '../../agents/sessions/models/routes.ts';
 import { sessionRouteEnvironment, sessionRouteSupported } from '../../agents/sessions/providers/route-environment.ts';
@@ -33,6 +29,7 @@ import type { NativeOperations } from './compose-native-operations.ts';
 import type { PluginResources } from './compose-resources.ts';
 import type { ServiceProcesses } from './compose-service-processes.ts';
 import type { PluginHostServices } from './feature.ts';
+import { composeSessionAttention } from './session-attention.ts';
 import { composeSessionReviews } from './session-reviews.ts';
 
 /** Reviews, automations and the session library join `sessions`. */
@@ -48,51 +45,6 @@ interface SessionNeighbours {
   readonly native: NativeOperations;
   readonly serviceProcesses: ServiceProcesses;
   readonly decoder: UtilityRunner;
-}
-
-/** Whoever shows the person what waits for them: the badge, the notices, and the way back to a session's window. */
-function composeAttention(
-  { registry, settings, shell }: PluginHostServices,
-  { ledgers, bridge }: AgentLedgers,
-  callerOf: (windowId: number) => CapturedSessionCaller | undefined,
-  callers: () => readonly CapturedSessionCaller[],
-): AgentSessionAttention {
-  const windowOf = (windowId: number) => registry.list().find(({ page }) => page.id === windowId);
-
-  function open(windowId: number, taskId: string, attemptId: string, generation: number): void {
-    const caller = callerOf(windowId);
-    if (!caller) return;
-    caller.assertCurrent();
-    const { digest } = ledgers.readProject(caller.ownerId, caller.projectKey);
-    const entry = bridge.readOptional(caller)?.records.find(({ task }) => task.id === taskId);
-    const isSame = entry?.session?.attemptId === attemptId && entry.session.generation === generation;
-    const window = windowOf(windowId);
-    if (!isSame || digest === null || !window) return;
-    if (window.minimized()) window.restore();
-    window.show();
-    window.focus();
-    const openSession = { taskId, attemptId, generation };
-    sendEvent(window.page, agentTaskChannels.onAgentLedgerChanged, { pluginId: caller.ownerId, digest, openSession });
-  }
-
-  return new AgentSessionAttention({
-    badge: (count) => shell.setBadge(count),
-    enabled(projectKey) {
-      const caller = callers().find((each) => each.projectKey === projectKey);
-      if (!caller || !settings.get().pluginNotifications) return false;
-      return caller.run(() => settings.get().plugins[caller.ownerId]?.config['ai.attention'] !== false);
-    },
-    focused: (windowId) => windowOf(windowId)?.focused() ?? false,
-    notify: (notice) => shell.notify(notice),
-    open(...session) {
-      try {
-        open(...session);
-      } catch {
-        // The session has gone with its window or its plugin.
-      }
-    },
-    caption: () => t('ai.sessionFailed'),
-  });
 }
 
 export function composeAgentSessions(host: PluginHostServices, neighbours: SessionNeighbours): AgentSessions {
@@ -116,7 +68,7 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
     windowOwnerId: host.windowOwnerId,
     windowSignal: (page) => host.rooms.resourcesFor(page).scope.signal,
   });
-  const attention = composeAttention(host, ledgers, root.latest, root.callers);
+  const attention = composeSessionAttention(host, ledgers, root);
   const search = createSessionSearch(path.join(host.userDataDirectory, 'agent-search'), (record) => {
     const entry = bridge.readOptional(record)?.records.find(({ task }) => task.id === record.taskId);
     return entry?.task.presentation.title ?? record.taskId;

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { failOnLeaks } from '#core/shared/lifecycle/testing.ts';
 import { showContextMenu } from '../../ui/menus/context-menu.ts';
 import { closeTestWindows, openTestWindow } from './testing.ts';
@@ -21,7 +21,7 @@ test('a tab moves to another group by its menu, where there is one', async () =>
   await userEvent.keyboard('{Escape}');
   groups.split('right');
   expect(openMenu()).toContain('Move to next group');
-  await userEvent.keyboard('{End}{Enter}');
+  await userEvent.click(page.getByText('Move to next group'));
   expect(groups.groups.map(({ tabManager }) => tabManager.all().map(({ title }) => title))).toEqual([
     ['Untitled 1'],
     ['Untitled 2'],
