@@ -15,17 +15,20 @@ async function folderOf(name: string, changes: Partial<PluginManifest> = {}): Pr
   return (await bundleSamplePlugin(name, makeProject(), changes)).folder;
 }
 
+const cardOf = ({ page }: Application, name: string) => page.locator('.plugin-card').filter({ hasText: name });
+
+async function install(application: Application, folder: string, name: string, asks = false): Promise<void> {
+  const { page } = application;
+  await page.getByRole('button', { name: 'Install from folder' }).filter({ visible: true }).last().click();
+  await application.choose(folder);
+  if (asks) await application.answer('Allow');
+  await cardOf(application, name).getByRole('switch').check();
+}
+
 test('installed plugins offer one service: a person picks, and picks again when an update asks for something else', async () => {
   await using application = await startApplication({ folder: makeProject() });
   const { page } = application;
   const editing = new Editing(application);
-  const install = async (folder: string, name: string, asks = false): Promise<void> => {
-    await page.getByRole('button', { name: 'Install from folder' }).filter({ visible: true }).last().click();
-    await application.choose(folder);
-    if (asks) await application.answer('Allow');
-    const card = page.locator('.plugin-card').filter({ hasText: name });
-    await card.getByRole('switch').check();
-  };
   const patron = (version: string, chosen: object) =>
     folderOf('patron', {
       version,
@@ -38,9 +41,9 @@ test('installed plugins offer one service: a person picks, and picks again when 
       },
     } as Partial<PluginManifest>);
   await page.locator('[data-pinned=plugins]').click();
-  await install(await folderOf('lexicon'), 'Lexicon');
-  await install(await folderOf('lexicon', thesaurus), 'Thesaurus');
-  await install(await patron('1.0.0', {}), 'Patron', true);
+  await install(application, await folderOf('lexicon'), 'Lexicon');
+  await install(application, await folderOf('lexicon', thesaurus), 'Thesaurus');
+  await install(application, await patron('1.0.0', {}), 'Patron', true);
 
   const pick = (name: string) => page.locator('.app-modal').getByText(name).click();
   await editing.run('Patron: Ask the chosen one');
@@ -50,14 +53,37 @@ test('installed plugins offer one service: a person picks, and picks again when 
   await shows(application, '"the tide going out (sample.lexicon)"');
   await shows(application, '"the tide going out (sample.thesaurus)"');
 
-  await install(await patron('2.0.0', { delegatedEffects: ['network-tunnel'] }), 'Patron', true);
+  await install(application, await patron('2.0.0', { delegatedEffects: ['network-tunnel'] }), 'Patron', true);
   // Until then the old one answers, and asks nobody.
-  const updated = page.locator('.plugin-card', { hasText: 'Patron' }).filter({ hasText: '2.0.0' });
-  await updated.waitFor({ timeout: 60_000 });
+  await cardOf(application, 'Patron').filter({ hasText: '2.0.0' }).waitFor({ timeout: 60_000 });
   await editing.run('Patron: Ask the chosen one');
   await pick('Lexicon');
   await shows(application, 'chosen 2.0.0: "the tide going out (sample.lexicon)"');
   expect(await page.locator('.app-modal').count()).toBe(0);
+}, 240_000);
+
+test('an update of a provider restarts its consumer, and is refused when it drops the service', async () => {
+  await using application = await startApplication({ folder: makeProject() });
+  const { page } = application;
+  await page.locator('[data-pinned=plugins]').click();
+  await install(application, await folderOf('lexicon'), 'Lexicon');
+  await install(application, await folderOf('reader'), 'Reader', true);
+  await shows(application, 'reader activated: {"text"');
+  await new Editing(application).run('Reader: Read an entry');
+  await shows(application, 'reader entry: "the tide coming in"');
+
+  await install(application, await folderOf('lexicon', { version: '1.1.0' }), 'Lexicon');
+  // What the command has shown goes with the plugin that ran it.
+  await page.getByText('reader entry:').first().waitFor({ state: 'detached', timeout: 60_000 });
+  await shows(application, 'reader activated: {"text"');
+
+  const without = { version: '2.0.0', services: {}, activationEvents: ['onStartup'] };
+  await install(application, await folderOf('lexicon', without), 'Lexicon');
+  await page
+    .getByText(/takes away what these plugins require: .*reader/)
+    .first()
+    .waitFor({ timeout: 60_000 });
+  await cardOf(application, 'Lexicon').filter({ hasText: '1.1.0' }).waitFor();
 }, 240_000);
 
 test('a provider reads the root, the stream and the document that it is lent, and can neither write nor pass them on', async () => {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
 import {
   isPluginServiceControlRequest,
@@ -7,7 +7,7 @@ import {
 import { isPluginServiceControlResponse } from '#contracts/plugin-api/services/control.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
-import type { DeriveChildRequest } from '#core/shared/plugin-api/services/holdings/children.ts';
+import { type DeriveChildRequest, ServiceRefChildSet } from '#core/shared/plugin-api/services/holdings/children.ts';
 import type { PluginServiceOwner } from '../plugin-services/contract.ts';
 import { createPluginServiceControlComposition } from './composition.ts';
 
@@ -170,12 +170,14 @@ test('a document reaches another plugin of the window as a child, which ends wit
   expect([closes(), source.session.held]).toEqual([2, 0]);
 
   window.replies['document-derive'] = { ref: ref() };
-  await give();
+  const releaseSlot = vi.fn();
+  const held = new ServiceRefChildSet(port);
+  held.add({ ...named, ref: (await give()) as typeof original, lifetime: 'receiver-scope', releaseSlot });
   const { ticket } = window.requests.findLast(({ phase }) => phase === 'document-adopt')!;
   const { pluginId, generation } = source.owner;
   const { sessionId } = source.session.documents;
   window.controls.documentClosed(window.page, { ticket, pluginId, sessionId, generation });
-  expect([closes(), source.session.held]).toEqual([2, 0]);
+  expect([closes(), source.session.held, held.size, releaseSlot.mock.calls.length]).toEqual([2, 0, 0, 1]);
 
   window.replies['document-derive'] = { ref: original };
   await expect(give()).rejects.toThrow('did not derive');
