@@ -52,7 +52,12 @@ function attemptRow({ taskId, attemptId, generation }: Attempt, runtimeBinding: 
   return { id: attemptId, taskId, generation, startedAt, endedAt: null, runtimeBinding, modelBinding: null };
 }
 
-export async function addTask(call: Call, title: string, runtimeBinding: unknown): Promise<Attempt> {
+export async function addTask(
+  call: Call,
+  title: string,
+  runtimeBinding: unknown,
+  workspaceId: string,
+): Promise<Attempt> {
   const now = new Date().toISOString();
   const taskId = `task-${crypto.randomUUID()}`;
   const attempt = { taskId, attemptId: `attempt-${crypto.randomUUID()}`, generation: 1 };
@@ -65,7 +70,7 @@ export async function addTask(call: Call, title: string, runtimeBinding: unknown
         state: 'running',
         generation: 1,
         revision: 0,
-        workspaceId: 'project',
+        workspaceId,
         goalRef: { kind: 'prompt', id: taskId },
         lineage: { rootTaskId: taskId, parentTaskId: null },
         createdAt: now,
@@ -113,4 +118,9 @@ export async function addAttempt(call: Call, taskId: string, runtimeBinding: unk
 export async function figuresOf(call: Call, taskId: string): Promise<Loose> {
   const { document } = await read(call);
   return document.records.find((entry: Loose) => entry.task.id === taskId)?.metricSummary ?? null;
+}
+
+export async function workstreamOf(call: Call, taskId: string): Promise<Loose> {
+  const { document } = await read(call);
+  return document.workstreams.find(({ taskIds }: Loose) => taskIds.includes(taskId));
 }

@@ -2,7 +2,8 @@
 import { plugin, type Call, type Invocation } from '../client.ts';
 import { createViews, h, type View, type ViewNode } from '../view-builder.ts';
 import { copyNodes } from './copies.ts';
-import { addAttempt, addTask, figuresOf, type Attempt } from './ledger.ts';
+import { addAttempt, addTask, figuresOf, workstreamOf, type Attempt } from './ledger.ts';
+import { createWorkstream, reviewNodes, workspaceIdOf, workstreamNodes } from './reviews.ts';
 
 // oxlint-disable-next-line typescript/no-explicit-any
 type Loose = any;
@@ -42,6 +43,8 @@ export const activate = plugin((client) => {
   let talk: Talk | undefined;
   let status = 'Ready';
   let figures: Loose = null;
+  let groups: Loose[] = [];
+  let stream: Loose;
   let found: string[] = [];
   const fields = { prompt: '', model: 'default', effort: '', mode: '', image: '', query: '' };
   let work: Promise<unknown> = Promise.resolve();
@@ -57,14 +60,19 @@ export const activate = plugin((client) => {
 
   async function refresh(): Promise<void> {
     ({ rows } = await service('list'));
-    if (talk) {
-      const { session } = rowOf(talk.attempt.taskId) ?? {};
+    // Another one may be chosen while this one is read.
+    const read = talk;
+    if (read) {
+      const { session } = rowOf(read.attempt.taskId) ?? {};
       for (let more = session !== null && session !== undefined; more;) {
-        const page = await service('historyRead', { ...talk.attempt, cursor: talk.cursor });
-        for (const event of page.events) talk.add(event);
-        ({ cursor: talk.cursor, more } = page);
+        const page = await service('historyRead', { ...read.attempt, cursor: read.cursor });
+        for (const event of page.events) read.add(event);
+        ({ cursor: read.cursor, more } = page);
       }
-      figures = await figuresOf(call, talk.attempt.taskId);
+      const { taskId } = read.attempt;
+      figures = await figuresOf(call, taskId);
+      ({ groups } = await service('reviewList', { taskId }));
+      stream = await workstreamOf(call, taskId);
     }
     show();
   }
@@ -84,12 +92,15 @@ export const activate = plugin((client) => {
     return next;
   }
 
-  async function start(runtimeId: string): Promise<void> {
+  async function start(runtimeId: string, inCopy = false): Promise<void> {
     const { version, runtimeBinding } = await service('probe', { runtimeId });
-    const attempt = await addTask(call, `Task of ${runtimeId}`, runtimeBinding);
+    const attempt = await addTask(call, `Task of ${runtimeId}`, runtimeBinding, await workspaceIdOf(call, service));
     talk = new Talk(attempt);
     const selection = { model: 'default', effort: null };
-    await service('start', { ...attempt, runtimeId, version, selection, workspaceChoice: 'project' });
+    const place = inCopy
+      ? { workspaceChoice: 'isolated', workstreamId: await createWorkstream(service, attempt) }
+      : { workspaceChoice: 'project' };
+    await service('start', { ...attempt, runtimeId, version, selection, ...place });
   }
 
   async function resume(): Promise<void> {
@@ -185,6 +196,12 @@ export const activate = plugin((client) => {
     view.fill('session', [session?.state ?? 'none', session?.failureCode ?? 'sound', ...figure].join(', '));
     view.fill('talk', ...[...(talk?.lines.values() ?? [])].map((line) => h('p', {}, line)));
     view.fill('requests', ...(session ? requestNodes(session) : []));
+    const revisionOf = async (): Promise<number> => (await workstreamOf(call, talk!.attempt.taskId)).revision;
+    view.fill(
+      'reviews',
+      ...reviewNodes(groups, service, button),
+      ...(stream ? workstreamNodes(stream, service, button, revisionOf) : []),
+    );
   }
 
   function draw(mounted: View): void {
@@ -198,11 +215,17 @@ export const activate = plugin((client) => {
         'div',
         { class: 'v-panel v-form' },
         part('status', 'status', 'Last'),
-        h('div', { class: 'v-toolbar' }, ...TOOLS.map((tool) => button(`New ${tool}`, () => start(tool)))),
+        h(
+          'div',
+          { class: 'v-toolbar' },
+          ...TOOLS.map((tool) => button(`New ${tool}`, () => start(tool))),
+          button('New claude in a copy', () => start('claude', true)),
+        ),
         part('tasks', 'list', 'Tasks'),
         part('session', 'note', 'Session'),
         part('talk', 'log', 'Talk'),
         part('requests', 'group', 'Requests'),
+        part('reviews', 'region', 'Reviews'),
         field('prompt', 'Prompt'),
         field('model', 'Model'),
         field('effort', 'Effort'),

@@ -2,6 +2,7 @@ import type { Messages } from '../catalogue.ts';
 
 export const ai = {
   menu: { en: 'AI', ru: 'ИИ' },
+  automations: { en: 'Automations', ru: 'Автоматизации' },
   sessionFailed: { en: 'The session has failed', ru: 'Сессия завершилась с ошибкой' },
   intelligence: {
     explain: { en: 'Explain', ru: 'Объяснить' },
