@@ -13,7 +13,7 @@ const PATH_RE = /^(?:[/\\]|[A-Za-z]:[/\\])/;
 
 export function argumentsIssue(request: ContainedLaunchRequest): ContainmentRefusal | null {
   const { platform, argv, operationEnv, originWorkspaceRoot: origin } = request;
-  const roots = Object.values<string>(containedVirtualPaths(platform));
+  const roots = Object.values({ ...containedVirtualPaths(platform) });
   for (const [index, token] of argv.entries()) {
     const issue = valueIssue(`argv[${index}]`, token, roots, origin);
     if (issue !== null) return denyLaunch(issue, 'gateway-channel');
