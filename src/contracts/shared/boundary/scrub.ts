@@ -24,6 +24,11 @@ const SECRET_PATTERNS: readonly RegExp[] = [
   /\b[A-Za-z0-9_-]{0,40}(?:password|passwd|passphrase|secret|token|api[_-]?key|access[_-]?key|private[_-]?key)["']?\s{0,8}[=:]\s{0,8}(?:"(?!\[redacted\])[^"]{1,1024}"?|'(?!\[redacted\])[^']{1,1024}'?|(?!\[redacted\])[^\s"',;&]{1,1024})/gi,
 ];
 
+/** Whether a text holds something that looks secret. */
+export function holdsSecret(text: string): boolean {
+  return SECRET_PATTERNS.some((pattern) => text.search(pattern) !== -1);
+}
+
 const SENSITIVE_FIELD =
   /pass(word|wd|phrase|code)|secret|token|credential|authorization|cookie|api_?key|access_?key|private_?key|client_?key|signature$/;
 
