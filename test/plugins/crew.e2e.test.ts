@@ -24,11 +24,11 @@ const linesOf = (page: Page) => async () =>
   (await page.locator('#status-plugins .status-item').allTextContents()).toSorted();
 
 test('a plugin that throws, hangs or spins holds up only its consumer, and the window closes', async () => {
-  // They start once a file is opened: a driver that joins the window while many plugins start can hold them for ever.
+  // Most start once a file is opened: a driver that joins the window while many plugins start can hold them for ever.
   const late = { activationEvents: ['onFileType:txt'] };
   const builtinPackages = await crewOf({
-    thrower: { ...provides, ...late },
-    consumer: { ...requires('single'), ...late },
+    thrower: provides,
+    consumer: requires('single'),
     sleeper: late,
     spinner: late,
     other: late,
