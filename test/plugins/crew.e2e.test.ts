@@ -24,7 +24,7 @@ const linesOf = (page: Page) => async () =>
   (await page.locator('#status-plugins .status-item').allTextContents()).toSorted();
 
 test('a plugin that throws, hangs or spins holds up only its consumer, and the window closes', async () => {
-  // Most start once a file is opened: a driver that joins the window while many plugins start can hold them for ever.
+  // Most start once a file is opened: when all began with the window, the driver could not join it. The cause is open.
   const late = { activationEvents: ['onFileType:txt'] };
   const builtinPackages = await crewOf({
     thrower: provides,
