@@ -1,5 +1,7 @@
 import { agentContentChannels } from './agent-content.ts';
+import { agentGatewayChannels } from './agent-gateway.ts';
 import { agentLedgerChannels } from './agent-ledgers.ts';
+import { agentRegistryChannels } from './agent-registries.ts';
 import { agentTaskChannels } from './agent-tasks.ts';
 import { agentWorkspaceChannels } from './agent-workspaces.ts';
 import { applicationChannels } from './application.ts';
@@ -57,7 +59,9 @@ import { workspaceChannels } from './workspace.ts';
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
 export const channelFamilies = {
   agentContent: agentContentChannels,
+  agentGateway: agentGatewayChannels,
   agentLedgers: agentLedgerChannels,
+  agentRegistries: agentRegistryChannels,
   agentTasks: agentTaskChannels,
   agentWorkspaces: agentWorkspaceChannels,
   application: applicationChannels,
