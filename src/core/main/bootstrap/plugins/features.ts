@@ -152,6 +152,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   plugins.withManager([], async (host) =>
     (await import('./compose-config-publication.ts')).composeConfigPublication(host, await configuration.load()),
   );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-gateway-readiness.ts')).composeGatewayReadiness(host, await configuration.load()),
+  );
   const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
     (await import('./compose-native-operations.ts')).composeNativeOperations(
       host,
