@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import { agentAutomationChannels } from '#contracts/shared/channels/agent-automations.ts';
 import { agentContentChannels } from '#contracts/shared/channels/agent-content.ts';
 import { agentGatewayChannels } from '#contracts/shared/channels/agent-gateway.ts';
+import { agentEnvironmentChannels } from '#contracts/shared/channels/agent-environment.ts';
 import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
 import { agentRegistryChannels } from '#contracts/shared/channels/agent-registries.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
@@ -26,6 +28,7 @@ import {
   pluginRootChannels,
   pluginTargetChannels,
 } from '#contracts/shared/channels/plugin-resources.ts';
+import { pluginScheduleChannels } from '#contracts/shared/channels/plugin-schedules.ts';
 import { pluginServiceSessionChannels } from '#contracts/shared/channels/plugin-service-sessions.ts';
 import {
   pluginSecretChannels,
@@ -227,6 +230,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       callAgentSessionsService: async (...call) => (await agentSessions.load()).sessions.call(...call),
     },
   }));
+  plugins.lazy([agentAutomationChannels, agentEnvironmentChannels, pluginScheduleChannels], async () => ({}));
   const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
     (await import('./compose-host-services.ts')).composeHostServices(host),
   );
