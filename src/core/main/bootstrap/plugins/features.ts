@@ -188,6 +188,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await resources.load(),
     ),
   );
+  const agentContainment = plugins.lazy([], async (host) =>
+    (await import('./compose-agent-containment.ts')).composeAgentContainment(host),
+  );
   const agentWorkspaces = plugins.lazy([agentWorkspaceChannels], async (host) =>
     (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
       host,
@@ -195,6 +198,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await agentLedgers.load(),
       await resources.load(),
       await processRights.load(),
+      await agentContainment.load(),
     ),
   );
   // What a crash left of agents' workspaces is settled before anybody asks for them.

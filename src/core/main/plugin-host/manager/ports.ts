@@ -3,6 +3,7 @@
  * `manager.usePorts` once. Until then a port answers "none" or refuses.
  */
 import type { PluginConfigMutationLookup } from '#contracts/plugin-api/configuration/inspection.ts';
+import type { ContainmentBackend } from '../../agents/containment/launch/contract.ts';
 import type { ConfigHostSourceProvider } from '../config/catalog/contract.ts';
 import type {
   PluginRuntimeEntry,
@@ -109,8 +110,6 @@ export interface PluginAgentPorts {
     setting: (key: string) => unknown,
   ): string | null;
   ledgerOwners(): unknown;
-  attachContainedAgents(agents: never): void;
-  containmentBackend(): unknown;
 }
 
 export interface PluginManagerPorts {
@@ -136,6 +135,8 @@ export interface PluginManagerPorts {
   readonly isHostOwnedSecret: (key: string) => boolean;
   readonly configuration: PluginConfigurationPorts;
   readonly agents: PluginAgentPorts;
+  /** What this machine confines a program with, or null. */
+  readonly containmentBackend: () => ContainmentBackend | null;
 }
 
 function refusing(message: string): () => never {
@@ -186,8 +187,7 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
     agents: {
       gatewayEndpoint: () => null,
       ledgerOwners: () => null,
-      attachContainedAgents: refusing('contained_agents_unavailable'),
-      containmentBackend: () => null,
     },
+    containmentBackend: () => null,
   };
 }

@@ -11,7 +11,7 @@ import type {
   ContainmentRefusal,
   LaunchAuthority,
 } from './contract.ts';
-import { inheritedDescriptorIssue } from './inherited-descriptors.ts';
+import { withholdDescriptors } from './inherited-descriptors.ts';
 import { CONTAINED_MONITOR, type ContainedMonitor } from './limits.ts';
 import type { ContainedDispatch } from './model-channel.ts';
 import type { ContainmentPolicy } from './policy.ts';
@@ -158,7 +158,7 @@ export class ContainedAgentLauncher {
     let child: ChildProcess;
     try {
       await input.beforeSpawn?.();
-      const inherited = inheritedDescriptorIssue();
+      const inherited = withholdDescriptors();
       if (inherited !== null) return { kind: 'refused', refusal: containmentUnavailable(inherited) };
       child = this.#start(plan);
     } catch (error) {

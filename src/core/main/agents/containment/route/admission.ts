@@ -1,5 +1,6 @@
 import path from 'node:path';
-import { agentChangePolicyIssue, changePatternIssue } from '#contracts/shared/ai-tasks/changes/policy.ts';
+import { changePatternIssue } from '#contracts/shared/ai-tasks/changes/patterns.ts';
+import { agentChangePolicyIssue } from '#contracts/shared/ai-tasks/changes/policy.ts';
 import type { ContainmentRefusal } from '../launch/contract.ts';
 import { containmentUnavailable, denyLaunch } from '../launch/refusals.ts';
 import type { ContainedAdmission, ContainedRuntime } from './contract.ts';

@@ -7,6 +7,7 @@ import type { AppliedAttempt } from '../apply/settlement.ts';
 import type { ContainmentProfile } from '../launch/contract.ts';
 import type { ContainedTermination } from '../launch/launcher.ts';
 import type { ContainedDispatch } from '../launch/model-channel.ts';
+import type { ContainmentQuarantine } from '../launch/quarantine.ts';
 import type { ContainedReviewEntry } from '../review/change-review.ts';
 import type { ContainedVerifier, VerificationResult } from './verification.ts';
 
@@ -133,4 +134,13 @@ export interface ContainedRoute {
   resolveRecovery(attemptId: string, action: RecoveryAction): Promise<ContainedAnswer>;
   /** Settles what a crash left. What another running host works with is left alone. */
   recover(): Promise<ContainedRecoveryReport>;
+}
+
+/** What the composition of contained agents gives to others. */
+export interface ContainedAgents {
+  /** Null on a machine without Git. */
+  route(): Promise<ContainedRoute | null>;
+  readonly quarantine: ContainmentQuarantine;
+  /** Settles what a crash left. */
+  recover(): Promise<ContainedRecoveryReport | null>;
 }

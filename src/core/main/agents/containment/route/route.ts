@@ -32,6 +32,7 @@ import {
   type ContainedAttemptRecord,
   type ContainedRoute,
   type ContainedRunOptions,
+  TERMINAL,
 } from './contract.ts';
 import { ContainedRecovery } from './recovery.ts';
 import { ContainedRuns, enclosureOf, launchRequestOf, type RunPorts } from './running.ts';
@@ -89,7 +90,8 @@ export class ContainedAgentRoute implements ContainedRoute {
     if (issue) return containedFailure(issue.code, issue.detail);
     return await this.#serial(request.attemptId, async () => {
       const existing = await this.#store.attempts.read(request.attemptId);
-      if (existing) return wrongAttemptState(existing);
+      // An ended one holds nothing, and its lease may have lost the answer.
+      if (existing && !TERMINAL.includes(existing.state)) return wrongAttemptState(existing);
       try {
         return await this.#capture(request);
       } catch (error) {

@@ -4,8 +4,8 @@ import type { WorkspaceSnapshot } from './contract.ts';
 import { generationLayout, isGenerationId, readGenerationReceipt } from './generations.ts';
 
 /** What is stored of a snapshot. The rest is proven anew when it is read. */
-export function storedSnapshotText({ layout: _, receipt: __, ...stored }: WorkspaceSnapshot): string {
-  return JSON.stringify(stored);
+export function storedSnapshotText({ manifest, baselineCommit, identities }: WorkspaceSnapshot): string {
+  return JSON.stringify({ manifest, baselineCommit, identities });
 }
 
 /** Null for one that is gone, damaged, of another form or another holder's. */
