@@ -104,11 +104,6 @@ export interface PluginConfigurationPorts {
 }
 
 export interface PluginAgentPorts {
-  gatewayEndpoint(
-    manifest: PluginManifest,
-    platform: NodeJS.Platform,
-    setting: (key: string) => unknown,
-  ): string | null;
   ledgerOwners(): unknown;
 }
 
@@ -133,6 +128,12 @@ export interface PluginManagerPorts {
   readonly documentSlots: PluginDocumentSlotStore;
   /** A key of the secrets store that lies in a plugin's namespace, and is the host's all the same. */
   readonly isHostOwnedSecret: (key: string) => boolean;
+  /** Where outside agents call the IDE's tools, by the manifest of the gateway's package. */
+  readonly gatewayEndpoint: (
+    manifest: PluginManifest,
+    platform: NodeJS.Platform,
+    setting: (key: string) => unknown,
+  ) => string | null;
   readonly configuration: PluginConfigurationPorts;
   readonly agents: PluginAgentPorts;
   /** What this machine confines a program with, or null. */
@@ -176,6 +177,7 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
       releasePluginDocumentWindow() {},
     },
     isHostOwnedSecret: () => false,
+    gatewayEndpoint: () => null,
     configuration: {
       adoptDescriptors: () => ({ ok: false, code: 'config_target_unavailable' }),
       resolveAutomationSubject: () => null,
@@ -185,7 +187,6 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
       protectedDocuments: () => null,
     },
     agents: {
-      gatewayEndpoint: () => null,
       ledgerOwners: () => null,
     },
     containmentBackend: () => null,
