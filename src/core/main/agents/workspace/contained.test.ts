@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
@@ -6,12 +6,25 @@ import { createContainmentProbes } from '../containment/backends/probes.ts';
 import { containmentBackendFor } from '../containment/backends/backend.ts';
 import { AgentWorkspaceSharedCapacity } from '../containment/capacity/shared-capacity.ts';
 import type { ContainmentBackend, ContainmentProfile } from '../containment/launch/contract.ts';
+import { inheritedDescriptors } from '../containment/launch/inherited-descriptors.ts';
 import { PLUGIN_CONTAINMENT_POLICY } from '../containment/launch/policy.ts';
 import { createContainedAgentComposition } from '../containment/route/composition.ts';
-import type { ContainedAgents, ContainedRunOptions } from '../containment/route/contract.ts';
+import type { ContainedAgents, ContainedAnswer, ContainedRunOptions } from '../containment/route/contract.ts';
 import { TEST_PROBES, testBackend, testProfile, testRuntime } from '../containment/route/testing.ts';
+import { OPEN_POLICY, runGit } from '../containment/snapshot/testing.ts';
 import { containedAttemptIdOf, type ContainedRunAnswer } from './contained.ts';
 import { OWNER, TestLeases, valueOf } from './testing.ts';
+
+const MODEL = { mode: 'host-model-gateway-only', operationIds: ['model.complete'] };
+
+/** For scripts: calls the model, and answers what the host says. */
+const CALL = `
+const channel = new (require('node:net').Socket)({ fd: 3 });
+const call = (operation, params) => new Promise((done) => {
+  channel.once('data', (line) => done(JSON.parse(line)));
+  channel.write(JSON.stringify({ id: 1, operation, params }) + '\\n');
+});
+`;
 
 class Sandbox {
   readonly leases: TestLeases;
@@ -53,6 +66,28 @@ class Sandbox {
     const { leaseId } = await this.leases.open({ attemptId: `attempt-${Math.random()}` });
     valueOf(await this.leases.host.admitContained(leaseId, testRuntime(profile, script)));
     return [leaseId, await this.leases.host.runContained(leaseId, options)];
+  }
+
+  /** The same without a lease. */
+  async attempt(
+    script: string,
+    network: ContainmentProfile['network'],
+    options?: ContainedRunOptions,
+  ): Promise<ContainedAnswer> {
+    const { root } = this.leases.origin;
+    const attemptId = `a${Math.random().toString(36).slice(2)}`;
+    const route = (await this.agents.route())!;
+    const admitted = await route.admit({
+      attemptId,
+      taskId: 'task',
+      mode: 'isolated',
+      originRoot: root,
+      baseCommit: runGit(root, 'rev-parse', 'HEAD'),
+      changePolicy: OPEN_POLICY,
+      runtime: testRuntime({ ...this.profile, network }, script),
+    });
+    expect(admitted).toMatchObject({ ok: true });
+    return await route.run(attemptId, options);
   }
 
   async status(leaseId: string): Promise<LeaseView> {
@@ -141,3 +176,77 @@ test('this machine, by its own probes, or a profile of another machine launches 
   const [, stale] = await sandbox.run('', { ...sandbox.profile, auditDigest: `sha256:${'0'.repeat(64)}` });
   expect(stale).toMatchObject({ ok: false, detail: 'the backend audit digest is not the pinned one' });
 });
+
+test('the model answers over the one channel, which no second process may hold', async () => {
+  const sandbox = new Sandbox();
+  const dispatch: ContainedRunOptions['dispatch'] = async (operation, params) => ({ operation, ...params });
+  const talk = `${CALL}
+    call('model.complete', { prompt: 'Hi' }).then((answer) => { console.log(JSON.stringify(answer)); process.exit(); });`;
+  const answered = await sandbox.attempt(talk, MODEL, { dispatch });
+  const printed = answered.ok ? Buffer.from(answered.output!.stdout).toString() : answered.detail;
+  expect(JSON.parse(printed)).toEqual({ id: 1, result: { operation: 'model.complete', prompt: 'Hi' } });
+
+  // Under another name, as a launch may not even name one.
+  const name = `['Api', 'Key'].join('-')`;
+  const credential = await sandbox.attempt(`${CALL} call('model.complete', { [${name}]: 'x' })`, MODEL, { dispatch });
+  expect(credential).toMatchObject({
+    code: 'agent_containment_denied',
+    detail: 'model channel: credential-field',
+    view: { state: 'interrupted', review: null },
+  });
+
+  const share = `require('node:child_process').spawnSync('/usr/bin/sleep', ['60'], { stdio: [0, 1, 2, 3] })`;
+  expect(await sandbox.attempt(share, MODEL, { dispatch })).toMatchObject({
+    code: 'agent_containment_integrity_failure',
+    detail: 'descriptor: the model channel is held by 2 processes of the tree',
+  });
+  sandbox.agents = sandbox.compose();
+  expect(await sandbox.attempt(talk, MODEL, { dispatch })).toMatchObject({
+    detail: expect.stringContaining('the exact containment tuple is quarantined (descriptor'),
+    view: { state: 'admitted' },
+  });
+});
+
+test("a program holds none of the host's descriptors, and its whole tree ends with it", async () => {
+  const sandbox = new Sandbox();
+  const controller = new AbortController();
+  const script = `${ATTEMPT}
+    const links = fs.readdirSync('/proc/self/fd').map((fd) => attempt(() => fs.readlinkSync('/proc/self/fd/' + fd)));
+    console.log(links.filter((link) => link.includes('ptmx') || link.startsWith('/dev/pts')).length);
+    require('node:child_process').spawn('/usr/bin/sleep', ['4711'], { detached: true, stdio: 'ignore' }).unref();
+    fs.writeFileSync('made.txt', 'so far');
+    setInterval(() => {}, 1000);`;
+  // Like the end of a terminal, which a library opened without a thought for later programs.
+  const terminal = openSync('/dev/ptmx', 'r+');
+  const { functions } = process.getBuiltinModule('node:ffi').dlopen(null, {
+    fcntl: { arguments: ['int32', 'int32', 'int32'], return: 'int32' },
+  });
+  const F_SETFD = 2;
+  functions.fcntl(terminal, F_SETFD, 0);
+  expect(inheritedDescriptors().get(terminal)).toBe('/dev/ptmx');
+  try {
+    const running = sandbox.run(script, sandbox.profile, { signal: controller.signal });
+    const sleepers = (): string[] =>
+      readdirSync('/proc').filter((pid) => /^\d+$/.test(pid) && commandOf(pid).includes('sleep\x004711'));
+    await expect.poll(sleepers, { timeout: 30_000 }).toHaveLength(1);
+    controller.abort();
+    const [leaseId, answer] = await running;
+    if (!answer.ok) throw new Error(answer.detail);
+    expect(Buffer.from(answer.output!.stdout).toString()).toBe('0\n');
+    expect(answer.output!.termination.kind).toBe('cancelled');
+    expect(sleepers()).toEqual([]);
+    const status = await sandbox.status(leaseId);
+    expect(status).toMatchObject({ state: 'awaiting-review', code: 'agent_attempt_cancelled' });
+    expect(status.review?.entries).toMatchObject([{ path: 'made.txt' }]);
+  } finally {
+    closeSync(terminal);
+  }
+});
+
+function commandOf(pid: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+  } catch {
+    return '';
+  }
+}
