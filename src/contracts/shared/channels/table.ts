@@ -1,6 +1,7 @@
 import { agentAutomationChannels } from './agent-automations.ts';
 import { agentContentChannels } from './agent-content.ts';
 import { agentEnvironmentChannels } from './agent-environment.ts';
+import { agentIdeChannels } from './agent-ide.ts';
 import { agentLedgerChannels } from './agent-ledgers.ts';
 import { agentTaskChannels } from './agent-tasks.ts';
 import { agentWorkspaceChannels } from './agent-workspaces.ts';
@@ -62,6 +63,7 @@ export const channelFamilies = {
   agentAutomations: agentAutomationChannels,
   agentContent: agentContentChannels,
   agentEnvironment: agentEnvironmentChannels,
+  agentIde: agentIdeChannels,
   agentLedgers: agentLedgerChannels,
   agentTasks: agentTaskChannels,
   agentWorkspaces: agentWorkspaceChannels,

@@ -10,6 +10,7 @@ export const RANGE = { start: { line: 0, character: 0 }, end: { line: 1, charact
 
 const TASK = { handle: 'h'.repeat(43), aclRevision: 'r'.repeat(43) };
 const DIGEST = `sha256:${'a'.repeat(64)}`;
+const ATTEMPT = { taskId: 't', attemptId: 'a', generation: 1 };
 const SESSION = { ownerId: 'agents', projectKey: 'p', taskId: 'task', attemptId: 'first', generation: 1 };
 const REMOTE = { scheme: 'ssh', providerSessionId: 's', displayAuthority: '', cwd: '' };
 const REQUEST = { url: 'https://example.test', method: 'POST', headers: { 'X-Key': 'k' }, body: '', timeoutMs: 5 };
@@ -275,6 +276,10 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   'agents.workspace.push': [REF, { ...DELIVERY, commit: 'c', remote: 'r', remoteRef: 'r' }],
   'agents.workspace.reconcilePush': [REF, { ...DELIVERY, commit: 'c', remote: 'r', remoteRef: 'r' }],
   'agents.workspace.openTerminal': [REF, { command: '/c', args: [] }],
+  'agents.ide.catalogue': [ATTEMPT],
+  'agents.ide.invoke': ['c', { ...ATTEMPT, tool: 'ide.symbols', args: { path: 'a' }, projectId: 'p', revision: 'r' }],
+  'agents.ide.cancel': ['c'],
+  'agents.ide.verify': ['c', { ...ATTEMPT, verifier: 'builtin/ide-performance', artifactDigest: DIGEST }],
   'agents.gateway.publishTools': [[{ name: 'read', description: '', inputSchema: {} }], ['write']],
   ...each([], 'agents.', 'gateway.next mcpRegistry.inspect skillsRegistry.inspect'),
   ...each(['project', null, {}], 'agents.', 'mcpRegistry.save skillsRegistry.save'),

@@ -38,6 +38,11 @@ export const IDE_TOOL_LIMITS = Object.freeze({
   responseBytes: AI_TASK_DTO_BUDGETS.ideResult,
 });
 
+/** The name by which a tool goes over a gateway: agents' own tools take no dots. It begins with "ide_". */
+export function ideToolWireName(tool: string): string {
+  return tool.replaceAll('.', '_');
+}
+
 export interface IdeToolInputSchema {
   readonly type: 'object';
   readonly properties: Readonly<Record<string, object>>;

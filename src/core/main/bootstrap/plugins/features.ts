@@ -3,6 +3,7 @@ import path from 'node:path';
 import { agentAutomationChannels } from '#contracts/shared/channels/agent-automations.ts';
 import { agentContentChannels } from '#contracts/shared/channels/agent-content.ts';
 import { agentEnvironmentChannels } from '#contracts/shared/channels/agent-environment.ts';
+import { agentIdeChannels } from '#contracts/shared/channels/agent-ide.ts';
 import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import { agentWorkspaceChannels } from '#contracts/shared/channels/agent-workspaces.ts';
@@ -202,6 +203,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await resources.load(),
       await processRights.load(),
     ),
+  );
+  plugins.lazy([agentIdeChannels], async (host) =>
+    (await import('./compose-agent-ide.ts')).composeAgentIde(host, await agentWorkspaces.load()),
   );
   // What a crash left of agents' workspaces is settled before anybody asks for them.
   plugins.withManager([], async ({ userDataDirectory }) => ({
