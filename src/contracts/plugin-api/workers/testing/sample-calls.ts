@@ -1,4 +1,5 @@
 /** Calls that pass their method's check, for tests that need one of each method or change one at a time. */
+import { SAMPLE_MCP_SERVER, SAMPLE_SKILL } from '../../../shared/agent-registries/testing.ts';
 import type { PluginBrokerMethod } from '../methods/table.ts';
 
 export const HANDLE = 'h'.repeat(43);
@@ -300,10 +301,15 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   'agents.ide.cancel': ['c'],
   'agents.ide.verify': ['c', { ...ATTEMPT, verifier: 'builtin/ide-performance', artifactDigest: DIGEST }],
   'agents.gateway.publishTools': [[{ name: 'read', description: '', inputSchema: {} }], ['write']],
+  'agents.gateway.result': ['call', { content: [] }],
+  'agents.gateway.copyToken': ['read'],
+  ...each([], 'agents.gateway.', 'acquire release rotate'),
   ...each([], 'agents.', 'gateway.next mcpRegistry.inspect skillsRegistry.inspect'),
-  ...each(['project', null, {}], 'agents.', 'mcpRegistry.save skillsRegistry.save'),
-  ...each(['project', DIGEST, 'a'], 'agents.', 'mcpRegistry.remove mcpRegistry.oauth skillsRegistry.remove'),
-  'agents.mcpRegistry.credential': ['machine', DIGEST, 'a', 'token', { handle: 'field', generation: 0 }],
+  'agents.mcpRegistry.save': ['project', null, SAMPLE_MCP_SERVER],
+  'agents.skillsRegistry.save': ['project', null, SAMPLE_SKILL],
+  ...each(['project', DIGEST, 'a'], 'agents.', 'mcpRegistry.remove skillsRegistry.remove'),
+  'agents.mcpRegistry.oauth': ['project', 'a', 'TOKEN'],
+  'agents.mcpRegistry.credential': ['machine', DIGEST, 'a', 'TOKEN', { handle: 'field', generation: 0 }],
   'agents.skillsRegistry.read': ['machine', 'a'],
   ...each([], 'agents.automations.', 'list history'),
   'agents.automations.enable': ['project:daily', DIGEST],

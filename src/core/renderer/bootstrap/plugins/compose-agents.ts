@@ -21,7 +21,6 @@ import { neutralTaskStore } from '../../plugin-host/agents/tasks/host-store.ts';
 import { stageWebPreviewContext } from '../../plugin-host/agents/web-preview-staging.ts';
 import { WindowAgents } from '../../plugin-host/agents/window-agents.ts';
 import { createWorkerAiBridges } from '../../plugin-host/agents/worker-bridges.ts';
-import { optionalHostApi } from '../../plugin-host/api/facades/optional-host-api.ts';
 import type { PluginHostFeature, PluginWorkerRecord, PluginWorkerStart } from '../../plugin-host/feature.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
 import type { PluginWorkerPorts } from '../../plugin-host/workers/request.ts';
@@ -46,7 +45,7 @@ export function composeAgents(
   const agents = new WindowAgents(
     {
       selections,
-      gateway: optionalHostApi(hostApi),
+      gateway: hostApi,
       principal,
       openView: async (pluginId, ...view) =>
         (await runtimes.workers.get(pluginId)?.ports.views?.facets.tabs?.openDeclaredTab(...view)) ?? false,
