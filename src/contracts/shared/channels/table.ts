@@ -2,6 +2,7 @@ import { agentAutomationChannels } from './agent-automations.ts';
 import { agentContentChannels } from './agent-content.ts';
 import { agentGatewayChannels } from './agent-gateway.ts';
 import { agentEnvironmentChannels } from './agent-environment.ts';
+import { agentIdeChannels } from './agent-ide.ts';
 import { agentLedgerChannels } from './agent-ledgers.ts';
 import { agentRegistryChannels } from './agent-registries.ts';
 import { agentTaskChannels } from './agent-tasks.ts';
@@ -65,6 +66,7 @@ export const channelFamilies = {
   agentContent: agentContentChannels,
   agentGateway: agentGatewayChannels,
   agentEnvironment: agentEnvironmentChannels,
+  agentIde: agentIdeChannels,
   agentLedgers: agentLedgerChannels,
   agentRegistries: agentRegistryChannels,
   agentTasks: agentTaskChannels,

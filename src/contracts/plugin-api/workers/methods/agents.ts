@@ -2,6 +2,7 @@ import { isAgentTaskCommandRequest } from '../../agents/automation-leases.ts';
 import { AGENT_TASK_TITLE_MAX } from '../../agents/durable-tasks.ts';
 import { gatewayToolSnapshotOf } from '../../agents/gateway-tools.ts';
 import { isAgentLedgerPatch, isAgentLedgerWriteChunk } from '../../agents/ledger-patches.ts';
+import { isIdeCallId, isIdeToolAttempt, isIdeToolCall, isIdeVerificationRequest } from '../../agents/ide-tools.ts';
 import { isPluginAgentContributionId } from '../../agents/references.ts';
 import {
   isAgentLedgerDigest,
@@ -217,6 +218,13 @@ export const agents = {
     args: argumentList(isAgentWorkspaceLeaseRef, isLeaseTerminalLaunch, optional(shape({ title: isIdentifier }))),
     refs: ['ActionContext', 'AgentWorkspaceLeaseRef', 'TerminalRef'],
   }),
+
+  /** The tools that an attempt may call, with the schemas of their arguments. */
+  'agents.ide.catalogue': method({ ...agent, args: argumentList(isIdeToolAttempt) }),
+  'agents.ide.invoke': method({ ...long, args: argumentList(isIdeCallId, isIdeToolCall) }),
+  'agents.ide.cancel': method({ ...agent, args: argumentList(isIdeCallId) }),
+  /** The host's own checks of what an attempt has left for review. */
+  'agents.ide.verify': method({ ...long, args: argumentList(isIdeCallId, isIdeVerificationRequest) }),
 
   /** The machine's gateway runs while a window wants it. */
   'agents.gateway.acquire': method({ ...long, args: argumentList() }),

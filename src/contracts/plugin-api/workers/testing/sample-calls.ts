@@ -11,6 +11,7 @@ export const RANGE = { start: { line: 0, character: 0 }, end: { line: 1, charact
 
 const TASK = { handle: 'h'.repeat(43), aclRevision: 'r'.repeat(43) };
 const DIGEST = `sha256:${'a'.repeat(64)}`;
+const ATTEMPT = { taskId: 't', attemptId: 'a', generation: 1 };
 const CONTENT = {
   blobId: `blob-${'0'.repeat(32)}`,
   digest: DIGEST,
@@ -295,6 +296,10 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   'agents.workspace.push': [REF, { ...DELIVERY, commit: 'c', remote: 'r', remoteRef: 'r' }],
   'agents.workspace.reconcilePush': [REF, { ...DELIVERY, commit: 'c', remote: 'r', remoteRef: 'r' }],
   'agents.workspace.openTerminal': [REF, { command: '/c', args: [] }],
+  'agents.ide.catalogue': [ATTEMPT],
+  'agents.ide.invoke': ['c', { ...ATTEMPT, tool: 'ide.symbols', args: { path: 'a' }, projectId: 'p', revision: 'r' }],
+  'agents.ide.cancel': ['c'],
+  'agents.ide.verify': ['c', { ...ATTEMPT, verifier: 'builtin/ide-performance', artifactDigest: DIGEST }],
   'agents.gateway.publishTools': [[{ name: 'read', description: '', inputSchema: {} }], ['write']],
   'agents.gateway.result': ['call', { content: [] }],
   'agents.gateway.copyToken': ['read'],

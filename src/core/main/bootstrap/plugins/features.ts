@@ -4,6 +4,7 @@ import { agentAutomationChannels } from '#contracts/shared/channels/agent-automa
 import { agentContentChannels } from '#contracts/shared/channels/agent-content.ts';
 import { agentGatewayChannels } from '#contracts/shared/channels/agent-gateway.ts';
 import { agentEnvironmentChannels } from '#contracts/shared/channels/agent-environment.ts';
+import { agentIdeChannels } from '#contracts/shared/channels/agent-ide.ts';
 import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
 import { agentRegistryChannels } from '#contracts/shared/channels/agent-registries.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
@@ -205,6 +206,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await resources.load(),
     ),
   );
+  const agentContainment = plugins.lazy([], async (host) =>
+    (await import('./compose-agent-containment.ts')).composeAgentContainment(host),
+  );
   const agentWorkspaces = plugins.lazy([agentWorkspaceChannels], async (host) =>
     (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
       host,
@@ -212,7 +216,11 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await agentLedgers.load(),
       await resources.load(),
       await processRights.load(),
+      await agentContainment.load(),
     ),
+  );
+  plugins.lazy([agentIdeChannels], async (host) =>
+    (await import('./compose-agent-ide.ts')).composeAgentIde(host, await agentWorkspaces.load()),
   );
   // What a crash left of agents' workspaces is settled before anybody asks for them.
   plugins.withManager([], async ({ userDataDirectory }) => ({

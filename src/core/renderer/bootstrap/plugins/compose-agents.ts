@@ -15,6 +15,8 @@ import {
 import { contributionWorkWitness } from '../../plugin-host/agents/contributions/work-witness.ts';
 import { agentContentPort, agentLedgerPort } from '../../plugin-host/agents/ledger/host-ports.ts';
 import { WorkerAgentLedger } from '../../plugin-host/agents/ledger/worker-ledger.ts';
+import { activateAutomationDelivery } from '../../plugin-host/agents/providers/automation-delivery.ts';
+import { capturedAgentProviderPort } from '../../plugin-host/agents/providers/providers.ts';
 import { agentProviderChooser, pluginLabelEntries } from '../../plugin-host/agents/requirements/provider-dialogs.ts';
 import { agentTaskConsentPort } from '../../plugin-host/agents/tasks/consent-port.ts';
 import { neutralTaskStore } from '../../plugin-host/agents/tasks/host-store.ts';
@@ -37,7 +39,7 @@ function builtinOnly(): never {
 
 /** What plugins offer to agents: of those that run, by their workers, and of those that wait, by their manifests. */
 export function composeAgents(
-  { hostApi, reportBackgroundError }: WorkbenchServices,
+  { hostApi, reportBackgroundError, runBackground }: WorkbenchServices,
   host: PluginHost,
 ): PluginHostFeature & { readonly agents: WindowAgents } {
   const { internals, runtimes, selections } = host;
@@ -53,6 +55,11 @@ export function composeAgents(
     neutralTaskStore(hostApi, (error) => reportBackgroundError('store agent tasks', error)),
   );
   const { contributions } = agents;
+  const automations = activateAutomationDelivery(
+    hostApi.agentAutomations,
+    capturedAgentProviderPort(contributions),
+    (id, code) => runBackground('refuse an automation', () => hostApi.agentAutomations.refuse(id, code)),
+  );
   const facade = createAgentContributionsFacade(contributions, true, builtinOnly, true);
   const captureWork = (canonicalId: string) =>
     contributionWorkWitness(
@@ -61,7 +68,7 @@ export function composeAgents(
       canonicalId,
     );
 
-  /** Both are undefined for most plugins. */
+  /** Most plugins have none. */
   function bridgesOf(worker: PluginWorkerRecord, { prerequisites }: PluginWorkerStart): PluginWorkerPorts {
     const { id: pluginId, builtin, manifest, principal: own, scope, refs, actions } = worker;
     const { agentTaskAccess: access, agentRequirements: requirements = [] } = manifest.contributes ?? {};
@@ -164,6 +171,7 @@ export function composeAgents(
         ),
       );
     },
+    stopping: () => automations.dispose(),
     async dispose() {
       declared.dispose();
       await agents.dispose();
