@@ -168,7 +168,9 @@ test('the person signs in at the server, and only the host learns the token', as
         fetch,
         confirm: async (endpoint) => asked.push(endpoint) > 0,
         // Stands for the browser in which the person signs in.
-        openExternal: async (page) => void (await fetch(page)),
+        async openExternal(page) {
+          await fetch(page);
+        },
       },
       signal,
     ),
