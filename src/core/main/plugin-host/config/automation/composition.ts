@@ -14,7 +14,8 @@ export interface PluginConfigAutomationOwners {
 }
 
 export type ConfigAutomationOwnersAnswer =
-  { readonly ok: true; readonly owners: PluginConfigAutomationOwners } | { readonly ok: false };
+  | { readonly ok: true; readonly owners: PluginConfigAutomationOwners }
+  | { readonly ok: false };
 
 export interface PluginConfigAutomationCompositionOptions {
   readonly userDataDirectory: () => string;

@@ -55,7 +55,8 @@ export interface PluginConfigAutomationConsentOptions {
 }
 
 export type ConfigAutomationConfigureAnswer =
-  PluginConfigAutomationConfigureResult | { readonly outcome: 'unavailable' };
+  | PluginConfigAutomationConfigureResult
+  | { readonly outcome: 'unavailable' };
 
 export type ConfigAutomationRunOutcome = Exclude<PluginConfigAutomationOutcome, 'never'>;
 

@@ -146,9 +146,8 @@ export class PluginConfigAutomationElection {
   /** Nobody else can take the lease while `commit` runs. "unavailable" may also say that it threw. */
   commitIfOwned<Answer>(token: ConfigAutomationLeader, commit: () => Answer): ElectedCommit<Answer> {
     if (!isLeaderToken(token)) return UNAVAILABLE;
-    const answer = this.#locked(
-      (state, now): ElectedCommit<Answer> =>
-        holdsLease(state, token, now) ? { ok: true, value: commit() } : { ok: false, reason: 'not-leader' },
+    const answer = this.#locked((state, now): ElectedCommit<Answer> =>
+      holdsLease(state, token, now) ? { ok: true, value: commit() } : { ok: false, reason: 'not-leader' },
     );
     return answer.ok ? Object.freeze(answer.value) : UNAVAILABLE;
   }

@@ -37,7 +37,8 @@ export interface PluginConfigAutomationPendingOptions {
 }
 
 type PendingAnswer =
-  { readonly state: 'pending'; readonly token: ConfigAutomationPendingToken } | { readonly state: 'unavailable' };
+  | { readonly state: 'pending'; readonly token: ConfigAutomationPendingToken }
+  | { readonly state: 'unavailable' };
 
 const UNAVAILABLE = Object.freeze({ state: 'unavailable' } as const);
 

@@ -160,10 +160,7 @@ export class PluginConfigAutomationRunner {
   }
 
   async #ignore({ leader, pending }: Run, consent: string): Promise<ConfigAutomationRunResult> {
-    const isCleared = await this.#committed(
-      leader,
-      () => this.#owners.pending.acknowledge(pending) !== 'unavailable',
-    );
+    const isCleared = await this.#committed(leader, () => this.#owners.pending.acknowledge(pending) !== 'unavailable');
     return isCleared ? Object.freeze({ state: 'ignored', consent }) : STANDBY;
   }
 

@@ -154,9 +154,7 @@ export class ProjectConfigAutomationRuntime {
       driver = new ProjectConfigAutomationDriver(runner);
       drivers.set(planKey(plan), driver);
     }
-    const result = await driver.handle(
-      Object.freeze({ automationCoordinate: recipe.coordinate, sourceGeneration }),
-    );
+    const result = await driver.handle(Object.freeze({ automationCoordinate: recipe.coordinate, sourceGeneration }));
     plan.assertCurrent();
     return result;
   }
