@@ -162,6 +162,8 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await configPublication.load(),
       await installation.load(),
     ),
+  );
+  plugins.withManager([], async (host) =>
     (await import('./compose-gateway-readiness.ts')).composeGatewayReadiness(host, await configuration.load()),
   );
   const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
