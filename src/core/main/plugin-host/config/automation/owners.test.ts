@@ -136,14 +136,18 @@ describe('the election', () => {
           const isFenced = model.leader?.epoch === token.fencingEpoch;
           const holds = isFenced && model.leader!.until > time.now;
           const election = candidate(name);
-          if (random.chance(0.5)) expect(election.commitIfOwned(token, () => true).ok).toBe(holds);
-          else if (random.chance(0.5)) {
-            expect(election.renew(token) !== null).toBe(holds);
-            if (holds) model.leader!.until = time.now + LEASE_MS;
-          } else {
-            expect(election.release(token)).toBe(isFenced);
-            if (isFenced) model.leader = null;
-          }
+          const uses = {
+            commit: () => expect(election.commitIfOwned(token, () => true).ok).toBe(holds),
+            renew() {
+              expect(election.renew(token) !== null).toBe(holds);
+              if (holds) model.leader!.until = time.now + LEASE_MS;
+            },
+            release() {
+              expect(election.release(token)).toBe(isFenced);
+              if (isFenced) model.leader = null;
+            },
+          };
+          random.pick(Object.values(uses))();
         },
       },
       check() {},
