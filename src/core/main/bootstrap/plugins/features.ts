@@ -208,6 +208,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await resources.load(),
     ),
   );
+  const agentContainment = plugins.lazy([], async (host) =>
+    (await import('./compose-agent-containment.ts')).composeAgentContainment(host),
+  );
   const agentWorkspaces = plugins.lazy([agentWorkspaceChannels], async (host) =>
     (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
       host,
@@ -215,6 +218,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await agentLedgers.load(),
       await resources.load(),
       await processRights.load(),
+      await agentContainment.load(),
     ),
   );
   plugins.lazy([agentIdeChannels], async (host) =>

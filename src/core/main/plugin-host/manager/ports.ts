@@ -3,6 +3,7 @@
  * `manager.usePorts` once. Until then a port answers "none" or refuses.
  */
 import type { PluginConfigMutationLookup } from '#contracts/plugin-api/configuration/inspection.ts';
+import type { ContainmentBackend } from '../../agents/containment/launch/contract.ts';
 import type { ConfigAutomationSubject } from '../config/automation/consent-subject.ts';
 import type { CapturedConfigAutomation, ConfigHostSourceProvider } from '../config/catalog/contract.ts';
 import type {
@@ -102,8 +103,6 @@ export interface PluginConfigurationPorts {
 
 export interface PluginAgentPorts {
   ledgerOwners(): unknown;
-  attachContainedAgents(agents: never): void;
-  containmentBackend(): unknown;
 }
 
 export interface PluginManagerPorts {
@@ -135,6 +134,8 @@ export interface PluginManagerPorts {
   ) => string | null;
   readonly configuration: PluginConfigurationPorts;
   readonly agents: PluginAgentPorts;
+  /** What this machine confines a program with, or null. */
+  readonly containmentBackend: () => ContainmentBackend | null;
 }
 
 function refusing(message: string): () => never {
@@ -186,8 +187,7 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
     },
     agents: {
       ledgerOwners: () => null,
-      attachContainedAgents: refusing('contained_agents_unavailable'),
-      containmentBackend: () => null,
     },
+    containmentBackend: () => null,
   };
 }
