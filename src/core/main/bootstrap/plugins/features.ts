@@ -152,8 +152,16 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const configuration = plugins.withManager([], async (host) =>
     (await import('./compose-configuration.ts')).composeConfiguration(host),
   );
-  plugins.withManager([], async (host) =>
+  const configPublication = plugins.withManager([], async (host) =>
     (await import('./compose-config-publication.ts')).composeConfigPublication(host, await configuration.load()),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-config-automation.ts')).composeConfigAutomation(
+      host,
+      await configuration.load(),
+      await configPublication.load(),
+      await installation.load(),
+    ),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-gateway-readiness.ts')).composeGatewayReadiness(host, await configuration.load()),
