@@ -3,10 +3,26 @@ import type { GatewayAttemptBinding } from '#contracts/plugin-api/agents/gateway
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { ServiceRecord } from './contract.ts';
 
-type AttemptIdentity = Omit<GatewayAttemptBinding, 'admission'>;
+export type AttemptIdentity = Omit<GatewayAttemptBinding, 'admission'>;
+
+interface BoundAttempt extends AttemptIdentity {
+  readonly pluginId: string;
+  readonly deadline: number;
+  /** Told once the attempt has ended. They outlast a new deadline. */
+  readonly ends: Set<() => void>;
+}
+
+/** Something that lives as long as an attempt. */
+export interface AttemptGrant extends AttemptIdentity {
+  /** Its end isn't waited for any more. */
+  release(): void;
+}
 
 /** Of one window: far more attempts than anybody runs at once. */
 const MAX_BOUND_ATTEMPTS = 256;
+
+/** A longer wait would be over at once. */
+const MAX_TIMER_MS = 2 ** 31 - 1;
 
 function isSameAttempt(one: AttemptIdentity | undefined, other: AttemptIdentity): boolean {
   return one?.taskId === other.taskId && one.attemptId === other.attemptId && one.generation === other.generation;
@@ -14,7 +30,7 @@ function isSameAttempt(one: AttemptIdentity | undefined, other: AttemptIdentity)
 
 export class GatewayAttempts {
   readonly #now: () => number;
-  readonly #windows = new WeakMap<Page, Map<string, AttemptIdentity & { pluginId: string; deadline: number }>>();
+  readonly #windows = new WeakMap<Page, Map<string, BoundAttempt>>();
 
   constructor(now: () => number = Date.now) {
     this.#now = now;
@@ -30,11 +46,12 @@ export class GatewayAttempts {
     generation: number,
     deadline: number,
   ): boolean {
-    const bound = this.#windows.get(window) ?? new Map();
+    const bound = this.#windows.get(window) ?? new Map<string, BoundAttempt>();
     this.#windows.set(window, bound);
-    for (const [key, attempt] of bound) if (attempt.deadline <= this.#now()) bound.delete(key);
+    for (const [key, attempt] of bound) if (attempt.deadline <= this.#now()) this.#end(bound, key);
     const key = `${pluginId}\0${admission}`;
-    const attempt = { pluginId, taskId, attemptId, generation, deadline };
+    const ends = bound.get(key)?.ends ?? new Set();
+    const attempt = { pluginId, taskId, attemptId, generation, deadline, ends };
     const fits = bound.has(key) ? isSameAttempt(bound.get(key), attempt) : bound.size < MAX_BOUND_ATTEMPTS;
     if (!fits || !(deadline > this.#now())) return false;
     bound.set(key, attempt);
@@ -42,7 +59,33 @@ export class GatewayAttempts {
   }
 
   revoke(window: Page, pluginId: string, admission: string): boolean {
-    return this.#windows.get(window)?.delete(`${pluginId}\0${admission}`) ?? false;
+    return this.#end(this.#windows.get(window), `${pluginId}\0${admission}`);
+  }
+
+  /** Binds something to the attempt behind an admission. `end` runs once, when that ends. Null when it has already. */
+  own(window: Page, pluginId: string, admission: string, end: () => void): AttemptGrant | null {
+    const bound = this.#windows.get(window);
+    const key = `${pluginId}\0${admission}`;
+    const attempt = bound?.get(key);
+    if (!attempt || attempt.deadline <= this.#now()) return null;
+    let timer: NodeJS.Timeout;
+    const release = (): void => {
+      clearTimeout(timer);
+      attempt.ends.delete(ended);
+    };
+    const ended = (): void => {
+      release();
+      end();
+    };
+    const watch = (): void => {
+      const left = (bound?.get(key)?.deadline ?? 0) - this.#now();
+      if (left <= 0) this.#end(bound, key);
+      else timer = setTimeout(watch, Math.min(left, MAX_TIMER_MS)).unref();
+    };
+    attempt.ends.add(ended);
+    watch();
+    const { taskId, attemptId, generation } = attempt;
+    return { taskId, attemptId, generation, release };
   }
 
   live(window: Page, pluginId: string, binding: GatewayAttemptBinding | undefined): boolean {
@@ -54,7 +97,15 @@ export class GatewayAttempts {
   forget(window: Page, pluginId?: string): void {
     const bound = this.#windows.get(window);
     for (const [key, attempt] of bound ?? [])
-      if (attempt.pluginId === (pluginId ?? attempt.pluginId)) bound?.delete(key);
+      if (attempt.pluginId === (pluginId ?? attempt.pluginId)) this.#end(bound, key);
+  }
+
+  #end(bound: Map<string, BoundAttempt> | undefined, key: string): boolean {
+    const attempt = bound?.get(key);
+    if (!attempt) return false;
+    bound?.delete(key);
+    for (const end of attempt.ends) end();
+    return true;
   }
 }
 
