@@ -1,8 +1,4 @@
-import {
-  IDE_TOOL_CATALOGUE,
-  type IdeToolCategory,
-  type IdeToolName,
-} from '#contracts/shared/ai-tasks/ide/tools.ts';
+import { IDE_TOOL_CATALOGUE, type IdeToolCategory, type IdeToolName } from '#contracts/shared/ai-tasks/ide/tools.ts';
 import type { IdeRefactoringPlan } from '#contracts/shared/ai-tasks/refactoring/plan.ts';
 import type { IdeRefactoringResult } from '#contracts/shared/ai-tasks/refactoring/result.ts';
 import { IdeToolError } from '#core/shared/ide/ide-tool-error.ts';

@@ -28,7 +28,7 @@ export interface IdeExecutionContext extends IdeToolContext {
 export type RetainDebug = (cleanup: () => Promise<void>) => void;
 
 export interface IdeDebugPorts {
-  readonly debugFor: (page: Page) => DebugManager;
+  readonly debugFor: (page: Page) => Promise<DebugManager>;
   readonly prepareLaunch: (
     page: Page,
     configuration: DebugLaunchConfiguration,
@@ -95,11 +95,11 @@ export function createIdePreparedDebugExecution({ debugFor, prepareLaunch }: Ide
 
   function prepareStart(
     page: Page,
+    manager: DebugManager,
     context: IdeExecutionContext,
     snapshot: DirectoryIdentity,
     retain: RetainDebug,
   ): Pick<PreparedIdeExecution, 'execute' | 'dispose'> {
-    const manager = debugFor(page);
     const source = sourceOf(manager, context.rootPath);
     const { stopRevision, configuration, root, snapshot: state } = source;
     const attempt = attemptKey(context);
@@ -160,14 +160,13 @@ export function createIdePreparedDebugExecution({ debugFor, prepareLaunch }: Ide
   }
 
   function prepareRetained(
-    page: Page,
+    manager: DebugManager,
     { tool, args }: IdeToolRequest,
     context: IdeExecutionContext,
     snapshot: DirectoryIdentity,
   ): Pick<PreparedIdeExecution, 'execute' | 'dispose'> {
     const attempt = attemptKey(context);
     const entry = [...active].find(({ sessionId }) => sessionId !== null && sessionId === args['sessionId']);
-    const manager = debugFor(page);
     const session = async (): Promise<DebugSession> => {
       await checkSnapshot(context, snapshot);
       const found = entry?.sessionId ? manager.session(entry.sessionId) : undefined;
@@ -200,11 +199,12 @@ export function createIdePreparedDebugExecution({ debugFor, prepareLaunch }: Ide
     async prepare(page, request, context, directory, retain) {
       if (isDisposed) throw new IdeToolError('ide_call_cancelled', 'Debugging for agents has ended');
       const snapshot = await captureDirectoryIdentity(directory, IDE_DIRECTORY_ERRORS);
+      const manager = await debugFor(page);
       checkCurrent(context);
       const isStart = request.tool === 'ide.debug.start';
       const prepared = isStart
-        ? prepareStart(page, context, snapshot, retain)
-        : prepareRetained(page, request, context, snapshot);
+        ? prepareStart(page, manager, context, snapshot, retain)
+        : prepareRetained(manager, request, context, snapshot);
       const { projectId, rootPath, taskId, attemptId } = context;
       return {
         ...prepared,

@@ -55,8 +55,7 @@ export function createIdeDebugTaskOwner(ports: DebugTaskPorts) {
       if (intent === 'set') {
         const attempt = record.attempts.at(-1);
         const isLive = attempt?.endedAt === null && attempt.generation === generation;
-        const isOwn =
-          isLive && (await ports.attempts()).ownsTask(page, owner, taskId, attempt.id, generation);
+        const isOwn = isLive && (await ports.attempts()).ownsTask(page, owner, taskId, attempt.id, generation);
         if (!mayPrepare(record) || !isOwn) throw new Error('ide_debug_attempt_unavailable');
       }
       frame.assertCurrent();

@@ -47,7 +47,8 @@ export function ideRootSource(root: IdeToolRoot): ProjectSource {
       try {
         const file = await ideToolFile(root, relative);
         const read = await readRegularNoFollow(file, IDE_TOOL_LIMITS.documentBytes);
-        if (read === 'too-large') throw new IdeToolError('ide_document_unavailable', `${relative} is too large to read`);
+        if (read === 'too-large')
+          throw new IdeToolError('ide_document_unavailable', `${relative} is too large to read`);
         if (typeof read === 'string' || !isUtf8(read.bytes)) return null;
         return documentOf(file, read.bytes.toString('utf8'), root.path);
       } catch (error) {

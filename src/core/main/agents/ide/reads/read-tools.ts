@@ -10,12 +10,7 @@ import { checkCurrent, type IdeToolContext, type IdeToolRequest } from '../call.
 import type { IdeToolRoot } from '../tool-root.ts';
 import { ideIdentifierAt } from './identifiers.ts';
 import { ideRootSource, ideToolDocument } from './project-source.ts';
-import {
-  boundIdeToolData,
-  type BoundedData,
-  entriesInProject,
-  withProjectPaths,
-} from './result-bounds.ts';
+import { boundIdeToolData, type BoundedData, entriesInProject, withProjectPaths } from './result-bounds.ts';
 import { ideReferenceDocuments, ideWorkspaceSymbolDocuments } from './warm-up.ts';
 
 /** A window's language servers, for one call at a time. */

@@ -8,7 +8,12 @@ import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import { isRecord } from '#contracts/shared/records/members.ts';
 import type { DocumentLoan } from '../../../language-services/document-loans.ts';
 import { IdeRefactoringError } from '../edits/errors.ts';
-import { type DocumentChange, fileUri, snapshotRelativePath, validateIdeWorkspaceEdit } from '../edits/workspace-edit.ts';
+import {
+  type DocumentChange,
+  fileUri,
+  snapshotRelativePath,
+  validateIdeWorkspaceEdit,
+} from '../edits/workspace-edit.ts';
 
 export type RefactoringServers = Pick<DocumentLoan, 'request'>;
 

@@ -1,6 +1,7 @@
 /** Whether a reviewed change makes the program faster that the person profiled last. */
 import { createHash } from 'node:crypto';
 import { realpathSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import {
   assessIdeBenchmark,
@@ -56,7 +57,10 @@ function digestOf(value: string | Uint8Array): string {
   return `sha256:${createHash('sha256').update(value).digest('hex')}`;
 }
 
+/** A runtime is larger than what is worth reading before each run. It is known by its file. */
 async function imageOf(tool: string): Promise<string> {
+  const { size, dev, ino, mtimeNs } = await stat(tool, { bigint: true });
+  if (size > PROFILER_TOOL_BYTES) return [dev, ino, size, mtimeNs].join(':');
   const authorize = (candidate: string): string => {
     if (isSameFsPath(candidate, tool)) return candidate;
     throw new Error('ide_performance_tool_changed');
@@ -65,9 +69,9 @@ async function imageOf(tool: string): Promise<string> {
   return digestOf(bytes);
 }
 
-/** The tools by their real paths. Node's own executable is larger than what is read: its path and size must do. */
-async function toolImages({ postprocess, recorder }: ProfilePlan): Promise<ReadonlyMap<string, string>> {
-  const commands = [postprocess?.command, recorder?.command].filter((each) => each !== undefined);
+/** The tools by their real paths. */
+async function toolImages({ command, postprocess, recorder }: ProfilePlan): Promise<ReadonlyMap<string, string>> {
+  const commands = [command, postprocess?.command, recorder?.command].filter((each) => each !== undefined);
   const tools = new Set(commands.filter((each) => path.isAbsolute(each)).map((each) => realpathSync(each)));
   return new Map(await Promise.all([...tools].map(async (tool) => [tool, await imageOf(tool)] as const)));
 }

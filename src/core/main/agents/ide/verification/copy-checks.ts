@@ -54,7 +54,8 @@ async function checkBuild(ports: CopyCheckPorts, authority: CopyTaskAuthority): 
       if ((source === 'npm' || source === 'typescript') && lacksPackages(authority.directory)) {
         return unavailable("The copy has none of the project's installed packages");
       }
-      if (task.shell && !(await ports.confirmShell(task.shell))) return unavailable(`"${label}" was not allowed to run`);
+      if (task.shell && !(await ports.confirmShell(task.shell)))
+        return unavailable(`"${label}" was not allowed to run`);
       const { code, stdout, stderr } = await task.run(authority.signal);
       if (code === 0) return { status: 'passed', summary: `"${label}" succeeded` };
       return { status: 'failed', summary: summary(`"${label}" failed (${code})\n${stdout}\n${stderr}`) };

@@ -86,7 +86,12 @@ async function judge(copy: CopyTests, test: IdeGeneratedTest, before: string | n
     const outcome = testOutcome(await runTestFile(copy, file));
     const counts = { coveredLinesAdded: added, mutationsTotal: tried };
     if (outcome === 'failed') {
-      return { accepted: true, reason: 'The test covers new lines and notices a fault there', ...counts, mutationsCaught: 1 };
+      return {
+        accepted: true,
+        reason: 'The test covers new lines and notices a fault there',
+        ...counts,
+        mutationsCaught: 1,
+      };
     }
   }
   return {

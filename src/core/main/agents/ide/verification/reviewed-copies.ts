@@ -1,5 +1,10 @@
 import type { IdeBenchmarkVerification } from '#contracts/shared/ai-tasks/ide/benchmark.ts';
-import type { AgentWorkspaceLeases, LeaseOwner, VerificationCopy, VerificationSubject } from '../../workspace/contract.ts';
+import type {
+  AgentWorkspaceLeases,
+  LeaseOwner,
+  VerificationCopy,
+  VerificationSubject,
+} from '../../workspace/contract.ts';
 
 export type GenerationProof = IdeBenchmarkVerification['generationProofs'][number];
 

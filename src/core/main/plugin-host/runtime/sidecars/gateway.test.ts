@@ -16,7 +16,9 @@ test('whatever belongs to an attempt ends once, with the attempt', () => {
     own('revoked');
     own('late');
     own('kept')!();
-    expect(attempts.own({} as Page, 'agents', { taskId: 'task', attemptId: 'late', generation: 1 }, () => 0)).toBeNull();
+    expect(
+      attempts.own({} as Page, 'agents', { taskId: 'task', attemptId: 'late', generation: 1 }, () => 0),
+    ).toBeNull();
     expect(attempts.ownsTask(window, 'agents', 'task', 'late', 1)).toBe(true);
     expect(attempts.ownsTask(window, 'other', 'task', 'late', 1)).toBe(false);
     attempts.revoke(window, 'agents', 'revoked');

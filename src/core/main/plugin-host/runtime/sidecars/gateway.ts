@@ -95,7 +95,8 @@ export class GatewayAttempts {
   #watch(window: Page, key: string, attempt: BoundAttempt): void {
     clearTimeout(attempt.timer);
     const left = attempt.deadline - this.#now();
-    const look = (): unknown => (attempt.deadline > this.#now() ? this.#watch(window, key, attempt) : this.#end(window, key));
+    const look = (): unknown =>
+      attempt.deadline > this.#now() ? this.#watch(window, key, attempt) : this.#end(window, key);
     attempt.timer = setTimeout(look, Math.min(left, MAX_TIMER_MS)).unref();
   }
 
