@@ -153,8 +153,16 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
   const configuration = plugins.withManager([], async (host) =>
     (await import('./compose-configuration.ts')).composeConfiguration(host),
   );
-  plugins.withManager([], async (host) =>
+  const configPublication = plugins.withManager([], async (host) =>
     (await import('./compose-config-publication.ts')).composeConfigPublication(host, await configuration.load()),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-config-automation.ts')).composeConfigAutomation(
+      host,
+      await configuration.load(),
+      await configPublication.load(),
+      await installation.load(),
+    ),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-gateway-readiness.ts')).composeGatewayReadiness(host, await configuration.load()),
@@ -191,8 +199,14 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
   const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
     (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, await installation.load(), serviceProcesses),
   );
-  plugins.lazy([agentGatewayChannels, agentRegistryChannels], () =>
-    Promise.reject(new Error('host_operation_unavailable')),
+  plugins.lazy([agentGatewayChannels], () => Promise.reject(new Error('host_operation_unavailable')));
+  plugins.withManager([agentRegistryChannels], async (host) =>
+    (await import('./compose-agent-registries.ts')).composeAgentRegistries(
+      host,
+      (await containers.load()).dataPlane,
+      await configuration.load(),
+      await storage.load(),
+    ),
   );
   // A window asks it of an assistant's breakpoints, whether or not an agent has used the tools.
   plugins.withManager([], async (host) => ({
@@ -218,6 +232,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
       await resources.load(),
     ),
   );
+  const agentContainment = plugins.lazy([], async (host) =>
+    (await import('./compose-agent-containment.ts')).composeAgentContainment(host),
+  );
   const agentWorkspaces = plugins.lazy([agentWorkspaceChannels], async (host) =>
     (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
       host,
@@ -225,6 +242,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
       await agentLedgers.load(),
       await resources.load(),
       await processRights.load(),
+      await agentContainment.load(),
     ),
   );
   plugins.lazy([agentIdeChannels], async (host) =>
