@@ -142,11 +142,11 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
     const running = [...this.#inFlight];
     for (const controller of this.#active.values())
       controller.abort(new IdeToolError('ide_tools_closed', 'The tools end'));
-    for (const key of [...this.#attempts.keys()]) this.#endAttempt(key);
-    for (const end of [...this.#debugRetained]) end();
+    for (const key of this.#attempts.keys()) this.#endAttempt(key);
+    for (const end of this.#debugRetained) end();
     await Promise.allSettled(running);
     this.#track(this.#ports.disposeDebug());
-    while (this.#cleanups.size > 0) await Promise.allSettled([...this.#cleanups]);
+    while (this.#cleanups.size > 0) await Promise.allSettled(this.#cleanups);
     if (this.#hasCleanupFailed) throw new Error('ide_debug_cleanup_uncertain');
   }
 

@@ -8,6 +8,7 @@ import {
   type IdeBenchmarkVerification,
   validateIdeBenchmarkVerification,
 } from '#contracts/shared/ai-tasks/ide/benchmark.ts';
+import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
 import type { ProfilePlan } from '#contracts/shared/developer/profiling/plans.ts';
 import {
   createIdeSnapshotProfileOwner,
@@ -84,7 +85,7 @@ export async function snapshotBenchmarkRunner(
   const { plan, configurationId: expectedId, environment, tests, execute } = inputs;
   const { originRoot, taskId, attemptId, artifactDigest, current } = copies.attempt;
   const images = await toolImages(plan);
-  const environmentDigest = digestOf(JSON.stringify(Object.entries(environment).toSorted()));
+  const environmentDigest = digestOf(canonicalJson2({ ...environment }));
   const isCurrent = (): boolean => {
     try {
       current();

@@ -80,7 +80,7 @@ export class GatewayAttempts {
 
   /** Those of one plugin, or all of the window. */
   forget(window: Page, pluginId?: string): void {
-    for (const [key, attempt] of [...(this.#windows.get(window) ?? [])])
+    for (const [key, attempt] of this.#windows.get(window) ?? [])
       if (attempt.pluginId === (pluginId ?? attempt.pluginId)) this.#end(window, key);
   }
 
