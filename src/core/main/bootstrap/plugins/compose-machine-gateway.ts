@@ -61,7 +61,7 @@ export function composeMachineGateway(
   });
   const routes = new MachineGatewayAttemptRoutes({
     service,
-    own: ({ sender, pluginId: owner, admission }, end) => services.gatewayAttempts.own(sender, owner, admission, end),
+    attempts: services.gatewayAttempts,
     confirm: confirmAttemptRoute({ shell, windowFor: (page) => registry.windowFor(page) }),
     async hand({ endpoint, token }) {
       const entry = { type: 'http', url: endpoint, headers: { Authorization: `Bearer ${token}` } };

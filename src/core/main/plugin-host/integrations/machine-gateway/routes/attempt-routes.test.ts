@@ -18,7 +18,7 @@ async function start() {
   const world = { consents: true };
   const routes = new MachineGatewayAttemptRoutes({
     service,
-    own: ({ sender, pluginId, admission }, end) => attempts.own(sender, pluginId, admission, end),
+    attempts,
     confirm: async () => world.consents,
     hand: async ({ token }) => void tokens.push(token),
   });

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { ideToolInputSchema, ideToolWireName, type IdeToolName } from '#contracts/shared/ai-tasks/ide/tools.ts';
 import type { GatewayItem, GatewayRouteView } from '#contracts/shared/channels/agent-gateway.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import type { AttemptGrant } from '../../../runtime/sidecars/gateway.ts';
+import type { AttemptIdentity, GatewayAttempts } from '../../../runtime/sidecars/gateway.ts';
 import { codedError } from '../../../services/contract.ts';
 import { gatewayCredentialTable } from '../credentials/credential-table.ts';
 import { createGatewayToken } from '../credentials/token-record.ts';
@@ -39,6 +39,11 @@ const PREVIEW_TOOL = ideToolWireName('ide.applyRefactoring');
 
 type Reason = 'closed' | 'relay-lost' | 'shutdown' | 'attempt-ended';
 
+/** Holds on to the attempt until it ends, or until it isn't needed any more. */
+interface AttemptGrant extends AttemptIdentity {
+  release(): void;
+}
+
 interface AttemptRoute {
   readonly id: string;
   readonly sender: Page;
@@ -67,8 +72,7 @@ export interface RouteOpening {
 
 export interface AttemptRoutePorts {
   readonly service: Pick<MachineGatewayService, 'deliverRouted' | 'relayClassification' | 'relayTarget'>;
-  /** Null when there is no such attempt in the window any more. */
-  readonly own: (opening: RouteOpening, end: () => void) => AttemptGrant | null;
+  readonly attempts: Pick<GatewayAttempts, 'admitted' | 'own'>;
   readonly confirm: (sender: Page, facts: { readonly tools: readonly string[] }) => Promise<boolean>;
   /** Gives the person what they hand to the agent. */
   readonly hand: (access: { readonly endpoint: string; readonly token: string }) => Promise<void>;
@@ -90,7 +94,7 @@ export class MachineGatewayAttemptRoutes {
   async open(opening: RouteOpening): Promise<{ readonly routeId: string; readonly tools: readonly string[] }> {
     let route: AttemptRoute | undefined;
     let hasEnded = false;
-    const grant = this.#ports.own(opening, () => {
+    const grant = this.#grant(opening, () => {
       hasEnded = true;
       if (route) this.retire(route, 'attempt-ended');
     });
@@ -199,6 +203,13 @@ export class MachineGatewayAttemptRoutes {
   dispose(): void {
     this.#disposed = true;
     for (const route of [...this.#routes.values()]) this.retire(route, 'shutdown');
+  }
+
+  #grant({ sender, pluginId, admission }: RouteOpening, end: () => void): AttemptGrant | null {
+    const { attempts } = this.#ports;
+    const attempt = attempts.admitted(sender, pluginId, admission);
+    const release = attempt && attempts.own(sender, pluginId, attempt, end);
+    return release && { ...attempt, release };
   }
 
   #register(opening: RouteOpening, grant: AttemptGrant, target: RelayTarget): AttemptRoute {
