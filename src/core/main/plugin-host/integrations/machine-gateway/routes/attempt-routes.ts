@@ -202,7 +202,7 @@ export class MachineGatewayAttemptRoutes {
 
   dispose(): void {
     this.#disposed = true;
-    for (const route of [...this.#routes.values()]) this.retire(route, 'shutdown');
+    for (const route of this.#routes.values()) this.retire(route, 'shutdown');
   }
 
   #grant({ sender, pluginId, admission }: RouteOpening, end: () => void): AttemptGrant | null {

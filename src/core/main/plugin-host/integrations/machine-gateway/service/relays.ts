@@ -110,7 +110,7 @@ export class GatewayRelays {
   }
 
   closeAll(isMeant: (target: RelayTarget) => boolean = () => true): void {
-    for (const session of [...this.#sessions.values()]) if (isMeant(session.target)) this.close(session);
+    for (const session of this.#sessions.values()) if (isMeant(session.target)) this.close(session);
   }
 
   dropSnapshot(project: string | null): void {
@@ -127,7 +127,7 @@ export class GatewayRelays {
   /** Answers every call that the window has. */
   failCalls(windowId: string, response: object): void {
     for (const session of this.#sessions.values())
-      for (const [id, owner] of session.calls) if (owner === windowId) this.#answer(session, id, response);
+      for (const [id, owner] of session.calls) if (owner === windowId) void this.#answer(session, id, response);
   }
 
   /** Null when that window has no such call. */
@@ -241,7 +241,7 @@ export class GatewayRelays {
   }
 
   #cancelCalls(session: RelaySession): void {
-    for (const id of [...session.calls.keys()]) this.#cancel(session, id);
+    for (const id of session.calls.keys()) this.#cancel(session, id);
   }
 
   #answer(session: RelaySession, id: string, response: unknown): Promise<boolean> {

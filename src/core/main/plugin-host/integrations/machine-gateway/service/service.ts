@@ -196,7 +196,7 @@ export class MachineGatewayService {
     if (this.#own.incarnation === null) return;
     const holders = this.#windows.all().filter(({ lease }) => lease);
     const leases = holders.map((consumer) => this.#losesLease(consumer, 'credential-rotated'));
-    await Promise.all(leases.map((lease) => lease?.release()));
+    await Promise.all(leases.map(async (lease) => lease?.release()));
     for (const consumer of holders) if (consumer.desired) await this.#attempt(consumer);
   }
 
@@ -209,7 +209,7 @@ export class MachineGatewayService {
       consumer.desired = false;
       this.#windows.wake(consumer);
     }
-    await Promise.allSettled(consumers.map(({ lease }) => lease?.release()));
+    await Promise.allSettled(consumers.map(async ({ lease }) => lease?.release()));
     this.#remote = null;
     this.#relays.closeAll();
     if (this.#own.incarnation !== null) await this.#stopOwner(this.#own.incarnation);
@@ -261,7 +261,7 @@ export class MachineGatewayService {
       await lease?.release();
       return degraded('listener_descriptor_invalid');
     }
-    if (!consumer.desired) return void (await lease?.release());
+    if (!consumer.desired) return await lease?.release();
 
     const isClosing = ['stopped', 'stopping'].includes(this.#election.snapshot(key).state);
     const hasClosed = answer.ok
