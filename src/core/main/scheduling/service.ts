@@ -129,6 +129,11 @@ export class PluginScheduleService {
     return this.runner.live.some((run) => run.pluginId === pluginId && run.ownerId === ownerId);
   }
 
+  /** Only the window that was handed a run may report it. */
+  isRunOf(runId: string, ownerId: string): boolean {
+    return this.runner.live.some((run) => run.runId === runId && run.ownerId === ownerId);
+  }
+
   /** One pass. Answers how many runs have begun. */
   tick(): number {
     const now = this.#now();
