@@ -11,6 +11,16 @@ import {
   isAgentWorkspaceLeaseRef,
 } from '../../agents/refs.ts';
 import {
+  isTaskContentBlobId,
+  isTaskContentDigest,
+  isTaskContentMediaType,
+  isTaskContentSlot,
+  isTaskContentText,
+  isTaskContentTrust,
+  validateTaskContentEntry,
+} from '../../../shared/ai-tasks/content.ts';
+import { isAgentTaskId } from '../../../shared/ai-tasks/values.ts';
+import {
   isLeaseApplyRequest,
   isLeaseCommitProposal,
   isLeaseFile,
@@ -63,6 +73,16 @@ const isTaskIntent = shape({ kind: isAgentTaskKind, title: optional(text(1, AGEN
 const lease = { ...long, refs: ['AgentWorkspaceLeaseRef'] } as const;
 const isLeasePath = text(1, 4096);
 
+const isContentSource = either(
+  shape({ kind: oneOf('resource'), resource: isPluginOpaqueRef }),
+  shape({ kind: oneOf('text'), text: isTaskContentText }),
+);
+const isContentFacts = shape({
+  trust: isTaskContentTrust,
+  mediaType: isTaskContentMediaType,
+  digest: isTaskContentDigest,
+});
+
 const input = optional(isPluginWorkerRpcValue);
 const entryId = text(1, PLUGIN_WORKER_LIMITS.idLength);
 /** Where the registry lies, and the digest that it had when it was read; null for one that doesn't exist yet. */
@@ -87,6 +107,30 @@ export const agents = {
     ...long,
     args: bound('agents.invokeDependency', validateAgentsInvokeDependency),
   }),
+
+  /** The attempt on an admitted action is over. */
+  'agents.releaseLease': method({ ...agent, args: argumentList(isIdentifier) }),
+  /** What one of the plugin's requirements gives it now. */
+  'agents.project': method({ ...agent, args: argumentList(isIdentifier), refs: ['AgentContributionRef'] }),
+  /** Asks the person who serves a requirement. */
+  'agents.chooseProviders': method({
+    args: argumentList(isIdentifier),
+    capability: 'agent-orchestration',
+    ...asking,
+  }),
+
+  'agents.content.stage': method({
+    ...agent,
+    args: argumentList(isAgentTaskId, isContentSource, isTaskContentSlot, isContentFacts),
+    refs: ['ResourceRef'],
+  }),
+  'agents.content.open': method({
+    ...agent,
+    args: argumentList(isAgentTaskId, validateTaskContentEntry),
+    refs: ['ResourceRef'],
+  }),
+  /** Without a blob, all that the task has. */
+  'agents.content.release': method({ ...agent, args: argumentList(isAgentTaskId, nullable(isTaskContentBlobId)) }),
 
   'agents.tasks.execute': method({ ...long, args: argumentList(isAgentOperationName, input) }),
   // Any plugin may call the following, where its manifest declares the operation and the person has allowed it.
@@ -114,6 +158,8 @@ export const agents = {
     args: argumentList(isAgentTaskAttemptRequest),
     refs: ['AgentTaskRef', 'AgentAutomationLeaseRef'],
   }),
+  /** False unless a person's click has just paid for this start. */
+  'agents.tasks.redeemStart': method({ ...agent, args: argumentList(isPluginRefHandle) }),
   'agents.tasks.releaseAttempt': method({ args: argumentList(isPluginRefHandle) }),
   'agents.tasks.meter': method({ args: argumentList(isPluginRefHandle, isAgentTaskMeterOperation) }),
 

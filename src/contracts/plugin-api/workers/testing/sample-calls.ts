@@ -10,6 +10,15 @@ export const RANGE = { start: { line: 0, character: 0 }, end: { line: 1, charact
 
 const TASK = { handle: 'h'.repeat(43), aclRevision: 'r'.repeat(43) };
 const DIGEST = `sha256:${'a'.repeat(64)}`;
+const CONTENT = {
+  blobId: `blob-${'0'.repeat(32)}`,
+  digest: DIGEST,
+  bytes: 1,
+  mediaType: 'text/plain',
+  displayName: null,
+  slot: 'slot',
+  trust: 'user',
+};
 const SESSION = { ownerId: 'agents', projectKey: 'p', taskId: 'task', attemptId: 'first', generation: 1 };
 const REMOTE = { scheme: 'ssh', providerSessionId: 's', displayAuthority: '', cwd: '' };
 const REQUEST = { url: 'https://example.test', method: 'POST', headers: { 'X-Key': 'k' }, body: '', timeoutMs: 5 };
@@ -233,6 +242,16 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   'agents.admit': ['reviewer', REF],
   'agents.attempt': [REF],
   'agents.invokeDependency': ['lease', 'acme/review', 'run'],
+  ...each(['lease'], 'agents.', 'releaseLease project chooseProviders'),
+  'agents.content.stage': [
+    'task',
+    { kind: 'text', text: 'a' },
+    'slot',
+    { trust: 'user', mediaType: 'text/plain', digest: DIGEST },
+  ],
+  'agents.content.open': ['task', CONTENT],
+  'agents.content.release': ['task', null],
+  'agents.tasks.redeemStart': [REF.handle],
   'agents.tasks.execute': ['watch.next', {}],
   'agents.tasks.openAssociated': [{ schemaVersion: 1, kind: 'issue', id: 'A 1', taskId: 'task-1' }],
   'agents.tasks.create': [REF, { kind: 'review', title: 'Review' }, { idempotencyKey: 'k' }],

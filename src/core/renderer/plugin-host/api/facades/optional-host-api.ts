@@ -1,10 +1,11 @@
 /** The members of the host API that only a host with their subsystem has. */
 import type { PluginPrincipal as Principal } from '#contracts/shared/channels/principal.ts';
+import type { AgentGatewayRouteApi } from '../../agents/gateway/routes.ts';
 
 type Answer<Value = unknown> = Promise<Value>;
 type Revision = string | null;
 
-export interface OptionalHostApi {
+export interface OptionalHostApi extends AgentGatewayRouteApi {
   mcpRegistryInspect(principal: Principal): Answer;
   mcpRegistrySave(principal: Principal, scope: string, expected: Revision, server: unknown): Answer;
   mcpRegistryRemove(principal: Principal, scope: string, expected: Revision, id: string): Answer;

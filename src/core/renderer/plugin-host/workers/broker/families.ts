@@ -16,6 +16,7 @@ export { viewTabs } from './handlers/view-tabs.ts';
 export { viewProviders } from './handlers/view-providers.ts';
 export { agentAutomations } from './handlers/agent-automations.ts';
 export { agentLedger } from './handlers/agent-ledger.ts';
+export { agentOrchestration, agentTasks } from './handlers/agents.ts';
 export { agentRegistries } from './handlers/agent-registries.ts';
 export { agentWorkspaces } from './handlers/agent-workspaces.ts';
 export { git } from './handlers/git.ts';
