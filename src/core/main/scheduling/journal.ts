@@ -11,7 +11,8 @@ import { planScheduleOccurrence } from './occurrences.ts';
 import { mintScheduleId, pluginScheduleRecordKey } from './record-key.ts';
 import { isDispatchable, reanchored } from './run-outcome.ts';
 import type { PluginScheduleDeclaration } from './schedule-declaration.ts';
-import { isScheduleProjectKey, type PluginScheduleRecord, type ScheduleCatchUp } from './schedule-record.ts';
+import type { PluginScheduleRecord, ScheduleCatchUp } from './schedule-record.ts';
+import { isStateKey } from '../workspace/store/state-directory.ts';
 
 export interface ScheduleEnableRequest {
   readonly declaration: PluginScheduleDeclaration;
@@ -210,7 +211,7 @@ export class PluginScheduleJournal {
     if (scope === 'workspace-root' && rootGrantId === null) {
       return refusedSchedule(CODES.unavailable, 'a workspace-root task needs a root grant');
     }
-    if (scope === 'project' && (rootGrantId !== null || !isScheduleProjectKey(projectKey))) {
+    if (scope === 'project' && (rootGrantId !== null || !isStateKey(projectKey))) {
       return refusedSchedule(CODES.unavailable, 'a project task needs the current project key and no root grant');
     }
     if (scope !== 'project' && projectKey !== null) {

@@ -8,10 +8,10 @@ import {
   optional,
   shape,
   text,
-  textLike,
   wholeNumber,
   type Test,
 } from '#contracts/shared/records/shapes.ts';
+import { isStateKey } from '../workspace/store/state-directory.ts';
 import { validScheduleTiming, type ScheduleTiming } from './calendar-timing.ts';
 import { PLUGIN_SCHEDULE_LIMITS, PLUGIN_SCHEDULE_SCHEMA_VERSION } from './limits.ts';
 
@@ -68,9 +68,6 @@ export interface PluginScheduleRecord extends SettledSchedule {
   readonly instance?: string;
 }
 
-/** As the host names a project: its folder's name, in any script, and a digest. */
-export const isScheduleProjectKey = textLike(/^[\p{L}\p{N}._-]+$/u, 96);
-
 const name = text(1, 1024);
 const moment = wholeNumber(Number.MIN_SAFE_INTEGER);
 const interval = wholeNumber(1);
@@ -84,7 +81,7 @@ export const isPluginScheduleRecord: Test<PluginScheduleRecord> = shape({
   taskId: name,
   declarationDigest: name,
   rootGrantId: nullable(name),
-  projectKey: nullable(isScheduleProjectKey),
+  projectKey: nullable(isStateKey),
   scopeKey: name,
   state: oneOf('scheduled', 'pending', 'running', 'paused', 'unavailable', 'disabled'),
   intervalMinutes: interval,

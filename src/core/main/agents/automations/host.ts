@@ -7,7 +7,7 @@ import type { AgentAutomation } from '#contracts/plugin-api/agents/automations/r
 import type { AgentAutomationRun, AgentAutomationView } from '#contracts/plugin-api/agents/automations/views.ts';
 import { createResourceScope, type DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 import { planScheduleOccurrence } from '../../scheduling/occurrences.ts';
-import { isScheduleProjectKey } from '../../scheduling/schedule-record.ts';
+import { isStateKey } from '../../workspace/store/state-directory.ts';
 import { readAgentAutomationCatalog, type AgentAutomationEntry } from './catalogue.ts';
 import type { AutomationPorts, AutomationScheduleRun } from './contract.ts';
 import { automationScheduleDeclaration, automationTaskId } from './declarations.ts';
@@ -63,7 +63,7 @@ export class AgentAutomationHost {
   ): Promise<readonly AgentAutomationView[]> {
     const { store, scheduler, changed } = this.#ports;
     const assertOpen = (): void => {
-      if (this.#isDisposed || !isScheduleProjectKey(projectKey)) throw new Error('automation_project_invalid');
+      if (this.#isDisposed || !isStateKey(projectKey)) throw new Error('automation_project_invalid');
     };
     assertOpen();
     this.#projects.set(projectKey, { root, personalDirectory });

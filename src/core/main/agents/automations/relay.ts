@@ -7,7 +7,10 @@ import {
   type AutomationSessionIdentity,
   type AutomationTaskResult,
 } from '#contracts/plugin-api/agents/automations/records.ts';
-import type { AutomationInvocationClaim, AutomationOutputOperation } from '#contracts/plugin-api/agents/automations/views.ts';
+import type {
+  AutomationInvocationClaim,
+  AutomationOutputOperation,
+} from '#contracts/plugin-api/agents/automations/views.ts';
 import { agentAutomationChannels } from '#contracts/shared/channels/agent-automations.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
@@ -25,7 +28,11 @@ export interface AutomationLaunch {
   readonly workspaceMode: 'isolated-worktree' | 'read-only' | 'direct-confirmed';
 }
 
-type Claim = AutomationInvocationClaim extends infer Each ? (Each extends unknown ? Omit<Each, 'id' | 'source'> : never) : never;
+type Claim = AutomationInvocationClaim extends infer Each
+  ? Each extends unknown
+    ? Omit<Each, 'id' | 'source'>
+    : never
+  : never;
 
 interface PendingInvocation {
   readonly sender: Page;
@@ -147,8 +154,7 @@ export class AgentAutomationInvocationRelay {
     if (claim.kind === 'output' || !isWhole) throw new Error('automation_launch_invalid');
     if (claim.kind === 'start') {
       const { agent, model, workspaceMode } = claim.automation;
-      const isSame =
-        launch.providerId === agent && launch.model === model && launch.workspaceMode === workspaceMode;
+      const isSame = launch.providerId === agent && launch.model === model && launch.workspaceMode === workspaceMode;
       if (!isSame) throw new Error('automation_task_rights_mismatch');
     } else {
       const { session } = claim;

@@ -18,6 +18,7 @@ import {
   type Test,
 } from '#contracts/shared/records/shapes.ts';
 import { SharedJournal } from '../../filesystem/durable/shared-journal.ts';
+import { AUTOMATION_STORE_FILENAME } from './limits.ts';
 
 /** What the person has reviewed and enabled, to the letter. It stays when it is disabled, to show what has changed. */
 export interface AutomationConsent {
@@ -51,7 +52,6 @@ export interface AutomationStore {
   change(decide: (state: AutomationState) => AutomationState): AutomationState;
 }
 
-export const AUTOMATION_STORE_FILENAME = 'agent-automations.json';
 const SCHEMA_VERSION = 1;
 /** Prompts are most of it: those of 256 wake-ups and of the automations that were ever enabled. */
 const MAX_STORE_BYTES = 64 * 1024 * 1024;

@@ -11,7 +11,7 @@ import {
 } from '#contracts/plugin-api/agents/automations/records.ts';
 import type { AgentWakeupRecord } from '#contracts/plugin-api/agents/automations/views.ts';
 import { createResourceScope, type DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
-import { isScheduleProjectKey } from '../../scheduling/schedule-record.ts';
+import { isStateKey } from '../../workspace/store/state-directory.ts';
 import type { AutomationPorts, AutomationScheduleRun } from './contract.ts';
 import { wakeupScheduleDeclaration } from './declarations.ts';
 import { automationFailureCode, observeAutomationOperation } from './operation.ts';
@@ -48,7 +48,7 @@ export class AgentWakeupOwner {
   ): AgentWakeupRecord {
     const { store, scheduler, now, changed } = this.#ports;
     if (this.#isOff(projectKey)) throw new Error(DISABLED);
-    if (!isScheduleProjectKey(projectKey) || !isAutomationTaskId(taskId) || !isScheduleWakeupInput(input)) {
+    if (!isStateKey(projectKey) || !isAutomationTaskId(taskId) || !isScheduleWakeupInput(input)) {
       throw new Error('automation_wakeup_invalid');
     }
     const { delaySeconds, reason, prompt } = input;

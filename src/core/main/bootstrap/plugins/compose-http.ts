@@ -44,7 +44,7 @@ export interface PluginHttpNeighbours {
 /** Plugins' requests, streams and downloads, and the origins that people allow them. */
 export function composeHttp(host: PluginHostServices, neighbours: PluginHttpNeighbours): PluginHttp {
   const { manager, plugins, principals, rooms, contexts, access, instances, windowOwnerId } = host;
-  const { resources, storage, dataSessions, dataPlane, decoder } = neighbours;
+  const { resources, storage, dataSessions, dataPlane, decoder, schedules } = neighbours;
   const { secrets, draftSessions } = storage;
   const reportFailure = (error: unknown): void =>
     host.reportFailure({
