@@ -6,7 +6,7 @@ import { createViews, h } from '../view-builder.ts';
 type Loose = any;
 
 export const activate = plugin((client) => {
-  const { call } = client;
+  const { call, on } = client;
   createViews(client).panel('clerk', async (panel) => {
     const list = (): Promise<string> =>
       call('agents.tasks.list').then(
@@ -15,12 +15,14 @@ export const activate = plugin((client) => {
       );
     const review = async (_data: unknown, invocation: Invocation): Promise<void> => {
       await invocation.call('agents.tasks.reviewAccess');
+      await call('agents.tasks.watch', true);
       panel.fill('seen', await list());
     };
     panel.draw(
       h('p', { as: 'seen', role: 'status', 'aria-label': 'Clerk' }),
       h('button', { class: 'v-btn', on: { click: [review, { actionSlots: ['dialog'] }] } }, 'Ask for tasks'),
     );
+    on('agent-task-changed', async () => panel.fill('seen', await list()));
     panel.fill('seen', await list());
   });
 });
