@@ -52,7 +52,8 @@ import type { TunnelsFeature } from './compose-tunnels.ts';
 import type { PluginFeatures, PluginNeighbours, ProductNeighbours } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
-export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: PluginNeighbours): ProductNeighbours {
+export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNeighbours): ProductNeighbours {
+  const { workflow } = neighbours;
   plugins.lazy([pluginManagerChannels, productCompatibilityChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
@@ -152,8 +153,16 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const configuration = plugins.withManager([], async (host) =>
     (await import('./compose-configuration.ts')).composeConfiguration(host),
   );
-  plugins.withManager([], async (host) =>
+  const configPublication = plugins.withManager([], async (host) =>
     (await import('./compose-config-publication.ts')).composeConfigPublication(host, await configuration.load()),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-config-automation.ts')).composeConfigAutomation(
+      host,
+      await configuration.load(),
+      await configPublication.load(),
+      await installation.load(),
+    ),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-gateway-readiness.ts')).composeGatewayReadiness(host, await configuration.load()),
@@ -190,15 +199,41 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
     (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, await installation.load(), serviceProcesses),
   );
-  plugins.lazy([agentGatewayChannels, agentRegistryChannels], () =>
-    Promise.reject(new Error('host_operation_unavailable')),
+  plugins.lazy([agentGatewayChannels], () => Promise.reject(new Error('host_operation_unavailable')));
+  plugins.withManager([agentRegistryChannels], async (host) =>
+    (await import('./compose-agent-registries.ts')).composeAgentRegistries(
+      host,
+      (await containers.load()).dataPlane,
+      await configuration.load(),
+      await storage.load(),
+    ),
   );
+  // A window asks it of an assistant's breakpoints, whether or not an agent has used the tools.
+  plugins.withManager([], async (host) => ({
+    provides: {
+      debugTaskOwner: async (...question) => {
+        const { createIdeDebugTaskOwner } = await import('../../agents/ide/debug/task-owner.ts');
+        const { agentLedgerOwners, ledgers } = await agentLedgers.load();
+        const owner = createIdeDebugTaskOwner({
+          contexts: host.contexts,
+          workspaceRoot: (folder) => host.access.workspaceRoot(folder),
+          ledgerOwners: agentLedgerOwners,
+          readLedger: (pluginId) => ledgers.read(pluginId),
+          attempts: async () => (await serviceProcesses.load()).services.gatewayAttempts,
+        });
+        return await owner(...question);
+      },
+    },
+  }));
   const agentContent = plugins.lazy([agentContentChannels], async (host) =>
     (await import('./compose-agent-content.ts')).composeAgentContent(
       host,
       await agentLedgers.load(),
       await resources.load(),
     ),
+  );
+  const agentContainment = plugins.lazy([], async (host) =>
+    (await import('./compose-agent-containment.ts')).composeAgentContainment(host),
   );
   const agentWorkspaces = plugins.lazy([agentWorkspaceChannels], async (host) =>
     (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
@@ -207,10 +242,17 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await agentLedgers.load(),
       await resources.load(),
       await processRights.load(),
+      await agentContainment.load(),
     ),
   );
   plugins.lazy([agentIdeChannels], async (host) =>
-    (await import('./compose-agent-ide.ts')).composeAgentIde(host, await agentWorkspaces.load()),
+    (await import('./compose-agent-ide.ts')).composeAgentIde(host, {
+      ...neighbours,
+      agentLedgers: await agentLedgers.load(),
+      agentWorkspaces: await agentWorkspaces.load(),
+      resources: await resources.load(),
+      serviceProcesses,
+    }),
   );
   // What a crash left of agents' workspaces is settled before anybody asks for them.
   plugins.withManager([], async ({ userDataDirectory }) => ({
