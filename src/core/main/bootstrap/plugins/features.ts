@@ -198,8 +198,14 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
     (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, await installation.load(), serviceProcesses),
   );
-  plugins.lazy([agentGatewayChannels, agentRegistryChannels], () =>
-    Promise.reject(new Error('host_operation_unavailable')),
+  plugins.lazy([agentGatewayChannels], () => Promise.reject(new Error('host_operation_unavailable')));
+  plugins.withManager([agentRegistryChannels], async (host) =>
+    (await import('./compose-agent-registries.ts')).composeAgentRegistries(
+      host,
+      (await containers.load()).dataPlane,
+      await configuration.load(),
+      await storage.load(),
+    ),
   );
   const agentContent = plugins.lazy([agentContentChannels], async (host) =>
     (await import('./compose-agent-content.ts')).composeAgentContent(
