@@ -52,7 +52,8 @@ import type { TunnelsFeature } from './compose-tunnels.ts';
 import type { PluginFeatures, PluginNeighbours, ProductNeighbours } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
-export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: PluginNeighbours): ProductNeighbours {
+export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNeighbours): ProductNeighbours {
+  const { workflow } = neighbours;
   plugins.lazy([pluginManagerChannels, productCompatibilityChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
@@ -207,6 +208,23 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await storage.load(),
     ),
   );
+  // A window asks it of an assistant's breakpoints, whether or not an agent has used the tools.
+  plugins.withManager([], async (host) => ({
+    provides: {
+      debugTaskOwner: async (...question) => {
+        const { createIdeDebugTaskOwner } = await import('../../agents/ide/debug/task-owner.ts');
+        const { agentLedgerOwners, ledgers } = await agentLedgers.load();
+        const owner = createIdeDebugTaskOwner({
+          contexts: host.contexts,
+          workspaceRoot: (folder) => host.access.workspaceRoot(folder),
+          ledgerOwners: agentLedgerOwners,
+          readLedger: (pluginId) => ledgers.read(pluginId),
+          attempts: async () => (await serviceProcesses.load()).services.gatewayAttempts,
+        });
+        return await owner(...question);
+      },
+    },
+  }));
   const agentContent = plugins.lazy([agentContentChannels], async (host) =>
     (await import('./compose-agent-content.ts')).composeAgentContent(
       host,
@@ -228,7 +246,13 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
     ),
   );
   plugins.lazy([agentIdeChannels], async (host) =>
-    (await import('./compose-agent-ide.ts')).composeAgentIde(host, await agentWorkspaces.load()),
+    (await import('./compose-agent-ide.ts')).composeAgentIde(host, {
+      ...neighbours,
+      agentLedgers: await agentLedgers.load(),
+      agentWorkspaces: await agentWorkspaces.load(),
+      resources: await resources.load(),
+      serviceProcesses,
+    }),
   );
   // What a crash left of agents' workspaces is settled before anybody asks for them.
   plugins.withManager([], async ({ userDataDirectory }) => ({
