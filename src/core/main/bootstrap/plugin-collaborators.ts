@@ -2,6 +2,7 @@ import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import type { AgentEnvironmentCatalogue } from '../agents/productivity/environment-projection.ts';
 import type { DebugCollaborators } from '../developer/debug/contract.ts';
 import type { PluginPathDeclaration } from '../filesystem/access/access-contract.ts';
 import type { RetainFilePermission } from '../ipc/filesystem/file-rooms.ts';
@@ -79,6 +80,8 @@ export interface PluginCollaborators
   /** Tells the gateway's start-up readiness which project is the active one. */
   announceGatewayProject(): void;
   reconcileAutomations(page: Page): void;
+  /** By id. The product's: which configuration of agent tools plugins may ask about. */
+  agentEnvironmentProjections(): Promise<AgentEnvironmentCatalogue>;
 }
 
 export function principalDenied(): Error {
@@ -130,6 +133,7 @@ export const NO_PLUGINS: PluginCollaborators = {
   reevaluateGatewayProject: () => Promise.resolve(),
   announceGatewayProject() {},
   reconcileAutomations() {},
+  agentEnvironmentProjections: () => Promise.resolve({}),
 };
 
 type Name = keyof PluginCollaborators;
