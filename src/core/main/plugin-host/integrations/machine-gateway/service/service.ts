@@ -93,8 +93,9 @@ export class MachineGatewayService {
       (incarnation) => this.#own.start(ports.descriptor(), incarnation),
       (incarnation) => this.#stopOwner(incarnation),
     );
-    const underKey = (work: (key: string) => void): void =>
-      void (this.#electionKey === null || work(this.#electionKey));
+    const underKey = (work: (key: string) => void): void => {
+      if (this.#electionKey !== null) work(this.#electionKey);
+    };
     this.#own = new OwnGateway({
       launch: ports,
       timings: this.#timings,
