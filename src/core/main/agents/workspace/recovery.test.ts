@@ -1,14 +1,14 @@
-import { lstatSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { LeaseApplyRequest, LeaseRecoveryAction } from '#contracts/shared/ai-tasks/leases.ts';
 import { crashBeforeEachStep } from '../../filesystem/testing/crash-steps.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { applyChangeSet } from '../containment/apply/apply.ts';
-import { pendingApply, readTree, type Tree } from '../containment/apply/testing.ts';
+import { heldApply, identityOf, readTree, type Tree } from '../containment/apply/testing.ts';
 import type { ApplyInput } from '../containment/apply/contract.ts';
-import { GENERATION_RECEIPT_FORMAT } from '../containment/snapshot/generations.ts';
 import { SNAPSHOT_BACKEND_CATALOGUE } from '../containment/snapshot/limits.ts';
+import { storedSnapshotText } from '../containment/snapshot/stored-snapshot.ts';
 import { AgentWorkspaceLeaseHost } from './host.ts';
 import { AGENT_WORKSPACE_LEASE_FORMAT } from './records.ts';
 import { OWNER, TestLeases, valueOf } from './testing.ts';
@@ -26,20 +26,11 @@ interface World {
 
 /** A reviewed lease over a project whose Git is a stand-in, so that a test can run hundreds of applies. */
 async function reviewedLease(storeRoot: string): Promise<World> {
-  const input = await pendingApply(path.join(storeRoot, 'generations'), BEFORE, AFTER);
+  const input = await heldApply(storeRoot, LEASE, BEFORE, AFTER);
   const { originRoot, snapshot, changeSet, capture } = input;
-  const identityOf = (place: string): { dev: string; ino: string } => {
-    const { dev, ino } = lstatSync(place, { bigint: true });
-    return { dev: String(dev), ino: String(ino) };
-  };
-  const { root, id } = snapshot.layout;
-  mkdirSync(snapshot.layout.workspace, { recursive: true });
-  const receipt = { format: GENERATION_RECEIPT_FORMAT, id, kind: 'snapshot', attemptId: LEASE, createdAt: '' };
-  writeFileSync(path.join(root, 'receipt.json'), JSON.stringify({ ...receipt, ...identityOf(root) }));
   const directory = path.join(storeRoot, 'leases');
   mkdirSync(directory);
-  const { layout, receipt: _, ...stored } = snapshot;
-  writeFileSync(path.join(directory, `${LEASE}.snapshot.json`), JSON.stringify(stored));
+  writeFileSync(path.join(directory, `${LEASE}.snapshot.json`), storedSnapshotText(snapshot));
   const record = {
     format: AGENT_WORKSPACE_LEASE_FORMAT,
     leaseId: LEASE,
@@ -58,7 +49,7 @@ async function reviewedLease(storeRoot: string): Promise<World> {
     baseCommit: capture.baseCommit,
     readScope: capture.readScope,
     changePolicy: capture.changePolicy,
-    generationId: layout.id,
+    generationId: snapshot.layout.id,
     backendCatalogue: SNAPSHOT_BACKEND_CATALOGUE,
     writes: 0,
     intent: null,
