@@ -8,7 +8,7 @@ import { type ChangedFile, changedFile, changeSetOf, composeChanges } from '../s
 import type { CaptureOptions, ManifestEntry } from '../snapshot/contract.ts';
 import { GENERATION_RECEIPT_FORMAT, generationLayout } from '../snapshot/generations.ts';
 import { type SnapshotGit, SnapshotGitError } from '../snapshot/snapshot-git.ts';
-import { OPEN_POLICY } from '../snapshot/testing.ts';
+import { OPEN_POLICY } from '../snapshot/open-policy.ts';
 import type { ApplyInput } from './contract.ts';
 
 /** Files by their paths, each as its permissions and its text: "644 text". */
