@@ -2,8 +2,10 @@
 import { plugin, type Call, type Invocation } from '../client.ts';
 import { createViews, h, type View, type ViewNode } from '../view-builder.ts';
 import { copyNodes } from './copies.ts';
+import { gatewayNodes } from './gateway.ts';
 import { addAttempt, addTask, figuresOf, workstreamOf, type Attempt } from './ledger.ts';
 import { provideTasks } from './provider.ts';
+import { registryNodes } from './registries.ts';
 import { createWorkstream, reviewNodes, workspaceIdOf, workstreamNodes } from './reviews.ts';
 
 // oxlint-disable-next-line typescript/no-explicit-any
@@ -245,6 +247,8 @@ export const activate = plugin((client) => {
         button('Search', search),
         part('found', 'list', 'Found'),
         ...copyNodes(client, mounted),
+        ...gatewayNodes(client, mounted),
+        ...registryNodes(client, mounted),
       ),
     );
   }
