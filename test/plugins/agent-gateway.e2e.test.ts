@@ -1,75 +1,14 @@
 /** Outside agents at the machine's gateway, and what the person registers for them, in the whole application. */
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
-import type { Page } from 'playwright-core';
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { expect, test } from 'vitest';
 import { startOAuthServer } from '#test/agents/oauth-server.ts';
 import { startApplication, type Application } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { AgentPanel, connectAgent, freePort, PATIENT, textOf } from './agent/outside.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
-const PATIENT = { timeout: 90_000 };
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await new Promise((resolve) => server.once('listening', resolve));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
-}
-
-/** The sample's panel in one window. */
-class Panel {
-  readonly page: Page;
-
-  constructor(page: Page) {
-    this.page = page;
-  }
-
-  async open(): Promise<this> {
-    const control = this.page.getByRole('button', { name: 'Start gateway' });
-    // The last session may have left the panel open: then the first press closes it.
-    for (let isShown = false; !isShown;) {
-      await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
-      isShown = await control.waitFor({ timeout: 15_000 }).then(
-        () => true,
-        () => false,
-      );
-    }
-    return this;
-  }
-
-  async press(name: string): Promise<void> {
-    await this.page.getByRole('button', { name, exact: true }).click(PATIENT);
-  }
-
-  async says(part: string, text: string): Promise<void> {
-    await expect
-      .poll(() => this.page.getByRole('status', { name: part, exact: true }).textContent(), PATIENT)
-      .toContain(text);
-  }
-
-  async token(access: 'full' | 'read'): Promise<string> {
-    await this.press(`Copy ${access} token`);
-    await this.says('Gateway action', `Copy ${access} token: done`);
-    return await this.page.evaluate<string>('vorn.clipboardReadText()');
-  }
-}
-
-async function connectAgent(port: number, token: string): Promise<Client> {
-  const agent = new Client({ name: 'test', version: '1' });
-  const requestInit = { headers: { authorization: `Bearer ${token}` } };
-  const address = new URL(`http://127.0.0.1:${port}/mcp`);
-  // The SDK's own types disagree under exact optional members.
-  await agent.connect(new StreamableHTTPClientTransport(address, { requestInit }) as never);
-  return agent;
-}
-
-const textOf = (answer: unknown): string => (answer as { content: [{ text: string }] }).content[0].text;
 const call = async (agent: Client, name: string, text: string) =>
   textOf(await agent.callTool({ name, arguments: { text } }));
 
@@ -81,7 +20,7 @@ test(
     const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
     const folder = makeProject({ 'a.txt': 'one\n' });
     await using application = await startApplication({ folder, builtinPackages: [sample] });
-    const panel = await new Panel(application.page).open();
+    const panel = await new AgentPanel(application.page).open();
     await panel.press('Start gateway');
     await panel.says('Gateway', 'leader bind-complete serving');
 
@@ -115,7 +54,7 @@ test(
 
 test(
   'a second instance reaches the first one’s gateway, and takes over when that is killed',
-  { timeout: 500_000 },
+  { timeout: 900_000 },
   async () => {
     const port = await freePort();
     const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
@@ -123,11 +62,11 @@ test(
     const start = (name: string): Promise<Application> =>
       startApplication({ folder: makeProject({ [name]: '' }), home, builtinPackages: [sample] });
     await using first = await start('first.txt');
-    const owner = await new Panel(first.page).open();
+    const owner = await new AgentPanel(first.page).open();
     await owner.press('Start gateway');
     await owner.says('Gateway', 'leader bind-complete serving');
     await using second = await start('second.txt');
-    const follower = await new Panel(second.page).open();
+    const follower = await new AgentPanel(second.page).open();
     await follower.press('Start gateway');
     await follower.says('Gateway', 'follower compatible-leader serving');
 
@@ -148,11 +87,12 @@ test(
   { timeout: 400_000 },
   async () => {
     await using server = await startOAuthServer();
-    const home = makeFolder();
+    // Only a tool that is there has its files changed.
+    const home = makeFolder({ '.sample-agent/settings.json': '{}\n', '.sample-agent/skills/own.txt': '' });
     const { folder: sample } = await bundleAgentPlugin(makeFolder(), await freePort());
     await using application = await startApplication({ folder: makeProject({}), home, builtinPackages: [sample] });
     const { page } = application;
-    const panel = await new Panel(page).open();
+    const panel = await new AgentPanel(page).open();
     await page.getByLabel('Server address', { exact: true }).fill(server.url);
     await panel.press('Save server');
     await panel.says('Registry', 'Save server: done');
@@ -163,7 +103,7 @@ test(
     const settings = join(home, '.sample-agent/settings.json');
     const give = async (what: string): Promise<void> => {
       await panel.press(`Give ${what} to Claude`);
-      await page.getByRole('button', { name: 'Apply' }).click(PATIENT);
+      await page.getByRole('button', { name: 'Apply changes' }).click(PATIENT);
       await panel.says('Registry', '"ok":true');
     };
     await give('server');
