@@ -34,6 +34,8 @@ export interface AgentWorkspaces extends HostFeature {
   readonly capacity: AgentWorkspaceSharedCapacity;
   readonly refs: AgentLeaseRefs;
   readonly confirmReview: ReturnType<typeof confirmAgentWorkspaceReview>;
+  /** Throws, now or at any later check of the actor, for a plugin that may run no agents. */
+  readonly authorizeLeaseOwner: (call: Call, principal: PluginPrincipal) => PluginFileActor;
 }
 
 export function agentWorkspaceStore(userDataDirectory: string): string {
@@ -157,6 +159,7 @@ export function composeAgentWorkspaces(
     capacity,
     refs,
     confirmReview,
+    authorizeLeaseOwner,
     release: {
       agentTaskContent({ ownerId }) {
         refs.forget(ownerId);

@@ -15,13 +15,14 @@ import {
 import { contributionWorkWitness } from '../../plugin-host/agents/contributions/work-witness.ts';
 import { agentContentPort, agentLedgerPort } from '../../plugin-host/agents/ledger/host-ports.ts';
 import { WorkerAgentLedger } from '../../plugin-host/agents/ledger/worker-ledger.ts';
+import { activateAutomationDelivery } from '../../plugin-host/agents/providers/automation-delivery.ts';
+import { capturedAgentProviderPort } from '../../plugin-host/agents/providers/providers.ts';
 import { agentProviderChooser, pluginLabelEntries } from '../../plugin-host/agents/requirements/provider-dialogs.ts';
 import { agentTaskConsentPort } from '../../plugin-host/agents/tasks/consent-port.ts';
 import { neutralTaskStore } from '../../plugin-host/agents/tasks/host-store.ts';
 import { stageWebPreviewContext } from '../../plugin-host/agents/web-preview-staging.ts';
 import { WindowAgents } from '../../plugin-host/agents/window-agents.ts';
 import { createWorkerAiBridges } from '../../plugin-host/agents/worker-bridges.ts';
-import { optionalHostApi } from '../../plugin-host/api/facades/optional-host-api.ts';
 import type { PluginHostFeature, PluginWorkerRecord, PluginWorkerStart } from '../../plugin-host/feature.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
 import type { PluginWorkerPorts } from '../../plugin-host/workers/request.ts';
@@ -38,7 +39,7 @@ function builtinOnly(): never {
 
 /** What plugins offer to agents: of those that run, by their workers, and of those that wait, by their manifests. */
 export function composeAgents(
-  { hostApi, reportBackgroundError }: WorkbenchServices,
+  { hostApi, reportBackgroundError, runBackground }: WorkbenchServices,
   host: PluginHost,
 ): PluginHostFeature & { readonly agents: WindowAgents } {
   const { internals, runtimes, selections } = host;
@@ -46,7 +47,7 @@ export function composeAgents(
   const agents = new WindowAgents(
     {
       selections,
-      gateway: optionalHostApi(hostApi),
+      gateway: hostApi,
       principal,
       openView: async (pluginId, ...view) =>
         (await runtimes.workers.get(pluginId)?.ports.views?.facets.tabs?.openDeclaredTab(...view)) ?? false,
@@ -54,6 +55,11 @@ export function composeAgents(
     neutralTaskStore(hostApi, (error) => reportBackgroundError('store agent tasks', error)),
   );
   const { contributions } = agents;
+  const automations = activateAutomationDelivery(
+    hostApi.agentAutomations,
+    capturedAgentProviderPort(contributions),
+    (id, code) => runBackground('refuse an automation', () => hostApi.agentAutomations.refuse(id, code)),
+  );
   const facade = createAgentContributionsFacade(contributions, true, builtinOnly, true);
   const captureWork = (canonicalId: string) =>
     contributionWorkWitness(
@@ -62,7 +68,7 @@ export function composeAgents(
       canonicalId,
     );
 
-  /** Both are undefined for most plugins. */
+  /** Most plugins have none. */
   function bridgesOf(worker: PluginWorkerRecord, { prerequisites }: PluginWorkerStart): PluginWorkerPorts {
     const { id: pluginId, builtin, manifest, principal: own, scope, refs, actions } = worker;
     const { agentTaskAccess: access, agentRequirements: requirements = [] } = manifest.contributes ?? {};
@@ -165,6 +171,7 @@ export function composeAgents(
         ),
       );
     },
+    stopping: () => automations.dispose(),
     async dispose() {
       declared.dispose();
       await agents.dispose();

@@ -15,6 +15,8 @@ export { tabs } from './handlers/tabs.ts';
 export { viewTabs } from './handlers/view-tabs.ts';
 export { viewProviders } from './handlers/view-providers.ts';
 export { agentAutomations } from './handlers/agent-automations.ts';
+export { agentIde } from './handlers/agent-ide.ts';
+export { agentGateway } from './handlers/agent-gateway.ts';
 export { agentLedger } from './handlers/agent-ledger.ts';
 export { agentOrchestration, agentTasks } from './handlers/agents.ts';
 export { agentRegistries } from './handlers/agent-registries.ts';
