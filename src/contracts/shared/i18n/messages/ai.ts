@@ -37,6 +37,10 @@ export const ai = {
       ru: 'Агент получит то, что показывает программа, запуск или профиль:',
     },
     send: { en: 'Send', ru: 'Отправить' },
+    never: {
+      en: 'The project’s settings keep this from agents (AI: data of runs)',
+      ru: 'Настройки проекта не дают отправить это агентам (ИИ: данные запусков)',
+    },
   },
   task: {
     open: { en: 'Open', ru: 'Открыть' },

@@ -41,6 +41,26 @@ export const ideAssist = {
     ru: '{{outcome}} · время всего запуска профилировщика · медиана {{before}} → {{after}} мс · IQR {{beforeIqr}} → {{afterIqr}} · p={{p}}',
   },
   recordAndRun: { en: 'Record and run', ru: 'Записать и запустить' },
+  modeNode: { en: 'Node: step snapshots, calls are skipped', ru: 'Node: снимки шагов, без входа в вызовы' },
+  modePython: { en: 'Python 3.12+: sys.monitoring', ru: 'Python 3.12+: sys.monitoring' },
+  modeRr: { en: 'Linux: rr + GDB', ru: 'Linux: rr + GDB' },
+  recordingNeedsProgram: {
+    en: 'Only the launch of a program can be recorded',
+    ru: 'Записать можно только запуск программы',
+  },
+  recordingNeedsPython: { en: 'Recording needs Python 3.12 or newer', ru: 'Для записи нужен Python 3.12 или новее' },
+  recordingNeedsRr: {
+    en: 'Recording this program needs Linux with rr and GDB',
+    ru: 'Для записи этой программы нужен Linux с rr и GDB',
+  },
+  recordingNeedsRuntime: {
+    en: 'The program’s runtime was not found, or could not be checked',
+    ru: 'Среда выполнения программы не найдена или не проверена',
+  },
+  recordingUnsupported: {
+    en: 'The debug adapter of this configuration can’t record',
+    ru: 'Отладчик этой конфигурации не умеет записывать',
+  },
   stopRecording: { en: 'Stop recording', ru: 'Остановить запись' },
   recordedSteps: { en: 'Recorded steps · {{count}}', ru: 'Записано шагов · {{count}}' },
   recordingTruncated: { en: 'limited by the size budget', ru: 'ограничено по размеру' },

@@ -1,4 +1,5 @@
 import { element } from '../kit/element.ts';
+import './assistant-entry.css';
 
 /** The button of an assistant's action; null, and so nothing to draw, while the action is not available. */
 export function assistantEntry(label: string, available: boolean, run: () => unknown): HTMLButtonElement | null {

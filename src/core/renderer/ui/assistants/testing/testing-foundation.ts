@@ -46,6 +46,11 @@ interface ReviewedEdit {
   readonly label: string;
 }
 
+interface TestVerification {
+  readonly status: 'passed' | 'failed' | 'unverified';
+  readonly summary: string;
+}
+
 export interface TestingFoundationPorts<Edit extends ReviewedEdit = ReviewedEdit> {
   /** The project with its open documents; null without a project, and with more documents than a task may have. */
   origin(): IdeRuntimeOrigin | null;
@@ -53,9 +58,9 @@ export interface TestingFoundationPorts<Edit extends ReviewedEdit = ReviewedEdit
   isLive(origin: IdeRuntimeOrigin): boolean;
   readonly tasks: AssistantTasks;
   preparedEdit(taskId: string): Promise<Edit>;
-  verification(taskId: string): Promise<{ readonly status: string; readonly summary: string }>;
+  verification(taskId: string): Promise<TestVerification>;
   /** The window's review of edits. It is always shown. */
-  review(edit: Edit, verification: { readonly status: string; readonly summary: string }): Promise<string>;
+  review(edit: Edit, verification: TestVerification): Promise<string>;
   readonly workflow: {
     readonly model: Pick<TestProjectModel, 'paths' | 'file'>;
     runFileAndWait(
