@@ -152,8 +152,16 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const configuration = plugins.withManager([], async (host) =>
     (await import('./compose-configuration.ts')).composeConfiguration(host),
   );
-  plugins.withManager([], async (host) =>
+  const configPublication = plugins.withManager([], async (host) =>
     (await import('./compose-config-publication.ts')).composeConfigPublication(host, await configuration.load()),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-config-automation.ts')).composeConfigAutomation(
+      host,
+      await configuration.load(),
+      await configPublication.load(),
+      await installation.load(),
+    ),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-gateway-readiness.ts')).composeGatewayReadiness(host, await configuration.load()),
@@ -190,8 +198,14 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
     (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, await installation.load(), serviceProcesses),
   );
-  plugins.lazy([agentGatewayChannels, agentRegistryChannels], () =>
-    Promise.reject(new Error('host_operation_unavailable')),
+  plugins.lazy([agentGatewayChannels], () => Promise.reject(new Error('host_operation_unavailable')));
+  plugins.withManager([agentRegistryChannels], async (host) =>
+    (await import('./compose-agent-registries.ts')).composeAgentRegistries(
+      host,
+      (await containers.load()).dataPlane,
+      await configuration.load(),
+      await storage.load(),
+    ),
   );
   const agentContent = plugins.lazy([agentContentChannels], async (host) =>
     (await import('./compose-agent-content.ts')).composeAgentContent(
@@ -200,6 +214,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await resources.load(),
     ),
   );
+  const agentContainment = plugins.lazy([], async (host) =>
+    (await import('./compose-agent-containment.ts')).composeAgentContainment(host),
+  );
   const agentWorkspaces = plugins.lazy([agentWorkspaceChannels], async (host) =>
     (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
       host,
@@ -207,6 +224,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await agentLedgers.load(),
       await resources.load(),
       await processRights.load(),
+      await agentContainment.load(),
     ),
   );
   plugins.lazy([agentIdeChannels], async (host) =>
