@@ -42,6 +42,11 @@ export const ai = {
       ru: 'Настройки проекта не дают отправить это агентам (ИИ: данные запусков)',
     },
   },
+  verification: {
+    passed: { en: 'The project’s checks have passed', ru: 'Проверки проекта пройдены' },
+    failed: { en: 'The project’s checks have failed ({{code}})', ru: 'Проверки проекта не пройдены ({{code}})' },
+    unverified: { en: 'Nothing has checked this change ({{code}})', ru: 'Эту правку ничто не проверило ({{code}})' },
+  },
   task: {
     open: { en: 'Open', ru: 'Открыть' },
     cancel: { en: 'Cancel', ru: 'Отменить' },

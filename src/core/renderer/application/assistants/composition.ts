@@ -2,6 +2,7 @@
 import type { IdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import type { DebugRecording } from '#contracts/shared/debug/recording.ts';
 import type { LspRange } from '#contracts/shared/lsp/protocol.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { sha256Hex } from '#contracts/shared/json/sha256.ts';
 import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
 import type { PlatformId } from '#core/shared/platform/workspace-path.ts';
@@ -62,6 +63,11 @@ export interface AssistantCompositionPorts {
 export interface RefactoringCapture {
   readonly origin: IdeRuntimeOrigin;
   readonly target: { readonly path: string; readonly symbol: string; readonly range: LspRange };
+}
+
+/** For the person: what a check came to, and not only by its code. */
+export function presentedVerification({ status, summary }: Verification): Verification {
+  return { status, summary: t(`ai.verification.${status}`, { code: summary }) };
 }
 
 export type IdeAssistantComposition = ReturnType<typeof createIdeAssistantComposition>;
@@ -173,7 +179,7 @@ export function createIdeAssistantComposition(ports: AssistantCompositionPorts) 
       const outcome = await ports.review.review(edit, {
         label,
         computedBaselines,
-        verification,
+        verification: presentedVerification(verification),
         forcePreview: true,
         source: 'code-action',
         afterApply,

@@ -14,6 +14,7 @@ import { workspaceIdentifier } from '#core/shared/platform/workspace-identifier.
 import { selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
 import {
   createIdeAssistantComposition,
+  presentedVerification,
   type IdeAssistantComposition,
 } from '../../application/assistants/composition.ts';
 import { createIdeExternalAgentRoutes } from '../../application/assistants/external-agents.ts';
@@ -236,7 +237,7 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
         this.#review.review(edit, {
           label,
           computedBaselines,
-          verification,
+          verification: presentedVerification(verification),
           forcePreview: true,
           source: 'code-action',
         }),
@@ -381,7 +382,13 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
       preparedEdit: (taskId) => this.#tasks.preparedEdit(taskId),
       verification: (taskId) => this.#tasks.verification(taskId),
       review: ({ edit, label, computedBaselines }, verification) =>
-        this.#review.review(edit, { label, computedBaselines, verification, forcePreview: true, source: 'refactor' }),
+        this.#review.review(edit, {
+          label,
+          computedBaselines,
+          verification: presentedVerification(verification),
+          forcePreview: true,
+          source: 'refactor',
+        }),
       workflow,
       coverageForDocument: (path) => insights.workbench.current?.ui.coverageForDocument(path) ?? null,
       choose: pickDialog,
