@@ -71,6 +71,7 @@ test('an agent changes the selected text of a file, and the person applies it', 
   await review.waitFor();
   expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe(text);
   await review.click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
   await editing.text.getByText('const a = 2;').waitFor(PATIENT);
   await page.keyboard.press('Control+s');
   await expect.poll(() => readFileSync(join(folder, 'a.txt'), 'utf8'), PATIENT).toBe(text.replace('1', '2'));
