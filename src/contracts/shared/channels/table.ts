@@ -1,4 +1,6 @@
+import { agentAutomationChannels } from './agent-automations.ts';
 import { agentContentChannels } from './agent-content.ts';
+import { agentEnvironmentChannels } from './agent-environment.ts';
 import { agentLedgerChannels } from './agent-ledgers.ts';
 import { agentTaskChannels } from './agent-tasks.ts';
 import { agentWorkspaceChannels } from './agent-workspaces.ts';
@@ -34,6 +36,7 @@ import {
   pluginServiceRefChannels,
   pluginSubscriptionSourceChannels,
 } from './plugin-services.ts';
+import { pluginScheduleChannels } from './plugin-schedules.ts';
 import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginTunnelChannels } from './plugin-tunnels.ts';
@@ -57,7 +60,9 @@ import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
 export const channelFamilies = {
+  agentAutomations: agentAutomationChannels,
   agentContent: agentContentChannels,
+  agentEnvironment: agentEnvironmentChannels,
   agentLedgers: agentLedgerChannels,
   agentTasks: agentTaskChannels,
   agentWorkspaces: agentWorkspaceChannels,
@@ -96,6 +101,7 @@ export const channelFamilies = {
   pluginToolRelinks: pluginToolRelinkChannels,
   pluginResources: pluginResourceChannels,
   pluginRoots: pluginRootChannels,
+  pluginSchedules: pluginScheduleChannels,
   pluginSecrets: pluginSecretChannels,
   pluginStorage: pluginStorageChannels,
   pluginStorageSessions: pluginStorageSessionChannels,

@@ -10,6 +10,7 @@ export const RANGE = { start: { line: 0, character: 0 }, end: { line: 1, charact
 
 const TASK = { handle: 'h'.repeat(43), aclRevision: 'r'.repeat(43) };
 const DIGEST = `sha256:${'a'.repeat(64)}`;
+const SESSION = { ownerId: 'agents', projectKey: 'p', taskId: 'task', attemptId: 'first', generation: 1 };
 const REMOTE = { scheme: 'ssh', providerSessionId: 's', displayAuthority: '', cwd: '' };
 const REQUEST = { url: 'https://example.test', method: 'POST', headers: { 'X-Key': 'k' }, body: '', timeoutMs: 5 };
 const HANDSHAKE = {
@@ -280,5 +281,16 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   ...each(['project', DIGEST, 'a'], 'agents.', 'mcpRegistry.remove mcpRegistry.oauth skillsRegistry.remove'),
   'agents.mcpRegistry.credential': ['machine', DIGEST, 'a', 'token', { handle: 'field', generation: 0 }],
   'agents.skillsRegistry.read': ['machine', 'a'],
+  ...each([], 'agents.automations.', 'list history'),
+  'agents.automations.enable': ['project:daily', DIGEST],
+  'agents.automations.disable': ['project:daily'],
+  'agents.automations.wakeups': ['task'],
+  'agents.automations.scheduleWakeup': [SESSION, { delaySeconds: 60, reason: 'later', prompt: 'Go on' }],
+  'agents.automations.cancelWakeup': [`wakeup-${'a'.repeat(36)}`],
+  'agents.automations.claim': [`automation-ticket-${'a'.repeat(64)}`],
+  'agents.automations.result': [
+    `automation-invocation-${'a'.repeat(36)}`,
+    { taskId: 'task', text: 'done', revision: 1, outcome: 'succeeded' },
+  ],
   'agents.automations.fail': [`automation-invocation-${'a'.repeat(36)}`, 'automation_cancelled'],
 };

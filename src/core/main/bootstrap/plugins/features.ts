@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import { agentAutomationChannels } from '#contracts/shared/channels/agent-automations.ts';
 import { agentContentChannels } from '#contracts/shared/channels/agent-content.ts';
+import { agentEnvironmentChannels } from '#contracts/shared/channels/agent-environment.ts';
 import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import { agentWorkspaceChannels } from '#contracts/shared/channels/agent-workspaces.ts';
@@ -24,6 +26,7 @@ import {
   pluginRootChannels,
   pluginTargetChannels,
 } from '#contracts/shared/channels/plugin-resources.ts';
+import { pluginScheduleChannels } from '#contracts/shared/channels/plugin-schedules.ts';
 import { pluginServiceSessionChannels } from '#contracts/shared/channels/plugin-service-sessions.ts';
 import {
   pluginSecretChannels,
@@ -149,6 +152,9 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   plugins.withManager([], async (host) =>
     (await import('./compose-config-publication.ts')).composeConfigPublication(host, await configuration.load()),
   );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-gateway-readiness.ts')).composeGatewayReadiness(host, await configuration.load()),
+  );
   const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
     (await import('./compose-native-operations.ts')).composeNativeOperations(
       host,
@@ -219,6 +225,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       callAgentSessionsService: async (...call) => (await agentSessions.load()).sessions.call(...call),
     },
   }));
+  plugins.lazy([agentAutomationChannels, agentEnvironmentChannels, pluginScheduleChannels], async () => ({}));
   const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
     (await import('./compose-host-services.ts')).composeHostServices(host),
   );

@@ -2,7 +2,7 @@ import type { PluginProductPolicy } from '#contracts/plugin-api/packages/worker-
 import type { NativeCatalogueRows } from '#core/shared/plugin-api/native/catalogues.ts';
 import type { PluginCatalogueComposition } from '#core/shared/plugin-api/packages/release-compatibility.ts';
 import type { ConfigTargetIdentity } from '../config/catalog/descriptors.ts';
-import type { GatewaySourceCoordinate } from '../config/catalog/gateway-source.ts';
+import type { MachineGatewayIdentity } from '../integrations/machine-gateway/descriptor.ts';
 import type { PluginDeclarationDeployment } from '../packages/admission/declarations/deployment-lifecycle.ts';
 import type { HostServiceComposition } from '../services/contract.ts';
 
@@ -27,7 +27,8 @@ export interface PluginHostComposition
   readonly tunnelOperationAssets?: readonly unknown[];
   /** The only targets that the packages' descriptors may describe. */
   readonly configTargetIdentities?: readonly ConfigTargetIdentity[];
-  readonly gateway?: { readonly source: GatewaySourceCoordinate & { readonly consumerPluginId: string } };
+  /** The one builtin package with the program through which outside agents call the IDE's tools. */
+  readonly gateway?: MachineGatewayIdentity;
   /** The plugin under which the product's own actions are offered to agents. */
   readonly ideActionProvider?: string;
   readonly ideActions?: readonly object[];

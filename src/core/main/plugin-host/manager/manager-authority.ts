@@ -189,7 +189,7 @@ export class PluginManagerAuthority extends PluginManagerConsent {
     const manifest = id === undefined ? null : this.admittedManifest(id);
     if (!manifest) return null;
     const setting = (key: string): unknown => this.store.get().plugins[manifest.id]?.config?.[key];
-    return this.ports.agents.gatewayEndpoint(manifest, process.platform, setting);
+    return this.ports.gatewayEndpoint(manifest, process.platform, setting);
   }
 
   agentLedgerOwners(): unknown {

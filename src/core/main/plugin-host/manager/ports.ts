@@ -103,11 +103,6 @@ export interface PluginConfigurationPorts {
 }
 
 export interface PluginAgentPorts {
-  gatewayEndpoint(
-    manifest: PluginManifest,
-    platform: NodeJS.Platform,
-    setting: (key: string) => unknown,
-  ): string | null;
   ledgerOwners(): unknown;
   attachContainedAgents(agents: never): void;
   containmentBackend(): unknown;
@@ -134,6 +129,12 @@ export interface PluginManagerPorts {
   readonly documentSlots: PluginDocumentSlotStore;
   /** A key of the secrets store that lies in a plugin's namespace, and is the host's all the same. */
   readonly isHostOwnedSecret: (key: string) => boolean;
+  /** Where outside agents call the IDE's tools, by the manifest of the gateway's package. */
+  readonly gatewayEndpoint: (
+    manifest: PluginManifest,
+    platform: NodeJS.Platform,
+    setting: (key: string) => unknown,
+  ) => string | null;
   readonly configuration: PluginConfigurationPorts;
   readonly agents: PluginAgentPorts;
 }
@@ -175,6 +176,7 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
       releasePluginDocumentWindow() {},
     },
     isHostOwnedSecret: () => false,
+    gatewayEndpoint: () => null,
     configuration: {
       adoptDescriptors: () => ({ ok: false, code: 'config_target_unavailable' }),
       resolveAutomationSubject: () => null,
@@ -184,7 +186,6 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
       protectedDocuments: () => null,
     },
     agents: {
-      gatewayEndpoint: () => null,
       ledgerOwners: () => null,
       attachContainedAgents: refusing('contained_agents_unavailable'),
       containmentBackend: () => null,

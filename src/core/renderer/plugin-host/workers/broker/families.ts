@@ -14,6 +14,7 @@ export { viewHost } from './handlers/view-host.ts';
 export { tabs } from './handlers/tabs.ts';
 export { viewTabs } from './handlers/view-tabs.ts';
 export { viewProviders } from './handlers/view-providers.ts';
+export { agentAutomations } from './handlers/agent-automations.ts';
 export { agentLedger } from './handlers/agent-ledger.ts';
 export { agentRegistries } from './handlers/agent-registries.ts';
 export { agentWorkspaces } from './handlers/agent-workspaces.ts';
