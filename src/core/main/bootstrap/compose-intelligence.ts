@@ -84,7 +84,8 @@ export function composeIntelligence(host: HostServices, languages: LanguageServi
       createLspIndexPort(() => languages.managerFor(page), {
         documentOf(filePath, text): LspDocument | null {
           const languageId = languageIdForPath(filePath, settings.get().languageServers);
-          return languageId && { filePath, languageId, text: text.replaceAll('\r\n', '\n'), workspaceFolders: [root] };
+          if (languageId === null) return null;
+          return { filePath, languageId, text: text.replaceAll('\r\n', '\n'), workspaceFolders: [root] };
         },
         async readText(filePath) {
           const { bytes } = await readAuthorizedFileBounded(filePath, authorize, IDE_INTELLIGENCE_LIMITS.fileBytes);
@@ -105,11 +106,9 @@ export function composeIntelligence(host: HostServices, languages: LanguageServi
             title: bothLanguages('workspaceDialogs.knowledgeTitle'),
             hint: bothLanguages('workspaceDialogs.knowledgeHint'),
             detail: JSON.stringify(query, null, 2),
-            options: [
-              { id: 'cancel', label: bothLanguages('workspaceDialogs.knowledgeCancel'), primary: true },
-              { id: 'once', label: bothLanguages('workspaceDialogs.knowledgeOnce') },
-            ],
+            options: [{ id: 'once', label: bothLanguages('workspaceDialogs.knowledgeOnce') }],
             dismissId: 'cancel',
+            dismissLabel: bothLanguages('workspaceDialogs.knowledgeCancel'),
           },
           signal,
         ),
