@@ -112,13 +112,7 @@ export const ideIntelligenceChannels = {
       operation: string,
       args: readonly unknown[],
     ) => KnowledgeAnswer
-  >('ide-knowledge:call', [
-    root,
-    name,
-    oneOf('symbol-knowledge', 'knowledge'),
-    name,
-    list(parsedLater<unknown>(), 1),
-  ]),
+  >('ide-knowledge:call', [root, name, oneOf('symbol-knowledge', 'knowledge'), name, list(parsedLater<unknown>(), 1)]),
   /** The state of an index that this window uses. */
   onIdeIntelligenceState: event<SemanticIndexNews>('ide-intelligence:state'),
 };

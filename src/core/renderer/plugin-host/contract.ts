@@ -14,6 +14,8 @@ export interface WindowPluginHost extends PluginSettingsHost, MarkdownPluginHost
   stageWebPreview(context: WebPreviewContext): Promise<AgentTaskFilingOutcome>;
   /** Hands over something else for an agent. Undefined in a window without plugins. */
   fileForAgent(rowId: AgentTaskIngressRowId, content: unknown): Promise<AgentTaskFilingOutcome> | undefined;
+  /** Starts the plugins that serve the application itself, as far as they don't run. */
+  activateServiceProviders(ids: readonly string[]): Promise<void>;
   /** The plugin host itself, once there is a package and its code has come. */
   loaded(): PluginHost | undefined;
   /** The new project's configuration is adopted: what `suspend` stopped may start. */

@@ -68,11 +68,7 @@ export async function symbolHistory(
 }
 
 /** A file as a commit has it, in the form in which it is stored. */
-export async function fileAtCommit(
-  ports: CodeHistoryPorts,
-  commit: string,
-  filePath: string,
-): Promise<string | null> {
+export async function fileAtCommit(ports: CodeHistoryPorts, commit: string, filePath: string): Promise<string | null> {
   return git(ports, ['cat-file', 'blob', `${commit}:./${relativePath(ports, filePath)}`]);
 }
 

@@ -45,7 +45,9 @@ export function storedFileBytes(filePath: string): number {
 
 /** Another provider has another file, so nobody ever reads the vectors of one for those of another. */
 export function indexFile({ root, dataDirectory, provider }: IndexPlace): string {
-  const name = createHash('sha256').update(`${path.resolve(root)}\0${provider}`).digest('hex');
+  const name = createHash('sha256')
+    .update(`${path.resolve(root)}\0${provider}`)
+    .digest('hex');
   return path.join(dataDirectory, 'semantic-index', `${name}.json`);
 }
 

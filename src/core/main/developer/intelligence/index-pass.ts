@@ -4,13 +4,7 @@ import type { IntelligenceSymbol } from '#contracts/shared/intelligence/semantic
 import { extensionOf } from '#core/shared/lsp/language-ids.ts';
 import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-read.ts';
 import type { Authorize } from '../../filesystem/reads/read-control.ts';
-import {
-  type IndexPlace,
-  type IndexRows,
-  sharedVectors,
-  storedBytes,
-  storedFileBytes,
-} from './index-document.ts';
+import { type IndexPlace, type IndexRows, sharedVectors, storedBytes, storedFileBytes } from './index-document.ts';
 import { EMBEDDING_BATCH, FILES_PER_NEWS, LANGUAGE_FAILURES, MAX_EMBEDDED_CHARS } from './limits.ts';
 import type { LspIndexPort } from './lsp-index-port.ts';
 import { contentDigest } from './semantic-index.ts';
@@ -98,10 +92,7 @@ export async function buildIndex(ports: IndexPassPorts): Promise<BuiltIndex> {
       for (const row of ofFile) texts.set(row, embeddedText(ports.root, row.symbol, lines));
       hasNew = true;
     }
-    const added = ofFile.reduce(
-      (sum, { symbol }) => sum + storedBytes(symbol, dimensions),
-      storedFileBytes(filePath),
-    );
+    const added = ofFile.reduce((sum, { symbol }) => sum + storedBytes(symbol, dimensions), storedFileBytes(filePath));
     if (bytes + added > place.maxBytes) {
       truncated = true;
       break;

@@ -33,7 +33,7 @@ export function createIndexStorage(script: URL): IndexStorage {
     }
   }
   return {
-    read: (place, signal) => run(({ place }), signal),
+    read: (place, signal) => run({ place }, signal),
     write: (place, rows, signal) => run({ place, rows }, signal),
   };
 }

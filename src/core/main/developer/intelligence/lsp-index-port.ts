@@ -82,7 +82,8 @@ export function createLspIndexPort(manager: () => Manager, documents: LspIndexDo
       const file = comparableFsPath(symbol.filePath);
       const isListed = named.some(
         ({ name, kind, location }) =>
-          isSame(symbol, { name, kind, range: location.range }) && comparableFsPath(pathOf(location.uri) ?? '') === file,
+          isSame(symbol, { name, kind, range: location.range }) &&
+          comparableFsPath(pathOf(location.uri) ?? '') === file,
       );
       if (isListed) return true;
       const text = await documents.readText(symbol.filePath);

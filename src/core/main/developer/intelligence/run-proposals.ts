@@ -4,7 +4,10 @@ import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { applyEdits, modify, parse, type ParseError } from 'jsonc-parser';
 import type { RunManifest, RunManifestSet, RunProposalsAnswer } from '#contracts/shared/channels/ide-intelligence.ts';
-import { LAUNCH_FILE_RELATIVE_PATHS, MAX_RUN_CONFIGURATION_FILE_BYTES } from '#contracts/shared/developer/run-limits.ts';
+import {
+  LAUNCH_FILE_RELATIVE_PATHS,
+  MAX_RUN_CONFIGURATION_FILE_BYTES,
+} from '#contracts/shared/developer/run-limits.ts';
 import {
   MAX_TASKS_FILE_BYTES,
   TASKS_FILE_RELATIVE_PATH,
@@ -96,11 +99,7 @@ export class RunProposals {
   }
 
   /** Keeps proposals for the person's choice, if the project is still the one that they were made for. */
-  async prepare(
-    digest: string,
-    proposals: readonly RunProposal[],
-    signal: AbortSignal,
-  ): Promise<RunProposalsAnswer> {
+  async prepare(digest: string, proposals: readonly RunProposal[], signal: AbortSignal): Promise<RunProposalsAnswer> {
     this.prepared = null;
     const now = await this.manifests(signal);
     this.current(signal);

@@ -83,8 +83,7 @@ export class SemanticIndex {
     this.controller = controller;
     const generation = (this.generation += 1);
     const previous = this.pending;
-    const isCurrent = (): boolean =>
-      !this.disposed && !controller.signal.aborted && this.generation === generation;
+    const isCurrent = (): boolean => !this.disposed && !controller.signal.aborted && this.generation === generation;
     const run = async (): Promise<void> => {
       await previous;
       if (!isCurrent()) return;

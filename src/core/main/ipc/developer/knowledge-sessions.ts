@@ -35,10 +35,7 @@ const MANIFEST = {
 const ABSENT: ReadonlySet<string> = new Set(['service_unavailable', 'service_selection_required', 'plugin_revoked']);
 
 /** Whom a session works for. */
-export type KnowledgeOwner = Pick<
-  PluginServiceOwner,
-  'ownerId' | 'projectBinding' | 'signal' | 'assertCurrent'
->;
+export type KnowledgeOwner = Pick<PluginServiceOwner, 'ownerId' | 'projectBinding' | 'signal' | 'assertCurrent'>;
 
 /** A window's use of the project's knowledge, one service a session. It ends with the window's project. */
 export class KnowledgeSessions implements Disposable {

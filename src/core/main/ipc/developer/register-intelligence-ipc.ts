@@ -10,7 +10,12 @@ import {
 } from '#contracts/shared/intelligence/semantic-index.ts';
 import type { EmbeddingConfiguration, SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import { type CodeHistoryPorts, fileAtCommit, fileChurn, symbolHistory } from '../../developer/intelligence/code-history.ts';
+import {
+  type CodeHistoryPorts,
+  fileAtCommit,
+  fileChurn,
+  symbolHistory,
+} from '../../developer/intelligence/code-history.ts';
 import { createEmbeddingProvider } from '../../developer/intelligence/embedding-provider.ts';
 import type { IndexStorage } from '../../developer/intelligence/index-storage.ts';
 import { MAX_MANIFEST_BYTES } from '../../developer/intelligence/limits.ts';
@@ -88,7 +93,10 @@ export interface IdeIntelligenceIpc {
 }
 
 /** Serves the window's code intelligence: search by meaning, what git tells, and proposals for run configurations. */
-export function registerIdeIntelligenceIpc(channels: ChannelRegistrar, ports: IdeIntelligencePorts): IdeIntelligenceIpc {
+export function registerIdeIntelligenceIpc(
+  channels: ChannelRegistrar,
+  ports: IdeIntelligencePorts,
+): IdeIntelligenceIpc {
   const { access, rootOf, resourcesFor, settings } = ports;
   const windows = new WeakMap<PageRoom, WindowIntelligence>();
   function windowOf(page: Page): WindowIntelligence {
@@ -143,7 +151,14 @@ export function registerIdeIntelligenceIpc(channels: ChannelRegistrar, ports: Id
   function historyPorts(call: Call, requested: string): CodeHistoryPorts {
     const { execute, environment } = ports;
     const { signal } = call;
-    return { root: rootOf(requested), execute, environment, authorize, signal, assertCurrent: () => call.assertCurrent() };
+    return {
+      root: rootOf(requested),
+      execute,
+      environment,
+      authorize,
+      signal,
+      assertCurrent: () => call.assertCurrent(),
+    };
   }
 
   function proposalsOf({ page }: Call, requested: string): RunProposals {

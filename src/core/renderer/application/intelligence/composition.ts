@@ -157,7 +157,9 @@ export function createIdeIntelligenceComposition(ports: IntelligenceCompositionP
       const [first, last] = [symbol.range.start.line + 1, symbol.range.end.line + 1];
       const isRelated = run?.coverage?.currentFiles.some((index) => {
         const file = run.coverage!.report.files[index];
-        return file?.path === relative && file.lines.some(({ line, hits }) => line >= first && line <= last && hits > 0);
+        return (
+          file?.path === relative && file.lines.some(({ line, hits }) => line >= first && line <= last && hits > 0)
+        );
       });
       if (!run || !isRelated) return [];
       const { scope, outcome, ref } = run;
@@ -173,7 +175,7 @@ export function createIdeIntelligenceComposition(ports: IntelligenceCompositionP
 
     async history(symbol) {
       const folder = rootOf(symbol.filePath);
-      return folder && host.ideIntelligenceHistory(folder, symbol);
+      return folder ? host.ideIntelligenceHistory(folder, symbol) : null;
     },
     async search(query) {
       const folder = root();

@@ -62,13 +62,11 @@ export function cpuFacts(document: FactDocument, lines: readonly HotLine[]): Cod
 }
 
 /** Of the newest run that has anything to say about the file. */
-export function failureFacts(
-  document: FactDocument,
-  relative: string,
-  history: readonly TestRunResult[],
-): CodeFact[] {
+export function failureFacts(document: FactDocument, relative: string, history: readonly TestRunResult[]): CodeFact[] {
   const last = history.findLast(({ roots }) => nodesIn(roots, relative).next().value !== undefined);
-  const failed = last ? [...nodesIn(last.roots, relative)].filter(({ status }) => status !== 'passed' && status !== 'skipped') : [];
+  const failed = last
+    ? [...nodesIn(last.roots, relative)].filter(({ status }) => status !== 'passed' && status !== 'skipped')
+    : [];
   return failed.map((node) => {
     const frame = node.stack?.find(({ location }) => location?.path === relative)?.location;
     const range = lineRange(Math.max(1, frame?.line ?? node.location?.line ?? 1) - 1);
@@ -113,7 +111,9 @@ export function lensFacts(
     // Facts of an earlier text would stand above the wrong declaration.
     const within = facts.filter(
       (fact) =>
-        fact.revision === revision && fact.range.start.line <= range.end.line && fact.range.end.line >= range.start.line,
+        fact.revision === revision &&
+        fact.range.start.line <= range.end.line &&
+        fact.range.end.line >= range.start.line,
     );
     const line = range.start.line + 1;
     return lensTitles(within, range).map((title) => ({ line, title }));
@@ -127,7 +127,8 @@ function lensTitles(facts: readonly CodeFact[], { start, end }: IntelligenceRang
     Math.min(range.end.line, end.line) - Math.max(range.start.line, start.line) + 1;
   const measured = of('coverage').reduce((sum, fact) => sum + lengthOf(fact), 0);
   const covered = of('coverage').reduce((sum, fact) => sum + (fact.value === 100 ? lengthOf(fact) : 0), 0);
-  if (measured > 0) titles.push(t('ai.intelligence.coverageShare', { percent: Math.floor((covered * 100) / measured) }));
+  if (measured > 0)
+    titles.push(t('ai.intelligence.coverageShare', { percent: Math.floor((covered * 100) / measured) }));
   // A line's share holds that of what it calls, so that a sum would count the same time twice.
   const hottest = Math.max(0, ...of('cpu').map(({ value = 0 }) => value));
   if (hottest >= 1) titles.push(t('ai.intelligence.cpuShare', { percent: shown(hottest) }));

@@ -1,5 +1,5 @@
 import type { Extension } from '@codemirror/state';
-import { type EditorView, keymap, ViewPlugin } from '@codemirror/view';
+import { type EditorView, ViewPlugin } from '@codemirror/view';
 import type { IdeRuntimeOrigin, IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
@@ -20,6 +20,7 @@ import { openIntelligenceSource } from './open-source.ts';
 import { ReviewFindings } from './review-findings.ts';
 import { RunAssistant, type RunAssistantPorts } from './run-assistant.ts';
 import { createIntelligenceRunPresentation, type IntelligenceRunPresentation } from './run-presentation.ts';
+import { whyKey } from './why-key.ts';
 
 export interface IntelligenceFoundationPorts extends Omit<RunAssistantPorts, 'action' | 'host'> {
   readonly host: RunAssistantPorts['host'] & Pick<HostApi, 'ideIntelligenceRefresh'>;
@@ -28,8 +29,8 @@ export interface IntelligenceFoundationPorts extends Omit<RunAssistantPorts, 'ac
   readonly comparable: (file: string) => string;
   readonly revisionOf: (file: string) => string | undefined;
   readonly editorOf: (file: string) => EditorView | undefined;
-  /** Reads anew what the window and the host know of a file's lines, and gives it to the store. */
-  readonly collect: (file: string, foundation: AppIdeIntelligenceFoundation) => void;
+  /** Waits for the symbols of a file's present text. */
+  readonly prepareSymbols: (file: string) => Promise<unknown>;
   /** Whether somebody tells the team's knowledge of this project. */
   readonly hasKnowledge: () => Promise<boolean>;
   readonly openFile: (path: string, line?: number) => Promise<unknown>;
@@ -39,11 +40,10 @@ export interface IntelligenceFoundationPorts extends Omit<RunAssistantPorts, 'ac
   readonly background: (label: string, work: () => Promise<unknown>) => void;
 }
 
-export interface IntelligenceCommand {
-  readonly id: string;
-  readonly label: string;
-  readonly run: () => void;
-}
+/** A problem as editors and the Problems view have it. */
+export type DiagnosedProblem = {
+  readonly [Member in 'message' | 'code' | 'source' | 'codeDescription']?: LspDiagnostic[Member] | undefined;
+};
 
 interface LensCache {
   readonly facts: readonly CodeFact[];
@@ -157,21 +157,8 @@ export class AppIdeIntelligenceFoundation {
         (source) => background('open code fact source', () => this.openSource(source)),
       ),
       this.#collector(file),
-      this.whyKey(file),
+      whyKey((line) => background('peek why', () => this.why(file, line))),
     ];
-  }
-
-  whyKey(file: string): Extension {
-    return keymap.of([
-      {
-        key: 'Alt-Shift-F1',
-        run: ({ state }) => {
-          const { number } = state.doc.lineAt(state.selection.main.head);
-          this.ports.background('peek why', () => this.why(file, number));
-          return true;
-        },
-      },
-    ]);
   }
 
   async layers(): Promise<void> {
@@ -199,43 +186,28 @@ export class AppIdeIntelligenceFoundation {
 
   /** The line counts from one. */
   async why(file: string, line: number): Promise<void> {
-    const { engine, editorOf, notify } = this.ports;
-    const symbol = smallestAt(engine.symbols(file), line - 1);
+    const { engine, editorOf, notify, prepareSymbols } = this.ports;
     const view = editorOf(file);
     if (!view) return;
+    if (engine.symbols(file).length === 0) await prepareSymbols(file);
+    const symbol = smallestAt(engine.symbols(file), line - 1);
     if (!symbol) return notify(t('ai.intelligence.noSymbol'));
     const report = await this.intelligence.why(symbol);
     if (!this.disposed && editorOf(file) === view) this.peek.show(view, line, report);
   }
 
-  /** For the palette. What no plugin can do is not offered. */
-  commands(): readonly IntelligenceCommand[] {
-    const { background, engine } = this.ports;
-    const layers = {
-      id: 'core.ai.code-layers',
-      label: t('ai.intelligence.layers'),
-      run: () => background('code layers', () => this.layers()),
-    };
-    const configure = {
-      id: 'core.ai.configure-run',
-      label: t('ai.intelligence.configure'),
-      run: () => background('configure run', () => this.configure()),
-    };
-    return engine.supported('run.configure') ? [layers, configure] : [layers];
-  }
-
-  async diagnostic(file: string, diagnostic: LspDiagnostic, fix: boolean): Promise<void> {
+  async diagnostic(file: string, diagnostic: DiagnosedProblem, fix: boolean): Promise<void> {
     const { revisionOf, notify, openCoreView, background } = this.ports;
     const revision = revisionOf(file);
     const rule = String(diagnostic.code ?? '');
-    const ruleUrl = ruleLink(diagnostic) ?? (rule === HOOKS_RULE ? HOOKS_RULE_PAGE : undefined);
+    const ruleUrl = diagnostic.codeDescription?.href ?? (rule === HOOKS_RULE ? HOOKS_RULE_PAGE : undefined);
     if (revision === undefined || ruleUrl === undefined) return notify(t('ai.intelligence.ruleUnavailable'), true);
     const isOfEslint = /eslint/i.test(diagnostic.source ?? '') || rule.startsWith('react-hooks/');
     const input: DiagnosticInput = {
       filePath: file,
       revision,
       rule,
-      message: diagnostic.message,
+      message: diagnostic.message ?? '',
       ruleUrl,
       toolDocumentationUrl: isOfEslint ? ESLINT_PAGE : ruleUrl,
     };
@@ -301,20 +273,14 @@ export class AppIdeIntelligenceFoundation {
     this.runPresentation.dispose();
   }
 
-  /** Follows the text of one editor, and does nothing while neither it nor the facts have changed. */
+  /** Brings a file's facts into one of its editors, and does nothing while they are the same. */
   #collector(file: string): Extension {
     return ViewPlugin.define((view) => {
       let isQueued = false;
       let isDestroyed = false;
-      let collected: string | undefined;
       const collect = (): void => {
         isQueued = false;
         if (isDestroyed || this.disposed) return;
-        const revision = this.ports.revisionOf(file) ?? '';
-        if (revision !== collected) {
-          collected = revision;
-          this.ports.collect(file, this);
-        }
         this.#paint(view, file);
       };
       const queue = (): void => {
@@ -346,9 +312,4 @@ function smallestAt(symbols: readonly IntelligenceSymbol[], line: number): Intel
       (best, symbol) => (best && lengthOf(best) <= lengthOf(symbol) ? best : symbol),
       undefined,
     );
-}
-
-function ruleLink(diagnostic: LspDiagnostic): string | undefined {
-  const { codeDescription } = diagnostic as { readonly codeDescription?: { readonly href?: unknown } };
-  return typeof codeDescription?.href === 'string' ? codeDescription.href : undefined;
 }

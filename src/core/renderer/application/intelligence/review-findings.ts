@@ -43,7 +43,10 @@ export class ReviewFindings {
       ];
     });
     const before = this.#tasks.get(taskId);
-    this.#tasks.set(taskId, Map.groupBy(facts, ({ filePath }) => filePath));
+    this.#tasks.set(
+      taskId,
+      Map.groupBy(facts, ({ filePath }) => filePath),
+    );
     this.#show([...(before?.keys() ?? []), ...facts.map(({ filePath }) => filePath)]);
   }
 

@@ -18,7 +18,7 @@ export interface RunAssistantPorts extends Pick<IntelligencePorts, 'action'> {
     'ideRunManifests' | 'ideRunPrepareProposals' | 'ideRunSave' | 'devTasksPrepareAssistantCommand' | 'devTasksDiscard'
   >;
   readonly root: () => string | null;
-  readonly launch: (prepared: { readonly label: string; readonly cwd: string; readonly runToken: string }) => Promise<unknown>;
+  readonly launch: (prepared: { readonly label: string; readonly cwd: string; readonly runToken: string }) => unknown;
   /** Shows a new text for a file of the project as an edit to review. */
   readonly reviewText: (relative: string, text: string) => Promise<unknown>;
   readonly notify: (message: string, isError?: boolean) => void;

@@ -41,7 +41,10 @@ export class WhyPeek {
         const { explanation, sources } = await explain!();
         if (!this.#peek.isShown(dom)) return;
         const rows = sources.map((source) => this.#row(sourceLabel(source), source));
-        dom.append(element('p', { class: 'why-explanation' }, explanation), element('ul', { class: 'why-facts' }, ...rows));
+        dom.append(
+          element('p', { class: 'why-explanation' }, explanation),
+          element('ul', { class: 'why-facts' }, ...rows),
+        );
         button.remove();
       } catch (error) {
         const message = error instanceof Error ? error.message : String(error);
