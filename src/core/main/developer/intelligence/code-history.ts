@@ -62,7 +62,7 @@ export async function symbolHistory(
     `${first},${last}:${relative}`,
   ]);
   const blamed = `${first},${Math.min(last, first + BLAMED_LINES - 1)}`;
-  const blame = await git(ports, ['blame', '--line-porcelain', '-L', blamed, 'HEAD', '--', relative]);
+  const blame = await git(ports, ['blame', '--no-textconv', '--line-porcelain', '-L', blamed, 'HEAD', '--', relative]);
   if (log === null && blame === null) return null;
   return [...factsOfBlame(blame ?? '', filePath), ...factsOfLog(log ?? '', filePath)];
 }
@@ -80,7 +80,8 @@ export async function fileChurn(ports: CodeHistoryPorts, filePath: string): Prom
   const commits = Number(count) || 0;
   if (commits === 0) return { days: CHURN_DAYS, commits, lines: [] };
   const lines = await committedLines(ports, filePath, relative);
-  const blame = lines && (await git(ports, ['blame', '--porcelain', since, 'HEAD', '--', relative]));
+  const blame =
+    lines && (await git(ports, ['blame', '--no-textconv', '--root', '--porcelain', since, 'HEAD', '--', relative]));
   return { days: CHURN_DAYS, commits, lines: blame ? recentLines(blame, lines) : [] };
 }
 

@@ -33,6 +33,10 @@ export function sharedVectors(count: number, dimensions: number): Float32Array {
   return new Float32Array(new SharedArrayBuffer(count * dimensions * BYTES_PER_NUMBER));
 }
 
+export function emptyIndexBytes(place: IndexPlace): number {
+  return Buffer.byteLength(textOf(place, { files: new Map(), symbols: [], vectors: sharedVectors(0, 0) }));
+}
+
 /** How much a symbol adds to the document at most. */
 export function storedBytes(symbol: IntelligenceSymbol, dimensions: number): number {
   const vector = Math.ceil((dimensions * BYTES_PER_NUMBER) / 3) * 4;

@@ -4,10 +4,17 @@ import type { IntelligenceSymbol } from '#contracts/shared/intelligence/semantic
 import { extensionOf } from '#core/shared/lsp/language-ids.ts';
 import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-read.ts';
 import type { Authorize } from '../../filesystem/reads/read-control.ts';
-import { type IndexPlace, type IndexRows, sharedVectors, storedBytes, storedFileBytes } from './index-document.ts';
+import { contentDigest } from './content-digest.ts';
+import {
+  emptyIndexBytes,
+  type IndexPlace,
+  type IndexRows,
+  sharedVectors,
+  storedBytes,
+  storedFileBytes,
+} from './index-document.ts';
 import { EMBEDDING_BATCH, FILES_PER_NEWS, LANGUAGE_FAILURES, MAX_EMBEDDED_CHARS } from './limits.ts';
 import type { LspIndexPort } from './lsp-index-port.ts';
-import { contentDigest } from './semantic-index.ts';
 
 export interface IndexPassPorts {
   readonly root: string;
@@ -45,8 +52,7 @@ export async function buildIndex(ports: IndexPassPorts): Promise<BuiltIndex> {
   const failures = new Map<string, number>();
   let waiting: { readonly row: Row; readonly text: string }[] = [];
   let lastFailure: unknown;
-  /** With room for what stands around the rows. */
-  let bytes = 512 + place.provider.length * 6;
+  let bytes = emptyIndexBytes(place);
   let truncated = false;
   let hasNew = false;
 

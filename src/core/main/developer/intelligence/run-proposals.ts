@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { isUtf8 } from 'node:buffer';
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
-import { applyEdits, modify, parse, type ParseError } from 'jsonc-parser';
+import { findNodeAtLocation, getNodeValue, parseTree, type ParseError } from 'jsonc-parser';
 import type { RunManifest, RunManifestSet, RunProposalsAnswer } from '#contracts/shared/channels/ide-intelligence.ts';
 import {
   LAUNCH_FILE_RELATIVE_PATHS,
@@ -19,6 +19,7 @@ import { atomicWriteTextFile } from '../../filesystem/durable/atomic-write.ts';
 import { isNotFound } from '../../filesystem/file-errors.ts';
 import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-read.ts';
 import type { Authorize } from '../../filesystem/reads/read-control.ts';
+import { insertLast } from './json-insertion.ts';
 import { MAX_MANIFEST_BYTES, MAX_MANIFESTS, MAX_RUN_ENTRIES } from './limits.ts';
 import { plainData } from './plain-data.ts';
 
@@ -116,16 +117,17 @@ export class RunProposals {
   append(text: string | null, kind: RunFileKind, proposals: readonly RunProposal[]): string {
     const { version, array, maxBytes } = KINDS[kind];
     let edited = text ?? `${JSON.stringify({ version, [array]: [] }, null, 2)}\n`;
-    const errors: ParseError[] = [];
-    const document: unknown = parse(edited, errors, { allowTrailingComma: true });
-    if (errors.length > 0 || !isRecord(document)) throw new Error('Existing run configuration is malformed');
-    if (document['version'] !== version) throw new Error('Existing run configuration version is unsupported');
-    const formattingOptions = { insertSpaces: true, tabSize: 2, eol: edited.includes('\r\n') ? '\r\n' : '\n' };
-    const arrays = new Map<string, unknown[]>();
     for (const { destination, name, configuration } of proposals) {
+      const errors: ParseError[] = [];
+      const tree = parseTree(edited, errors, { allowTrailingComma: true });
+      const document: unknown = tree && getNodeValue(tree);
+      if (!tree || errors.length > 0 || !isRecord(document)) {
+        throw new Error('Existing run configuration is malformed');
+      }
+      if (document['version'] !== version) throw new Error('Existing run configuration version is unsupported');
       const target = destination === 'compound' ? 'compounds' : array;
       const nameKey = target === 'tasks' ? 'label' : 'name';
-      const entries = arrays.get(target) ?? document[target] ?? [];
+      const entries = document[target] ?? [];
       if (!Array.isArray(entries) || entries.length >= MAX_RUN_ENTRIES) {
         throw new Error('Existing run entries exceed budget');
       }
@@ -134,9 +136,10 @@ export class RunProposals {
       }
       // Under a name of its own it could stand before an entry of the person's.
       const entry = { ...configuration, [nameKey]: name };
-      const path = Array.isArray(document[target]) || arrays.has(target) ? [target, -1] : [target];
-      edited = applyEdits(edited, modify(edited, path, path.length === 1 ? [entry] : entry, { formattingOptions }));
-      arrays.set(target, [...(entries as readonly unknown[]), entry]);
+      const list = findNodeAtLocation(tree, [target]);
+      edited = list
+        ? insertLast(edited, list, JSON.stringify(entry, null, 2))
+        : insertLast(edited, tree, `"${target}": ${JSON.stringify([entry], null, 2)}`);
     }
     if (Buffer.byteLength(edited) > maxBytes) throw new Error('Run configuration exceeds budget');
     return edited;

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import path from 'node:path';
 import { IDE_INTELLIGENCE_LIMITS as LIMITS } from '#contracts/shared/intelligence/limits.ts';
 import {
@@ -13,6 +12,7 @@ import { isNotFound } from '../../filesystem/file-errors.ts';
 import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-read.ts';
 import type { Authorize } from '../../filesystem/reads/read-control.ts';
 import { ImmediateChannel } from '../../platform/immediate-channel.ts';
+import { contentDigest } from './content-digest.ts';
 import type { EmbeddingProvider } from './embedding-provider.ts';
 import type { IndexPlace, IndexRows } from './index-document.ts';
 import { buildIndex } from './index-pass.ts';
@@ -39,10 +39,6 @@ export interface SemanticIndexPorts {
   /** Whether a language server still sees the symbol where the index has it. */
   readonly confirm: LspIndexPort['confirm'];
   readonly storage: IndexStorage;
-}
-
-export function contentDigest(text: string): string {
-  return createHash('sha256').update(text, 'utf8').digest('hex');
 }
 
 /**

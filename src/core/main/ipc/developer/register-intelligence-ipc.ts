@@ -81,9 +81,11 @@ class WindowIntelligence {
   }
 
   async dispose(): Promise<void> {
-    const indexes = [...this.indexes.values()].map(({ index }) => index);
+    const indexes = [...this.indexes.values()]
+      .map(({ index }) => index)
+      .filter((index) => index instanceof SemanticIndex);
     this.retain(new Set());
-    await Promise.all(indexes.map((index) => (index instanceof SemanticIndex ? index.dispose() : undefined)));
+    await Promise.all(indexes.map((index) => index.dispose()));
   }
 }
 

@@ -95,7 +95,7 @@ export class CodeFactStore {
   }
 
   #tell(file: string | null): void {
-    for (const listener of [...this.#listeners]) listener(file);
+    for (const listener of this.#listeners) listener(file);
   }
 }
 

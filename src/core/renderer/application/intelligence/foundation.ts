@@ -92,7 +92,7 @@ export class AppIdeIntelligenceFoundation {
     });
     this.facts.onChange((file) => {
       if (file === null) return;
-      for (const listener of [...(this.listeners.get(comparable(file)) ?? [])]) listener();
+      for (const listener of this.listeners.get(comparable(file)) ?? []) listener();
       const view = ports.editorOf(file);
       if (view) this.#paint(view, file);
     });

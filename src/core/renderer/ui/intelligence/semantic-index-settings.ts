@@ -59,8 +59,9 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
         endpoint !== '' && (!embeddingEndpoint(endpoint) || model === '' || dimensions === undefined);
       hint.textContent = t(isIncomplete ? 'ai.index.incomplete' : 'ai.index.hint');
     }
-    const row = (label: string, control: HTMLElement): void =>
-      void parent.append(form.row(label, control, 'ai.semanticIndex'));
+    const row = (label: string, control: HTMLElement): void => {
+      parent.append(form.row(label, control, 'ai.semanticIndex'));
+    };
 
     const { endpoint, model, dimensions, megabytes } = now();
     row(
