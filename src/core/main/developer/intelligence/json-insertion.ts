@@ -1,6 +1,8 @@
-import { createScanner, type Node, SyntaxKind } from 'jsonc-parser';
+import type { Node } from 'jsonc-parser';
 
 const INDENT = '  ';
+/** Blanks and comments may stand before it. */
+const COMMA = /(?:\s|\/\/[^\n]*|\/\*[^]*?\*\/)*,/y;
 
 /**
  * Adds an entry at the end of a list or record in a text with comments, and leaves every other character as it is.
@@ -34,7 +36,6 @@ function lineStart(text: string, offset: number): number {
 
 /** Where a comma that follows ends; null when the list or record is closed first. */
 function commaAfter(text: string, offset: number): number | null {
-  const scanner = createScanner(text, true);
-  scanner.setPosition(offset);
-  return scanner.scan() === SyntaxKind.CommaToken ? scanner.getTokenOffset() + 1 : null;
+  COMMA.lastIndex = offset;
+  return COMMA.test(text) ? COMMA.lastIndex : null;
 }
