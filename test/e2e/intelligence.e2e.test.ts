@@ -59,8 +59,8 @@ test('with a service of embeddings code is found by what it does, no file being 
   await page.getByText('Enter an embeddings service in the settings').first().waitFor();
   await page.keyboard.press('Escape');
 
-  await page.keyboard.press('Control+,');
-  await page.getByRole('button', { name: 'AI', exact: true }).click();
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('tab', { name: 'AI', exact: true }).click();
   const field = (name: string) => page.locator('.settings-row', { hasText: name }).getByRole('textbox');
   const number = (name: string) => page.locator('.settings-row', { hasText: name }).getByRole('spinbutton');
   const fill = async (control: ReturnType<typeof field>, value: string): Promise<void> => {

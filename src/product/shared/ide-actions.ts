@@ -87,7 +87,7 @@ export const PRODUCT_IDE_ACTION_CONTRIBUTIONS: readonly HostAction[] = freezeTre
   action('ide-refactoring', 'refactoring', PREPARES, 'Refactoring plan', 'План рефакторинга'),
   action('ide-why', 'code.why', READS, 'Why the code is so', 'Почему код такой'),
   action('ide-explain-problem', 'diagnostics.explain', READS, 'Explain a problem', 'Объяснение проблемы'),
-  action('ide-fix-problem', 'diagnostics.fix', PREPARES, 'Fix a problem', 'Исправление проблемы'),
+  action('ide-fix-diagnostic', 'diagnostics.fix', PREPARES, 'Fix a problem', 'Исправление проблемы'),
   action('ide-configure-run', 'run.configure', READS, 'Run configurations', 'Конфигурации запуска'),
   action('ide-explain-run', 'run.explain-failure', READS, 'Why a run failed', 'Почему запуск не удался'),
   action('ide-explain-stop', 'debug.explain-stop', READS, 'Explain a stop', 'Объяснение остановки'),

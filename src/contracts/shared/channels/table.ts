@@ -1,7 +1,10 @@
 import { agentAutomationChannels } from './agent-automations.ts';
 import { agentContentChannels } from './agent-content.ts';
+import { agentGatewayChannels } from './agent-gateway.ts';
 import { agentEnvironmentChannels } from './agent-environment.ts';
+import { agentIdeChannels } from './agent-ide.ts';
 import { agentLedgerChannels } from './agent-ledgers.ts';
+import { agentRegistryChannels } from './agent-registries.ts';
 import { agentTaskChannels } from './agent-tasks.ts';
 import { agentWorkspaceChannels } from './agent-workspaces.ts';
 import { applicationChannels } from './application.ts';
@@ -62,8 +65,11 @@ import { workspaceChannels } from './workspace.ts';
 export const channelFamilies = {
   agentAutomations: agentAutomationChannels,
   agentContent: agentContentChannels,
+  agentGateway: agentGatewayChannels,
   agentEnvironment: agentEnvironmentChannels,
+  agentIde: agentIdeChannels,
   agentLedgers: agentLedgerChannels,
+  agentRegistries: agentRegistryChannels,
   agentTasks: agentTaskChannels,
   agentWorkspaces: agentWorkspaceChannels,
   application: applicationChannels,

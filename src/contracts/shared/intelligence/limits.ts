@@ -12,3 +12,6 @@ export const IDE_INTELLIGENCE_LIMITS = Object.freeze({
   results: 20,
   fileBytes: 1024 * 1024,
 });
+
+/** Older changes tell nothing of what moves in a project now. */
+export const CHURN_DAYS = 90;

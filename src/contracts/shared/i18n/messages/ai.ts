@@ -27,7 +27,7 @@ export const ai = {
     failure: { en: 'Test failures', ru: 'Ошибки тестов' },
     owner: { en: 'Owners', ru: 'Владельцы' },
     review: { en: 'Review findings', ru: 'Замечания проверки' },
-    churn: { en: 'Recent changes', ru: 'Недавние изменения' },
+    churn: { en: 'Recent changes, days ago', ru: 'Недавние изменения, дней назад' },
     covered: { en: 'Reached by tests', ru: 'Выполняется тестами' },
     uncovered: { en: 'Not reached by tests', ru: 'Не выполняется тестами' },
     coverageShare: { en: '{{percent}}% covered', ru: 'покрыто {{percent}} %' },

@@ -44,6 +44,8 @@ export const dialogs = {
   dontSave: { en: "Don't save", ru: 'Не сохранять' },
   filter: { en: 'Filter', ru: 'Фильтр' },
   filterEmpty: { en: 'Nothing matches', ru: 'Ничего не найдено' },
+  pickPreviousPage: { en: 'Previous page', ru: 'Предыдущая страница' },
+  pickNextPage: { en: 'Next page', ru: 'Следующая страница' },
   pickOther: { en: 'Other', ru: 'Другое' },
   choose: { en: 'Choose', ru: 'Выбрать' },
   back: { en: 'Back', ru: 'Назад' },

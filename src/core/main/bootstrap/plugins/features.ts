@@ -2,8 +2,11 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { agentAutomationChannels } from '#contracts/shared/channels/agent-automations.ts';
 import { agentContentChannels } from '#contracts/shared/channels/agent-content.ts';
+import { agentGatewayChannels } from '#contracts/shared/channels/agent-gateway.ts';
 import { agentEnvironmentChannels } from '#contracts/shared/channels/agent-environment.ts';
+import { agentIdeChannels } from '#contracts/shared/channels/agent-ide.ts';
 import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
+import { agentRegistryChannels } from '#contracts/shared/channels/agent-registries.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import { agentWorkspaceChannels } from '#contracts/shared/channels/agent-workspaces.ts';
 import {
@@ -149,8 +152,16 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const configuration = plugins.withManager([], async (host) =>
     (await import('./compose-configuration.ts')).composeConfiguration(host),
   );
-  plugins.withManager([], async (host) =>
+  const configPublication = plugins.withManager([], async (host) =>
     (await import('./compose-config-publication.ts')).composeConfigPublication(host, await configuration.load()),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-config-automation.ts')).composeConfigAutomation(
+      host,
+      await configuration.load(),
+      await configPublication.load(),
+      await installation.load(),
+    ),
   );
   plugins.withManager([], async (host) =>
     (await import('./compose-gateway-readiness.ts')).composeGatewayReadiness(host, await configuration.load()),
@@ -187,12 +198,18 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
     (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, await installation.load(), serviceProcesses),
   );
+  plugins.lazy([agentGatewayChannels, agentRegistryChannels], () =>
+    Promise.reject(new Error('host_operation_unavailable')),
+  );
   const agentContent = plugins.lazy([agentContentChannels], async (host) =>
     (await import('./compose-agent-content.ts')).composeAgentContent(
       host,
       await agentLedgers.load(),
       await resources.load(),
     ),
+  );
+  const agentContainment = plugins.lazy([], async (host) =>
+    (await import('./compose-agent-containment.ts')).composeAgentContainment(host),
   );
   const agentWorkspaces = plugins.lazy([agentWorkspaceChannels], async (host) =>
     (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
@@ -201,7 +218,11 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await agentLedgers.load(),
       await resources.load(),
       await processRights.load(),
+      await agentContainment.load(),
     ),
+  );
+  plugins.lazy([agentIdeChannels], async (host) =>
+    (await import('./compose-agent-ide.ts')).composeAgentIde(host, await agentWorkspaces.load()),
   );
   // What a crash left of agents' workspaces is settled before anybody asks for them.
   plugins.withManager([], async ({ userDataDirectory }) => ({

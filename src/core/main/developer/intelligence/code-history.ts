@@ -3,6 +3,7 @@ import path from 'node:path';
 import { NO_PARTNER } from '#contracts/shared/diff/common-items.ts';
 import { matchLines } from '#contracts/shared/diff/line-diff.ts';
 import type { ChurnedLines, FileChurn, HistoryFact } from '#contracts/shared/intelligence/history.ts';
+import { CHURN_DAYS } from '#contracts/shared/intelligence/limits.ts';
 import type { IntelligenceSymbol } from '#contracts/shared/intelligence/semantic-index.ts';
 import { GIT_EXEC_CONFIG, GIT_EXEC_ENVIRONMENT } from '#core/shared/plugin-api/git/runs.ts';
 import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-read.ts';
@@ -11,7 +12,6 @@ import type { Environment } from '../../platform/process/environment.ts';
 import type { ExecuteProcess } from '../../platform/process/process-execution.ts';
 import {
   BLAMED_LINES,
-  CHURN_DAYS,
   GIT_TIMEOUT_MS,
   HISTORY_COMMITS,
   HISTORY_FILE_BYTES,

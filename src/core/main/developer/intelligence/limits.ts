@@ -5,8 +5,6 @@ export const HISTORY_COMMITS = 20;
 export const BLAMED_LINES = 256;
 export const MAX_AUTHOR_CHARS = 256;
 export const MAX_SUMMARY_CHARS = 2048;
-/** Older changes tell nothing of what moves in a project now. */
-export const CHURN_DAYS = 90;
 
 /** Texts in one request to an embeddings service. Many take no more. */
 export const EMBEDDING_BATCH = 64;

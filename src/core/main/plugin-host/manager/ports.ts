@@ -3,7 +3,9 @@
  * `manager.usePorts` once. Until then a port answers "none" or refuses.
  */
 import type { PluginConfigMutationLookup } from '#contracts/plugin-api/configuration/inspection.ts';
-import type { ConfigHostSourceProvider } from '../config/catalog/contract.ts';
+import type { ContainmentBackend } from '../../agents/containment/launch/contract.ts';
+import type { ConfigAutomationSubject } from '../config/automation/consent-subject.ts';
+import type { CapturedConfigAutomation, ConfigHostSourceProvider } from '../config/catalog/contract.ts';
 import type {
   PluginRuntimeEntry,
   ProjectedPluginActivationPlan,
@@ -81,11 +83,6 @@ export interface PluginDocumentSlotStore {
   releasePluginDocumentWindow(windowId: string): void;
 }
 
-export interface ConfigAutomationConsentSubject {
-  readonly installationId: string;
-  readonly packageDigest: string;
-}
-
 export interface PluginConfigurationPorts {
   adoptDescriptors: KnownDescriptorPorts['adopt'];
   /** Null when the declaration differs from the captured recipe. */
@@ -94,9 +91,11 @@ export interface PluginConfigurationPorts {
     installationId: string,
     packageDigest: string,
     automationId: string,
-    captured: object,
-  ): ConfigAutomationConsentSubject | null;
+    captured: CapturedConfigAutomation,
+  ): ConfigAutomationSubject | null;
   getMutation(installationId: string, idempotencyKey: string): PluginConfigMutationLookup;
+  /** Forgets what the person decided of a removed plugin's automations. */
+  forgetAutomations(installationId: string): void;
   driveAutomation(): unknown;
   bindHostSources(sources: readonly ConfigHostSourceProvider[]): void;
   protectedDocuments(): unknown;
@@ -104,8 +103,6 @@ export interface PluginConfigurationPorts {
 
 export interface PluginAgentPorts {
   ledgerOwners(): unknown;
-  attachContainedAgents(agents: never): void;
-  containmentBackend(): unknown;
 }
 
 export interface PluginManagerPorts {
@@ -137,6 +134,8 @@ export interface PluginManagerPorts {
   ) => string | null;
   readonly configuration: PluginConfigurationPorts;
   readonly agents: PluginAgentPorts;
+  /** What this machine confines a program with, or null. */
+  readonly containmentBackend: () => ContainmentBackend | null;
 }
 
 function refusing(message: string): () => never {
@@ -181,14 +180,14 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
       adoptDescriptors: () => ({ ok: false, code: 'config_target_unavailable' }),
       resolveAutomationSubject: () => null,
       getMutation: refusing('config_target_unavailable'),
+      forgetAutomations() {},
       driveAutomation() {},
       bindHostSources: refusing('config_target_unavailable'),
       protectedDocuments: () => null,
     },
     agents: {
       ledgerOwners: () => null,
-      attachContainedAgents: refusing('contained_agents_unavailable'),
-      containmentBackend: () => null,
     },
+    containmentBackend: () => null,
   };
 }

@@ -1,4 +1,5 @@
 import { CODE_FACT_KINDS, type CodeFact } from '#contracts/shared/intelligence/code-facts.ts';
+import { CHURN_DAYS } from '#contracts/shared/intelligence/limits.ts';
 import type { CodeLayer, CodeLayerKind } from '../../workbench/editor/contract.ts';
 
 const NO_FACTS: readonly CodeFact[] = Object.freeze([]);
@@ -101,7 +102,8 @@ export class CodeFactStore {
 
 /** Old changes are faint, and so are small shares. What has no measure is painted evenly. */
 function layerOf(kind: CodeLayerKind, facts: readonly CodeFact[]): CodeLayer<CodeFact['source']> {
-  const maximum = kind === 'failure' || kind === 'owner' ? facts.length : 100;
+  const counted = kind === 'failure' || kind === 'owner' ? facts.length : 100;
+  const maximum = kind === 'churn' ? CHURN_DAYS : counted;
   return {
     kind,
     legend: { label: kind, minimum: 0, maximum },

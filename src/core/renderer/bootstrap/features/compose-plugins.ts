@@ -20,12 +20,15 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
   const { terminals } = neighbours;
   const { hostApi, lifecycle, tabs, runBackground } = services;
   const stopped = new AbortController();
+  const agentListeners = new Set<() => void>();
+  const agentsChanged = (): void => agentListeners.forEach((listener) => listener());
   const host = lazy(
     () => import('../plugins/plugin-host.ts'),
     ({ createPluginHost }): PluginHost => {
       const plugins = createPluginHost(services, neighbours);
       const showStates = (): void => screens.current?.refreshStates();
       plugins.features.join({ syncDeclared: showStates, worker: () => ({ activated: showStates }) });
+      plugins.features.ports.coreIdeTasks?.().subscribe(agentsChanged);
       return plugins;
     },
     AbortSignal.any([lifecycle.signal, stopped.signal]),
@@ -77,6 +80,11 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
         code: 'task_ingress_unavailable',
       },
     fileForAgent: (...given) => host.current?.features.ports.agentContext?.fileForAgent(...given),
+    coreIdeTaskPorts: () => host.current?.features.ports.coreIdeTasks?.(),
+    onAgentsChanged(listener) {
+      agentListeners.add(listener);
+      return () => void agentListeners.delete(listener);
+    },
     async stop() {
       mayRun = false;
       stopped.abort();

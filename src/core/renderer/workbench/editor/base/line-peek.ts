@@ -3,7 +3,6 @@ import { element } from '../../../ui/kit/element.ts';
 import { hidePeekBlock, showPeekBlock } from './peek-block.ts';
 import './line-peek.css';
 
-/** As in the style sheet. */
 const PEEK_HEIGHT = 260;
 /** Room for the scroll bar. */
 const PEEK_MARGIN = 24;
@@ -16,6 +15,8 @@ export interface LinePeekContent {
   /** Beside "line-peek". */
   readonly className?: string;
   readonly body: readonly Node[];
+  /** In pixels, where the usual height would be mostly empty. */
+  readonly height?: number;
   /** Buttons between the title and the one that closes. */
   readonly actions?: readonly Node[];
 }
@@ -27,7 +28,7 @@ export class LinePeek {
   /** The line counts from one. Answers the block, to which more may be added while `isShown` holds for it. */
   show(view: EditorView, line: number, content: LinePeekContent): HTMLElement {
     this.close();
-    const { title, closeLabel, className = '', body, actions = [] } = content;
+    const { title, closeLabel, className = '', body, actions = [], height = PEEK_HEIGHT } = content;
     const leave = (): void => {
       this.close();
       view.focus();
@@ -44,7 +45,13 @@ export class LinePeek {
     };
     const dom = element(
       'section',
-      { class: `line-peek ${className}`.trim(), 'aria-label': title, tabindex: -1, onkeydown },
+      {
+        class: `line-peek ${className}`.trim(),
+        'aria-label': title,
+        tabindex: -1,
+        '--line-peek-height': `${height}px`,
+        onkeydown,
+      },
       element('header', {}, element('span', { class: 'line-peek-title' }, title), ...actions, close),
       ...body,
     );
@@ -59,7 +66,7 @@ export class LinePeek {
       if (wantsFocus && dom.isConnected) close.focus({ preventScroll: true });
       wantsFocus &&= !dom.isConnected;
     };
-    showPeekBlock(view, to, dom, PEEK_HEIGHT, attached, () => this.close());
+    showPeekBlock(view, to, dom, height, attached, () => this.close());
     view.dispatch({ effects: EditorView.scrollIntoView(to, { y: 'start', yMargin: LINES_ABOVE_PX }) });
     attached();
     return dom;

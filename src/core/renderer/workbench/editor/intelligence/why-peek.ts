@@ -6,6 +6,11 @@ import { kitButton } from '../../../ui/kit/kit-button.ts';
 import { LinePeek } from '../base/line-peek.ts';
 import './why-peek.css';
 
+const FULL_HEIGHT = 260;
+/** The title, and the room around the list. */
+const HEAD_HEIGHT = 48;
+const ROW_HEIGHT = 24;
+
 export interface WhyPeekReport {
   readonly symbol: { readonly name: string };
   readonly facts: readonly { readonly text: string; readonly source: FactSource }[];
@@ -63,6 +68,7 @@ export class WhyPeek {
       title: t('ai.intelligence.whyTitle', { name: symbol.name }),
       closeLabel: t('ai.intelligence.closeWhy'),
       className: 'why-peek',
+      ...(!explain && { height: Math.min(FULL_HEIGHT, HEAD_HEIGHT + Math.max(1, facts.length) * ROW_HEIGHT) }),
       body: [body],
       actions: explain ? [button] : [],
     });
