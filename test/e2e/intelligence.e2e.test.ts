@@ -70,7 +70,7 @@ test('with a service of embeddings code is found by what it does, no file being 
   await fill(field('Embeddings service'), `${service.origin}/v1`);
   await fill(field('Model'), 'words');
   await fill(number('Numbers in a vector'), String(DIMENSIONS));
-  await page.getByText(/Ready: \d+ symbols of 3 files/).waitFor({ timeout: 120_000 });
+  await page.getByText('Ready. Files: 3').waitFor({ timeout: 60_000 });
   await application.takePicture('intelligence-settings');
 
   const first = page.locator('.quick-pick-item').first();

@@ -74,7 +74,7 @@ export function composeIntelligence(host: HostServices, languages: LanguageServi
         searchExclude: patterns['search.exclude'],
         useIgnoreFiles: true,
       };
-      return files.listWorkspaceFiles(root, undefined, { signal, policy });
+      return files.listSourceFiles(root, { signal, policy });
     },
     isIndexed(filePath) {
       const language = languageIdForPath(filePath, settings.get().languageServers);

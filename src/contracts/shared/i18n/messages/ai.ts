@@ -111,12 +111,12 @@ export const ai = {
     },
     failed: { en: 'The index could not be built: {{reason}}', ru: 'Не удалось построить индекс: {{reason}}' },
     ready: {
-      en: 'Ready: {{symbols}} symbols of {{files}} files',
-      ru: 'Готов: символов — {{symbols}}, файлов — {{files}}',
+      en: 'Ready. Files: {{files}}, symbols: {{symbols}}',
+      ru: 'Готов. Файлов: {{files}}, символов: {{symbols}}',
     },
     truncated: {
-      en: 'Full: {{symbols}} symbols of {{files}} files, and the project has more',
-      ru: 'Заполнен: символов — {{symbols}}, файлов — {{files}}, а в проекте есть ещё',
+      en: 'Full, and the project has more. Files: {{files}}, symbols: {{symbols}}',
+      ru: 'Заполнен, а в проекте есть ещё. Файлов: {{files}}, символов: {{symbols}}',
     },
     match: { en: 'Closeness {{percent}}%', ru: 'Близость {{percent}} %' },
   },
