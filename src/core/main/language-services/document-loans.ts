@@ -34,6 +34,8 @@ export interface DocumentLoan {
   request(params: Omit<LspRequestParams, 'documentUnchanged'>): Promise<unknown>;
   /** What the servers find in a document's present text. Fails when none of them says anything in time. */
   findings(filePath: string, signal: AbortSignal): Promise<readonly LspDiagnostic[]>;
+  /** Closes one document, such as one whose file is gone. */
+  release(filePath: string): void;
   /** Closes what no one else has open, and ends the loan's requests. */
   close(): void;
 }
@@ -128,6 +130,10 @@ export class DocumentLoans {
       findings: async (filePath, signal) => {
         assertOpen();
         return await this.#settledFindings(comparableFsPath(filePath), signal);
+      },
+      release: (filePath) => {
+        const key = comparableFsPath(filePath);
+        if (held.delete(key)) this.#release(key);
       },
       close: () => {
         if (isClosed) return;

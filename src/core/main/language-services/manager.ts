@@ -149,6 +149,11 @@ export class LanguageServerManager {
     this.#pending.get(requestKeyOf(filePath, method))?.cancel();
   }
 
+  /** Whether a configured server serves the document, which it may have to be installed for. */
+  serves(document: Pick<LspDocument, 'filePath' | 'languageId'>): boolean {
+    return servingConfigs(this.#options.getConfigs(), document).length > 0;
+  }
+
   workspaceSymbols(query: string, limit: number): Promise<LspWorkspaceSymbol[]> {
     return workspaceSymbolsOf(this.#pool.live(), query, limit);
   }

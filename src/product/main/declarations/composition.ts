@@ -4,6 +4,7 @@ import { HOST_SERVICE_CONTRACTS } from '#contracts/plugin-api/services/host-cont
 import { manifestContribution, manifestRows } from '#contracts/plugin-api/packages/manifest-reading.ts';
 import type { ProductPolicy } from '#contracts/shared/product/policy.ts';
 import { parseStrictJson } from '#contracts/shared/json/index.ts';
+import { agentRegistryPolicyOf } from '#core/main/agents/registries/policy.ts';
 import {
   admitHostConfigDescriptorData,
   CONFIG_TARGETS_SCHEMA,
@@ -137,9 +138,11 @@ function configTargets(packages: readonly DeployedPackage[]): Compiled {
     return data.rows.map(({ entry: { coordinate, contractDigest } }) => ({ coordinate, contractDigest }));
   });
   if (targets.length === 0) return {};
+  const identities = targets.flatMap(({ entries }) => entries);
   return {
     configTargetGeneration: Math.max(...generations),
-    configTargetIdentities: targets.flatMap(({ entries }) => entries),
+    configTargetIdentities: identities,
+    registries: agentRegistryPolicyOf(identities.map(({ coordinate }) => coordinate)),
   };
 }
 

@@ -1,10 +1,12 @@
 import type { Messages } from '../catalogue.ts';
+import { agentAccessQuestions } from './agent-access.ts';
 import { agentReviewQuestions } from './agent-review.ts';
 import { pluginQuestions } from './plugin-consent.ts';
 import { pluginScreenQuestions } from './plugin-screens.ts';
 import { tunnelQuestions } from './plugin-tunnels.ts';
 
 export const dialogs = {
+  ...agentAccessQuestions,
   ...agentReviewQuestions,
   ...pluginQuestions,
   ...pluginScreenQuestions,

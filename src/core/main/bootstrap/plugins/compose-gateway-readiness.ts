@@ -1,3 +1,4 @@
+import { isMcpRegistrySecret } from '../../agents/mcp-registry/credentials.ts';
 import { currentMachineGatewayEndpoint } from '../../plugin-host/integrations/machine-gateway/configuration.ts';
 import { AGENT_GATEWAY_HOST_OWNED_SECRET_KEYS } from '../../plugin-host/integrations/machine-gateway/credentials/credential-owner.ts';
 import { agentGatewayProjectKey } from '../../plugin-host/integrations/machine-gateway/project-key.ts';
@@ -22,7 +23,7 @@ export function composeGatewayReadiness(
   const activeProject = (): string | null => agentGatewayProjectKey(settings.activeWorkspace);
   const hostOwned = new Set(AGENT_GATEWAY_HOST_OWNED_SECRET_KEYS);
   manager.usePorts({
-    isHostOwnedSecret: (key) => hostOwned.has(key),
+    isHostOwnedSecret: (key) => hostOwned.has(key) || isMcpRegistrySecret(key),
     gatewayEndpoint: (...ask) => currentMachineGatewayEndpoint(manager, ...ask),
   });
   const readiness = createGatewayStartupReadiness({

@@ -1,6 +1,7 @@
 import type { PluginProductPolicy } from '#contracts/plugin-api/packages/worker-policy.ts';
 import type { NativeCatalogueRows } from '#core/shared/plugin-api/native/catalogues.ts';
 import type { PluginCatalogueComposition } from '#core/shared/plugin-api/packages/release-compatibility.ts';
+import type { AgentRegistryPolicy } from '../../agents/registries/policy.ts';
 import type { ConfigTargetIdentity } from '../config/catalog/descriptors.ts';
 import type { MachineGatewayIdentity } from '../integrations/machine-gateway/descriptor.ts';
 import type { PluginDeclarationDeployment } from '../packages/admission/declarations/deployment-lifecycle.ts';
@@ -33,7 +34,8 @@ export interface PluginHostComposition
   readonly ideActionProvider?: string;
   readonly ideActions?: readonly object[];
   readonly legacyCredentialPathRows?: readonly unknown[];
-  readonly registries?: object;
+  /** For which of the packages' configuration targets agents' registries have entries. */
+  readonly registries?: AgentRegistryPolicy;
 }
 
 /** What a manifest may refer to of the product's own. */

@@ -157,6 +157,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     syncEnabled,
     quiesce: (notice) => host.current?.quiesce(notice),
     documentRecovery: recovery,
+    schedules: () => host.current?.features.ports.schedules(),
     openHostTerminal: (runToken, title) => terminals.terminalTabs.openHostTerminal(runToken, title),
     flushSession: () => tabs.session.flush(tabs.workspace.folders),
   });
