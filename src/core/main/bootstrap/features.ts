@@ -75,7 +75,6 @@ export function joinFeatures(features: HostFeatures, host: HostServices): Plugin
   features.lazy([ideIntelligenceChannels], async (host) =>
     (await import('./compose-intelligence.ts')).composeIntelligence(host, await languages.load()),
   );
-  features.lazy([debugChannels], async (host) =>
   const debugging = features.lazy([debugChannels], async (host) =>
     (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), languages, {
       tests: { consumeDebug: (...redemption) => tests.loaded?.consumeDebug(...redemption) ?? null },
