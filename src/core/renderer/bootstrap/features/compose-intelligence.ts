@@ -1,4 +1,4 @@
-import type { IdeRuntimeOrigin, IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-source.ts';
+import type { IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import { lazy, type Lazy } from '#core/shared/lifecycle/lazy.ts';
@@ -17,13 +17,11 @@ export interface IntelligenceNeighbours {
   readonly insights: Pick<Insights, 'workbench'>;
   readonly tests: Pick<Tests, 'workbench'>;
   readonly terminals: Pick<Terminals, 'terminalTabs'>;
-  readonly assistants: Assistants['assistants'];
+  readonly assistants: Pick<Assistants, 'assistants' | 'onReport'>;
 }
 
 export interface Intelligence extends WindowFeature {
   readonly workbench: Lazy<IntelligenceWorkbench>;
-  /** Takes the findings of a task's report, as it stands now. */
-  acceptActionReport(taskId: string, projection: unknown, origin: IdeRuntimeOrigin): void;
   /** Has an agent explain a run that failed. */
   whyFailed(source: IdeRuntimeSource): Promise<void>;
 }
@@ -34,7 +32,8 @@ const FACTS_DELAY_MS = 1500;
 /** Search by meaning, "why", the layers on code, and the facts above declarations. Their code comes with the first use. */
 export function composeIntelligence(services: WorkbenchServices, neighbours: IntelligenceNeighbours): Intelligence {
   const { settings, tabs, lifecycle, runBackground } = services;
-  const { code, assistants } = neighbours;
+  const { code } = neighbours;
+  const { assistants, onReport } = neighbours.assistants;
   const workbench = lazy(
     () => import('./intelligence-workbench.ts'),
     ({ buildIntelligence }) => buildIntelligence(services, neighbours),
@@ -73,6 +72,10 @@ export function composeIntelligence(services: WorkbenchServices, neighbours: Int
       ),
     diagnosticAssistantAvailable: (fix) => assistants.supported(fix ? 'diagnostics.fix' : 'diagnostics.explain'),
   });
+  // What an agent found while it worked is shown where it is.
+  onReport((...report) =>
+    withFoundation('review findings', ({ foundation }) => foundation.acceptActionReport(...report)),
+  );
   const followIndex = whenChanged(
     settings.current,
     (each) => [each['ai.semanticIndex'], each['ai.semanticIndex.externalConsent']],
@@ -88,8 +91,6 @@ export function composeIntelligence(services: WorkbenchServices, neighbours: Int
 
   return {
     workbench,
-    acceptActionReport: (...report) =>
-      withFoundation('review findings', ({ foundation }) => foundation.acceptActionReport(...report)),
     whyFailed: async (source) => (await workbench.load()).foundation.whyFailed(source),
     editorExtensions(_tabId, filePath) {
       if (filePath === undefined) return [];

@@ -33,13 +33,13 @@ export function joinFeatures(services: WorkbenchServices): void {
   const terminals = join(composeTerminals(services, webPreviews));
   const runs = join(composeRuns(services, terminals, code, environment));
   const debugging = join(composeDebug(services, code, runs));
-  const { assistants } = join(composeAssistants());
   const tests = join(composeTests(services, { code, environment, terminals, debugging, insights }));
+  const assistants = join(composeAssistants(services, { edits, code, runs, debugging, insights, tests }));
   join(composeIntelligence(services, { code, insights, tests, terminals, assistants }));
   join(composeSymbols(services, code));
   join(composeNavigation(services, code));
   join(composePreview(services));
-  join(composePlugins(services, { code, terminals }));
+  assistants.connectPlugins(join(composePlugins(services, { code, terminals })).ports?.pluginHost);
   join(composeProtectedConfig(services));
   join(composeRunning(services));
   join(composeRecentProjects(services));

@@ -38,7 +38,7 @@ export interface IntelligenceWorkbench {
 /** Joins code intelligence with the window's documents, tests, profiles and assistants. */
 export function buildIntelligence(
   services: WorkbenchServices,
-  { code, insights, tests, terminals, assistants }: IntelligenceNeighbours,
+  { code, insights, tests, terminals, assistants: { assistants } }: IntelligenceNeighbours,
 ): IntelligenceWorkbench {
   const { hostApi, tabs, lifecycle, notify, runBackground, openCoreView, refreshEditorExtensions } = services;
   const { groups, sessions, persistence, workspace, editorTabs } = tabs;
