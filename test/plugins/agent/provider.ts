@@ -13,6 +13,7 @@ import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
 import { sha256Hex } from '#contracts/shared/json/sha256.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import type { Client } from '../client.ts';
+import type { Automations } from './automations.ts';
 import { change, newRecord, read, type Attempt } from './ledger.ts';
 import { filledIn, scriptedWork } from './script.ts';
 
@@ -40,7 +41,11 @@ interface Running {
   artifactDigest?: string;
 }
 
-export function provideTasks({ call, agentContribution }: Client, changed: () => unknown): void {
+export function provideTasks(
+  { call, agentContribution }: Client,
+  changed: () => unknown,
+  automations: Pick<Automations, 'accept' | 'cancel'>,
+): void {
   const running = new Map<string, Running>();
   const admitted = new Map<string, Promise<Attempt>>();
   const watches = new Map<string, Loose>();
@@ -244,7 +249,10 @@ export function provideTasks({ call, agentContribution }: Client, changed: () =>
   };
 
   agentContribution('tasks', async ({ message }) => {
-    const { operation, request, caller } = message.input.execution;
+    const { automation, automationCancel, execution } = message.input;
+    if (automation) return automations.accept(automation);
+    if (automationCancel) return automations.cancel(automationCancel.id);
+    const { operation, request, caller } = execution;
     const serve = operations[operation];
     if (!serve) return { ok: false, error: { code: 'task_operation_unsupported' } };
     try {
