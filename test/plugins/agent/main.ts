@@ -258,7 +258,13 @@ export const activate = plugin((client) => {
     if (openSession) talk = new Talk(openSession);
     void update();
   });
-  createViews(client).panel('agents', async (mounted) => {
+  const views = createViews(client);
+  views.define('tab', 'task', (mounted) => {
+    const { taskId } = mounted.mount.params ?? {};
+    const row = rows.find(({ task }) => task.id === taskId);
+    mounted.draw(h('h1', {}, row?.task.presentation.title ?? 'A task'), h('p', {}, `${taskId}`));
+  });
+  views.panel('agents', async (mounted) => {
     view = mounted;
     draw(mounted);
     await call('agents.ledger.watch', true);
