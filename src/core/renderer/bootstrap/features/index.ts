@@ -32,12 +32,12 @@ export function joinFeatures(services: WorkbenchServices): void {
   const terminals = join(composeTerminals(services, webPreviews));
   const runs = join(composeRuns(services, terminals, code, environment));
   const debugging = join(composeDebug(services, code, runs));
-  join(composeAssistants());
-  join(composeTests(services, { code, environment, terminals, debugging, insights }));
+  const tests = join(composeTests(services, { code, environment, terminals, debugging, insights }));
+  const assistants = join(composeAssistants(services, { edits, code, runs, debugging, insights, tests }));
   join(composeSymbols(services, code));
   join(composeNavigation(services, code));
   join(composePreview(services));
-  join(composePlugins(services, { code, terminals }));
+  assistants.connectPlugins(join(composePlugins(services, { code, terminals })).ports?.pluginHost);
   join(composeProtectedConfig(services));
   join(composeRunning(services));
   join(composeRecentProjects(services));
