@@ -175,7 +175,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
       await installation.load(),
     ),
   );
-  plugins.withManager([], async (host) =>
+  const gatewayReadiness = plugins.withManager([], async (host) =>
     (await import('./compose-gateway-readiness.ts')).composeGatewayReadiness(host, await configuration.load()),
   );
   const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
@@ -210,7 +210,21 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
   const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
     (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, await installation.load(), serviceProcesses),
   );
-  plugins.lazy([agentGatewayChannels], () => Promise.reject(new Error('host_operation_unavailable')));
+  const machineGateway = plugins.lazy([agentGatewayChannels], async (host) =>
+    (await import('./compose-machine-gateway.ts')).composeMachineGateway(
+      host,
+      await configuration.load(),
+      await gatewayReadiness.load(),
+      await serviceProcesses.load(),
+    ),
+  );
+  plugins.withManager([], async ({ contexts }) => ({
+    provides: {
+      // Before anybody has used the gateway there is nothing to bring along.
+      reevaluateGatewayProject: async (ownerId) =>
+        await contexts.outside(() => machineGateway.loaded?.service.projectChanged(ownerId)),
+    },
+  }));
   plugins.withManager([agentRegistryChannels], async (host) =>
     (await import('./compose-agent-registries.ts')).composeAgentRegistries(
       host,
