@@ -89,6 +89,7 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
   const { sidebar } = explorer;
   const docks = composePanels({
     ...base,
+    features,
     sidebar,
     tabs: () => tabs,
     persist: (patch) => runBackground('store layout', () => settings.persistOnly(patch)),

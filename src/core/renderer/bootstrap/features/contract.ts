@@ -38,6 +38,12 @@ import type { FeaturePorts } from './ports.ts';
 export type CommandRoutes = { readonly [Action in MenuAction]?: () => void };
 export type CommandConditions = { readonly [Action in MenuAction]?: () => boolean };
 
+export interface PaletteCommand {
+  readonly id: string;
+  readonly label: string;
+  run(): void;
+}
+
 export interface FeatureSideView {
   readonly id: string;
   readonly titleKey: MessageKey;
@@ -70,6 +76,8 @@ export interface WindowFeature extends SettingsFollower {
   editorExtensions?(tabId: string, filePath: string | undefined): readonly Extension[];
   /** Rows above those of the text in an editor's menu. */
   editorMenu?(tabId: string, offset: number): readonly MenuEntry[];
+  /** Commands that stand in the palette alone, and only while they would do something. */
+  paletteCommands?(): readonly PaletteCommand[];
   /** Rows at the end of a tab's menu, and of the explorer's. */
   tabMenu?(tabId: string): readonly MenuEntry[];
   explorerMenu?(): readonly MenuEntry[];

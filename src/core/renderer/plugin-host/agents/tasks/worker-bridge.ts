@@ -104,9 +104,11 @@ export class WorkerAgentTaskBridge implements PluginBridgePort {
     this.#consentWatch = consentPort?.onChanged(() => void this.#rereadConsent(consentPort));
   }
 
-  /** None: what it holds are refs, which are counted as such. */
+  /** Its tasks are refs, which are counted as such. */
   capacityHolds(): readonly string[] {
-    return [];
+    const { pluginId } = this.#options;
+    const hasAttempt = this.#ingress.attempts.values().some(({ consumer }) => consumer === pluginId);
+    return [...(this.#ingress.isWatching(pluginId) ? ['subscription'] : []), ...(hasAttempt ? ['handle'] : [])];
   }
 
   async reviewAccess(): Promise<AgentTaskAccessReview> {
