@@ -14,6 +14,7 @@ import type { PluginPorts } from '../application/tabs/compose-tabs.ts';
 import type { CoreIdeTaskPorts } from './agents/window-agents.ts';
 import type { RetainedDocuments } from './administration/contract.ts';
 import type { PluginEntry, PluginLifecycleTurn } from './activation/contract.ts';
+import type { ScheduleParticipant } from './activation/schedule-participation.ts';
 import type { PluginRuntimePrerequisites } from './activation/runtime-prerequisites.ts';
 import type { PluginViewRecovery } from './activation/runtimes/view-recovery.ts';
 import type { WindowPluginHost } from './contract.ts';
@@ -109,6 +110,8 @@ export interface PluginHostPorts {
   /** The id of the language that a plugin declares for the file. */
   declaredLanguageId(path: string): string | undefined;
   viewShown(pluginId: string, viewId: string): boolean;
+  /** Runs background tasks. Undefined while the window's plugins are not up. */
+  schedules(): ScheduleParticipant | undefined;
 }
 
 export const NO_PLUGIN_HOST_PORTS: PluginHostPorts = {
@@ -123,6 +126,7 @@ export const NO_PLUGIN_HOST_PORTS: PluginHostPorts = {
   fileOwnerAmong: () => null,
   declaredLanguageId: () => undefined,
   viewShown: () => true,
+  schedules: () => undefined,
 };
 
 export interface PluginHostFeature {

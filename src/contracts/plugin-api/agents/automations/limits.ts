@@ -21,4 +21,7 @@ export const AGENT_AUTOMATION_LIMITS = Object.freeze({
   invocations: 16,
 });
 
+/** Under this installation the host schedules them. No plugin has it: theirs are UUIDs. */
+export const AGENT_AUTOMATION_INSTALLATION = 'agent-automations';
+
 export const AGENT_AUTOMATION_SCHEDULE_POLICY = Object.freeze({ maxBytes: 128 });

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { atomicWriteTextFile } from '../../filesystem/durable/atomic-write.ts';
 import { isAdmittedSnapshotBackend } from '../containment/snapshot/capture.ts';
 import type { WorkspaceSnapshot } from '../containment/snapshot/contract.ts';
-import { discardGeneration, readGenerationReceipt } from '../containment/snapshot/generations.ts';
+import { discardGeneration, releaseGeneration } from '../containment/snapshot/generations.ts';
 import { loadStoredSnapshot, storedSnapshotText } from '../containment/snapshot/stored-snapshot.ts';
 import type { LeaseRecord } from './contract.ts';
 import type { LeaseRecords } from './records.ts';
@@ -73,16 +73,10 @@ export class PinnedSnapshots {
   /** True once the copy of a lease is certainly gone. */
   async release({ generationId, leaseId }: SnapshotHolder): Promise<boolean> {
     if (generationId === null) return true;
-    const receipt = await readGenerationReceipt(this.generationsRoot, generationId);
     this.#cached.delete(generationId);
-    if (!receipt) return !isStandingAt(path.join(this.generationsRoot, generationId));
-    if (receipt.attemptId !== leaseId) return false;
-    return await discardGeneration(this.generationsRoot, receipt).catch(() => false);
+    return await releaseGeneration(this.generationsRoot, generationId, leaseId);
   }
 }
 
-function isStandingAt(place: string): boolean {
-  return lstatSync(place, { throwIfNoEntry: false }) !== undefined;
-}
-
-const isStanding = ({ layout }: WorkspaceSnapshot): boolean => isStandingAt(layout.workspace);
+const isStanding = ({ layout }: WorkspaceSnapshot): boolean =>
+  lstatSync(layout.workspace, { throwIfNoEntry: false }) !== undefined;

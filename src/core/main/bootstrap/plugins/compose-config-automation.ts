@@ -86,6 +86,16 @@ export function composeConfigAutomation(
   });
   ports.resolveAutomationSubject = resolveProductConfigAutomationConsentSubject;
   ports.driveAutomation = () => runtime.drive();
+  const { adoptDescriptors } = ports;
+  ports.adoptDescriptors = async (sources) => {
+    const known = catalogue.digest();
+    const adoption = await adoptDescriptors(sources);
+    // The windows have opened their projects before anybody knew of automations.
+    if (catalogue.digest() !== known) {
+      for (const { page } of host.registry.list()) contexts.run(page, () => host.plugins.announceGatewayProject());
+    }
+    return adoption;
+  };
   ports.forgetAutomations = (installationId) => {
     const answer = automation.getOwners();
     if (!answer.ok || answer.owners.consent.uninstall(installationId)) return;

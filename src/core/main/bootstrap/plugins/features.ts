@@ -47,7 +47,9 @@ import { remoteStagingChannels, sidecarTransferChannels } from '#contracts/share
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import { AUTOMATION_STORE_FILENAME } from '../../agents/automations/limits.ts';
 import type { LazyFeature } from '../feature.ts';
+import type { AgentProductivity } from './compose-agent-productivity.ts';
 import type { TunnelsFeature } from './compose-tunnels.ts';
 import type { PluginFeatures, PluginNeighbours, ProductNeighbours } from './feature.ts';
 
@@ -137,12 +139,21 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
         (await processRights.load()).hooks,
       ),
   );
+  const schedules = plugins.withManager([pluginScheduleChannels], async (host) => {
+    // Updates ask about them.
+    await installation.load();
+    const { composeSchedules } = await import('./compose-schedules.ts');
+    return composeSchedules(host, await containers.load(), async (...run) =>
+      (await agentProductivity.load()).runAutomation(...run),
+    );
+  });
   const http = plugins.withManager([pluginNetworkChannels, pluginHttpChannels], async (host) =>
     (await import('./compose-http.ts')).composeHttp(host, {
       dataPlane: (await containers.load()).dataPlane,
       resources: await resources.load(),
       storage: await storage.load(),
       dataSessions: await dataSessions.load(),
+      schedules: (await schedules.load()).schedules,
       decoder: { run: async (task) => (await decoder.load()).lanes.run(task) },
       nativeOperations: () => nativeOperations.load(),
     }),
@@ -164,7 +175,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
       await installation.load(),
     ),
   );
-  plugins.withManager([], async (host) =>
+  const gatewayReadiness = plugins.withManager([], async (host) =>
     (await import('./compose-gateway-readiness.ts')).composeGatewayReadiness(host, await configuration.load()),
   );
   const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
@@ -199,7 +210,21 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
   const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
     (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, await installation.load(), serviceProcesses),
   );
-  plugins.lazy([agentGatewayChannels], () => Promise.reject(new Error('host_operation_unavailable')));
+  const machineGateway = plugins.lazy([agentGatewayChannels], async (host) =>
+    (await import('./compose-machine-gateway.ts')).composeMachineGateway(
+      host,
+      await configuration.load(),
+      await gatewayReadiness.load(),
+      await serviceProcesses.load(),
+    ),
+  );
+  plugins.withManager([], async ({ contexts }) => ({
+    provides: {
+      // Before anybody has used the gateway there is nothing to bring along.
+      reevaluateGatewayProject: async (ownerId) =>
+        await contexts.outside(() => machineGateway.loaded?.service.projectChanged(ownerId)),
+    },
+  }));
   plugins.withManager([agentRegistryChannels], async (host) =>
     (await import('./compose-agent-registries.ts')).composeAgentRegistries(
       host,
@@ -270,13 +295,37 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
       decoder: { run: async (task) => (await decoder.load()).lanes.run(task) },
     }),
   );
-  // A plugin's first call loads them.
-  plugins.withManager([], async () => ({
-    provides: {
-      callAgentSessionsService: async (...call) => (await agentSessions.load()).sessions.call(...call),
-    },
-  }));
-  plugins.lazy([agentAutomationChannels, agentEnvironmentChannels, pluginScheduleChannels], async () => ({}));
+  const agentProductivity: LazyFeature<AgentProductivity> = plugins.lazy([agentAutomationChannels], async (host) =>
+    (await import('./compose-agent-productivity.ts')).composeAgentProductivity(host, {
+      ledgers: await agentLedgers.load(),
+      sessions: await agentSessions.load(),
+      workspaces: await agentWorkspaces.load(),
+      schedules: await schedules.load(),
+    }),
+  );
+  plugins.lazy([agentEnvironmentChannels], async (host) =>
+    (await import('./compose-agent-environment.ts')).composeAgentEnvironment(
+      host,
+      await agentLedgers.load(),
+      await resources.load(),
+      await processRights.load(),
+    ),
+  );
+  plugins.withManager([], async ({ userDataDirectory }) => {
+    const hasAutomations = (): boolean => existsSync(path.join(userDataDirectory, AUTOMATION_STORE_FILENAME));
+    return {
+      provides: {
+        // A plugin's first call loads them, with the guard of those that automations start.
+        async callAgentSessionsService(...call) {
+          await agentProductivity.load();
+          return (await agentSessions.load()).sessions.call(...call);
+        },
+        reconcileAutomations: (page) => void agentProductivity.loaded?.reconcile(page),
+      },
+      // What the person has enabled goes on without them.
+      onStarted: () => (hasAutomations() ? agentProductivity.load() : undefined),
+    };
+  });
   const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
     (await import('./compose-host-services.ts')).composeHostServices(host),
   );

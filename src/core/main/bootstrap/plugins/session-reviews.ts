@@ -49,6 +49,7 @@ export function composeSessionReviews(
   );
   return {
     joinNativeWorkstream: project.joinNativeWorkstream,
+    project: project.project,
     orchestration(core: SessionCore): SessionOrchestration {
       const orchestration = createAgentSessionOrchestrationComposition({
         core,

@@ -1,7 +1,10 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capabilities.ts';
 import { pluginTrustTier } from '#contracts/plugin-api/packages/admission.ts';
+import { pluginDeclaredPanels } from '#contracts/plugin-api/views/declarations.ts';
 import type { PlatformId } from '#core/shared/platform/workspace-path.ts';
+import { runEditorAiOperation } from '../../plugin-host/agents/editor-ai/operation.ts';
+import { createEditorAiSessionBridge } from '../../plugin-host/agents/editor-ai/sessions.ts';
 import { WorkerActionInventory } from '../../plugin-host/agents/contributions/action-inventory.ts';
 import {
   adoptTrustedHostActions,
@@ -17,6 +20,7 @@ import { agentContentPort, agentLedgerPort } from '../../plugin-host/agents/ledg
 import { WorkerAgentLedger } from '../../plugin-host/agents/ledger/worker-ledger.ts';
 import { activateAutomationDelivery } from '../../plugin-host/agents/providers/automation-delivery.ts';
 import { capturedAgentProviderPort } from '../../plugin-host/agents/providers/providers.ts';
+import type { OpenPluginView } from '../../plugin-host/agents/providers/task-views.ts';
 import { agentProviderChooser, pluginLabelEntries } from '../../plugin-host/agents/requirements/provider-dialogs.ts';
 import { agentTaskConsentPort } from '../../plugin-host/agents/tasks/consent-port.ts';
 import { neutralTaskStore } from '../../plugin-host/agents/tasks/host-store.ts';
@@ -39,22 +43,40 @@ function builtinOnly(): never {
 
 /** What plugins offer to agents: of those that run, by their workers, and of those that wait, by their manifests. */
 export function composeAgents(
-  { hostApi, reportBackgroundError, runBackground }: WorkbenchServices,
+  { hostApi, docks, tabs, reportBackgroundError, runBackground }: WorkbenchServices,
   host: PluginHost,
 ): PluginHostFeature & { readonly agents: WindowAgents } {
   const { internals, runtimes, selections } = host;
   const principal = (pluginId: string) => runtimes.workers.get(pluginId)?.principal;
+  const openView: OpenPluginView = async (pluginId, view, params, takesFocus) => {
+    const worker = runtimes.workers.get(pluginId);
+    if (await worker?.ports.views?.facets.tabs?.openDeclaredTab(view, params, takesFocus)) return true;
+    const isPanel = pluginDeclaredPanels(worker?.manifest).some(({ id }) => id === view);
+    if (isPanel) docks.sidePanels.show(`${pluginId}:${view}`, takesFocus);
+    return isPanel;
+  };
   const agents = new WindowAgents(
     {
       selections,
       gateway: hostApi,
       principal,
-      openView: async (pluginId, ...view) =>
-        (await runtimes.workers.get(pluginId)?.ports.views?.facets.tabs?.openDeclaredTab(...view)) ?? false,
+      openView,
     },
     neutralTaskStore(hostApi, (error) => reportBackgroundError('store agent tasks', error)),
   );
   const { contributions } = agents;
+  const editorAi = createEditorAiSessionBridge({
+    api: hostApi,
+    ingress: agents.tasks,
+    worker: (pluginId) => runtimes.workers.get(pluginId),
+    internals: {
+      fileDocumentSnapshot(path) {
+        const tab = tabs.groups.findFileTab(path)?.tab;
+        const editor = tab && tabs.sessions.getEditor(tab.id);
+        return editor && { text: editor.getDoc(), revision: tabs.persistence.getRevision(tab.id) ?? 0 };
+      },
+    },
+  });
   const automations = activateAutomationDelivery(
     hostApi.agentAutomations,
     capturedAgentProviderPort(contributions),
@@ -126,6 +148,14 @@ export function composeAgents(
     ports: {
       adoptHostActions: (current, signal) => adoptTrustedHostActions(hostApi, contributions, current, signal),
       coreIdeTasks: () => agents.coreIdeTaskPorts(),
+      editorAi: {
+        operation: (input, { path, document, ai, reportBlocked }) =>
+          runEditorAiOperation({ declaration: ai, document, host: editorAi, path, report: reportBlocked }, input),
+        onDidChange(path, listener) {
+          const subscription = editorAi.subscribe(path, listener);
+          return () => subscription.dispose();
+        },
+      },
       agentContext: {
         fileForAgent: (rowId, content) => agents.tasks.file(rowId, content),
         stageWebPreview: (context) =>

@@ -2,7 +2,7 @@
 import path from 'node:path';
 import { atomicWriteTextFile } from '../../../filesystem/durable/atomic-write.ts';
 import type { WorkspaceSnapshot } from '../snapshot/contract.ts';
-import { discardGeneration, readGenerationReceipt } from '../snapshot/generations.ts';
+import { releaseGeneration } from '../snapshot/generations.ts';
 import { loadStoredSnapshot, storedSnapshotText } from '../snapshot/stored-snapshot.ts';
 import { ContainedAttempts } from './attempts.ts';
 import type { ContainedAttemptRecord } from './contract.ts';
@@ -35,11 +35,10 @@ export class ContainedStore {
     return snapshot;
   }
 
-  /** Gives up the copy of an attempt. */
+  /** Gives up the copy of an attempt. The next start finds what can't be removed now. */
   readonly release = async ({ attemptId, generationId }: Holder): Promise<void> => {
     this.#cached.delete(generationId);
-    const receipt = await readGenerationReceipt(this.generationsRoot, generationId);
-    if (receipt?.attemptId === attemptId) await discardGeneration(this.generationsRoot, receipt);
+    await releaseGeneration(this.generationsRoot, generationId, attemptId);
   };
 }
 

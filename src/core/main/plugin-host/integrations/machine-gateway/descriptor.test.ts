@@ -16,7 +16,7 @@ import {
 } from './descriptor.ts';
 import { AGENT_GATEWAY_MAX_PROJECT_SETS } from './limits.ts';
 import { agentGatewayProjectKey } from './project-key.ts';
-import { gatewayDescriptor, gatewayProfiles } from './testing.ts';
+import { gatewayDescriptor, gatewayProfiles, memoryRecord } from './testing.ts';
 import { projectToolSnapshot } from './tool-snapshot.ts';
 
 const sound = gatewayDescriptor();
@@ -110,23 +110,8 @@ test('a stored record is taken whole or not at all', () => {
   expect(rotated.projects.get(key('a'))).not.toEqual(record.projects.get(key('a')));
 });
 
-function memorySecrets(initial: string | null = null) {
-  let text = initial;
-  return {
-    get: () => text,
-    async updateMachine<Result>(
-      _key: string,
-      update: (now: string | null) => { next?: string | null; result: Result },
-    ) {
-      const { next, result } = update(text);
-      if (next !== undefined) text = next;
-      return result;
-    },
-  };
-}
-
 test('tokens are made at the first use, and a record that cannot be read stays as it is', async () => {
-  const secrets = memorySecrets();
+  const secrets = memoryRecord();
   const owner = new AgentGatewayCredentialOwner(secrets, sound.launchSlots);
   expect([owner.peek(), owner.list(), owner.peekLaunchSecret('host:gateway.full', null)]).toEqual([null, [], null]);
   const { machine } = await owner.current();
@@ -140,7 +125,7 @@ test('tokens are made at the first use, and a record that cannot be read stays a
     false,
   ]);
 
-  const corrupt = memorySecrets('{"generation":');
+  const corrupt = memoryRecord('{"generation":');
   const locked = new AgentGatewayCredentialOwner(corrupt, sound.launchSlots);
   await expect(locked.current()).rejects.toThrow('corrupt');
   expect([locked.peek(), corrupt.get()]).toEqual([null, '{"generation":']);

@@ -2,6 +2,7 @@
 import { sampleNativeProfile, SAMPLE_LISTENER } from '#contracts/plugin-api/native/testing.ts';
 import type { PluginNativeListenerPort } from '#contracts/plugin-api/native/listeners.ts';
 import type { PluginNativeProfile } from '#contracts/plugin-api/native/profile-vocabulary.ts';
+import type { SecretDecision } from '../../../settings/secrets/secrets-store.ts';
 import { MACHINE_GATEWAY_FORMAT, type MachineGatewayDescriptor } from './descriptor.ts';
 import { MACHINE_GATEWAY_PROFILE_ID } from './limits.ts';
 
@@ -92,5 +93,18 @@ export function gatewayDescriptor(
       exitMs: 1000,
     },
     ...change,
+  };
+}
+
+/** One machine secret in memory. */
+export function memoryRecord(initial: string | null = null) {
+  let text = initial;
+  return {
+    get: () => text,
+    async updateMachine<Result>(_key: string, update: (now: string | null) => SecretDecision<Result>): Promise<Result> {
+      const { next, result } = update(text);
+      if (next !== undefined) text = next;
+      return result;
+    },
   };
 }

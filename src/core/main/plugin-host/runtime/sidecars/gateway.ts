@@ -3,7 +3,7 @@ import type { GatewayAttemptBinding } from '#contracts/plugin-api/agents/gateway
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { ServiceRecord } from './contract.ts';
 
-type AttemptIdentity = Omit<GatewayAttemptBinding, 'admission'>;
+export type AttemptIdentity = Omit<GatewayAttemptBinding, 'admission'>;
 
 /** Of one window: far more attempts than anybody runs at once. */
 const MAX_BOUND_ATTEMPTS = 256;
@@ -61,6 +61,14 @@ export class GatewayAttempts {
   live(window: Page, pluginId: string, binding: GatewayAttemptBinding | undefined): boolean {
     const attempt = binding && this.#windows.get(window)?.get(`${pluginId}\0${binding.admission}`);
     return attempt !== undefined && attempt.deadline > this.#now() && isSameAttempt(binding, attempt);
+  }
+
+  /** The live attempt behind an admission. */
+  admitted(window: Page, pluginId: string, admission: string): AttemptIdentity | null {
+    const attempt = this.#windows.get(window)?.get(`${pluginId}\0${admission}`);
+    if (!attempt || attempt.deadline <= this.#now()) return null;
+    const { taskId, attemptId, generation } = attempt;
+    return { taskId, attemptId, generation };
   }
 
   /** Whether the attempt lives and was admitted in this very window, for this plugin. */

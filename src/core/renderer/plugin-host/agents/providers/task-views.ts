@@ -36,7 +36,7 @@ export interface AgentTaskViews {
   openAssociation(association: AgentTaskViewAssociation, takesFocus?: boolean): Promise<AgentTaskViewAnswer>;
 }
 
-/** Opens a declared tab of a plugin. False when it has none of that id, or does not run. */
+/** Opens a declared tab or panel of a running plugin; a panel has no parameters. False when it declares none of that id. */
 export type OpenPluginView = (
   pluginId: string,
   view: string,

@@ -92,6 +92,7 @@ test('while the host is asked again nothing is allowed, and only its last answer
   const tasks = bridge({ consentPort: port });
   tasks.watch(true);
   change();
+  expect(tasks.capacityHolds()).toEqual(['subscription']);
   expect(() => tasks.list()).toThrow('consent_missing');
   change();
   reads[1]!.resolve({ ...ALL_ALLOWED, generation: 2 });
@@ -149,6 +150,7 @@ test('an automated attempt pays for its task’s commands until it ends', async 
   const answer = await tasks.admitAttempt(request);
   expect(answer).toMatchObject({ automated: true, expiresAt: 6000 });
   expect(await tasks.admitAttempt(request)).toEqual(answer);
+  expect(tasks.capacityHolds()).toEqual(['handle']);
   expect(consumer.refs.count('AgentAutomationLeaseRef')).toBe(1);
   expect(() => tasks.command(task, { type: 'delete', expectedRevision: 0 })).toThrow('never automated');
   tasks.command(task, { type: 'start', expectedRevision: 0 });
