@@ -1,5 +1,6 @@
 /** A sample plugin in the whole application that follows files, saves, the theme and the folders. */
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -13,6 +14,18 @@ test('a plugin hears of the files that it follows, of saves and of the theme', a
   onTestFinished(() => rmSync(packages, { recursive: true }));
   const sample = await bundleSamplePlugin('soundings', packages);
   const folder = makeProject({ 'a.txt': 'one\n', 'notes.md': 'one\n' });
+  const git = (...parameters: string[]) => execFileSync('git', parameters, { cwd: folder, stdio: 'pipe' });
+  const commit = (): void => {
+    git('add', '.');
+    git('-c', 'user.name=A', '-c', 'user.email=a@localhost', 'commit', '--quiet', '--message', 'Change');
+  };
+  git('init', '--quiet');
+  commit();
+  git('checkout', '--quiet', '-b', 'many');
+  mkdirSync(join(folder, 'docs'));
+  for (let index = 0; index < 1000; index += 1) writeFileSync(join(folder, `docs/${index}.md`), 'many\n');
+  commit();
+  git('checkout', '--quiet', '-');
   await using application = await startApplication({ folder, builtinPackages: [sample.folder] });
   const { page } = application;
   const editing = new Editing(application);
@@ -35,7 +48,7 @@ test('a plugin hears of the files that it follows, of saves and of the theme', a
   await expect.poll(heard).toContain('saved a.txt');
   expect(await heard()).not.toContain('changed b.txt');
 
-  for (let index = 0; index < 1500; index += 1) writeFileSync(join(folder, `many-${index}.md`), '');
+  git('checkout', '--quiet', 'many');
   await expect.poll(heard, { timeout: 20_000 }).toContain('many files');
   await application.takePicture('plugin-subscriptions');
 });

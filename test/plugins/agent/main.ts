@@ -1,6 +1,7 @@
 /** A plain view of agent sessions: the tasks of the project, and the talk with the one that is chosen. */
 import { plugin, type Call, type Invocation } from '../client.ts';
 import { createViews, h, type View, type ViewNode } from '../view-builder.ts';
+import { runAutomations } from './automations.ts';
 import { copyNodes } from './copies.ts';
 import { gatewayNodes } from './gateway.ts';
 import { addAttempt, addTask, figuresOf, workstreamOf, type Attempt } from './ledger.ts';
@@ -58,6 +59,8 @@ export const activate = plugin((client) => {
     if (answer.outcome !== 'ok') throw new Error(answer.code ?? answer.outcome);
     return answer.value;
   }
+
+  const automations = runAutomations(client, service);
 
   const rowOf = (taskId?: string): Loose => rows.find(({ task }) => task.id === taskId);
 
@@ -249,16 +252,23 @@ export const activate = plugin((client) => {
         ...copyNodes(client, mounted),
         ...gatewayNodes(client, mounted),
         ...registryNodes(client, mounted),
+        ...automations.nodes(mounted),
       ),
     );
   }
 
-  provideTasks(client, () => view && update());
+  provideTasks(client, () => view && update(), automations);
   client.on('agent-ledger-changed', ({ openSession }) => {
     if (openSession) talk = new Talk(openSession);
     void update();
   });
-  createViews(client).panel('agents', async (mounted) => {
+  const views = createViews(client);
+  views.define('tab', 'task', (mounted) => {
+    const { taskId } = mounted.mount.params ?? {};
+    const row = rows.find(({ task }) => task.id === taskId);
+    mounted.draw(h('h1', {}, row?.task.presentation.title ?? 'A task'), h('p', {}, `${taskId}`));
+  });
+  views.panel('agents', async (mounted) => {
     view = mounted;
     draw(mounted);
     await call('agents.ledger.watch', true);

@@ -2,23 +2,29 @@
  * The sample as the one that runs the tasks of the workbench and of other plugins: the contribution "tasks". Tasks live
  * in its ledger, and the changes that they prepare in copies of the project.
  */
+import { IDE_GENERATED_TEST_VERIFIER, IDE_PROJECT_CHECKS_VERIFIER } from '#contracts/plugin-api/agents/ide-tools.ts';
 import {
   IDE_ASSISTANT_REPORT,
+  IDE_ASSISTANT_VERIFIERS,
   type IdeAssistantRequest,
   type IdeAssistantSubjectData,
 } from '#contracts/plugin-api/agents/ide-assistants.ts';
 import { createAgentActionLedgerState } from '#contracts/shared/ai-tasks/reports.ts';
+import { ideToolWireName } from '#contracts/shared/ai-tasks/ide/tools.ts';
 import { verificationEffectDigest } from '#contracts/shared/ai-tasks/ledger/verification-currency.ts';
 import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
 import { sha256Hex } from '#contracts/shared/json/sha256.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import type { Client } from '../client.ts';
+import type { Automations } from './automations.ts';
 import { change, newRecord, read, type Attempt } from './ledger.ts';
 import { filledIn, scriptedWork } from './script.ts';
 
 // oxlint-disable-next-line typescript/no-explicit-any
 type Loose = any;
 
+/** The longest that a command keeps its caller waiting, who then asks for the rest of it. */
+const COMMAND_WAIT_MS = 20_000;
 const FINAL = ['completed', 'failed', 'cancelled', 'abandoned'];
 const digestOf = (value: unknown): string => `sha256:${sha256Hex(canonicalJson2(value))}`;
 
@@ -35,15 +41,23 @@ class Refusal extends Error {
 interface Running {
   readonly attempt: Attempt;
   readonly root: Loose;
+  readonly workspaceId: string;
   readonly stopped: AbortController;
+  /** By which the window and its gateway know the attempt. */
+  admission?: string;
   lease?: Loose;
   artifactDigest?: string;
 }
 
-export function provideTasks({ call, agentContribution }: Client, changed: () => unknown): void {
+export function provideTasks(
+  { call, agentContribution }: Client,
+  changed: () => unknown,
+  automations: Pick<Automations, 'accept' | 'cancel'>,
+): void {
   const running = new Map<string, Running>();
   const admitted = new Map<string, Promise<Attempt>>();
   const watches = new Map<string, Loose>();
+  const commands = new Map<string, Promise<Loose>>();
   let news = Promise.withResolvers<void>();
   let sequence = 0;
 
@@ -120,11 +134,15 @@ export function provideTasks({ call, agentContribution }: Client, changed: () =>
     const script = await scriptedWork(call, root, request.command);
     if (script.delayMs) await new Promise((resolve) => setTimeout(resolve, script.delayMs));
     if (stopped.signal.aborted) return;
+    const report = filledIn(script.report, request, revision);
     let files: string[] = [];
-    if (invocation.requestedMode === 'diagnose-and-prepare' && script.files) {
+    if (invocation.requestedMode === 'diagnose-and-prepare' && (script.files || script.refactor)) {
       task.lease = await openCopy(task);
-      for (const [path, content] of Object.entries(script.files)) {
+      for (const [path, content] of Object.entries(script.files ?? {})) {
         valueOf(await call('agents.workspace.writeFile', task.lease, { path, content }));
+      }
+      if (script.refactor) {
+        await useTool(task, revision, 'ide.applyRefactoring', { plan: report.plan, selectedSteps: script.refactor });
       }
       const { review, rejected } = valueOf(await call('agents.workspace.scan', task.lease));
       if (!review) throw new Error(rejected?.code ?? 'nothing was changed');
@@ -132,17 +150,91 @@ export function provideTasks({ call, agentContribution }: Client, changed: () =>
       files = review.entries.map(({ path }: Loose) => path);
     }
     if (stopped.signal.aborted) return;
-    const reportJson = JSON.stringify(filledIn(script.report, request, revision));
+    const found = files.length > 0 ? await verified(task, request.command, invocation.actionId, report) : null;
+    if (stopped.signal.aborted) return;
     await edit(attempt.taskId, (record, now) => {
       if (FINAL.includes(record.task.state)) return;
-      record.task.state = files.length > 0 ? 'review_required' : 'completed';
+      const isPassed = found?.outcome === 'passed';
+      record.task.state = found ? (isPassed ? 'ready_to_apply' : 'review_required') : 'completed';
       record.attempts.at(-1).endedAt = now;
-      addReport(record, { reportJson, files, artifactDigest: task.artifactDigest });
-      if (files.length > 0) addVerification(record, now);
+      addReport(record, { reportJson: JSON.stringify(report), files, artifactDigest: task.artifactDigest });
+      if (found) addVerification(record, now, found);
     });
+    if (task.admission) await call('agents.tasks.releaseAttempt', task.admission);
   }
 
-  async function admit({ invocation, title, workspace }: Loose): Promise<Attempt> {
+  /** One call of the workbench's tools, recorded before it is made. */
+  async function useTool(task: Running, revision: string, tool: Loose, args: object): Promise<Loose> {
+    const { attempt, workspaceId } = task;
+    const { taskId, attemptId, generation } = attempt;
+    const effect = {
+      id: `effect-${crypto.randomUUID()}`,
+      taskId,
+      attemptId,
+      kind: 'tool-call',
+      idempotencyKey: `gateway:${crypto.randomUUID()}`,
+      facts: {
+        operation: ideToolWireName(tool),
+        argsDigest: `sha256:${sha256Hex(JSON.stringify(args))}`,
+        taskGeneration: generation,
+        workspaceId,
+      },
+      recordedAt: new Date().toISOString(),
+    };
+    await edit(taskId, ({ effects }) => void effects.push({ ...effect, status: 'executing' }));
+    const request = { ...attempt, tool, args, projectId: workspaceId, revision };
+    const answer = await call('agents.ide.invoke', effect.id, request).catch((error: Error) => error);
+    const isDone = !(answer instanceof Error) && answer.outcome.ok;
+    await edit(taskId, ({ effects }, settledAt) => {
+      const row = effects.find(({ id }: Loose) => id === effect.id);
+      Object.assign(row, { status: isDone ? 'succeeded' : 'failed', settledAt });
+    });
+    if (answer instanceof Error) throw answer;
+    if (!answer.outcome.ok) throw new Error(answer.outcome.code);
+    return answer.outcome.data;
+  }
+
+  /** The host's own check of what the agent has prepared. One that could not be made never counts as passed. */
+  async function verified(task: Running, command: string, actionId: string, report: Loose): Promise<Loose> {
+    const artifactDigest = digestText(task.artifactDigest!);
+    const checks: Record<string, () => object> = {
+      refactoring: () => ({
+        verifier: IDE_ASSISTANT_VERIFIERS.refactoring,
+        plan: report.plan,
+        selectedSteps: report.selectedSteps,
+        artifactDigest,
+      }),
+      'performance.optimize': () => ({ verifier: IDE_ASSISTANT_VERIFIERS.performance, artifactDigest }),
+      'debug.investigate': () => ({
+        verifier: IDE_ASSISTANT_VERIFIERS.debugRegression,
+        artifactDigest,
+        ...report.regression,
+      }),
+      'cover-tests': () => ({ verifier: IDE_GENERATED_TEST_VERIFIER, test: JSON.parse(report.candidateJSON) }),
+    };
+    const check = checks[command] ?? (() => ({ verifier: IDE_PROJECT_CHECKS_VERIFIER, actionId, artifactDigest }));
+    try {
+      return await call('agents.ide.verify', crypto.randomUUID(), { ...task.attempt, ...check() });
+    } catch (error) {
+      return { outcome: 'unavailable', reasonCode: (error as Error).message.slice(0, 128) };
+    }
+  }
+
+  /** Answers the value of a command, or that it goes on. */
+  async function answerOf(operationId: string): Promise<Loose> {
+    const running_ = commands.get(operationId);
+    if (!running_) throw new Refusal('task_operation_unknown');
+    const later = new Promise<null>((resolve) => setTimeout(resolve, COMMAND_WAIT_MS, null));
+    const answer = await Promise.race([running_, later]);
+    if (answer === null) return { pending: true, operationId };
+    commands.delete(operationId);
+    return answer;
+  }
+
+  async function admit({ invocation, title, workspace }: Loose, start: unknown): Promise<Attempt> {
+    if (start !== undefined && !(await call('agents.tasks.redeemStart', start))) {
+      throw new Refusal('agent_start_grant_invalid');
+    }
     const now = new Date().toISOString();
     const taskId = `task-${crypto.randomUUID()}`;
     const attempt = { taskId, attemptId: `attempt-${crypto.randomUUID()}`, generation: 1 };
@@ -187,19 +279,29 @@ export function provideTasks({ call, agentContribution }: Client, changed: () =>
     record.contexts.push(contextOf(attempt, subject, now));
     record.actionState = createAgentActionLedgerState(record.task);
     await change(call, ({ records }) => records.push(record));
-    const task: Running = { attempt, root, stopped: new AbortController() };
+    const task: Running = { attempt, root, workspaceId: workspace.workspaceId, stopped: new AbortController() };
     running.set(taskId, task);
+    const admission = await call('agents.tasks.admitAttempt', {
+      schemaVersion: 1,
+      task: taskId,
+      attempt: attempt.attemptId,
+      generation: attempt.generation,
+      provider: { canonicalId: 'sample.agents/tasks', catalogGeneration: '1' },
+      runtime: { profileId: 'script' },
+      costCeiling: { tier: 'free', maxCalls: 100 },
+    });
+    task.admission = admission.admission;
     announce();
     const request: IdeAssistantRequest = JSON.parse((data as IdeAssistantSubjectData).requestJson);
     void work(task, request, invocation).catch((error: Error) => end(taskId, 'failed', error.message.slice(0, 128)));
     return attempt;
   }
 
-  const operations: Record<string, (request: Loose, caller: string) => Promise<Loose>> = {
+  const operations: Record<string, (request: Loose, start?: unknown) => Promise<Loose>> = {
     actionAvailability: async ({ actionIds }) => ({ available: actionIds }),
-    async admitAction({ request }) {
+    async admitAction({ request }, start) {
       const { idempotencyKey } = request.invocation;
-      const known = admitted.get(idempotencyKey) ?? admit(request);
+      const known = admitted.get(idempotencyKey) ?? admit(request, start);
       admitted.set(idempotencyKey, known);
       return { ...(await known) };
     },
@@ -239,16 +341,45 @@ export function provideTasks({ call, agentContribution }: Client, changed: () =>
       task?.stopped.abort();
       await end(taskId, 'cancelled');
       if (task?.lease) await call('agents.workspace.discard', task.lease);
+      if (task?.admission) await call('agents.tasks.releaseAttempt', task.admission);
       return {};
+    },
+  };
+  /** These answer themselves whether they have ended. */
+  const polled: Record<string, (request: Loose) => Promise<Loose>> = {
+    async refactoringPlan({ taskId, plan, selectedSteps }) {
+      const task = running.get(taskId);
+      if (!task) throw new Refusal('task_not_found');
+      const request = { verifier: IDE_ASSISTANT_VERIFIERS.refactoring, plan, selectedSteps, artifactDigest: null };
+      const operationId = crypto.randomUUID();
+      const computed = call('agents.ide.verify', operationId, { ...task.attempt, ...request }).then(
+        ({ refactoring: value, reasonCode }) =>
+          value ? { ok: true, value } : { ok: false, error: { code: reasonCode ?? 'ide_refactoring_result_invalid' } },
+        (error: Error) => ({ ok: false, error: { code: error.message } }),
+      );
+      commands.set(operationId, computed);
+      return answerOf(operationId);
+    },
+    'operation.next': ({ operationId }) => answerOf(operationId),
+    async 'operation.cancel'({ operationId }) {
+      await call('agents.ide.cancel', operationId);
+      return { ok: true, value: {} };
     },
   };
 
   agentContribution('tasks', async ({ message }) => {
-    const { operation, request, caller } = message.input.execution;
-    const serve = operations[operation];
-    if (!serve) return { ok: false, error: { code: 'task_operation_unsupported' } };
+    const { automation, automationCancel, execution, open, openAssociated } = message.input;
+    if (automation) return automations.accept(automation);
+    if (automationCancel) return automations.cancel(automationCancel.id);
+    if (open || openAssociated) {
+      return { schemaVersion: 1, view: 'task', params: { taskId: (open ?? openAssociated).taskId ?? null } };
+    }
+    const { operation, request, start } = execution;
     try {
-      return { ok: true, value: await serve(request, caller) };
+      if (polled[operation]) return JSON.stringify(await polled[operation](request));
+      const serve = operations[operation];
+      if (!serve) throw new Refusal('task_operation_unsupported');
+      return JSON.stringify({ ok: true, value: await serve(request, start) });
     } catch (error) {
       return { ok: false, error: { code: (error as Loose).code ?? (error as Error).message } };
     }
@@ -292,7 +423,7 @@ function addReport(record: Loose, { reportJson, files, artifactDigest }: Loose):
     result: { schemaId: IDE_ASSISTANT_REPORT.id, schemaVersion: IDE_ASSISTANT_REPORT.version, data: { reportJson } },
     proposedChange: {
       state: isPrepared ? 'prepared' : 'none',
-      artifactDigest: isPrepared ? `sha256:${artifactDigest.replace(/^sha256:/, '')}` : null,
+      artifactDigest: isPrepared ? digestText(artifactDigest) : null,
       files,
     },
     verification: { state: 'not-requested', reportId: null },
@@ -304,8 +435,12 @@ function addReport(record: Loose, { reportJson, files, artifactDigest }: Loose):
   actionState.report = { schemaId, schemaVersion, reportRevision: report.reportRevision, digest };
 }
 
-/** Nothing has checked the change, and the report says so. */
-function addVerification({ task, attempts, effects, verifications }: Loose, observedAt: string): void {
+function digestText(digest: string): string {
+  return `sha256:${digest.replace(/^sha256:/, '')}`;
+}
+
+function addVerification({ task, attempts, effects, verifications }: Loose, observedAt: string, found: Loose): void {
+  const { verifier, outcome, reasonCode, refactoring, benchmark, debugRegression } = found;
   const attemptId = attempts.at(-1).id;
   verifications.push({
     schemaVersion: 2,
@@ -314,8 +449,12 @@ function addVerification({ task, attempts, effects, verifications }: Loose, obse
     attemptId,
     taskGeneration: task.generation,
     taskRevision: task.revision - 1,
-    summary: { decision: task.state, outcome: 'unavailable', reasonCode: 'verification_not_run' },
+    ...(verifier && { verifier }),
+    summary: { decision: task.state, outcome, reasonCode },
     effectDigest: verificationEffectDigest(effects, task.id, attemptId),
     observedAt,
+    ...(refactoring && { refactoring }),
+    ...(benchmark && { benchmark }),
+    ...(debugRegression && { debugRegression }),
   });
 }

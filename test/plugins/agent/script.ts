@@ -12,8 +12,8 @@ type Loose = any;
 export interface ScriptedWork {
   readonly report: Loose;
   readonly files?: Readonly<Record<string, string | null>>;
-  /** A plan of refactoring that the workbench's tools carry out in the agent's copy. */
-  readonly plan?: Loose;
+  /** The steps of the report's plan of refactoring that the workbench's tools carry out in the agent's copy. */
+  readonly refactor?: readonly string[];
   readonly delayMs?: number;
 }
 

@@ -18,3 +18,20 @@ function decoded(text: string): string | null {
     return null;
   }
 }
+
+/** The URI of a file, whatever its name holds: `pathOfFileUri` gives the path back. */
+export function fileUriOf(path: string): string {
+  const [host, ...segments] =
+    path.startsWith('\\\\') || path.startsWith('//') ? segmentsOf(path.slice(2)) : ['', ...segmentsOf(path)];
+  const escaped = segments.filter((segment, index) => index > 0 || segment !== '').map(escapeSegment);
+  return new URL(`file://${host}/${escaped.join('/')}`).href;
+}
+
+function segmentsOf(path: string): string[] {
+  return path.replaceAll('\\', '/').split('/');
+}
+
+/** The colon of a drive stays as it is written. */
+function escapeSegment(segment: string, index: number): string {
+  return index === 0 && /^[A-Za-z]:$/.test(segment) ? segment : encodeURIComponent(segment);
+}

@@ -2,6 +2,8 @@
 export interface Lazy<T> {
   /** Undefined until it is built: for what only concerns it if it is there, such as settings and clean-up. */
   readonly current: T | undefined;
+  /** Resolves once it is built, whoever asked for that. For what follows it without needing it. */
+  readonly built: Promise<T>;
   /** Builds it once. After a failure the next call tries again. */
   load(): Promise<T>;
 }
@@ -13,15 +15,19 @@ export interface Lazy<T> {
 export function lazy<Code, T>(fetch: () => Promise<Code>, build: (code: Code) => T, signal?: AbortSignal): Lazy<T> {
   let current: T | undefined;
   let loading: Promise<T> | undefined;
+  const built = Promise.withResolvers<T>();
   return {
     get current() {
       return current;
     },
+    built: built.promise,
     load: () =>
       (loading ??= fetch()
         .then((code) => {
           signal?.throwIfAborted();
-          return (current = build(code));
+          current = build(code);
+          built.resolve(current);
+          return current;
         })
         .catch((error: unknown) => {
           loading = undefined;

@@ -83,6 +83,8 @@ export const tests = {
   closePeek: { en: 'Close the failure', ru: 'Закрыть описание ошибки' },
   aiExplain: { en: 'Explain', ru: 'Объяснить' },
   aiRunAffected: { en: 'Run affected tests', ru: 'Запустить затронутые тесты' },
+  affectedChanged: { en: 'was changed', ru: 'файл изменён' },
+  affectedCovers: { en: 'covers {{path}}', ru: 'покрывает {{path}}' },
   aiCodeDefect: { en: 'The code has a defect', ru: 'Ошибка в коде' },
   aiOutdatedExpectation: { en: 'The expectation is outdated', ru: 'Ожидание устарело' },
   aiUndetermined: { en: 'The cause is undetermined', ru: 'Причина не определена' },

@@ -32,6 +32,23 @@ test.each([
   await vi.waitFor(() => expect(seen).toContain(file), 20_000);
 });
 
+test('the files of a folder that was moved there are told, but not those of a package', async () => {
+  const [folder, elsewhere] = [temporaryFolder(), temporaryFolder()];
+  mkdirSync(path.join(folder, 'node_modules'));
+  const seen = new Set<string>();
+  const changed = ({ paths }: FolderChanges): void => paths.forEach((each) => seen.add(path.relative(folder, each)));
+  const watch = new FolderWatch({ authorize: (asked) => asked, changed, unavailable: () => {} });
+  onTestFinished(() => watch.dispose());
+  await watch.follow([folder]);
+  for (const name of ['node_modules/package', 'docs']) {
+    mkdirSync(path.join(elsewhere, name), { recursive: true });
+    writeFileSync(path.join(elsewhere, name, 'a.md'), '');
+    renameSync(path.join(elsewhere, name), path.join(folder, name));
+  }
+  await vi.waitFor(() => expect(seen).toContain('docs/a.md'), 20_000);
+  expect([...seen].toSorted()).toEqual(['docs', 'docs/a.md', 'node_modules/package']);
+});
+
 test('a folder that goes, comes back or is replaced is told as a whole, and followed again', async () => {
   const parent = temporaryFolder();
   const folder = path.join(parent, 'project');

@@ -7,7 +7,13 @@ import type { FolderChanges, WatchUnavailable } from '#contracts/shared/files/fi
 
 import { isTemporaryName } from '../durable/temporary-file.ts';
 import { FolderPresence } from './folder-presence.ts';
-import { FOLDER_RENEWAL_FACTOR, FOLDER_RENEWAL_MS, MAX_LISTED_CHANGES, UNWATCHED_BELOW_FOLDERS } from './limits.ts';
+import {
+  BURST_PAUSE_MS,
+  FOLDER_RENEWAL_FACTOR,
+  FOLDER_RENEWAL_MS,
+  MAX_LISTED_CHANGES,
+  UNWATCHED_BELOW_FOLDERS,
+} from './limits.ts';
 
 export interface FolderWatchPorts {
   /** The canonical path of a folder that the window may read; throws for any other. */
@@ -87,26 +93,50 @@ export class FolderWatch {
   }
 
   /**
-   * On Linux nothing is seen of the folders in one that was moved, or that was made with its content in one go. When such
-   * a one is there, everything is followed anew a moment later.
+   * On Linux a folder that was moved, or made with its content in one go, is followed too late to see all of it. Files
+   * in such a one are told here. When it holds folders, everything is followed anew a moment later.
    */
-  async #renewAfterArrivals(folder: string, events: readonly watcher.Event[]): Promise<void> {
+  async #completeArrivals(
+    folder: string,
+    events: readonly watcher.Event[],
+    tell: (paths: readonly string[]) => void,
+  ): Promise<void> {
     const followed = this.#folders.get(folder);
     if (process.platform !== 'linux' || !followed) return;
+    const unseen: string[] = [];
     for (const { type, path: changed } of events) {
       if (followed.renewal || this.#folders.get(folder) !== followed) return;
-      if (type === 'delete' || !(await holdsFolders(changed))) continue;
-      const delay = Math.max(FOLDER_RENEWAL_MS, FOLDER_RENEWAL_FACTOR * (followed.effortMs ?? 0));
-      followed.renewal ??= setTimeout(() => {
-        delete followed.renewal;
-        this.#replaced(folder, true);
-      }, delay).unref();
+      if (type === 'delete' || isUnwatchedBelow(changed)) continue;
+      const entries = await readdir(changed, { withFileTypes: true }).catch(() => []);
+      if (entries.some((entry) => entry.isDirectory())) this.#renewLater(folder, followed);
+      else if (type === 'create') unseen.push(...entries.map(({ name }) => path.join(changed, name)));
     }
+    const told = new Set(events.map((event) => event.path));
+    tell(unseen.filter((each) => !told.has(each)));
+  }
+
+  #renewLater(folder: string, followed: FollowedFolder): void {
+    const delay = Math.max(FOLDER_RENEWAL_MS, FOLDER_RENEWAL_FACTOR * (followed.effortMs ?? 0));
+    followed.renewal ??= setTimeout(() => {
+      delete followed.renewal;
+      this.#replaced(folder, true);
+    }, delay).unref();
   }
 
   async #subscribe(folder: string): Promise<watcher.AsyncSubscription> {
     const canonical = this.#ports.authorize(folder);
     const asNamed = (changed: string): string => path.join(folder, path.relative(canonical, changed));
+    let [burst, toldAt] = [0, 0];
+    const tell = (changed: readonly string[]): void => {
+      const paths = changed.filter((each) => !isTemporaryName(path.basename(each)));
+      if (paths.length === 0) return;
+      const now = performance.now();
+      burst = now - toldAt > BURST_PAUSE_MS ? paths.length : burst + paths.length;
+      toldAt = now;
+      const bulk = burst > MAX_LISTED_CHANGES;
+      if (bulk) burst = 0;
+      this.#ports.changed({ path: folder, paths: bulk ? [] : paths.map(asNamed), bulk });
+    };
     return watcher.subscribe(
       canonical,
       (error, events) => {
@@ -115,20 +145,16 @@ export class FolderWatch {
           this.#ports.changed({ path: folder, paths: [], bulk: true });
           return;
         }
-        void this.#renewAfterArrivals(folder, events);
-        const paths = events.map((event) => event.path).filter((changed) => !isTemporaryName(path.basename(changed)));
-        if (paths.length === 0) return;
-        const bulk = paths.length > MAX_LISTED_CHANGES;
-        this.#ports.changed({ path: folder, paths: bulk ? [] : paths.map(asNamed), bulk });
+        tell(events.map((event) => event.path));
+        void this.#completeArrivals(folder, events, tell);
       },
       { ignore: UNWATCHED_BELOW_FOLDERS },
     );
   }
 }
 
-async function holdsFolders(directory: string): Promise<boolean> {
-  const entries = await readdir(directory, { withFileTypes: true }).catch(() => []);
-  return entries.some((entry) => entry.isDirectory());
+function isUnwatchedBelow(directory: string): boolean {
+  return UNWATCHED_BELOW_FOLDERS.some((pattern) => path.matchesGlob(path.join(directory, 'any'), pattern));
 }
 
 function isWatchLimit(error: unknown): boolean {

@@ -1,5 +1,8 @@
-/** A batch with more changes says only that much changed: the window looks afresh then. */
+/** Of more changes in a row it is said only that much changed: the window looks afresh then. */
 export const MAX_LISTED_CHANGES = 500;
+
+/** The system tells of one change of branches in several batches, which follow each other this closely. */
+export const BURST_PAUSE_MS = 500;
 
 /** Programs write a file in several steps; they count as one change. */
 export const DOCUMENT_SETTLE_MS = 50;

@@ -1,22 +1,145 @@
+import type { IdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-source.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { lazy } from '#core/shared/lifecycle/lazy.ts';
 import type { IdeAssistants } from '../../model/assistants/contract.ts';
-import type { WindowFeature } from './contract.ts';
+import type { WindowPluginHost } from '../../plugin-host/contract.ts';
+import type { MenuEntry } from '../../ui/menus/context-menu.ts';
+import type { Code } from './compose-code.ts';
+import type { Debugging } from './compose-debug.ts';
+import type { Edits } from './compose-edits.ts';
+import type { Insights } from './compose-insights.ts';
+import type { Runs } from './compose-runs.ts';
+import type { Tests } from './compose-tests.ts';
+import type { WindowFeature, WorkbenchServices } from './contract.ts';
+
+type ReportListener = (taskId: string, projection: unknown, origin: IdeRuntimeOrigin) => void;
+
+interface Collaborators {
+  readonly edits: Edits;
+  readonly code: Pick<Code, 'hub'>;
+  readonly runs: Pick<Runs, 'tasksAndRuns'>;
+  readonly debugging: Debugging;
+  readonly insights: Pick<Insights, 'workbench'>;
+  readonly tests: Pick<Tests, 'workbench'>;
+}
+
+export interface AssistantNeighbours extends Collaborators {
+  /** What can be asked of agents, or the tasks that run, are others now. */
+  changed(): void;
+  reported: ReportListener;
+}
 
 export interface Assistants extends WindowFeature {
   /** For the window's other features. No command is supported while no plugin runs agents' tasks. */
   readonly assistants: IdeAssistants;
+  /** Told of each state of a task's report. */
+  onReport(listener: ReportListener): void;
+  /** Once the window has its plugins. */
+  connectPlugins(plugins: Pick<WindowPluginHost, 'coreIdeTaskPorts' | 'onAgentsChanged'> | undefined): void;
 }
 
-/** What the workbench asks of agents: about a stop, a profile, a test or the selected text. */
-export function composeAssistants(): Assistants {
-  const unavailable = (): Promise<never> => Promise.reject(new Error('task_execution_unavailable'));
+/**
+ * What the workbench asks of agents: about a stop, a profile, a test or the selected text. Some of it needs no agent,
+ * so it comes with the debugger, the tests and the profiles as well as with a plugin that runs agents' tasks.
+ */
+export function composeAssistants(services: WorkbenchServices, collaborators: Collaborators): Assistants {
+  const { lifecycle, tabs, runBackground } = services;
+  const { code, debugging, insights, tests } = collaborators;
+  const listeners = new Set<() => void>();
+  const reportListeners: ReportListener[] = [];
+  const neighbours: AssistantNeighbours = {
+    ...collaborators,
+    changed: () => listeners.forEach((listener) => listener()),
+    reported: (...report) => reportListeners.forEach((listener) => listener(...report)),
+  };
+  const workbench = lazy(
+    () => import('./assistant-workbench.ts'),
+    ({ AssistantWorkbench }) => new AssistantWorkbench(services, neighbours),
+    lifecycle.signal,
+  );
+  type Workbench = Awaited<ReturnType<typeof workbench.load>>;
+  const whenBuilt = <Part>(part: { readonly built: Promise<Part> }, connect: (loaded: Workbench, part: Part) => void) =>
+    void part.built.then((built) =>
+      runBackground('assistants', async () => {
+        const loaded = await workbench.load();
+        connect(loaded, built);
+      }),
+    );
+  whenBuilt(debugging.workbench, (loaded, part) => loaded.connectDebugging(part));
+  whenBuilt(tests.workbench, (loaded, part) => loaded.connectTests(part));
+  whenBuilt(insights.workbench, (loaded, part) => loaded.connectInsights(part));
+
+  const supported: IdeAssistants['supported'] = (command) => workbench.current?.supported(command) ?? false;
+  const fileOf = (tabId: string): string | undefined => {
+    const tab = tabs.groups.findTab(tabId)?.tab;
+    return tab?.kind === 'file' ? tab.filePath : undefined;
+  };
+  function menuItems(filePath: string): readonly MenuEntry[] {
+    const view = tabs.groups.findFileTab(filePath);
+    const editor = view && tabs.sessions.getEditor(view.tab.id);
+    const loaded = workbench.current;
+    if (!editor || !loaded) return [];
+    return [
+      ...(supported('inline-chat')
+        ? [{ label: t('ai.inline.title'), action: () => loaded.openInlineChat(editor.view) }]
+        : []),
+      ...(supported('refactoring')
+        ? [
+            {
+              label: t('ai.refactoring.title'),
+              action: () => runBackground('plan a refactoring', () => loaded.refactor(filePath)),
+            },
+          ]
+        : []),
+    ];
+  }
+  code.hub.connect({ aiMenuItems: menuItems });
+
   return {
     assistants: {
-      supported: () => false,
-      launch: unavailable,
-      approve: async () => false,
-      onAvailabilityChanged: () => () => undefined,
-      reviewAssistantEdit: unavailable,
-      openTask: unavailable,
+      supported,
+      launch: async (...given) => (await workbench.load()).launch(...given),
+      approve: async (source) => (await workbench.load()).approve(source),
+      reviewAssistantEdit: async (...given) => (await workbench.load()).reviewAssistantEdit(...given),
+      openTask: async (taskId) => (await workbench.load()).openTask(taskId),
+      onAvailabilityChanged(listener) {
+        listeners.add(listener);
+        return () => void listeners.delete(listener);
+      },
     },
+    onReport: (listener) => void reportListeners.push(listener),
+    connectPlugins(plugins) {
+      const connect = (): void => {
+        const ports = plugins?.coreIdeTaskPorts();
+        // Without an action of the product's there is nothing to ask of an agent.
+        const isServed = ports
+          ?.actions()
+          .some(({ pluginId, kind }) => pluginId === 'builtin' && kind === 'agent.action@1');
+        if (workbench.current) workbench.current.connectPlugins(ports);
+        else if (isServed)
+          runBackground('assistants', async () => (await workbench.load()).connectPlugins(plugins?.coreIdeTaskPorts()));
+      };
+      plugins?.onAgentsChanged(connect);
+      connect();
+    },
+    editorExtensions(tabId, filePath) {
+      const loaded = workbench.current;
+      return loaded && filePath !== undefined && supported('inline-chat') ? [loaded.inlineChat(tabId, filePath)] : [];
+    },
+    editorMenu(tabId) {
+      const filePath = fileOf(tabId);
+      const submenu = filePath === undefined ? [] : menuItems(filePath);
+      return submenu.length > 0 ? [{ label: t('ai.menu'), submenu }] : [];
+    },
+    code: {
+      documentSaved(tabId) {
+        const filePath = fileOf(tabId);
+        if (filePath !== undefined) workbench.current?.documentSaved(filePath);
+      },
+    },
+    projectChanged(_roots, primaryChanged) {
+      if (primaryChanged) workbench.current?.projectChanged();
+    },
+    dispose: () => workbench.current?.dispose(),
   };
 }

@@ -16,7 +16,7 @@ import type { WindowFeature, WorkbenchServices } from './contract.ts';
 import type { TestWorkbench } from './test-workbench.ts';
 
 export interface Tests extends WindowFeature {
-  /** Has the `workflow`, and `attachAi` for an assistant. It is loaded with the first test file, run or view. */
+  /** Has the `workflow`, and `surfaces` for an assistant. It is loaded with the first test file, run or view. */
   readonly workbench: Lazy<TestWorkbench>;
 }
 

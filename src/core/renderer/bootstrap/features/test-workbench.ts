@@ -53,11 +53,13 @@ export class TestWorkbench {
     this.workflow.onDidChange(({ status }) => status === 'starting' && this.#peek.close());
   }
 
-  /** Null takes the assistant away again. */
-  attachAi(ai: TestingAssistant | null): void {
-    this.#ai = ai;
-    this.#peek.attachAi(ai);
-    this.#view?.attachAi(ai);
+  /** Where an assistant's offers are drawn. The view may come later. */
+  get surfaces() {
+    const attachAi = (ai: TestingAssistant | null): void => {
+      this.#ai = ai;
+      this.#view?.attachAi(ai);
+    };
+    return { testing: { attachAi }, peek: this.#peek };
   }
 
   createView(): TestingView {

@@ -1,6 +1,6 @@
-import { IDE_RUNTIME_LIMITS } from '#contracts/plugin-api/evidence/limits.ts';
 import { type IdeRuntimeOrigin, sameIdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import type { ProfileDocument } from '#core/shared/developer/insights/profile-document.ts';
+import { performanceOrigin } from '../../../model/assistants/performance-origin.ts';
 import type { ProfileAssistantPresentation, ProfileView } from '../../../workbench/profiling/profile-view.ts';
 
 export interface ProfileArtifact {
@@ -70,18 +70,7 @@ export class ProfileAssistants {
     const [factory, artifact] = [this.#factory, this.#live(view)];
     const presentation = artifact && (await factory?.(view, view.profile, artifact));
     if (!presentation || factory !== this.#factory || !this.#live(view)) return;
-    const { projectId, configurationId, artifactRevision, gitRevision, functions } = presentation.fact;
-    const documents = functions
-      .filter(({ file }) => file !== '')
-      .slice(0, IDE_RUNTIME_LIMITS.documents)
-      .map(({ file }) => ({ uri: file, revision: gitRevision }));
-    this.#origins.set(view, {
-      projectId,
-      identity: configurationId,
-      revision: artifactRevision,
-      frameId: null,
-      documents,
-    });
+    this.#origins.set(view, performanceOrigin(presentation.fact));
     view.connectAssistant(presentation);
   }
 }

@@ -11,6 +11,7 @@ import type { DebugUiPorts, LaunchEntry } from './contract.ts';
 import { DebugModel } from './debug-model.ts';
 import { DebugAdapterInstallTracker, type DebugAdapterInstall } from './launch/adapter-installs.ts';
 import { composeDebugStart, startDebugSession } from './launch/debug-start.ts';
+import { resolveDebugLaunchConfiguration } from './launch/launch-configurations.ts';
 import { DebugStartAdmission, sameDebugPath, type PendingStart } from './launch/start-admission.ts';
 import { applyDebugSessionEvent, DebugStartEventBuffer, sessionIdOf } from './session-events.ts';
 import type { DebugSessionSlot } from './session-slots.ts';
@@ -83,6 +84,11 @@ export class DebugController extends DebugModel {
     if (this.isStarting || this.canStart) return this.#start(configuration, workspaceRoot);
     this.ports.notify(t('debug.alreadyRunning'));
     return Promise.resolve(undefined);
+  }
+
+  /** Lets the person choose among the launch files' configurations, and starts nothing. */
+  chooseLaunch(): Promise<LaunchEntry | undefined> {
+    return resolveDebugLaunchConfiguration({ ...this.ports, platform: this.ports.host.platform });
   }
 
   async cancelStart(): Promise<void> {

@@ -1,0 +1,142 @@
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type {
+  DebugRecording,
+  DebugRecordingProvider,
+  DebugRecordingRefusal,
+  RecordedDebugStep,
+} from '#contracts/shared/debug/recording.ts';
+import type { DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
+import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { DebugRecordingController } from '../../developer/debug/contract.ts';
+import { IdeRecordingQuestions, type RecordingQuestionPorts } from './recording-questions.ts';
+
+const MODES: Readonly<Record<DebugRecordingProvider, MessageKey>> = {
+  'js-debug': 'ideAssist.modeNode',
+  'python-monitoring': 'ideAssist.modePython',
+  rr: 'ideAssist.modeRr',
+};
+const REFUSALS: Readonly<Record<DebugRecordingRefusal, MessageKey>> = {
+  recording_requires_program_launch: 'ideAssist.recordingNeedsProgram',
+  recording_adapter_unavailable: 'ideAssist.recordingUnsupported',
+  recording_adapter_unsupported: 'ideAssist.recordingUnsupported',
+  recording_executor_unavailable: 'ideAssist.recordingUnsupported',
+  recording_runtime_not_selected: 'ideAssist.recordingNeedsRuntime',
+  recording_runtime_unavailable: 'ideAssist.recordingNeedsRuntime',
+  recording_runtime_unverified: 'ideAssist.recordingNeedsRuntime',
+  recording_requires_python_312: 'ideAssist.recordingNeedsPython',
+  rr_requires_linux: 'ideAssist.recordingNeedsRr',
+  rr_or_gdb_missing: 'ideAssist.recordingNeedsRr',
+  rr_tools_unverified: 'ideAssist.recordingNeedsRr',
+};
+
+export interface DebugRecorderPorts {
+  readonly host: Pick<
+    HostApi,
+    'debugRecordingCapability' | 'debugStartAdmission' | 'debugRecordLaunch' | 'debugCancelRecording'
+  >;
+  /** The configuration that the person wants to run; undefined when they choose none. */
+  chooseLaunch(): Promise<
+    { readonly configuration: DebugLaunchConfiguration; readonly workspaceRoot: string } | undefined
+  >;
+  /** Moves with every edit of an open document. */
+  documentRevision(): string;
+  /** Only of the project that is open. */
+  current(recording: DebugRecording): boolean;
+  /** Undefined while no agent answers questions. */
+  ask(): RecordingQuestionPorts['ask'] | undefined;
+  openStep(step: RecordedDebugStep): void;
+  canRecord(): boolean;
+  notify(message: string, error?: boolean): void;
+  changed(): void;
+}
+
+/** Runs a program and keeps each of its steps. The last recording stays until the next one, or the project, comes. */
+export class DebugRecorder implements DebugRecordingController {
+  readonly #ports: DebugRecorderPorts;
+  readonly #questions: IdeRecordingQuestions;
+  #operation: string | undefined;
+  #recording: DebugRecording | null = null;
+  #selected: RecordedDebugStep | null = null;
+
+  constructor(ports: DebugRecorderPorts) {
+    this.#ports = ports;
+    this.#questions = new IdeRecordingQuestions({
+      current: (recording) => ports.current(recording),
+      ask: (...given) => {
+        const ask = ports.ask();
+        if (!ask) throw new Error('task_execution_unavailable');
+        return ask(...given);
+      },
+      reveal: (id, step) => {
+        if (this.#recording?.id !== id) return;
+        this.#selected = step;
+        ports.changed();
+        ports.openStep(step);
+      },
+    });
+  }
+
+  get available(): boolean {
+    return !this.active && this.#ports.canRecord();
+  }
+
+  get active(): boolean {
+    return this.#operation !== undefined;
+  }
+
+  get recording(): DebugRecording | null {
+    return this.#recording;
+  }
+
+  get selected(): RecordedDebugStep | null {
+    return this.#selected;
+  }
+
+  get ask(): DebugRecordingController['ask'] {
+    const recording = this.#recording;
+    if (!recording || !this.#ports.ask()) return undefined;
+    return (question, variable) => this.#questions.ask(recording, question, variable);
+  }
+
+  async recordAndRun(): Promise<void> {
+    const { host, notify, changed, documentRevision } = this.#ports;
+    if (this.active) return;
+    const launch = await this.#ports.chooseLaunch();
+    if (!launch || this.active) return;
+    const { configuration, workspaceRoot } = launch;
+    const operation = crypto.randomUUID();
+    this.#operation = operation;
+    changed();
+    try {
+      const capability = await host.debugRecordingCapability(configuration, workspaceRoot);
+      if (!capability.available) return notify(t(REFUSALS[capability.reason]), true);
+      notify(t(MODES[capability.provider]));
+      const options = { cwd: workspaceRoot, admissionId: await host.debugStartAdmission() };
+      const recording = await host.debugRecordLaunch(configuration, options, operation, documentRevision());
+      if (this.#operation !== operation) return;
+      this.#recording = recording;
+      this.#selected = null;
+    } catch (error) {
+      // The person has ended it.
+      if (this.#operation === operation) throw error;
+    } finally {
+      if (this.#operation === operation) this.#operation = undefined;
+      changed();
+    }
+  }
+
+  async cancel(): Promise<void> {
+    const operation = this.#operation;
+    this.#operation = undefined;
+    this.#ports.changed();
+    if (operation !== undefined) await this.#ports.host.debugCancelRecording(operation);
+  }
+
+  /** The project is another one. */
+  reset(): void {
+    void this.cancel();
+    this.#recording = null;
+    this.#selected = null;
+  }
+}

@@ -1,0 +1,43 @@
+import { StateEffect, StateField } from '@codemirror/state';
+import { Decoration, EditorView, WidgetType, type DecorationSet } from '@codemirror/view';
+
+class ChatBlock extends WidgetType {
+  readonly dom: HTMLElement;
+
+  constructor(dom: HTMLElement) {
+    super();
+    this.dom = dom;
+  }
+
+  override eq(other: ChatBlock): boolean {
+    return other.dom === this.dom;
+  }
+
+  override toDOM(): HTMLElement {
+    return this.dom;
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+}
+
+export const showChatBlock = StateEffect.define<{ readonly offset: number; readonly dom: HTMLElement }>();
+export const hideChatBlock = StateEffect.define();
+
+/** At most one element, above the line that it was opened on. It moves with the text. */
+export const chatBlockField = StateField.define<DecorationSet>({
+  create: () => Decoration.none,
+  update(current, { changes, effects, newDoc }) {
+    let block = current.map(changes);
+    for (const effect of effects) {
+      if (effect.is(hideChatBlock)) block = Decoration.none;
+      if (!effect.is(showChatBlock)) continue;
+      const { offset, dom } = effect.value;
+      const widget = new ChatBlock(dom);
+      block = Decoration.set(Decoration.widget({ widget, block: true, side: -1 }).range(newDoc.lineAt(offset).from));
+    }
+    return block;
+  },
+  provide: (field) => EditorView.decorations.from(field),
+});
