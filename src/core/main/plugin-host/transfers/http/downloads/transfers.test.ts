@@ -54,7 +54,11 @@ test('one that is cancelled, refused, too large, silent or replaced leaves the o
 
   expect((await end(begin({ maxBytes: 5 }))).errorCode).toBe('transfer_byte_cap');
   const silent = begin({ idleTimeoutMs: 5000 });
-  await vi.waitFor(() => expect(left()).toHaveLength(1));
+  // What came last is told although nothing follows.
+  await vi.waitFor(async () => {
+    await clock.advance(200);
+    expect(transfers.snapshot(holder, silent).receivedBytes).toBe(4);
+  });
   await clock.advance(6000);
   expect((await end(silent)).errorCode).toBe('transfer_idle_timeout');
 

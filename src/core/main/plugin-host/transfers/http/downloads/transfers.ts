@@ -363,7 +363,7 @@ export class PluginHttpTransfers {
       Math.min(options[name] ?? largeDownload?.[name] ?? DEFAULTS[name], largeDownload?.[name] ?? Infinity);
     let received = 0;
     let total: number | null = null;
-    let toldAt = this.#clock.monotonic();
+    let stopTelling: (() => void) | undefined;
     const request = {
       prepared,
       patterns,
@@ -375,10 +375,15 @@ export class PluginHttpTransfers {
       totalTimeoutMs: within('totalTimeoutMs'),
       onProgress: (receivedBytes: number, totalBytes: number | null): void => {
         [received, total] = [receivedBytes, totalBytes];
-        const now = this.#clock.monotonic();
-        if (now - toldAt < HTTP_TRANSFER_PROGRESS_MS) return;
-        toldAt = now;
-        this.#progress(record, received, total);
+        // A server may fall silent after any piece, so that the latest figure needs a timer of its own.
+        stopTelling ??= this.#clock.after(
+          HTTP_TRANSFER_PROGRESS_MS,
+          () => {
+            stopTelling = undefined;
+            this.#progress(record, received, total);
+          },
+          { background: true },
+        );
       },
     };
     try {
@@ -395,6 +400,8 @@ export class PluginHttpTransfers {
       const code = failureOf(error);
       if (code === 'transfer_cancelled') this.settle(record, 'cancelled', received, total, 'cancelled');
       else this.settle(record, 'failed', received, total, code);
+    } finally {
+      stopTelling?.();
     }
   }
 
