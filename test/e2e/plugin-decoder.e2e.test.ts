@@ -58,16 +58,15 @@ test("a plugin's view shows a page of a PDF document, and the person is asked ho
   await status().toBe('2 pages: Harbour chart');
   await application.takePicture('plugin-pdf');
 
-  const before = await application.person.windows();
   await panel.getByRole('button', { name: 'Print' }).click();
-  await expect.poll(() => application.person.windows(), patience).toHaveLength(before.length + 1);
+  // The first ones come while the window still loads, and must not leave it empty.
   await expect
     .poll(
       async () => {
         await application.person.press('Escape');
         return panel.getByRole('status').last().textContent();
       },
-      { ...patience, interval: 1000 },
+      { ...patience, interval: 100 },
     )
     .toBe('Printed: true');
 });

@@ -71,10 +71,22 @@ class DialogWindow implements ShellDialog {
     session.on('Page.frameNavigated', ({ frame }) => {
       isOwnDocument = frame.url === ADDRESS;
     });
+    let isLoaded = false;
     session.on('Page.loadEventFired', () => {
       if (!isOwnDocument) return;
+      isLoaded = true;
       this.#loaded.resolve(session);
       void this.#keyboard.handOn(session);
+    });
+    let isAsking = false;
+    /** The browser takes an early Escape for "Stop", which would leave an empty window for good. */
+    const load = async (): Promise<void> => {
+      isAsking = true;
+      while ((await session.ask('Page.navigate', { url: ADDRESS })).errorText === 'net::ERR_ABORTED');
+      isAsking = false;
+    };
+    session.on('Page.frameStoppedLoading', () => {
+      if (isOwnDocument && !isLoaded && !isAsking) load().catch(() => null);
     });
     const color = backgroundOf(this.#options.background);
     session.tell('Emulation.setDefaultBackgroundColorOverride', { color });
@@ -83,7 +95,7 @@ class DialogWindow implements ShellDialog {
     session.tell('Runtime.enable');
     await session.ask('Runtime.addBinding', { name: 'shellDialogSend' });
     await session.ask('Page.addScriptToEvaluateOnNewDocument', { source: ports.script() });
-    session.tell('Page.navigate', { url: ADDRESS });
+    await load();
   }
 
   #answer(session: ProtocolSession, requestId: string, url: string): void {

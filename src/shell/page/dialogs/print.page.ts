@@ -6,6 +6,8 @@ declare const shellDialog: {
 };
 
 const loads: Promise<unknown>[] = [];
+// An Escape would stop the pictures' load, and nothing would ever be printed.
+addEventListener('keydown', (event) => event.preventDefault());
 
 shellDialog.onMessage = (value) => {
   if ('png' in value) {
