@@ -24,18 +24,18 @@ const linesOf = (page: Page) => async () =>
   (await page.locator('#status-plugins .status-item').allTextContents()).toSorted();
 
 test('a plugin that throws, hangs or spins holds up only its consumer, and the window closes', async () => {
-  // Most start once a file is opened: when all began with the window, the driver could not join it. The cause is open.
-  const late = { activationEvents: ['onFileType:txt'] };
   const builtinPackages = await crewOf({
     thrower: provides,
     consumer: requires('single'),
-    sleeper: late,
-    spinner: late,
-    other: late,
-    reader: late,
+    sleeper: {},
+    spinner: {},
+    other: {},
+    reader: { activationEvents: ['onFileType:txt'] },
   });
   await using application = await startApplication({ folder: makeProject({ 'a.txt': '' }), builtinPackages });
   const { page } = application;
+  await expect.poll(linesOf(page), { timeout: 60_000 }).toEqual(['other runs', 'spinner runs']);
+  await page.locator('.status-notice', { hasText: 'The thrower throws' }).waitFor();
   await new Editing(application).open('a.txt');
   await expect.poll(linesOf(page), { timeout: 60_000 }).toEqual(['other runs', 'reader runs', 'spinner runs']);
   await page.locator('[data-pinned=plugins]').click();

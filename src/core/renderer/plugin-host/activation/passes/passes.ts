@@ -43,6 +43,8 @@ export class PluginActivationPasses {
   #startupCatalogue: StartupPluginCatalogue | undefined;
   #selections: Subscription | undefined;
   #preparation: Promise<unknown> = Promise.resolve();
+  /** Of the latest pass but the syncs: those wait for every start under way, while the earlier plan stands. */
+  #planned: Promise<unknown> = Promise.resolve();
   #queuedSync: Promise<void> | undefined;
   #suspended = false;
 
@@ -84,11 +86,11 @@ export class PluginActivationPasses {
     return this.#startup;
   }
 
-  /** Settles when the latest pass has its plan and the declared chrome stands. */
+  /** Settles when the window has a plan and the declared chrome stands. */
   async prepared(): Promise<void> {
     // Whoever started the window's plugins hears of the failure.
     this.start().catch(() => undefined);
-    await this.#preparation;
+    await this.#planned;
   }
 
   demandView(pluginId: string, viewId: string, interactive: boolean): boolean {
@@ -105,6 +107,7 @@ export class PluginActivationPasses {
       throw new Error('Plugin owner activation context expired');
     };
     await this.prepared();
+    await this.#preparation;
     assertCurrent();
     await deferred.activateSelected(pluginId, null, deadlineAt, assertCurrent);
   }
@@ -159,7 +162,7 @@ export class PluginActivationPasses {
       this.#queuedSync = undefined;
       if (!this.#ports.lifecycle.hasStarted || this.#suspended) return {};
       return this.#bringUp(await listRuntime(this.#ports), current);
-    });
+    }, 'sync');
     return this.#queuedSync;
   }
 
@@ -190,7 +193,7 @@ export class PluginActivationPasses {
   }
 
   /** A pass that the stop overtakes ends quietly. */
-  #pass(body: (current: () => boolean) => Promise<Dispatched>): Promise<void> {
+  #pass(body: (current: () => boolean) => Promise<Dispatched>, kind?: 'sync'): Promise<void> {
     const { lifecycle, deferred } = this.#ports;
     const generation = lifecycle.currentGeneration;
     const current = (): boolean => lifecycle.isLive(generation) && !lifecycle.isDisposed;
@@ -201,6 +204,7 @@ export class PluginActivationPasses {
         return {};
       });
     this.#preparation = barrier;
+    if (kind !== 'sync') this.#planned = barrier;
     const pass = barrier.then(({ completion }) => completion);
     this.#prewarming.after(pass, () => deferred.pending(), generation);
     return pass;
