@@ -57,6 +57,7 @@ export async function addTask(
   title: string,
   runtimeBinding: unknown,
   workspaceId: string,
+  because: object = {},
 ): Promise<Attempt> {
   const now = new Date().toISOString();
   const taskId = `task-${crypto.randomUUID()}`;
@@ -69,6 +70,7 @@ export async function addTask(
     presentation: { title, source: 'user', updatedAt: now },
     origin: null,
     associations: [],
+    ...because,
   };
   await change(call, ({ records }) => records.push(newRecord(attempt, runtimeBinding, now, task)));
   return attempt;

@@ -1,6 +1,7 @@
 /** A plain view of agent sessions: the tasks of the project, and the talk with the one that is chosen. */
 import { plugin, type Call, type Invocation } from '../client.ts';
 import { createViews, h, type View, type ViewNode } from '../view-builder.ts';
+import { runAutomations } from './automations.ts';
 import { copyNodes } from './copies.ts';
 import { addAttempt, addTask, figuresOf, workstreamOf, type Attempt } from './ledger.ts';
 import { provideTasks } from './provider.ts';
@@ -56,6 +57,8 @@ export const activate = plugin((client) => {
     if (answer.outcome !== 'ok') throw new Error(answer.code ?? answer.outcome);
     return answer.value;
   }
+
+  const automations = runAutomations(client, service);
 
   const rowOf = (taskId?: string): Loose => rows.find(({ task }) => task.id === taskId);
 
@@ -245,11 +248,12 @@ export const activate = plugin((client) => {
         button('Search', search),
         part('found', 'list', 'Found'),
         ...copyNodes(client, mounted),
+        ...automations.nodes(mounted),
       ),
     );
   }
 
-  provideTasks(client, () => view && update());
+  provideTasks(client, () => view && update(), automations);
   client.on('agent-ledger-changed', ({ openSession }) => {
     if (openSession) talk = new Talk(openSession);
     void update();

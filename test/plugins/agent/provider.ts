@@ -16,6 +16,7 @@ import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
 import { sha256Hex } from '#contracts/shared/json/sha256.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import type { Client } from '../client.ts';
+import type { Automations } from './automations.ts';
 import { change, newRecord, read, type Attempt } from './ledger.ts';
 import { filledIn, scriptedWork } from './script.ts';
 
@@ -48,7 +49,11 @@ interface Running {
   artifactDigest?: string;
 }
 
-export function provideTasks({ call, agentContribution }: Client, changed: () => unknown): void {
+export function provideTasks(
+  { call, agentContribution }: Client,
+  changed: () => unknown,
+  automations: Pick<Automations, 'accept' | 'cancel'>,
+): void {
   const running = new Map<string, Running>();
   const admitted = new Map<string, Promise<Attempt>>();
   const watches = new Map<string, Loose>();
@@ -363,7 +368,9 @@ export function provideTasks({ call, agentContribution }: Client, changed: () =>
   };
 
   agentContribution('tasks', async ({ message }) => {
-    const { execution, open, openAssociated } = message.input;
+    const { automation, automationCancel, execution, open, openAssociated } = message.input;
+    if (automation) return automations.accept(automation);
+    if (automationCancel) return automations.cancel(automationCancel.id);
     if (open || openAssociated) {
       return { schemaVersion: 1, view: 'task', params: { taskId: (open ?? openAssociated).taskId ?? null } };
     }

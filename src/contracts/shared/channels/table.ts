@@ -19,6 +19,7 @@ import { devTestChannels } from './dev-test.ts';
 import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
+import { ideIntelligenceChannels } from './ide-intelligence.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
 import { managedRuntimeChannels } from './managed-runtime.ts';
@@ -84,6 +85,7 @@ export const channelFamilies = {
   files: fileChannels,
   history: historyChannels,
   hostServiceRecovery: hostServiceRecoveryChannels,
+  ideIntelligence: ideIntelligenceChannels,
   lsp: lspChannels,
   managedRuntime: managedRuntimeChannels,
   productCompatibility: productCompatibilityChannels,

@@ -65,6 +65,8 @@ export interface LspDiagnostic {
   /** From 1, an error, to 4, a hint. */
   readonly severity?: number;
   readonly code?: string | number;
+  /** Where the rule is explained. */
+  readonly codeDescription?: { readonly href: string };
   readonly source?: string;
   readonly relatedInformation?: readonly unknown[];
   readonly tags?: readonly unknown[];

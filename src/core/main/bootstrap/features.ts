@@ -5,6 +5,7 @@ import { devProfileChannels } from '#contracts/shared/channels/dev-profile.ts';
 import { devRunChannels } from '#contracts/shared/channels/dev-run.ts';
 import { devTasksChannels } from '#contracts/shared/channels/dev-tasks.ts';
 import { devTestChannels } from '#contracts/shared/channels/dev-test.ts';
+import { ideIntelligenceChannels } from '#contracts/shared/channels/ide-intelligence.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
 import { hostServiceRecoveryChannels } from '#contracts/shared/channels/plugin-host-services.ts';
 import { toolChannels } from '#contracts/shared/channels/platform.ts';
@@ -70,6 +71,9 @@ export function joinFeatures(features: HostFeatures, host: HostServices): Plugin
       ...(await workflow.load()).forLanguageServers,
       installer: { ensureInstalled: async (...args) => (await packages.load()).installer.ensureInstalled(...args) },
     }),
+  );
+  features.lazy([ideIntelligenceChannels], async (host) =>
+    (await import('./compose-intelligence.ts')).composeIntelligence(host, await languages.load()),
   );
   const debugging = features.lazy([debugChannels], async (host) =>
     (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), languages, {

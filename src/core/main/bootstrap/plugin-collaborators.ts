@@ -10,6 +10,7 @@ import { NO_PLUGIN_CONFIG, type PluginConfigCollaborators } from '../ipc/plugins
 import { NO_HOST_SERVICE_PROBES, type HostServiceProbeCollaborators } from '../ipc/plugins/host-service-probes.ts';
 import { NO_PACKAGE_PLUGINS, type PackagePluginCollaborators } from '../ipc/plugins/package-contract.ts';
 import { NO_HOST_SERVICE_DISPATCHERS, type HostServiceDispatchers } from '../plugin-host/services/calls/dispatchers.ts';
+import type { ApplicationServices } from '../ipc/developer/knowledge-sessions.ts';
 import type { AttributeGitCommit } from '../ipc/terminal/native-contract.ts';
 import { NO_TERMINAL_PLUGINS, type TerminalPluginCollaborators } from '../ipc/terminal/contract.ts';
 import { NO_PLUGIN_PROCESSES, type PluginProcessPorts } from '../language-services/plugins/contract.ts';
@@ -49,6 +50,8 @@ export interface PluginCollaborators
   /** What all enabled plugins may reach in the asking window's project. */
   pathDeclarations(): readonly PluginPathDeclaration[];
   retainFilePermission: RetainFilePermission;
+  /** How the application itself uses services of plugins; null while there is no plugin. */
+  applicationServices(): ApplicationServices | null;
   /** The operations of agent tasks that the person allowed a plugin. */
   agentTaskOperations(pluginId: string): readonly string[];
   /** Keeps a web preview's checked screenshot as a resource of the plugin, and answers its ref. */
@@ -116,6 +119,7 @@ export const NO_PLUGINS: PluginCollaborators = {
   homeLocation: () => null,
   pathDeclarations: () => [],
   retainFilePermission: refusing(() => new Error('plugin_file_permission_revoked')),
+  applicationServices: () => null,
   agentTaskOperations: () => [],
   sealWebPreviewImage: refusing(() => new Error('web_preview_consumer_unavailable')),
   developerEnvironment: () => Promise.resolve({}),

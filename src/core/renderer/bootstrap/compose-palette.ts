@@ -13,7 +13,7 @@ export interface PaletteCompositionPorts {
   readonly settings: () => SettingsSnapshot;
   readonly tabs: Tabs;
   readonly commands: Commands;
-  readonly features: Pick<FeatureSet, 'ports'>;
+  readonly features: Pick<FeatureSet, 'ports' | 'gather'>;
 }
 
 /** Joins the palette with the window's files, commands and active editor. */
@@ -33,6 +33,7 @@ export function composePalette(ports: PaletteCompositionPorts): CommandPalette {
       effects: EditorView.scrollIntoView(anchor, { y: 'center' }),
     });
   };
+  const ownCommands = () => features.gather((each) => each.paletteCommands?.());
   return new CommandPalette({
     platform: hostApi.platform,
     settings,
@@ -40,10 +41,17 @@ export function composePalette(ports: PaletteCompositionPorts): CommandPalette {
     workspaceRevision: () => tabs.workspace.current.revision,
     listFiles: async () => (await Promise.all(tabs.workspace.folders.map(hostApi.listWorkspaceFiles))).flat(),
     commandAvailable: (action) => commands.menu.isOffered(action) && commands.menu.isEnabled(action),
-    pluginCommands: (signal) => features.ports.pluginCommands(signal),
+    pluginCommands: async (signal) => [
+      ...ownCommands().map(({ id, label }) => ({ id, label, pluginId: 'core', pluginName: 'Vorn' })),
+      ...(await features.ports.pluginCommands(signal)),
+    ],
     commandDispatch: {
       generation: () => commands.router.generation(),
-      dispatch: (id, generation) => void commands.router.dispatch(id, generation),
+      dispatch(id, generation) {
+        const own = ownCommands().find((command) => command.id === id);
+        if (own) own.run();
+        else commands.router.dispatch(id, generation);
+      },
     },
     openFile: (path) => void tabs.editorTabs.openFilePath(path),
     async openLocation(path, { start, end }) {
@@ -58,5 +66,8 @@ export function composePalette(ports: PaletteCompositionPorts): CommandPalette {
     },
     documentSymbols: () => features.ports.documentSymbols(),
     workspaceSymbols: (query) => features.ports.workspaceSymbols(query),
+    get semanticIntent() {
+      return features.ports.semanticIntent;
+    },
   });
 }

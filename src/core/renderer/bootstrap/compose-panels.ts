@@ -12,6 +12,7 @@ import type { Skeleton } from '../ui/skeleton.ts';
 import { EnvironmentJournal } from '../ui/views/environment/journal.ts';
 import type { TimelinePorts } from '../ui/views/timeline/contract.ts';
 import type { Tab } from '../workbench/tabs/contract.ts';
+import type { FeatureSet } from './features/feature-set.ts';
 import type { RendererProductOptions } from './product-options.ts';
 
 export interface PanelsCompositionPorts extends Pick<DocksPorts, 'sidebar' | 'activatePanel'> {
@@ -21,6 +22,7 @@ export interface PanelsCompositionPorts extends Pick<DocksPorts, 'sidebar' | 'ac
   readonly settings: SettingsService;
   /** Asked when a view needs them; they are built later. */
   readonly tabs: () => Tabs;
+  readonly features: Pick<FeatureSet, 'ports'>;
   readonly persist: (patch: SettingsPatch) => void;
   readonly bottomChanged: () => void;
   readonly notify: (message: string, isError?: boolean) => void;
@@ -53,6 +55,8 @@ export function composePanels(ports: PanelsCompositionPorts): Panels {
       displayPath: (path) => relativeTo(path, tabs().workspace.folders),
       open: (path, { range }) =>
         runBackground('open problem', () => tabs().editorTabs.openFilePath(path, { line: range.start.line + 1 })),
+      diagnosticAssistant: (...problem) => ports.features.ports.diagnosticAssistant(...problem),
+      diagnosticAssistantAvailable: (fix) => ports.features.ports.diagnosticAssistantAvailable(fix),
     },
     output,
     journal,

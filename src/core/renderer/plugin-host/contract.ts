@@ -15,6 +15,8 @@ export interface WindowPluginHost extends PluginSettingsHost, MarkdownPluginHost
   stageWebPreview(context: WebPreviewContext): Promise<AgentTaskFilingOutcome>;
   /** Hands over something else for an agent. Undefined in a window without plugins. */
   fileForAgent(rowId: AgentTaskIngressRowId, content: unknown): Promise<AgentTaskFilingOutcome> | undefined;
+  /** Starts the plugins that serve the application itself, as far as they don't run. */
+  activateServiceProviders(ids: readonly string[]): Promise<void>;
   /** For the workbench's own assistants. Undefined in a window without plugins, which may change with every package. */
   coreIdeTaskPorts(): CoreIdeTaskPorts | undefined;
   /** Told whenever what `coreIdeTaskPorts` answers, or what its ports offer, may have changed. */

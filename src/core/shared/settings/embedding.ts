@@ -1,5 +1,8 @@
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { IDE_INTELLIGENCE_LIMITS } from '#contracts/shared/intelligence/limits.ts';
+import { sha256Hex } from '#contracts/shared/json/sha256.ts';
+import type { EmbeddingConfiguration } from '#contracts/shared/settings/snapshot.ts';
+import { MAX_NAME_LENGTH } from './limits.ts';
 import { wholeWithin } from './value-checks.ts';
 
 const FIELDS: ReadonlySet<string> = new Set(['endpoint', 'model', 'dimensions', 'maxIndexBytes', 'secretKey']);
@@ -30,8 +33,22 @@ export function embeddingEndpoint(text: string): EmbeddingEndpoint | null {
   return { url: url.href, location };
 }
 
+/**
+ * Names what turns texts into vectors, for the index and for the person's consent. It holds the service's origin, so
+ * that a consent never passes to another host. Null for an address that can't be used.
+ */
+export function embeddingProviderId(
+  configuration: Pick<EmbeddingConfiguration, 'endpoint' | 'model' | 'dimensions'>,
+): string | null {
+  const endpoint = embeddingEndpoint(configuration.endpoint);
+  if (!endpoint) return null;
+  const { model, dimensions } = configuration;
+  const id = `${new URL(endpoint.url).origin} ${model} ${dimensions}`;
+  return id.length <= MAX_NAME_LENGTH ? id : `sha256:${sha256Hex(id)}`;
+}
+
 /** The value of "ai.semanticIndex" where one is set. */
-export function isEmbeddingConfiguration(value: unknown): boolean {
+export function isEmbeddingConfiguration(value: unknown): value is EmbeddingConfiguration {
   if (!isPlainRecord(value)) return false;
   const fields = Object.entries(Object.getOwnPropertyDescriptors(value));
   if (!fields.every(([name, field]) => FIELDS.has(name) && 'value' in field)) return false;

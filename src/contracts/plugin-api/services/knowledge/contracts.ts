@@ -1,6 +1,6 @@
 /** The two services by which a project's knowledge provider answers the IDE. */
 import { validateAgentActionGraph } from '../../../shared/ai-tasks/graph.ts';
-import { defineBuiltinServiceContract } from '../builtin/contract.ts';
+import { compileBuiltinServiceAsset } from '../builtin/contract.ts';
 
 const QUERY_BYTES = 32_768;
 const MAX_CITATIONS = 16;
@@ -39,7 +39,7 @@ function header(name: string, requestBytes: number, responseBytes: number) {
 const FILE_PATTERN = String.raw`^(?!/)(?!.*(?:^|/)\.{1,2}(?:/|$))(?!.*//)[^\\:\u0000-\u001f\u007f]+$`;
 
 /** Which decisions, owners and reviews concern a symbol. */
-export const SYMBOL_KNOWLEDGE_CONTRACT = defineBuiltinServiceContract({
+export const SYMBOL_KNOWLEDGE_ASSET = compileBuiltinServiceAsset({
   ...header('symbol-knowledge', QUERY_BYTES, 65_536),
   requiredApiMethods: ['lookup'],
   definitions: {
@@ -65,7 +65,7 @@ export const SYMBOL_KNOWLEDGE_CONTRACT = defineBuiltinServiceContract({
 });
 
 /** Which earlier debugging ended in the same failure. "capture" adds one that was brought to its end. */
-export const DEBUG_KNOWLEDGE_CONTRACT = defineBuiltinServiceContract({
+export const DEBUG_KNOWLEDGE_ASSET = compileBuiltinServiceAsset({
   ...header('knowledge', 40_960, 32_768),
   requiredApiMethods: ['capture', 'recall'],
   definitions: {
@@ -105,6 +105,9 @@ export const DEBUG_KNOWLEDGE_CONTRACT = defineBuiltinServiceContract({
   },
 });
 
+export const SYMBOL_KNOWLEDGE_CONTRACT = SYMBOL_KNOWLEDGE_ASSET.contract;
+export const DEBUG_KNOWLEDGE_CONTRACT = DEBUG_KNOWLEDGE_ASSET.contract;
+
 export interface SymbolKnowledgeQuery {
   readonly schemaVersion: 1;
   readonly projectId: string;
@@ -117,6 +120,17 @@ export function isSymbolKnowledgeQuery(value: unknown): value is SymbolKnowledge
     validateAgentActionGraph(value, QUERY_BYTES) &&
     SYMBOL_KNOWLEDGE_CONTRACT.operations['lookup']!.validateRequest([value])
   );
+}
+
+/** What a provider answers to a "lookup". */
+export interface SymbolCitation {
+  readonly id: string;
+  readonly revision: string;
+  readonly title: string;
+  readonly text: string;
+  readonly kind: 'decision' | 'owner' | 'review';
+  /** From 0 to 100. */
+  readonly value?: number;
 }
 
 /** Whether a window's call may be passed on to the project's provider. */

@@ -14,4 +14,11 @@ export const workspaceDialogs = {
   },
   adoptYes: { en: 'Yes, take them over', ru: 'Да, перенести' },
   adoptNo: { en: 'No, start afresh', ru: 'Нет, начать заново' },
+  knowledgeTitle: { en: 'Context for team memory', ru: 'Контекст для командной памяти' },
+  knowledgeHint: {
+    en: 'Send the context shown to the chosen knowledge service?',
+    ru: 'Передать показанный контекст выбранному сервису знаний?',
+  },
+  knowledgeOnce: { en: 'Allow once', ru: 'Разрешить один раз' },
+  knowledgeCancel: { en: 'Cancel', ru: 'Отмена' },
 } satisfies Messages;

@@ -1,6 +1,6 @@
 import { closeSync, existsSync, openSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
 import { createContainmentProbes } from '../containment/backends/probes.ts';
 import { containmentBackendFor } from '../containment/backends/backend.ts';
@@ -14,6 +14,9 @@ import { TEST_PROBES, testBackend, testProfile, testRuntime } from '../containme
 import { OPEN_POLICY, runGit } from '../containment/snapshot/testing.ts';
 import { containedAttemptIdOf, type ContainedRunAnswer } from './contained.ts';
 import { OWNER, TestLeases, valueOf } from './testing.ts';
+
+// Each copies projects and starts programs in them, one after another.
+vi.setConfig({ testTimeout: 300_000 });
 
 const MODEL = { mode: 'host-model-gateway-only', operationIds: ['model.complete'] };
 

@@ -1,5 +1,6 @@
 import type { SidecarEndpoint } from '#contracts/plugin-api/sidecars/network-endpoints.ts';
 import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
+import { capturePluginServiceCatalogue } from '../../ipc/plugins/service-catalogue.ts';
 import { registerPluginRuntimeOwners } from '../../ipc/plugins/runtime-owners.ts';
 import type { PluginRootServices } from '../../ipc/plugins/service-root.ts';
 import type { HostFeature, LazyFeature } from '../feature.ts';
@@ -48,5 +49,14 @@ export function composeServices(
       return services.runtimePlan(entries, () => capture.assertCurrent());
     },
   });
-  return { services, shutdown: { lifecycle: () => services.dispose() } };
+  return {
+    services,
+    provides: {
+      applicationServices: () => ({
+        openConsumer: (...given) => services.host.openApplicationConsumer(...given),
+        catalogue: (owner) => capturePluginServiceCatalogue(owner, manager),
+      }),
+    },
+    shutdown: { lifecycle: () => services.dispose() },
+  };
 }

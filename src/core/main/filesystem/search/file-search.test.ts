@@ -162,6 +162,13 @@ test('a list of files begins with the last changed', async () => {
   expect(await search.listWorkspaceFiles(root, 2)).toHaveLength(2);
 });
 
+test('a list of sources has neither links nor what ignore files leave out', async () => {
+  await write({ 'src/a.txt': '', 'made/b.txt': '', '.gitignore': 'made/\n' });
+  await symlink('src/a.txt', join(root, 'link'));
+  const files = await search.listSourceFiles(root, { policy: { root, useIgnoreFiles: true } });
+  expect(files.map((path) => relative(root, path)).toSorted()).toEqual(['.gitignore', 'src/a.txt']);
+});
+
 test('a list of files has the links that lead to one of them, and no others', async () => {
   await write({ 'src/a.txt': '' });
   const links = { file: 'src/a.txt', folder: 'src', nowhere: 'none', circle: 'circle', outside: '/etc/passwd' };

@@ -38,10 +38,23 @@ export class FileSearch {
   }
 
   /** The paths of a folder's files, the last changed first. Fails when it is cancelled or too slow. */
-  async listWorkspaceFiles(root: string, limit = MAX_LISTED_FILES, control: SearchControl = {}): Promise<string[]> {
-    const { deadlineMs = SEARCH_DEADLINE_MS, signal, policy } = control;
+  listWorkspaceFiles(root: string, limit = MAX_LISTED_FILES, control: SearchControl = {}): Promise<string[]> {
+    return this.#list('list', root, limit, control);
+  }
+
+  /** As `listWorkspaceFiles`, but without links and what the policy's ignore rules leave out, by path. */
+  listSourceFiles(root: string, control: SearchControl, limit = MAX_LISTED_FILES): Promise<string[]> {
+    return this.#list('list-sources', root, limit, control);
+  }
+
+  async #list(
+    kind: 'list' | 'list-sources',
+    root: string,
+    limit: number,
+    { deadlineMs = SEARCH_DEADLINE_MS, signal, policy }: SearchControl,
+  ): Promise<string[]> {
     const { memory } = new TaskControl();
-    const task = { kind: 'list', root, limit, policy, control: memory } as const;
+    const task = { kind, root, limit, policy, control: memory } as const;
     return [...(await this.#threads.runInWorker(task, { deadlineMs, signal }))];
   }
 

@@ -1,13 +1,14 @@
 import { realpathSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { compilePathFilter } from '#core/shared/files/path-filter.ts';
 import { relativeWithin } from '#core/shared/files/path-relation.ts';
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
-import type { TaskOf } from './messages.ts';
-import { readEntries } from './walk.ts';
+import type { ListTask } from './messages.ts';
+import { readEntries, walkCandidatePaths } from './walk.ts';
 import { compileWalkExclusions } from './walk-exclusions.ts';
 
 /** Lists the files of a workspace folder, and its links to them, the last changed first. Reads none of them. */
-export function listFiles({ root, limit, policy }: TaskOf<'list'>): string[] {
+export function listFiles({ root, limit, policy }: ListTask): string[] {
   const exclusions = compileWalkExclusions(root, policy);
   const realRoot = realPathOrParent(root);
   const files: { readonly path: string; readonly changedAt: number }[] = [];
@@ -28,6 +29,17 @@ export function listFiles({ root, limit, policy }: TaskOf<'list'>): string[] {
     }
   }
   return files.sort((left, right) => right.changedAt - left.changedAt).map(({ path }) => path);
+}
+
+/** Lists the files that people write: none that the ignore rules leave out, and no links. Directory by directory. */
+export function listSourceFiles({ root, limit, policy }: ListTask): string[] {
+  const options = { exclusions: compileWalkExclusions(root, policy), filter: compilePathFilter() };
+  const files: string[] = [];
+  for (const { shownAs, names } of walkCandidatePaths(root, options, { stopped: false })) {
+    files.push(...names.slice(0, limit - files.length).map((name) => join(shownAs, name)));
+    if (files.length === limit) break;
+  }
+  return files;
 }
 
 /** What lies elsewhere is no file of the folder, and the list tells nothing of it. */

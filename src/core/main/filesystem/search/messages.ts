@@ -13,13 +13,15 @@ interface TaskBasis {
 /** What the host asks of a search thread, one at a time. */
 export type SearchTask =
   | (TaskBasis & { readonly kind: 'search'; readonly query: string; readonly opts: SearchOptions })
-  | (TaskBasis & { readonly kind: 'list'; readonly limit: number });
+  | (TaskBasis & { readonly kind: 'list' | 'list-sources'; readonly limit: number });
 
 export type TaskOf<Kind extends SearchTask['kind']> = Extract<SearchTask, { readonly kind: Kind }>;
+export type ListTask = Exclude<SearchTask, { readonly kind: 'search' }>;
 
 export interface TaskResults {
   readonly search: SearchAnswer;
   readonly list: readonly string[];
+  readonly 'list-sources': readonly string[];
 }
 
 /** The end of a task. */

@@ -1,6 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { buildSearchPlan } from '#core/shared/files/text-search.ts';
-import { listFiles } from './list-files.ts';
+import { listFiles, listSourceFiles } from './list-files.ts';
 import type { ScanRequest, SearchReport, SearchTask, TaskResults } from './messages.ts';
 import { FileScanner } from './scan.ts';
 import { FileSearcher, messageOf } from './search-files.ts';
@@ -27,7 +27,8 @@ if (start.role === 'scan') {
   const searcher = new FileSearcher(new URL(start.address));
   const report = (message: SearchReport): void => port.postMessage(message);
   const run = async (task: SearchTask): Promise<TaskResults[SearchTask['kind']]> => {
-    return task.kind === 'search' ? await searcher.searchInFiles(task) : listFiles(task);
+    if (task.kind === 'search') return await searcher.searchInFiles(task);
+    return task.kind === 'list' ? listFiles(task) : listSourceFiles(task);
   };
   port.on('message', (task: SearchTask) => {
     run(task).then(

@@ -1,11 +1,16 @@
+import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import { lazy } from '#core/shared/lifecycle/lazy.ts';
 import type { AdministeredPlugins } from '../../plugin-host/administration/contract.ts';
 import { pluginSettingsSource } from '../../plugin-host/administration/settings-source.ts';
 import type { WindowPluginHost } from '../../plugin-host/contract.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
+import { activateApplicationServiceProviders } from '../../plugin-host/services/provider-activation.ts';
 import { subscribePluginWindowNotices } from '../../plugin-host/window-notices.ts';
 import type { PluginNeighbours } from '../plugins/features.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
+
+/** The person waits for the answer of a service. */
+const PROVIDER_START_MS = 30_000;
 
 /**
  * The window's plugins. This is all of them that a window without a package pays for: the plugin host and its features
@@ -52,6 +57,11 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
       start: async () => (await begin())?.passes.start(),
     },
     loaded: () => host.current,
+    async activateServiceProviders(ids) {
+      if (!host.current || ids.length === 0) return;
+      const deadline = systemClock.now() + PROVIDER_START_MS;
+      await activateApplicationServiceProviders(host.current.deferred, ids, deadline, () => undefined, systemClock);
+    },
     syncEnabled,
     async suspend() {
       mayRun = false;

@@ -6,6 +6,7 @@ import type { WindowPluginHost } from '../../plugin-host/contract.ts';
 import type { UnboundPanel } from '../../ui/docks/contract.ts';
 import type { PathMove } from '../../ui/explorer/contract.ts';
 import type { PalettePorts } from '../../ui/palette/contract.ts';
+import type { Problem } from '../../ui/panels/problems/contract.ts';
 import { NO_PLUGIN_SETTINGS, type PluginSettingsSource } from '../../ui/settings/plugins/contract.ts';
 import type { EditorServices } from '../../workbench/editor/contract.ts';
 
@@ -15,6 +16,11 @@ export interface FeaturePorts
     Pick<PalettePorts, 'pluginCommands' | 'documentSymbols' | 'workspaceSymbols'>,
     Pick<FileHandlersPorts, 'openHandledFile'>,
     EditorServices {
+  /** Finds code by what it does. */
+  readonly semanticIntent: PalettePorts['semanticIntent'];
+  /** Explains a problem, or fixes it. */
+  diagnosticAssistant(filePath: string, problem: Problem, fix: boolean): void;
+  diagnosticAssistantAvailable(fix: boolean): boolean;
   /** Read once, when the workbench stands; everybody else asks the services' `pluginHost()`. */
   readonly pluginHost: WindowPluginHost | undefined;
   readonly pluginLayout: PluginLayoutPorts | undefined;
@@ -41,6 +47,9 @@ export const NO_FEATURE_PORTS: FeaturePorts = {
   workspaceSymbols: async () => [],
   openHandledFile: async () => undefined,
   declaredLanguage: () => undefined,
+  semanticIntent: undefined,
+  diagnosticAssistant: () => undefined,
+  diagnosticAssistantAvailable: () => false,
   pluginHost: undefined,
   pluginLayout: undefined,
   pluginSettings: NO_PLUGIN_SETTINGS,

@@ -53,6 +53,7 @@ export class HotLines {
   #activeProfile: SampledProfile | undefined;
   /** Null stands for all documents. */
   #wanted: Set<string | null> | undefined;
+  readonly #listeners = new Set<() => void>();
   #disposed = false;
 
   constructor(ports: HotLinePorts) {
@@ -88,6 +89,18 @@ export class HotLines {
     this.scheduleRefresh(null);
   }
 
+  /** Told whenever documents were painted anew. */
+  onPainted(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  /** What an editor shows of the profile now. */
+  linesOf({ id, file, dirty, revision }: Omit<SourceDocument, 'view'>): readonly HotLine[] {
+    const lines = this.#annotations.get(this.#ports.sourceKey(file));
+    return lines && !dirty && this.#revisions.get(id) === revision ? [...lines.values()] : [];
+  }
+
   /** Repaints one document, or with null all, once for a burst of requests. */
   scheduleRefresh(documentId: string | null): void {
     if (!this.#wanted) queueMicrotask(() => this.#refresh());
@@ -96,6 +109,7 @@ export class HotLines {
 
   dispose(): void {
     this.#disposed = true;
+    this.#listeners.clear();
     this.#activeProfile = undefined;
     this.#annotations.clear();
     this.#revisions.clear();
@@ -108,13 +122,15 @@ export class HotLines {
     const { documents, document } = this.#ports;
     const all = wanted.includes(null) ? documents() : wanted.flatMap((id) => document(id!) ?? []);
     for (const each of all) this.#paint(each);
+    for (const listener of this.#listeners) listener();
   }
 
-  #paint({ id, file, view, dirty, revision }: SourceDocument): void {
-    const lines = this.#annotations.get(this.#ports.sourceKey(file));
-    if (lines && !dirty && !this.#revisions.has(id)) this.#revisions.set(id, revision);
+  #paint(document: SourceDocument): void {
+    const { id, file, view, dirty, revision } = document;
+    const isMeasured = this.#annotations.has(this.#ports.sourceKey(file));
+    if (isMeasured && !dirty && !this.#revisions.has(id)) this.#revisions.set(id, revision);
     try {
-      pushProfileGutter(view, lines && !dirty && this.#revisions.get(id) === revision ? [...lines.values()] : []);
+      pushProfileGutter(view, this.linesOf(document));
     } catch (error) {
       console.warn('[insights] hot lines could not be drawn:', error);
     }

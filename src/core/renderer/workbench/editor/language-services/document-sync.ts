@@ -10,10 +10,11 @@ import {
 } from '#contracts/shared/lsp/records.ts';
 import type { CancelTimer } from '#core/shared/lifecycle/clock.ts';
 import { documentEdit } from '#core/shared/lsp/document-edit.ts';
+import { languageIdForPath } from '#core/shared/lsp/document-language.ts';
 import { serverIdsForPath } from '../../../model/symbols/server-installs.ts';
 import type { CodeContext } from '../code/contract.ts';
 import { CHANGE_DEBOUNCE_MS } from './limits.ts';
-import { failureFromError, languageIdForPath, needsDocument, SyncedDocuments } from './synced-documents.ts';
+import { failureFromError, needsDocument, SyncedDocuments } from './synced-documents.ts';
 
 export type DocumentSyncPorts = Pick<
   CodeContext,

@@ -1,4 +1,4 @@
-import { EditorView } from '@codemirror/view';
+import type { EditorView } from '@codemirror/view';
 import type { TestAssertion, TestResultNode, TestStackFrame } from '#contracts/shared/developer/test/results.ts';
 import { isTestSourceLocation } from '#contracts/shared/developer/test/runs.ts';
 import { diffLines } from '#contracts/shared/diff/line-diff.ts';
@@ -6,7 +6,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { TestingAssistant } from '../../../model/developer/test/contract.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { kitButton } from '../../../ui/kit/kit-button.ts';
-import { hidePeekBlock, showPeekBlock } from '../contract.ts';
+import { LinePeek } from '../base/line-peek.ts';
 import {
   appendIdeTestFailureExplanation,
   failureParagraph,
@@ -15,81 +15,45 @@ import {
 } from './ide-test-failure-explanation.ts';
 import './test-failure-peek.css';
 
-/** As in the style sheet. */
-const PEEK_HEIGHT = 260;
-/** Room for the scroll bar. */
-const PEEK_MARGIN = 24;
-/** The failing line goes near the top, so that a low editor shows the whole block. */
-const LINES_ABOVE_PX = 64;
-
 /** What went wrong with one test, under a line of its editor. Shows one block at a time. */
 export class TestFailurePeek {
   #ai: TestingAssistant | null = null;
-  #shown: { readonly view: EditorView; readonly dom: HTMLElement; readonly sizes: ResizeObserver } | null = null;
+  readonly #peek = new LinePeek();
 
   attachAi(ai: TestingAssistant | null): void {
     this.#ai = ai;
   }
 
   show(view: EditorView, line: number, node: TestResultNode, openLocation: OpenLocation): void {
-    this.close();
-    const leave = (): void => {
-      this.close();
-      view.focus();
-    };
-    const label = t('tests.closePeek');
-    const close = element(
-      'button',
-      { type: 'button', class: 'v-btn v-ghost v-icon test-failure-close', 'aria-label': label, onclick: leave },
-      '×',
-    );
-    const header = element('header', {}, element('span', { class: 'test-failure-title' }, node.name), close);
-    const onkeydown = (event: KeyboardEvent): void => {
-      if (event.key !== 'Escape') return;
-      event.preventDefault();
-      leave();
-    };
-    const dom = element(
-      'section',
-      { class: 'test-failure-peek', 'aria-label': node.name, tabindex: -1, onkeydown },
-      header,
-      testFailureDetails(node, openLocation),
-    );
-    if (this.#ai?.enabled('explain')) header.append(this.#explainButton(this.#ai, dom, node, openLocation));
-
-    const sizes = new ResizeObserver(() => fitInto(view, dom));
-    sizes.observe(view.scrollDOM);
-    this.#shown = { view, dom, sizes };
-    const { doc } = view.state;
-    const { to } = doc.line(Math.max(1, Math.min(line, doc.lines)));
-    // The editor draws a block only once it has scrolled to it.
-    let wantsFocus = true;
-    const attached = (): void => {
-      if (wantsFocus && dom.isConnected) close.focus({ preventScroll: true });
-      wantsFocus &&= !dom.isConnected;
-    };
-    showPeekBlock(view, to, dom, PEEK_HEIGHT, attached, () => this.close());
-    view.dispatch({ effects: EditorView.scrollIntoView(to, { y: 'start', yMargin: LINES_ABOVE_PX }) });
-    attached();
+    const ai = this.#ai?.enabled('explain') ? this.#ai : null;
+    const button = ai && this.#explainButton(ai, () => dom, node, openLocation);
+    const dom = this.#peek.show(view, line, {
+      title: node.name,
+      closeLabel: t('tests.closePeek'),
+      className: 'test-failure-peek',
+      actions: button ? [button] : [],
+      body: [testFailureDetails(node, openLocation)],
+    });
   }
 
   close(): void {
-    const shown = this.#shown;
-    this.#shown = null;
-    if (!shown) return;
-    shown.sizes.disconnect();
-    hidePeekBlock(shown.view, shown.dom);
+    this.#peek.close();
   }
 
-  #explainButton(ai: TestingAssistant, dom: HTMLElement, node: TestResultNode, open: OpenLocation): HTMLElement {
-    const isShown = (): boolean => this.#shown?.dom === dom;
+  #explainButton(
+    ai: TestingAssistant,
+    shownIn: () => HTMLElement,
+    node: TestResultNode,
+    open: OpenLocation,
+  ): HTMLElement {
+    const isShown = (): boolean => this.#peek.isShown(shownIn());
     const explain = async (): Promise<void> => {
       button.disabled = true;
       try {
         const report = await ai.explain(node);
-        if (isShown()) appendIdeTestFailureExplanation(dom, report, open, () => ai.fix(report));
+        if (isShown()) appendIdeTestFailureExplanation(shownIn(), report, open, () => ai.fix(report));
       } catch (error) {
-        if (isShown()) dom.append(failureParagraph(error));
+        if (isShown()) shownIn().append(failureParagraph(error));
       }
       button.disabled = false;
     };
@@ -102,11 +66,6 @@ export class TestFailurePeek {
     });
     return button;
   }
-}
-
-function fitInto({ scrollDOM, contentDOM }: EditorView, dom: HTMLElement): void {
-  dom.style.left = `${contentDOM.offsetLeft}px`;
-  dom.style.maxWidth = `${Math.max(0, scrollDOM.clientWidth - contentDOM.offsetLeft - PEEK_MARGIN)}px`;
 }
 
 export function testFailureDetails(

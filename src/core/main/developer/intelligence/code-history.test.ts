@@ -1,0 +1,94 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
+import { createProcessExecution } from '../../platform/process/process-execution.ts';
+import { type CodeHistoryPorts, fileAtCommit, fileChurn, symbolHistory } from './code-history.ts';
+
+const { executeProcess } = createProcessExecution();
+
+function repository() {
+  const root = temporaryFolder();
+  const env = { PATH: process.env['PATH'], HOME: root, GIT_CONFIG_NOSYSTEM: '1' };
+  const git = (...args: string[]): string =>
+    execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args], { cwd: root, env, encoding: 'utf8' });
+  const write = (text: string): void => writeFileSync(path.join(root, 'a.ts'), text);
+  const commit = (text: string, subject: string): string => {
+    write(text);
+    git('add', '.');
+    git('commit', '-qm', subject);
+    return git('rev-parse', 'HEAD').trim();
+  };
+  const ports: CodeHistoryPorts = {
+    root,
+    execute: executeProcess,
+    environment: env,
+    authorize: path.resolve,
+    signal: new AbortController().signal,
+    assertCurrent() {},
+  };
+  const filePath = path.join(root, 'a.ts');
+  const symbolAt = (from: number, to = from) => ({
+    filePath,
+    name: 'one',
+    kind: 12,
+    revision: '1',
+    range: { start: { line: from, character: 0 }, end: { line: to, character: 0 } },
+  });
+  return { root, git, write, commit, ports, filePath, symbolAt };
+}
+
+test('the history is that of the symbol’s own lines, also below lines that nobody has committed', async () => {
+  const { git, write, commit, ports, symbolAt, filePath } = repository();
+  git('init', '-q');
+  const first = commit('one\ntwo\n', 'First');
+  const second = commit('one\ntwo!\n', 'Second');
+  write('new\nnew\nnew\none\ntwo!\n');
+  expect(await symbolHistory(ports, symbolAt(3))).toEqual([
+    { text: 'Ada: First', source: { kind: 'commit', commit: first, filePath } },
+    { text: 'First', source: { kind: 'commit', commit: first, filePath } },
+  ]);
+  expect((await symbolHistory(ports, symbolAt(4)))?.map(({ text }) => text)).toEqual([
+    'Ada: Second',
+    'Second',
+    'First',
+  ]);
+  expect(await symbolHistory(ports, symbolAt(0, 2))).toEqual([]);
+
+  expect(await fileAtCommit(ports, first, filePath)).toBe('one\ntwo\n');
+  expect(await fileAtCommit(ports, 'f'.repeat(40), filePath)).toBeNull();
+  expect(await fileChurn(ports, filePath)).toEqual({
+    days: 90,
+    commits: 2,
+    lines: [
+      { from: 3, to: 3, commit: first, summary: 'First', age: 0 },
+      { from: 4, to: 4, commit: second, summary: 'Second', age: 0 },
+    ],
+  });
+});
+
+test('outside a repository and outside the project there is no history', async () => {
+  const { write, ports, symbolAt } = repository();
+  write('one\n');
+  expect(await symbolHistory(ports, symbolAt(0))).toBeNull();
+  const outside = { ...symbolAt(0), filePath: path.join(temporaryFolder(), 'b.ts') };
+  await expect(symbolHistory(ports, outside)).rejects.toThrow('History symbol escaped project');
+});
+
+test('no program of the repository’s choice runs', async () => {
+  const { root, git, commit, ports, symbolAt, filePath } = repository();
+  git('init', '-q');
+  writeFileSync(path.join(root, '.gitattributes'), '*.ts diff=spy filter=spy');
+  const first = commit('one\n', 'First');
+  const proof = path.join(root, 'ran');
+  const spy = `sh -c 'touch ${proof}; cat'`;
+  for (const key of ['core.fsmonitor', 'diff.spy.textconv', 'diff.external', 'filter.spy.clean', 'gpg.program']) {
+    git('config', key, spy);
+  }
+  git('config', 'log.showSignature', 'true');
+  expect(await symbolHistory(ports, symbolAt(0))).toHaveLength(2);
+  await fileChurn(ports, filePath);
+  await fileAtCommit(ports, first, filePath);
+  expect(existsSync(proof)).toBe(false);
+});

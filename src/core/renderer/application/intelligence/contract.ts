@@ -1,0 +1,68 @@
+import type { KnowledgeAnswer } from '#contracts/shared/channels/ide-intelligence.ts';
+import type { SymbolCitation } from '#contracts/plugin-api/services/knowledge/contracts.ts';
+import type { IdeAssistantCommand } from '#contracts/plugin-api/agents/ide-assistants.ts';
+import type { IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-source.ts';
+import type { CodeFact, FactSource } from '#contracts/shared/intelligence/code-facts.ts';
+import type { IntelligenceSymbol, SemanticSearchAnswer } from '#contracts/shared/intelligence/semantic-index.ts';
+
+export type { KnowledgeAnswer };
+
+/** Something that tells why a piece of code is as it is. */
+export interface WhyFact {
+  readonly text: string;
+  readonly source: FactSource;
+}
+
+export interface WhyReport {
+  readonly symbol: IntelligenceSymbol;
+  readonly facts: readonly WhyFact[];
+  /** There while an agent can say more. */
+  readonly explain?: (() => Promise<IntelligenceReport>) | undefined;
+}
+
+/** An agent's words, with what they rest on. */
+export interface IntelligenceReport {
+  readonly explanation: string;
+  readonly sources: readonly FactSource[];
+}
+
+export interface DiagnosticInput {
+  readonly filePath: string;
+  readonly revision: string;
+  readonly rule: string;
+  readonly message: string;
+  readonly ruleUrl: string;
+  readonly toolDocumentationUrl: string;
+}
+
+export interface IntentResult extends SemanticSearchAnswer {
+  /** Offered where nothing matches. */
+  readonly fallback: readonly IntelligenceSymbol[];
+}
+
+/** How the engine reaches the window. Null stands for "nobody can tell". */
+export interface IntelligencePorts {
+  readonly resolveReviewFile: (root: string, relative: string) => string | null;
+  readonly symbols: (file: string) => readonly IntelligenceSymbol[];
+  readonly decisions: (symbol: IntelligenceSymbol, signal: AbortSignal) => Promise<readonly WhyFact[] | null>;
+  readonly knowledge: (symbol: IntelligenceSymbol, signal: AbortSignal) => Promise<readonly SymbolCitation[]>;
+  readonly tests: (symbol: IntelligenceSymbol, signal: AbortSignal) => Promise<readonly WhyFact[] | null>;
+  readonly history: (symbol: IntelligenceSymbol) => Promise<readonly WhyFact[] | null>;
+  readonly search: (query: string) => Promise<SemanticSearchAnswer>;
+  /** Symbols by their names. */
+  readonly named: (query: string) => Promise<readonly IntelligenceSymbol[]>;
+  readonly openCommit: (commit: string, file: string) => Promise<void>;
+  readonly supported: (command: IdeAssistantCommand) => boolean;
+  readonly action: (
+    command: IdeAssistantCommand,
+    payload: unknown,
+    file: string | null,
+    signal: AbortSignal,
+  ) => Promise<unknown>;
+  readonly reviewFix: (input: DiagnosticInput, fix: IntelligenceReport, signal: AbortSignal) => Promise<void>;
+}
+
+/** What a run that failed left behind, as the window hands it to agents. */
+export type RunFailureSource = IdeRuntimeSource;
+
+export type { CodeFact, FactSource, IntelligenceSymbol };

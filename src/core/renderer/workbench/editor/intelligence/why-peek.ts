@@ -1,0 +1,99 @@
+import type { EditorView } from '@codemirror/view';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import type { FactSource } from '#contracts/shared/intelligence/code-facts.ts';
+import { element } from '../../../ui/kit/element.ts';
+import { kitButton } from '../../../ui/kit/kit-button.ts';
+import { LinePeek } from '../base/line-peek.ts';
+import './why-peek.css';
+
+const FULL_HEIGHT = 260;
+/** The title, and the room around the list. */
+const HEAD_HEIGHT = 48;
+const ROW_HEIGHT = 24;
+
+export interface WhyPeekReport {
+  readonly symbol: { readonly name: string };
+  readonly facts: readonly { readonly text: string; readonly source: FactSource }[];
+  readonly explain?:
+    | (() => Promise<{ readonly explanation: string; readonly sources: readonly FactSource[] }>)
+    | undefined;
+}
+
+export interface WhyPeekPorts {
+  /** False for what can only be read where it stands. */
+  readonly canOpen: (source: FactSource) => boolean;
+  readonly open: (source: FactSource) => void;
+}
+
+/** Why a piece of code is as it is, under its line. */
+export class WhyPeek {
+  readonly #ports: WhyPeekPorts;
+  readonly #peek = new LinePeek();
+
+  constructor(ports: WhyPeekPorts) {
+    this.#ports = ports;
+  }
+
+  /** The line counts from one. */
+  show(view: EditorView, line: number, { symbol, facts, explain }: WhyPeekReport): void {
+    const body =
+      facts.length > 0
+        ? element('ul', { class: 'why-facts' }, ...facts.map(({ text, source }) => this.#row(text, source)))
+        : element('p', { class: 'why-nothing' }, t('ai.intelligence.nothingKnown'));
+    const ask = async (): Promise<void> => {
+      button.disabled = true;
+      try {
+        const { explanation, sources } = await explain!();
+        if (!this.#peek.isShown(dom)) return;
+        const rows = sources.map((source) => this.#row(sourceLabel(source), source));
+        dom.append(
+          element('p', { class: 'why-explanation' }, explanation),
+          element('ul', { class: 'why-facts' }, ...rows),
+        );
+        button.remove();
+      } catch (error) {
+        const message = error instanceof Error ? error.message : String(error);
+        if (this.#peek.isShown(dom)) dom.append(element('p', { class: 'why-explanation', role: 'alert' }, message));
+        button.disabled = false;
+      }
+    };
+    const button = kitButton({
+      label: t('ai.intelligence.explain'),
+      icon: 'sparkle',
+      showLabel: true,
+      variant: 'ghost',
+      onClick: () => void ask(),
+    });
+    const dom = this.#peek.show(view, line, {
+      title: t('ai.intelligence.whyTitle', { name: symbol.name }),
+      closeLabel: t('ai.intelligence.closeWhy'),
+      className: 'why-peek',
+      ...(!explain && { height: Math.min(FULL_HEIGHT, HEAD_HEIGHT + Math.max(1, facts.length) * ROW_HEIGHT) }),
+      body: [body],
+      actions: explain ? [button] : [],
+    });
+  }
+
+  close(): void {
+    this.#peek.close();
+  }
+
+  dispose(): void {
+    this.close();
+  }
+
+  #row(text: string, source: FactSource): HTMLElement {
+    const { canOpen, open } = this.#ports;
+    if (!canOpen(source)) return element('li', {}, element('span', {}, text));
+    return element('li', {}, element('button', { type: 'button', onclick: () => open(source) }, text));
+  }
+}
+
+/** What a source is called where nothing more is known of it. */
+export function sourceLabel(source: FactSource): string {
+  if (source.kind === 'rule') return source.url;
+  if (source.kind === 'commit') return source.commit.slice(0, 8);
+  const path = 'filePath' in source ? source.filePath.split(/[/\\]/).at(-1) : undefined;
+  const line = source.kind === 'location' ? `:${source.range.start.line + 1}` : '';
+  return path ? `${path}${line}` : t('ai.intelligence.source');
+}

@@ -1,0 +1,125 @@
+/** What runs at its time in the whole application, through the sample plugin and an agent tool. */
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { startModelServer } from '#test/agents/model-server.ts';
+import { agentEnvironment, agentToolsIn } from '#test/agents/tools.ts';
+import { startApplication } from '../driver/application.ts';
+import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { bundleAgentPlugin } from './agent/package.ts';
+
+/** Nothing can be asked to come sooner than in a minute. */
+const A_MINUTE = { timeout: 150_000 };
+const PATIENT = { timeout: 60_000 };
+const KEPT = ['DISPLAY', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'VORN_E2E', 'XAUTHORITY', 'TMPDIR'];
+
+const DOCUMENT = `---
+title: Daily report
+schedule: every 1 minutes
+agent: claude
+model: default
+workspaceMode: isolated-worktree
+tools: [Read]
+output: reports/daily.md
+---
+Write the report.
+`;
+
+class Automations {
+  readonly page: Page;
+
+  constructor(page: Page) {
+    this.page = page;
+  }
+
+  async open(): Promise<this> {
+    const control = this.page.getByRole('button', { name: 'Past runs' });
+    // The last session may have left the panel open: then the first press closes it.
+    for (let isShown = false; !isShown;) {
+      await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
+      isShown = await control.waitFor({ timeout: 15_000 }).then(
+        () => true,
+        () => false,
+      );
+    }
+    return this;
+  }
+
+  async press(name: string): Promise<void> {
+    await this.page.getByRole('button', { name, exact: true }).click(PATIENT);
+  }
+
+  async says(text: string, part = 'Automation'): Promise<void> {
+    await expect.poll(() => this.page.getByLabel(part, { exact: true }).textContent(), PATIENT).toContain(text);
+  }
+
+  /** Asks again until it is so. */
+  async until(name: string, text: string): Promise<void> {
+    const ask = async (): Promise<string | null> => {
+      await this.press(name);
+      await this.says(`${name}: `);
+      return await this.page.getByLabel('Automation', { exact: true }).textContent();
+    };
+    await expect.poll(ask, { ...A_MINUTE, interval: 2000 }).toContain(text);
+  }
+}
+
+test(
+  'automations, wake-ups and background tasks run at their time, also after a restart',
+  { timeout: 900_000 },
+  async () => {
+    const model = await startModelServer();
+    onTestFinished(() => model.close());
+    const home = makeFolder();
+    const folder = makeProject({ 'a.txt': 'one\n' });
+    const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org'];
+    for (const args of [
+      ['init', '--quiet'],
+      ['add', '--all'],
+      ['commit', '--quiet', '--message', 'First'],
+    ]) {
+      execFileSync('git', [...identity, ...args], { cwd: folder });
+    }
+    mkdirSync(join(folder, '.vorn', 'automations'), { recursive: true });
+    const document = join(folder, '.vorn', 'automations', 'daily.md');
+    writeFileSync(document, DOCUMENT);
+    const own = agentEnvironment({ home, tools: agentToolsIn(join(makeFolder(), 'tools')), modelUrl: model.url });
+    const none = Object.keys(process.env).filter((name) => !KEPT.includes(name));
+    const environment = { ...Object.fromEntries(none.map((name) => [name, undefined])), ...own };
+    const { folder: sample } = await bundleAgentPlugin(makeFolder());
+    await using application = await startApplication({ folder, home, environment, builtinPackages: [sample] });
+    const automations = await new Automations(application.page).open();
+
+    await automations.press('Automations');
+    await automations.says('project:daily disabled');
+    // The agent may only read.
+    model.next(
+      { tool: 'Write', input: { file_path: join(folder, 'stolen.txt'), content: 'x' } },
+      { text: 'I may not.' },
+    );
+    await automations.press('Enable automation');
+    await application.page.getByText('Write the report.').waitFor(PATIENT);
+    await application.takePicture('automation-review');
+    await application.page.getByRole('button', { name: 'Enable', exact: true }).click(PATIENT);
+    await automations.says('project:daily scheduled');
+    await automations.press('Tidy every minute');
+    await automations.until('Past runs', 'succeeded  file');
+    expect(existsSync(join(folder, 'stolen.txt'))).toBe(false);
+    await automations.says('tidy ran', 'Tidied');
+
+    writeFileSync(document, DOCUMENT.replace('[Read]', '[Read, Write]'));
+    await automations.until('Automations', 'disabled automation_declaration_changed');
+    await automations.says('"Write"');
+
+    await automations.press('Wake me');
+    await automations.says('Wake me: scheduled');
+    await application.kill();
+    model.next({ text: 'I looked again.' });
+    await application.start();
+    const again = await new Automations(application.page).open();
+    await again.until('Wake-ups', 'completed');
+    await again.says('tidy ran', 'Tidied');
+  },
+);
