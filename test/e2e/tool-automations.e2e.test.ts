@@ -1,6 +1,6 @@
 /** A shipped plugin connects another tool in each project: only once the person has agreed, and never against them. */
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
@@ -49,6 +49,8 @@ test('an automation writes into each project once it is allowed, and not any mor
 
   await first.decide('Enable');
   await expect.poll(first.entry, { timeout: 60_000 }).toContain('http://127.0.0.1:4100/mcp#');
+  // It holds a token.
+  expect(statSync(first.file).mode & 0o777).toBe(0o600);
   await first.notices().first().waitFor();
   expect(await first.notices().count()).toBe(1);
   await application.takePicture('automation-notice');
@@ -61,6 +63,13 @@ test('an automation writes into each project once it is allowed, and not any mor
   expect(elsewhere.entry()).not.toBe(first.entry());
   expect(readFileSync(elsewhere.file, 'utf8')).toContain('// Mine.\n  "theme": "dark"');
 
+  // Whoever moves a window to a project brings the entry there too.
+  rmSync(first.file);
+  await second.page.locator('#titlebar-project').click();
+  await second.page.locator('.quick-pick-overlay').getByText(basename(folder)).first().click();
+  await second.page.getByRole('dialog').getByRole('button', { name: 'In its place' }).click();
+  await expect.poll(first.entry, { timeout: 60_000 }).toBeDefined();
+
   await elsewhere.decide('Disable');
   rmSync(first.file);
   await application.kill();
@@ -68,4 +77,4 @@ test('an automation writes into each project once it is allowed, and not any mor
   const again = person(application, folder);
   await expect.poll(() => again.run('Tool: Tell of the connection'), { timeout: 120_000 }).toContain('"state":"off"');
   expect([existsSync(first.file), await again.notices().count()]).toEqual([false, 0]);
-}, 400_000);
+}, 600_000);

@@ -53,8 +53,17 @@ export const activate = plugin((client) => {
   }
 
   on('agent-task-changed', refresh);
+  /** It takes the host's work, but has no agent to do it. */
+  async function decline({ id, ticket }: Loose): Promise<void> {
+    await call('agents.automations.claim', ticket);
+    await call('agents.automations.fail', id, 'automation_desk_has_no_agent');
+  }
   agentContribution('tasks', ({ message: { input } }) => {
-    const { open } = input as Loose;
+    const { open, automation } = input as Loose;
+    if (automation) {
+      void decline(automation);
+      return { accepted: true, id: automation.id };
+    }
     if (!open) throw new Error('The sample only shows tasks');
     return { schemaVersion: 1, view: 'task', params: { taskId: open.taskId } };
   });
@@ -80,6 +89,11 @@ export const activate = plugin((client) => {
         await call('agents.releaseLease', leaseId);
         return answer.content[0].text;
       }),
+      button('Enable automation', 'dialog', async () => {
+        const [{ id, digest }] = await call('agents.automations.list');
+        return (await call('agents.automations.enable', id, digest)).status;
+      }),
+      button('Past runs', 'dialog', () => call('agents.automations.history')),
       h('div', { as: 'tasks', role: 'list', 'aria-label': 'Tasks' }),
     );
     await call('agents.tasks.watch', true);

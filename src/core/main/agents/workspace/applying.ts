@@ -55,7 +55,7 @@ export class LeaseApplies {
         return leaseFailure('workspace_workstream_retained', 'the exact workstream must apply this lease');
       }
       if (record.backend === 'contained') {
-        return await this.#ports.contained.apply(record, key, reviewedDigest, confirmVisibleReview);
+        return await this.#ports.contained.applyContained(record, key, reviewedDigest, confirmVisibleReview);
       }
       if (mode !== 'isolated') {
         return leaseFailure('workspace_mode_unsupported', 'only an isolated lease has a change set');

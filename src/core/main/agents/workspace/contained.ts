@@ -104,7 +104,7 @@ export class ContainedLeases {
         },
       });
       if (answer.ok) output = answer.output;
-      return await this.#answer(running, answer);
+      return await this.#containedAnswer(running, answer);
     });
     return mapped.ok && output ? Object.freeze({ ...mapped, output }) : mapped;
   }
@@ -146,12 +146,12 @@ export class ContainedLeases {
     return isKnown ? current : await this.#core.write(current, patch);
   }
 
-  async #answer(record: LeaseRecord, answer: ContainedAnswer): Promise<LeaseAnswer<LeaseView>> {
+  async #containedAnswer(record: LeaseRecord, answer: ContainedAnswer): Promise<LeaseAnswer<LeaseView>> {
     const current = answer.view ? await this.syncFromView(record, answer.view) : record;
     return answer.ok ? leaseSuccess(await this.#core.view(current)) : leaseFailure(answer.code, answer.detail);
   }
 
-  async apply(
+  async applyContained(
     record: LeaseRecord,
     key: string,
     reviewedDigest: unknown,
@@ -173,7 +173,7 @@ export class ContainedLeases {
       intent: { operation: 'apply', key },
     });
     const beforeMutation = (): unknown => this.#ports.onDispatchedEffect(record.owner.pluginId);
-    return await this.#answer(applying, await route.apply(attemptId, { key, reviewedDigest, beforeMutation }));
+    return await this.#containedAnswer(applying, await route.apply(attemptId, { key, reviewedDigest, beforeMutation }));
   }
 
   /** Gives up the attempt, not yet the lease. Null when that may follow. */
@@ -181,7 +181,7 @@ export class ContainedLeases {
     const attempt = await this.#attempt(record);
     const answer = await attempt?.route.discard(attempt.attemptId);
     if (!answer || answer.ok) return null;
-    const mapped = await this.#answer(record, answer);
+    const mapped = await this.#containedAnswer(record, answer);
     return mapped.ok ? null : mapped;
   }
 
@@ -189,6 +189,6 @@ export class ContainedLeases {
     const attempt = await this.#attempt(record);
     if (!attempt) return NO_ROUTE;
     await this.#ports.onDispatchedEffect(record.owner.pluginId);
-    return await this.#answer(record, await attempt.route.resolveRecovery(attempt.attemptId, action));
+    return await this.#containedAnswer(record, await attempt.route.resolveRecovery(attempt.attemptId, action));
   }
 }

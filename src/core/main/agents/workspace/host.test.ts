@@ -1,8 +1,11 @@
+import { randomBytes } from 'node:crypto';
 import { chmodSync, existsSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
-import { rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
+import { canMount, SmallDisk } from '#test/driver/small-disk.ts';
+import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { readTree } from '../containment/apply/testing.ts';
 import { runGit } from '../containment/snapshot/testing.ts';
 import type { ReviewFacts } from '../containment/review/change-review.ts';
@@ -253,4 +256,27 @@ test('a lease takes the shortest way to a state', () => {
   expect(transitionPath('ready', 'closed')).toEqual(['discarding', 'discarded', 'closed']);
   expect(transitionPath('ready', 'applying')).toEqual(['scanning', 'awaiting-review', 'applying']);
   expect(transitionPath('closed', 'ready')).toEqual([]);
+});
+
+test.skipIf(!canMount())('a full disk leaves no half copy, and a scan that can be repeated', async () => {
+  const disk = new SmallDisk(path.join(temporaryFolder(), 'disk'), 8192);
+  const leases = new TestLeases({ 'a.txt': 'one\n' }, {}, disk.folder);
+  const before = readTree(leases.origin.root);
+  disk.fill();
+  await expect(leases.open()).rejects.toThrow();
+  disk.free();
+  expect(existsSync(path.join(leases.storeRoot, 'generations')) ? generationsOf(leases) : []).toEqual([]);
+
+  const { leaseId } = await leases.open();
+  const copy = await leases.workspaceOf(leaseId);
+  writeFileSync(path.join(copy, 'large.bin'), randomBytes(300_000));
+  disk.fill();
+  // Room for records, and for nothing that the agent made.
+  const filled = path.join(disk.folder, 'fill');
+  truncateSync(filled, statSync(filled).size - 100_000);
+  expect(await leases.host.scan(OWNER, leaseId)).toMatchObject({ code: 'workspace_scan_failed' });
+  disk.free();
+  const { review } = valueOf(await leases.host.scan(OWNER, leaseId));
+  expect(review?.entries).toMatchObject([{ kind: 'create', path: 'large.bin' }]);
+  expect(readTree(leases.origin.root)).toEqual(before);
 });

@@ -1,6 +1,6 @@
 import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { LeaseRecoveryAction } from '#contracts/shared/ai-tasks/leases.ts';
 import { crashBeforeEachStep } from '../../filesystem/testing/crash-steps.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
@@ -10,6 +10,9 @@ import type { ApplyInput } from '../containment/apply/contract.ts';
 import { AgentWorkspaceLeaseHost } from './host.ts';
 import { AFTER, BEFORE, LEASE, reviewedLease, startLeaseHost as start } from './kills/reviewed-lease.ts';
 import { OWNER, TestLeases, valueOf } from './testing.ts';
+
+// Each runs hundreds of applies, and every step of them waits for the disk.
+vi.setConfig({ testTimeout: 300_000 });
 
 const confirmVisibleReview = () => true;
 

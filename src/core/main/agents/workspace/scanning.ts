@@ -11,6 +11,8 @@ import type { LeaseCore } from './core.ts';
 import type { LeaseInteractiveRuns } from './interactive-runs.ts';
 import { isMutableBeforeScan } from './states.ts';
 
+const SCAN_FAILED = 'workspace_scan_failed';
+
 /** A scan that failed is told like one that was refused. */
 type ChangeScan =
   | Extract<ScannedChanges, { ok: true }>
@@ -38,10 +40,13 @@ export class LeaseScans {
       if (mode !== 'isolated') {
         return leaseFailure('workspace_mode_unsupported', 'only an isolated lease has a change set');
       }
-      if (state === 'awaiting-review') return await this.#answer(record);
-      if (!isMutableBeforeScan(state)) return wrongState(state);
+      // One that was refused stays so, but a full disk may have room by now.
+      const isRepeated = record.rejected?.code === SCAN_FAILED;
+      if (state === 'awaiting-review' && !isRepeated) return await this.#answer(record);
+      if (state !== 'awaiting-review' && !isMutableBeforeScan(state)) return wrongState(state);
       await this.#ports.runs.join(leaseId);
-      const scanning = await this.#core.write(record, {
+      const current = isRepeated ? await this.#core.write(record, { state: 'running', rejected: null }) : record;
+      const scanning = await this.#core.write(current, {
         state: 'scanning',
         intent: { operation: 'scan', key: null },
         resumeOperation: 'complete-scan',
@@ -88,7 +93,7 @@ export class LeaseScans {
       return await scanChangeSet({ snapshot, attemptId: leaseId, changePolicy, git, platform });
     } catch (error) {
       // A full disk, for one. All that the agent made is still there.
-      return failed('workspace_scan_failed', (error as Error).message);
+      return failed(SCAN_FAILED, (error as Error).message);
     }
   }
 

@@ -8,6 +8,7 @@ import type { AgentActionAdmissionHandle } from './contributions/admissions.ts';
 import type { AgentContributionsFacade } from './contributions/facade.ts';
 import type { AgentWorkRecorder } from './contributions/work-witness.ts';
 import { MAX_LEASES } from './limits.ts';
+import { bounded } from './refusals.ts';
 import {
   chooseAgentRequirementProviders,
   type AgentChooserAnswer,
@@ -45,16 +46,6 @@ interface Lease {
 }
 
 type ClaimWork = (() => boolean) | null | undefined;
-
-/** A refusal reaches the plugin as its code, and nothing more. */
-function bounded<Value>(step: () => Value): Value {
-  try {
-    return step();
-  } catch (error) {
-    if (error instanceof AgentRequirementRefusedError) throw new Error(error.code, { cause: error });
-    throw error;
-  }
-}
 
 /**
  * What the product's own plugin that runs agents sees of all that a window offers to them. It calls contributions, and

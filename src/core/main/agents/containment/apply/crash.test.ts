@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { type Random, seededRandom } from '#core/shared/testing/random-steps.ts';
 import { canMount, SmallDisk } from '#test/driver/small-disk.ts';
 import { crashBeforeEachStep } from '../../../filesystem/testing/crash-steps.ts';
@@ -15,6 +15,9 @@ import {
   sweepApplyTemporaries,
 } from './recovery.ts';
 import { pendingApply, readTree, type Tree } from './testing.ts';
+
+// Each runs hundreds of applies, and every step of them waits for the disk.
+vi.setConfig({ testTimeout: 300_000 });
 
 const BEFORE: Tree = { 'a.ts': '600 one', 'old/b.ts': '640 moved', 'gone.ts': '644 gone', 'run.sh': '644 run' };
 const AFTER: Tree = { 'a.ts': '600 two', 'new/deep/b.ts': '640 moved', 'new/c.ts': '644 new', 'run.sh': '755 run' };

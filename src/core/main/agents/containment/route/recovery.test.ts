@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { crashBeforeEachStep } from '../../../filesystem/testing/crash-steps.ts';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import type { ApplyInput, RecoveryAction } from '../apply/contract.ts';
@@ -10,6 +10,9 @@ import { OPEN_POLICY } from '../snapshot/testing.ts';
 import { ContainedAttempts } from './attempts.ts';
 import { CONTAINED_ATTEMPT_FORMAT, type ContainedAttemptRecord } from './contract.ts';
 import { ContainedAgentRoute, type ContainedRoutePorts } from './route.ts';
+
+// Each runs hundreds of applies, and every step of them waits for the disk.
+vi.setConfig({ testTimeout: 300_000 });
 
 const BEFORE: Tree = { 'a.ts': '600 one', 'gone.ts': '644 gone', 'run.sh': '644 run' };
 const AFTER: Tree = { 'a.ts': '600 two', 'new/deep/b.ts': '644 new', 'run.sh': '755 run' };

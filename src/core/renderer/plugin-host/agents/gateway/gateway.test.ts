@@ -1,10 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { GatewayRouteView } from '#contracts/shared/channels/agent-gateway.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { createTestClock, type TestClock } from '#core/shared/lifecycle/testing.ts';
 import { AgentTaskIngress } from '../tasks/ingress.ts';
 import { attemptRequest, testConsumer } from '../tasks/testing.ts';
 import { AgentGatewayAttemptBinding } from './attempt-binding.ts';
-import { agentGatewayRoutePort, type AgentGatewayRouteView } from './routes.ts';
+import { agentGatewayRoutePort } from './routes.ts';
 
 let clock: TestClock;
 let ingress: AgentTaskIngress;
@@ -56,8 +57,8 @@ test.each<[string, boolean | Error | (() => boolean), boolean]>([
 
 function routes() {
   const calls: string[] = [];
-  const view = { routeId: 'r', state: 'open', reason: null, revision: 1, calls: [] } as const;
-  const state = { principal: 'first' as PluginPrincipal | null, view: view as AgentGatewayRouteView | Error };
+  const view = { routeId: 'r', state: 'open', reason: null, revision: 1, calls: 0, preview: null } as const;
+  const state = { principal: 'first' as PluginPrincipal | null, view: view as GatewayRouteView | Error };
   const api = {
     agentGatewayRouteOpen: async (principal: PluginPrincipal) => {
       calls.push(`open ${principal}`);

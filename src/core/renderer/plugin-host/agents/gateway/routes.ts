@@ -1,40 +1,21 @@
+import type { GatewayRouteView } from '#contracts/shared/channels/agent-gateway.ts';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { systemClock, type Clock } from '#core/shared/lifecycle/clock.ts';
 import type { AgentTaskIngress } from '../tasks/ingress.ts';
 
-export interface AgentGatewayRoute {
-  readonly routeId: string;
-  /** The names of the tools that an external agent may call over it. */
-  readonly tools: readonly string[];
-}
-
-/** Passed on as the host answers it. */
-export interface AgentGatewayRouteView {
-  readonly routeId: string;
-  readonly state: 'open' | 'closed';
-  readonly reason: string | null;
-  readonly revision: number;
-  readonly calls: unknown;
-  readonly preview?: { readonly seq: number; readonly result: unknown } | null | undefined;
-}
-
 /** The host's half. */
-export interface AgentGatewayRouteApi {
-  agentGatewayRouteOpen(principal: PluginPrincipal, admission: string): Promise<AgentGatewayRoute>;
-  /** Answers once there is something newer than `revision`, or after the wait. */
-  agentGatewayRouteNext(
-    principal: PluginPrincipal,
-    routeId: string,
-    revision: number,
-    waitMs: number,
-  ): Promise<AgentGatewayRouteView | null>;
-  agentGatewayRouteClose(principal: PluginPrincipal, routeId: string): Promise<boolean>;
-}
+export type AgentGatewayRouteApi = Pick<
+  HostApi,
+  'agentGatewayRouteOpen' | 'agentGatewayRouteNext' | 'agentGatewayRouteClose'
+>;
+/** With the names of the tools that an external agent may call over it. */
+export type AgentGatewayRoute = Awaited<ReturnType<HostApi['agentGatewayRouteOpen']>>;
 
 export interface AgentGatewayRoutePort {
   open(taskId: string): Promise<AgentGatewayRoute>;
   /** Null for a route that is gone. */
-  next(routeId: string, revision: number, waitMs: number): Promise<AgentGatewayRouteView | null>;
+  next(routeId: string, revision: number, waitMs: number): Promise<GatewayRouteView | null>;
   /** False when there was none to close. */
   close(routeId: string): Promise<boolean>;
 }
@@ -93,7 +74,7 @@ export function agentGatewayRoutePort(
     async next(routeId, revision, waitMs) {
       const route = held(routeId);
       if (!route) return null;
-      let view: AgentGatewayRouteView | null;
+      let view: GatewayRouteView | null;
       try {
         view = await api.agentGatewayRouteNext(route.principal, routeId, revision, waitMs);
       } catch (error) {

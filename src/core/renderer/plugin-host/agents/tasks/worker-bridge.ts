@@ -1,41 +1,29 @@
-import {
-  agentTaskAttemptCatalogGeneration,
-  agentTaskAttemptProfileId,
-  type AgentTaskAttemptRequest,
-  type AgentTaskMeterOperation,
-} from '#contracts/plugin-api/agents/task-budgets.ts';
+import type { AgentTaskAttemptRequest, AgentTaskMeterOperation } from '#contracts/plugin-api/agents/task-budgets.ts';
 import type { AgentTaskAccessReview, AgentTaskConsent } from '#contracts/plugin-api/agents/task-consent.ts';
 import { nativeEntityLabel } from '#contracts/plugin-api/agents/native-entity-names.ts';
-import { isAgentAutomationEffect } from '#contracts/plugin-api/agents/automation-leases.ts';
 import type { AgentTaskAssociationRequest, AgentTaskRef } from '#contracts/plugin-api/agents/refs.ts';
 import type { AgentTaskContextPayload, AgentTaskListFilter } from '#contracts/plugin-api/agents/task-requests.ts';
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import type { PlatformId } from '#core/shared/platform/workspace-path.ts';
-import type { PluginActionContexts } from '../../api/action-contexts.ts';
 import type { PluginWorkerRecord } from '../../feature.ts';
 import type { PluginBridgePort } from '../../workers/request.ts';
 import type { AgentActionAdmissionHandle } from '../contributions/admissions.ts';
-import { AgentGatewayAttemptBinding, type AgentGatewayAttemptPort } from '../gateway/attempt-binding.ts';
 import type { AgentTaskExecutionDelegate } from '../providers/execution-delegate.ts';
 import type { AgentTaskViewAnswer, AgentTaskViews } from '../providers/task-views.ts';
-import { AgentRequirementRefusedError } from '../requirements/contract.ts';
+import { bounded } from '../refusals.ts';
 import type { AgentRequirementHost } from '../requirements/host.ts';
 import type { AgentTaskConsentPort } from './consent-port.ts';
-import { AgentTaskRefusedError, type AgentTaskConsumer, type AgentTaskEvent } from './contract.ts';
+import type { AgentTaskConsumer, AgentTaskEvent } from './contract.ts';
 import { executeTaskCompatibility, withExecutionWorkspace } from './execution.ts';
 import type { AgentTaskCreateOptions, AgentTaskIngress, AgentTaskIntent } from './ingress.ts';
-import { AGENT_TASK_START_LIMITS } from './limits.ts';
+import { WorkerTaskAttempts, type AgentTaskAttemptAnswer, type WorkerTaskAttemptsOptions } from './worker-attempts.ts';
 
 type Post = PluginWorkerRecord['post'];
 
-export interface WorkerAgentTaskBridgeOptions extends Omit<AgentTaskConsumer, 'post'> {
-  readonly ingress: AgentTaskIngress;
+export interface WorkerAgentTaskBridgeOptions extends Omit<AgentTaskConsumer, 'post'>, WorkerTaskAttemptsOptions {
   readonly consentPort?: AgentTaskConsentPort | undefined;
   readonly requirementHost?: Pick<AgentRequirementHost, 'decision' | 'consume'> | undefined;
   readonly views?: AgentTaskViews | undefined;
-  readonly actions?: PluginActionContexts | undefined;
-  /** Binds each attempt to the host's gateway. Only the plugin that runs agents has attempts there. */
-  readonly gatewayAttempt?: AgentGatewayAttemptPort | undefined;
   readonly execution?: AgentTaskExecutionDelegate | undefined;
   /** The folder behind one of the plugin's roots. */
   readonly locateRoot?: ((root: unknown) => Promise<string>) | undefined;
@@ -43,32 +31,10 @@ export interface WorkerAgentTaskBridgeOptions extends Omit<AgentTaskConsumer, 'p
   post: Post;
 }
 
-/** What a plugin is told of an attempt that it may begin. */
-export interface AgentTaskAttemptAnswer {
-  readonly schemaVersion: 1;
-  readonly admission: string;
-  readonly automated: boolean;
-  readonly expiresAt: number | null;
-  readonly deadlineAt: number;
-  readonly task?: AgentTaskRef;
-}
-
 const OPENED = Object.freeze({ schemaVersion: 1, opened: true });
 
 function refuse(code: string, cause?: unknown): never {
   throw new Error(code, cause === undefined ? undefined : { cause });
-}
-
-/** A refusal reaches the plugin as its code, and nothing more. */
-function bounded<Value>(step: () => Value): Value {
-  try {
-    return step();
-  } catch (error) {
-    if (error instanceof AgentTaskRefusedError || error instanceof AgentRequirementRefusedError) {
-      refuse(error.code, error);
-    }
-    throw error;
-  }
 }
 
 function workerMessage(event: AgentTaskEvent): Parameters<Post>[0] {
@@ -83,20 +49,17 @@ export class WorkerAgentTaskBridge implements PluginBridgePort {
   readonly #ingress: AgentTaskIngress;
   readonly #registration: Subscription;
   readonly #consentWatch: Subscription | undefined;
-  readonly #gatewayFence: AgentGatewayAttemptBinding | undefined;
+  readonly #attempts: WorkerTaskAttempts;
   /** Spent by the creation of tasks, which keep what they were admitted with. */
   readonly #createdAttempts = new Set<AgentActionAdmissionHandle>();
-  /** The task's handle, by admission. */
-  readonly #leaseAdmissions = new Map<string, string>();
-  readonly #startAdmissions = new Map<string, string>();
   #consentReads = 0;
   #isDisposed = false;
 
   constructor(options: WorkerAgentTaskBridgeOptions) {
-    const { ingress, pluginId, installationId, access, refs, consent, consentPort, gatewayAttempt } = options;
+    const { ingress, pluginId, installationId, access, refs, consent, consentPort } = options;
     this.#options = options;
     this.#ingress = ingress;
-    this.#gatewayFence = gatewayAttempt && new AgentGatewayAttemptBinding(gatewayAttempt, ingress, pluginId);
+    this.#attempts = new WorkerTaskAttempts(options);
     const post = (event: AgentTaskEvent): void => this.#tell(event);
     this.#registration = bounded(() =>
       ingress.registerConsumer({ pluginId, installationId, access, refs, consent, post }),
@@ -185,34 +148,10 @@ export class WorkerAgentTaskBridge implements PluginBridgePort {
     return this.#opened((views, takesFocus) => views.openAssociation(association, takesFocus));
   }
 
-  /** With a gateway, the plugin hears of its attempt only once the host has bound it there. */
+  /** The answer of an attempt that the host binds to its gateway comes later. */
   admitAttempt(request: AgentTaskAttemptRequest): AgentTaskAttemptAnswer | Promise<AgentTaskAttemptAnswer> {
-    const { pluginId } = this.#options;
-    const { admission: attempt, task } = bounded(() => this.#ingress.admitAttempt(pluginId, request));
-    const { handle: admission, automated, expiresAt, deadlineAt } = attempt;
-    try {
-      if (automated && request.automation) this.#attachLease(attempt, request, task);
-      if (request.start && task) this.#attachStart(attempt, request.start.target, task);
-    } catch (error) {
-      this.#giveBack(admission);
-      throw error;
-    }
-    const answer: AgentTaskAttemptAnswer = {
-      schemaVersion: 1,
-      admission,
-      automated,
-      expiresAt,
-      deadlineAt,
-      ...(request.start && task && { task }),
-    };
-    return (
-      this.#gatewayFence
-        ?.bind(answer, () => this.#isDisposed)
-        .catch((error: unknown) => {
-          this.#releaseLease(admission);
-          throw error;
-        }) ?? answer
-    );
+    const admitted = bounded(() => this.#ingress.admitAttempt(this.#options.pluginId, request));
+    return this.#attempts.admit(admitted, request);
   }
 
   redeemStart(grant: string): boolean {
@@ -220,8 +159,7 @@ export class WorkerAgentTaskBridge implements PluginBridgePort {
   }
 
   releaseAttempt(admission: string): void | Promise<void> {
-    if (!this.#gatewayFence?.has(admission)) return this.#giveBack(admission);
-    return this.#gatewayFence.release(admission).finally(() => this.#giveBack(admission));
+    return this.#attempts.release(admission);
   }
 
   /** The person chooses who may see the task. The plugin chose none of the words, and gets none of the say. */
@@ -256,10 +194,7 @@ export class WorkerAgentTaskBridge implements PluginBridgePort {
     if (this.#isDisposed) return;
     this.#isDisposed = true;
     this.#consentWatch?.dispose();
-    this.#gatewayFence?.dispose();
-    for (const admission of [...this.#leaseAdmissions.keys(), ...this.#startAdmissions.keys()]) {
-      this.#releaseLease(admission);
-    }
+    this.#attempts.dispose();
     for (const attempt of this.#createdAttempts) attempt.dispose();
     this.#createdAttempts.clear();
     this.#registration.dispose();
@@ -267,10 +202,7 @@ export class WorkerAgentTaskBridge implements PluginBridgePort {
 
   #tell(event: AgentTaskEvent): void {
     if (this.#isDisposed) return;
-    if (event.type === 'attempt-revoked') {
-      this.#gatewayFence?.revoked(event.admission);
-      this.#releaseLease(event.admission);
-    }
+    if (event.type === 'attempt-revoked') this.#attempts.revoked(event.admission);
     this.#options.post(workerMessage(event));
   }
 
@@ -288,63 +220,5 @@ export class WorkerAgentTaskBridge implements PluginBridgePort {
     if (!views) refuse('task_view_unavailable');
     const answer = await open(views, actions?.foreground ?? false);
     return answer.ok ? OPENED : refuse(answer.reasonCode);
-  }
-
-  #attachLease(
-    attempt: ReturnType<AgentTaskIngress['admitAttempt']>['admission'],
-    request: AgentTaskAttemptRequest,
-    task: AgentTaskRef | null,
-  ): void {
-    const { actions } = this.#options;
-    const { handle: admission, expiresAt, consentGeneration } = attempt;
-    const { automation, costCeiling } = request;
-    const effect = automation?.effect;
-    if (!actions || !task || expiresAt === null || !automation || !isAgentAutomationEffect(effect)) {
-      refuse('automation_not_permitted');
-    }
-    if (this.#leaseAdmissions.has(admission)) return;
-    try {
-      actions.attachAutomationLease({
-        taskHandle: task.handle,
-        catalogGeneration: agentTaskAttemptCatalogGeneration(request),
-        profileId: agentTaskAttemptProfileId(request),
-        target: automation.target,
-        effect,
-        expiresAt,
-        maxCalls: costCeiling.maxCalls,
-        consentGeneration,
-      });
-    } catch (error) {
-      refuse('automation_not_permitted', error);
-    }
-    this.#leaseAdmissions.set(admission, task.handle);
-  }
-
-  #attachStart(
-    { handle: admission, issuedAt, deadlineAt }: ReturnType<AgentTaskIngress['admitAttempt']>['admission'],
-    target: string,
-    task: AgentTaskRef,
-  ): void {
-    const { actions } = this.#options;
-    if (!actions) refuse('agent_start_grant_invalid');
-    if (this.#startAdmissions.has(admission)) return;
-    const expiresAt = Math.min(issuedAt + AGENT_TASK_START_LIMITS.launchTtlMs, deadlineAt);
-    actions.attachStartLaunch(task.handle, target, expiresAt);
-    this.#startAdmissions.set(admission, task.handle);
-  }
-
-  #giveBack(admission: string): void {
-    this.#ingress.releaseAttempt(this.#options.pluginId, admission);
-    this.#releaseLease(admission);
-  }
-
-  #releaseLease(admission: string): void {
-    const { actions } = this.#options;
-    const started = this.#startAdmissions.get(admission);
-    if (started !== undefined) actions?.releaseStartLaunch(started);
-    this.#startAdmissions.delete(admission);
-    const leased = this.#leaseAdmissions.get(admission);
-    if (leased !== undefined) actions?.releaseAutomationLease(leased);
-    this.#leaseAdmissions.delete(admission);
   }
 }
