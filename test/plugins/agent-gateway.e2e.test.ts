@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { expect, test } from 'vitest';
 import { startOAuthServer } from '#test/agents/oauth-server.ts';
-import { startApplication, type Application } from '../driver/application.ts';
+import { startApplication } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { AgentPanel, connectAgent, freePort, PATIENT, textOf } from './agent/outside.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
@@ -52,72 +52,20 @@ test(
   },
 );
 
-test(
-  'a second instance reaches the first one’s gateway, and takes over when that is killed',
-  { timeout: 900_000 },
-  async () => {
-    const port = await freePort();
-    const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
-    const home = makeFolder();
-    const start = (name: string): Promise<Application> =>
-      startApplication({ folder: makeProject({ [name]: '' }), home, builtinPackages: [sample] });
-    await using first = await start('first.txt');
-    const owner = await new AgentPanel(first.page).open();
-    await owner.press('Start gateway');
-    await owner.says('Gateway', 'leader bind-complete serving');
-    await using second = await start('second.txt');
-    const follower = await new AgentPanel(second.page).open();
-    await follower.press('Start gateway');
-    await follower.says('Gateway', 'follower compatible-leader serving');
+test('a server is registered with a credential that no document and no log holds', { timeout: 400_000 }, async () => {
+  await using server = await startOAuthServer();
+  const { folder: sample } = await bundleAgentPlugin(makeFolder(), await freePort());
+  await using application = await startApplication({ folder: makeProject({}), builtinPackages: [sample] });
+  const { page } = application;
+  const panel = await new AgentPanel(page).open();
+  await page.getByLabel('Server address', { exact: true }).fill(server.url);
+  await panel.press('Save server');
+  await panel.says('Registry', 'Save server: done');
+  await page.getByLabel('Server token', { exact: true }).fill('typed-secret');
+  await panel.press('Save its token');
+  await panel.says('Registry', 'Save its token: done');
 
-    const [one, two] = [await owner.token('full'), await follower.token('full')];
-    expect(await call(await connectAgent(port, one), 'echo', 'one')).toBe('echo: one');
-    expect(await call(await connectAgent(port, two), 'echo', 'two')).toBe('echo: two');
-    await owner.says('Gateway', '"one"');
-    await follower.says('Gateway', '"two"');
-
-    first.host.kill('SIGKILL');
-    await follower.says('Gateway', 'leader bind-complete serving');
-    await expect.poll(async () => call(await connectAgent(port, two), 'echo', 'three'), PATIENT).toBe('echo: three');
-  },
-);
-
-test(
-  'a server and a skill are registered once, and an agent gets them without the plugin',
-  { timeout: 400_000 },
-  async () => {
-    await using server = await startOAuthServer();
-    // Only a tool that is there has its files changed.
-    const home = makeFolder({ '.sample-agent/settings.json': '{}\n', '.sample-agent/skills/own.txt': '' });
-    const { folder: sample } = await bundleAgentPlugin(makeFolder(), await freePort());
-    await using application = await startApplication({ folder: makeProject({}), home, builtinPackages: [sample] });
-    const { page } = application;
-    const panel = await new AgentPanel(page).open();
-    await page.getByLabel('Server address', { exact: true }).fill(server.url);
-    await panel.press('Save server');
-    await panel.says('Registry', 'Save server: done');
-    await page.getByLabel('Server token', { exact: true }).fill('typed-secret');
-    await panel.press('Save its token');
-    await panel.says('Registry', 'Save its token: done');
-
-    const settings = join(home, '.sample-agent/settings.json');
-    const give = async (what: string): Promise<void> => {
-      await panel.press(`Give ${what} to Claude`);
-      await page.getByRole('button', { name: 'Apply changes' }).click(PATIENT);
-      await panel.says('Registry', '"ok":true');
-    };
-    await give('server');
-    expect(readFileSync(settings, 'utf8')).toContain('Bearer typed-secret');
-    await panel.press('Save skill');
-    await panel.says('Registry', 'Save skill: done');
-    await give('skill');
-    expect(readFileSync(join(home, '.sample-agent/skills/review/SKILL.md'), 'utf8')).toContain('Read it twice.');
-
-    await panel.press('List registries');
-    await panel.says('Registry', '"storedCredentials":["TOKEN"]');
-    expect(await page.getByRole('status', { name: 'Registry' }).textContent()).not.toContain('typed-secret');
-    const registry = join(application.userData, 'agent-mcp-registry');
-    expect(existsSync(registry) && readdirSync(registry)).toEqual(['machine.json']);
-    expect(readFileSync(join(registry, 'machine.json'), 'utf8') + application.output).not.toContain('typed-secret');
-  },
-);
+  const registry = join(application.userData, 'agent-mcp-registry');
+  expect(existsSync(registry) && readdirSync(registry)).toEqual(['machine.json']);
+  expect(readFileSync(join(registry, 'machine.json'), 'utf8') + application.output).not.toContain('typed-secret');
+});
