@@ -15,6 +15,9 @@ const CLAUDE_STREAMS = [
 
 const literals = (...values: readonly string[]) => values.map((literal) => ({ literal }));
 const resume = { join: [{ literal: '--resume=' }, { param: 'resumeSession' }] };
+/** The servers that the person registered for the tool. */
+const servers = { join: [{ literal: '--mcp-config=' }, { param: 'mcpConfig' }] };
+const mcpConfig = { name: 'mcpConfig', type: 'text', optional: true } as const;
 const resumeSession = { name: 'resumeSession', type: 'identifier', optional: true } as const;
 
 export const agentProfileId = (tool: AgentToolName): string => `agent.session.${tool}`;
@@ -43,8 +46,8 @@ export function agentSessionOperations({ gateway = false } = {}): PluginNativeOp
         bindings: [{ id: 'gatewayToken', kind: 'secret', sink: 'env', env: 'VORN_TASK_GATEWAY_TOKEN' } as const],
       }
     : {
-        argv: [...literals(...CLAUDE_STREAMS, '--permission-prompt-tool', 'stdio'), resume],
-        params: [resumeSession],
+        argv: [...literals(...CLAUDE_STREAMS, '--permission-prompt-tool', 'stdio'), resume, servers],
+        params: [resumeSession, mcpConfig],
       };
   return {
     tools: (['claude', 'codex', 'copilot', 'zuzu'] as const).map((id) => ({ id, command: id })),

@@ -76,6 +76,42 @@ test("a plugin's tab comes back after a crash with its group, state and text; ea
   await expect.poll(() => storedSession(application), patience).not.toContain('select ');
 });
 
+test('the tabs and the unsaved texts of two plugins are back after an orderly end', async () => {
+  const { manifest } = await bundleSamplePlugin('almanac', makeProject());
+  const [view] = manifest.contributes!.views!;
+  const builtinPackages = ['almanac', 'logbook'].map(async (name) => {
+    const commands = [{ id: `${name}.open`, title: { literal: `Open ${name}` } }];
+    const changes = {
+      id: `sample.${name}`,
+      activationEvents: [`onCommand:${name}.open`, 'onView:query'],
+      contributes: { commands, views: [view!] },
+    };
+    return (await bundleSamplePlugin('almanac', makeProject(), changes)).folder;
+  });
+  const folder = makeProject({ 'a.txt': 'text' });
+  await using application = await startApplication({ folder, builtinPackages: await Promise.all(builtinPackages) });
+  const editing = new Editing(application);
+  const texts = () => application.page.locator('.plugin-pane .cm-content').filter({ visible: true });
+
+  const shows = (...all: string[]) => expect.poll(() => texts().allTextContents(), patience).toEqual(all);
+
+  for (const [index, name] of ['almanac', 'logbook'].entries()) {
+    if (index > 0) await application.page.keyboard.press('Control+\\');
+    await editing.run(`Open ${name}`);
+    await shows(...['select almanac'].slice(0, index), 'select ');
+    await texts().last().click();
+    await application.page.keyboard.press('End');
+    await application.page.keyboard.type(name);
+    await press(application, 'Run');
+    await expect.poll(() => storedSession(application), patience).toContain(`select ${name}`);
+  }
+  await application.person.close((await application.person.windows())[0]!);
+  expect(await application.ended()).toBe(0);
+  await application.start();
+  await shows('select almanac', 'select logbook');
+  await expect.poll(() => application.page.getByText('Brest, runs: 1').count(), patience).toBe(2);
+});
+
 test('a plugin draws a file; its unsaved text survives a crash, is saved, and follows the disk', async () => {
   const folder = makeProject({ 'tides.csv': 'Brest,7\n', 'locked.csv': 'Calais,5\n' });
   const file = join(folder, 'tides.csv');

@@ -24,8 +24,16 @@ class Agents {
   }
 
   async open(): Promise<this> {
-    await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
-    await this.button('New claude').waitFor(PATIENT);
+    // The last session may have left the panel open: then the first press closes it.
+    for (let isShown = false; !isShown;) {
+      await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
+      isShown = await this.button('New claude')
+        .waitFor({ timeout: 30_000 })
+        .then(
+          () => true,
+          () => false,
+        );
+    }
     onTestFailed(async () => console.error(await this.part('Last').textContent().catch(String)));
     return this;
   }

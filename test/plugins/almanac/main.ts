@@ -4,10 +4,12 @@ import { createViews, editor, h, type View } from '../view-builder.ts';
 
 export const activate = plugin((client) => {
   const views = createViews(client);
-  client.command('almanac.open', () => {
-    const tab = { localId: 'query', templateId: 'query', title: 'Query', params: { port: 'Brest' } };
-    client.send({ type: 'tab-open', ...tab });
-  });
+  for (const id of client.init.commands) {
+    client.command(id, () => {
+      const tab = { localId: 'query', templateId: 'query', title: 'Query', params: { port: 'Brest' } };
+      client.send({ type: 'tab-open', ...tab });
+    });
+  }
 
   views.define('tab', 'query', async (view) => {
     const { params, restore, documents } = view.mount.instance;

@@ -7,7 +7,7 @@ import type {
 } from '#contracts/shared/lsp/records.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import { comparableFsPath } from '../platform/paths/comparable-path.ts';
-import { LENT_FINDINGS_QUIET_MS, LENT_FINDINGS_TIMEOUT_MS } from './limits.ts';
+import { LENT_FINDINGS_QUIET_MS, LENT_FINDINGS_TIMEOUT_MS, LENT_FINDINGS_UNCHANGED_MS } from './limits.ts';
 
 export interface DocumentLoanPorts {
   readonly clock: Clock;
@@ -52,6 +52,8 @@ export class DocumentLoans {
   readonly #own = new Set<string>();
   readonly #lent = new Map<string, LentDocument>();
   readonly #findings = new Map<string, Map<string, LspDiagnosticsEvent>>();
+  /** Their texts have changed since. */
+  readonly #stale = new Set<string>();
   readonly #listeners = new Set<(key: string) => void>();
   readonly #ended = new AbortController();
   #count = 0;
@@ -64,14 +66,14 @@ export class DocumentLoans {
   noteOwn(filePath: string): void {
     const key = comparableFsPath(filePath);
     this.#own.add(key);
-    this.#findings.delete(key);
+    this.#stale.add(key);
   }
 
   /** The window has closed a document. Answers whether a loan goes on with it. */
   takeBack(filePath: string): boolean {
     const key = comparableFsPath(filePath);
     this.#own.delete(key);
-    this.#findings.delete(key);
+    this.#forget(key);
     const lent = this.#lent.get(key);
     if (lent) this.#ports.update(lent.document);
     return lent !== undefined;
@@ -84,6 +86,7 @@ export class DocumentLoans {
     if (isOwn || isLent) {
       const found = this.#findings.get(key) ?? new Map<string, LspDiagnosticsEvent>();
       this.#findings.set(key, found.set(event.capability ?? event.serverId, event));
+      this.#stale.delete(key);
       for (const listener of this.#listeners) listener(key);
     }
     // The window shows no problems of a file because a tool looked at it.
@@ -116,8 +119,9 @@ export class DocumentLoans {
         const lent = held.has(key) ? this.#lent.get(key) : undefined;
         if (!lent) throw new Error('The document is not open in this loan');
         lent.document = document;
-        if (this.#own.has(key)) return;
-        this.#findings.delete(key);
+        // Servers say nothing of a text that they have already.
+        if (this.#own.has(key) || this.#ports.textOf(document.filePath) === document.text) return;
+        this.#stale.add(key);
         this.#ports.update(document);
       },
       request: async (params) => {
@@ -149,6 +153,12 @@ export class DocumentLoans {
     this.#own.clear();
     this.#lent.clear();
     this.#findings.clear();
+    this.#stale.clear();
+  }
+
+  #forget(key: string): void {
+    this.#findings.delete(key);
+    this.#stale.delete(key);
   }
 
   #release(key: string): void {
@@ -158,7 +168,7 @@ export class DocumentLoans {
     if (lent.holders > 0) return;
     this.#lent.delete(key);
     if (this.#own.has(key)) return;
-    this.#findings.delete(key);
+    this.#forget(key);
     this.#ports.close(lent.document.filePath);
   }
 
@@ -193,7 +203,10 @@ export class DocumentLoans {
       );
       this.#listeners.add(heard);
       ended.addEventListener('abort', stop, { once: true });
-      if (this.#findings.has(key)) heard(key);
+      if (!this.#findings.has(key)) return;
+      // A server may say nothing of a change that brought nothing new.
+      const wait = this.#stale.has(key) ? LENT_FINDINGS_UNCHANGED_MS : LENT_FINDINGS_QUIET_MS;
+      cancelQuiet = clock.after(wait, answer, { background: true });
     });
   }
 }

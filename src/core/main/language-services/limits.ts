@@ -68,3 +68,5 @@ export const ADAPTER_STDIO_ARGV_LIMIT = 32;
 /** A cold server reads a project for many seconds before it finds anything. */
 export const LENT_FINDINGS_TIMEOUT_MS = 60_000;
 export const LENT_FINDINGS_QUIET_MS = 1_000;
+/** Longer than a warm server needs for one file. */
+export const LENT_FINDINGS_UNCHANGED_MS = 8_000;

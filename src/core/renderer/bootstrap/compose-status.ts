@@ -10,7 +10,7 @@ import {
   problemCountItems,
   type ProblemCounts,
 } from '../ui/statusbar/editor-status.ts';
-import { StatusNotices } from '../ui/statusbar/notices.ts';
+import { type NoticeAction, StatusNotices } from '../ui/statusbar/notices.ts';
 import { StatusBar, type StatusBarSection } from '../ui/statusbar/status-bar.ts';
 import type { Skeleton } from '../ui/skeleton.ts';
 
@@ -34,7 +34,7 @@ export interface StatusPorts {
 
 export interface Status {
   readonly bar: StatusBar;
-  notify(message: string, isError?: boolean): void;
+  notify(message: string, isError?: boolean, action?: NoticeAction): void;
   /** Something that the status bar shows has changed. Cheap: it draws once a frame. */
   update(): void;
   dispose(): void;
@@ -144,7 +144,7 @@ export function composeStatus(ports: StatusPorts): Status {
 
   return {
     bar,
-    notify: (message, isError) => passing.notify(message, isError),
+    notify: (...notice) => passing.notify(...notice),
     update,
     dispose() {
       cancelAnimationFrame(frame);

@@ -37,7 +37,7 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
   const features = new FeatureSet();
   const cleanups = new WindowCleanups();
   const pluginHost = () => pluginHostSlot.current;
-  const notify: WorkbenchServices['notify'] = (message, isError) => status.notify(message, isError);
+  const notify: WorkbenchServices['notify'] = (...notice) => status.notify(...notice);
   const reportBackgroundError = (label: string, error: unknown): void => {
     if (!lifecycle.signal.aborted) console.error(`[app] ${label} failed:`, error);
   };

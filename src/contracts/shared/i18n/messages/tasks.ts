@@ -20,6 +20,10 @@ export const tasks = {
   },
   inputAccept: { en: 'Continue', ru: 'Продолжить' },
   matcherWarning: { en: 'Task “{{label}}”: {{warning}}', ru: 'Задача «{{label}}»: {{warning}}' },
+  exited: {
+    en: 'The task “{{label}}” ended with the exit code {{code}}',
+    ru: 'Задача «{{label}}» завершилась с кодом {{code}}',
+  },
   failed: { en: 'The task “{{label}}” did not run: {{reason}}', ru: 'Задача «{{label}}» не выполнена: {{reason}}' },
   configureFailed: {
     en: 'The task “{{label}}” was not added to .vscode/tasks.json: {{reason}}',

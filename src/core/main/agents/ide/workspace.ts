@@ -19,8 +19,6 @@ import {
   ideToolWireName,
   isIdeToolResult,
 } from '#contracts/shared/ai-tasks/ide/tools.ts';
-import type { IdeRefactoringResult } from '#contracts/shared/ai-tasks/refactoring/result.ts';
-import type { IdeVerification } from '#contracts/shared/ai-tasks/refactoring/values.ts';
 import { matchesPluginToolSchema } from '#contracts/shared/ai-tasks/tool-schema.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { IdeToolError } from '#core/shared/ide/ide-tool-error.ts';
@@ -73,23 +71,9 @@ interface AttemptState {
 }
 
 const RUNTIME_TOOLS: readonly string[] = ['ide.runTests', 'ide.runTask', 'ide.debug.evaluate'];
-const WITHHELD = 'The output is not shared with agents';
 
 function keyOf(...parts: readonly (string | number)[]): string {
   return JSON.stringify(parts);
-}
-
-function withoutOutput(result: IdeRefactoringResult): IdeRefactoringResult {
-  const bare = (report: IdeVerification): IdeVerification => ({
-    ...report,
-    build: { ...report.build, summary: WITHHELD },
-    tests: { ...report.tests, summary: WITHHELD, reasons: [] },
-  });
-  return {
-    ...result,
-    steps: result.steps.map((step) => ({ ...step, verification: bare(step.verification) })),
-    verification: bare(result.verification),
-  };
 }
 
 export class IdeWorkspaceComposition implements IdeWorkspaceTools {
@@ -320,7 +304,7 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
       return boundIdeToolData(value, IDE_TOOL_LIMITS.items);
     }
     const result = await dispatcher.refactor(request, context, root);
-    return { data: this.#ports.runtimeContextAllowed() === true ? result : withoutOutput(result), truncated: false };
+    return { data: result, truncated: false };
   }
 
   #dispatcher(
@@ -381,7 +365,8 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
       isCurrent,
       changed: authority.renew,
       languages: languages.loan,
-      verify: (changed, isWhole) => checkCopy(this.#checks(page), copy, languages, changed, revision, isWhole),
+      // A build or a test would leave its own files among the agent's. They run on a copy of what is reviewed.
+      verify: (changed) => checkCopy(this.#checks(page), copy, languages, changed, revision, false),
     };
   }
 

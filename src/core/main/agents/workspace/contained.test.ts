@@ -246,6 +246,25 @@ test("a program holds none of the host's descriptors, and its whole tree ends wi
   }
 });
 
+test('what a contained program may not leave is refused, and a read-only one writes its home alone', async () => {
+  const sandbox = new Sandbox();
+  const [trapped] = await sandbox.run(`${ATTEMPT} fs.symlinkSync('/etc/passwd', 'passwd')`);
+  const rejected = { code: 'workspace_change_unsupported', count: 1, items: [{ path: 'passwd', reason: 'link' }] };
+  expect(await sandbox.status(trapped)).toMatchObject({ state: 'awaiting-review', review: null, rejected });
+  expect(valueOf(await sandbox.leases.host.discard(OWNER, trapped)).state).toBe('closed');
+
+  const { leaseId } = await sandbox.leases.open({ mode: 'read-only', attemptId: 'reader' });
+  const script = `${ATTEMPT}
+    const writes = ['made.txt', process.env.HOME + '/made.txt'].map((file) => attempt(() => fs.writeFileSync(file, 'x')));
+    console.log(fs.readFileSync('a.txt', 'utf8').trim(), ...writes);`;
+  const profile = { ...sandbox.profile, workspaceView: 'immutable-read-only' } as const;
+  valueOf(await sandbox.leases.host.admitContained(leaseId, testRuntime(profile, script)));
+  const answer = await sandbox.leases.host.runContained(leaseId);
+  expect(answer.ok && Buffer.from(answer.output!.stdout).toString()).toBe('one EROFS done\n');
+  expect(valueOf(await sandbox.leases.host.discard(OWNER, leaseId)).state).toBe('closed');
+  expect(sandbox.copies()).toEqual([]);
+});
+
 function commandOf(pid: string): string {
   try {
     return readFileSync(`/proc/${pid}/cmdline`, 'utf8');

@@ -3,6 +3,7 @@ import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { UtilityRunner } from '#contracts/plugin-api/utility/protocol.ts';
 import { validateStructuredSessionRoute } from '#contracts/shared/ai-tasks/session-models.ts';
 import { TaskContentReader } from '../../agents/content/reader.ts';
+import { sessionRegistryPorts } from '../../agents/productivity/session-registry.ts';
 import { createSessionImageComposition } from '../../agents/sessions/images/images.ts';
 import { assertSessionModelRouteCurrent, structuredRouteOperation } from '../../agents/sessions/models/routes.ts';
 import { sessionRouteEnvironment, sessionRouteSupported } from '../../agents/sessions/providers/route-environment.ts';
@@ -151,6 +152,11 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
       return captureServiceSessionGateway({ records: services.services, window, pluginId, identity, attempts });
     },
     homeDirectory: host.homeDirectory,
+    ...sessionRegistryPorts({
+      captureCaller: (binding) => sessions.core.captureCaller(binding),
+      enabled: ({ ownerId, run }) => run(() => settings.get().plugins[ownerId]?.config?.['ai.mcpRegistry'] !== false),
+      runtime: ({ sender, ownerId, run }, agent) => run(() => plugins.mcpRuntimeView(sender, ownerId, agent)),
+    }),
   });
 
   const reviews = composeSessionReviews(host, { ledgers, content, resources, workspaces, root, environment, report });

@@ -82,6 +82,7 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
   #recorder: DebugRecorder | undefined;
   #knowledgeService: DebugKnowledgeService | null = null;
   #knowledge: IdeDebugKnowledge | undefined;
+  #knowledgeBinding: symbol | undefined;
 
   constructor(services: WorkbenchServices, neighbours: AssistantNeighbours) {
     const { hostApi, tabs, notify, runBackground } = services;
@@ -150,6 +151,7 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
     this.#plugins = plugins;
     if (isOther) this.#tasks.invalidateAvailability();
     else this.#tasks.refreshAvailability();
+    this.#bindKnowledge();
     this.#neighbours.changed();
   }
 
@@ -329,6 +331,7 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
       changed,
     });
     this.#recorder = recorder;
+    this.#bindKnowledge();
     type Scope = { readonly root: string; readonly service: DebugKnowledgeService };
     const memory = {
       knowledge,
@@ -435,13 +438,36 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
     this.#saved.clear();
     this.#recorder?.reset();
     this.#knowledge?.invalidate();
-    this.#knowledgeService = null;
+    this.#bindKnowledge();
   }
 
   dispose(): void {
     this.#routes.dispose();
     this.#tasks.dispose();
     this.#progress.el.remove();
+  }
+
+  /** Another service takes the place of the last one whenever the project or its plugins are others. */
+  #bindKnowledge(): void {
+    const { hostApi, tabs, runBackground, pluginHost } = this.#services;
+    const root = tabs.workspace.primary;
+    const binding = (this.#knowledgeBinding = Symbol('binding'));
+    this.#knowledgeService = null;
+    if (!this.#knowledge || !this.#plugins || root === null) return;
+    runBackground('debug knowledge', async () => {
+      const prepared = await hostApi.ideKnowledgePrepare(root, 'knowledge');
+      if (!prepared || binding !== this.#knowledgeBinding) return;
+      let started: Promise<unknown> | undefined;
+      const call = async (operation: string, value: unknown): Promise<unknown> => {
+        await (started ??= Promise.resolve(pluginHost()?.activateServiceProviders(prepared.providers)));
+        return (await hostApi.ideKnowledgeCall(root, prepared.session, 'knowledge', operation, [value]))?.value;
+      };
+      this.#knowledgeService = {
+        recall: async (query) => (await call('recall', query)) ?? [],
+        capture: (draft) => call('capture', draft),
+      };
+      this.#neighbours.debugging.workbench.current?.refreshPanels();
+    });
   }
 
   #availabilityChanged(): void {

@@ -26,6 +26,7 @@ import type { BottomPanelTab } from '../../ui/panels/contract.ts';
 import type { ProblemStore } from '../../ui/panels/problems/contract.ts';
 import type { SettingsAdditions } from '../../ui/settings/contract.ts';
 import type { Skeleton } from '../../ui/skeleton.ts';
+import type { NoticeAction } from '../../ui/statusbar/notices.ts';
 import type { StatusBarSection } from '../../ui/statusbar/status-bar.ts';
 import type { RunningWork, RunningWorkSource } from '../../ui/views/running/running-work.ts';
 import type { EditorHandle, EditorServices } from '../../workbench/editor/contract.ts';
@@ -124,7 +125,7 @@ export interface WorkbenchServices {
   readonly editorExtFactories: EditorExtensionFactories;
   /** Undefined before the workbench stands, in a window without plugins, and once they have stopped. */
   readonly pluginHost: () => WindowPluginHost | undefined;
-  readonly notify: (message: string, isError?: boolean) => void;
+  readonly notify: (message: string, isError?: boolean, action?: NoticeAction) => void;
   /** Runs work that nobody waits for, and tells the person of its failure. */
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
   readonly reportBackgroundError: (label: string, error: unknown) => void;

@@ -3,6 +3,7 @@ import { composeCode } from './compose-code.ts';
 import { composeDebug } from './compose-debug.ts';
 import { composeEdits } from './compose-edits.ts';
 import { composeEnvironment } from './compose-environment.ts';
+import { composeFailedTasks } from './compose-failed-tasks.ts';
 import { composeInsights } from './compose-insights.ts';
 import { composeIntelligence } from './compose-intelligence.ts';
 import { composeNavigation } from './compose-navigation.ts';
@@ -35,7 +36,8 @@ export function joinFeatures(services: WorkbenchServices): void {
   const debugging = join(composeDebug(services, code, runs));
   const tests = join(composeTests(services, { code, environment, terminals, debugging, insights }));
   const assistants = join(composeAssistants(services, { edits, code, runs, debugging, insights, tests }));
-  join(composeIntelligence(services, { code, insights, tests, terminals, assistants }));
+  const intelligence = join(composeIntelligence(services, { code, insights, tests, terminals, assistants }));
+  join(composeFailedTasks(services, { runs, assistants, intelligence }));
   join(composeSymbols(services, code));
   join(composeNavigation(services, code));
   join(composePreview(services));

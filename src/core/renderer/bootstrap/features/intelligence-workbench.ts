@@ -1,6 +1,7 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
+import { fileUriOf } from '#core/shared/files/file-uri.ts';
 import { type CancelTimer, delay, systemClock } from '#core/shared/lifecycle/clock.ts';
 import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 import { selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
@@ -113,7 +114,7 @@ export function buildIntelligence(
       if (!view) return;
       const end = view.state.doc.lineAt(view.state.doc.length);
       const range = { start: { line: 0, character: 0 }, end: { line: end.number - 1, character: end.length } };
-      const edit = { changes: { [fileUri(file)]: [{ range, newText: text }] } };
+      const edit = { changes: { [fileUriOf(file)]: [{ range, newText: text }] } };
       await code.hub.context.reviewWorkspaceEdit(edit, { label: t('ai.intelligence.reviewFix'), forcePreview: true });
     },
   });
@@ -270,9 +271,4 @@ export function buildIntelligence(
 
 function knowledgeOf(host: Pick<HostApi, 'ideKnowledgePrepare'>, root: string | null) {
   return root === null ? Promise.resolve(null) : host.ideKnowledgePrepare(root, 'symbol-knowledge');
-}
-
-function fileUri(file: string): string {
-  const path = file.replaceAll('\\', '/');
-  return new URL(`file://${path.startsWith('/') ? '' : '/'}${path.split('/').map(encodeURIComponent).join('/')}`).href;
 }

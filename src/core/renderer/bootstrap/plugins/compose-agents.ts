@@ -3,6 +3,8 @@ import { pluginDeclaredCapabilities } from '#contracts/plugin-api/packages/capab
 import { pluginTrustTier } from '#contracts/plugin-api/packages/admission.ts';
 import { pluginDeclaredPanels } from '#contracts/plugin-api/views/declarations.ts';
 import type { PlatformId } from '#core/shared/platform/workspace-path.ts';
+import { runEditorAiOperation } from '../../plugin-host/agents/editor-ai/operation.ts';
+import { createEditorAiSessionBridge } from '../../plugin-host/agents/editor-ai/sessions.ts';
 import { WorkerActionInventory } from '../../plugin-host/agents/contributions/action-inventory.ts';
 import {
   adoptTrustedHostActions,
@@ -41,7 +43,7 @@ function builtinOnly(): never {
 
 /** What plugins offer to agents: of those that run, by their workers, and of those that wait, by their manifests. */
 export function composeAgents(
-  { hostApi, docks, reportBackgroundError, runBackground }: WorkbenchServices,
+  { hostApi, docks, tabs, reportBackgroundError, runBackground }: WorkbenchServices,
   host: PluginHost,
 ): PluginHostFeature & { readonly agents: WindowAgents } {
   const { internals, runtimes, selections } = host;
@@ -63,6 +65,18 @@ export function composeAgents(
     neutralTaskStore(hostApi, (error) => reportBackgroundError('store agent tasks', error)),
   );
   const { contributions } = agents;
+  const editorAi = createEditorAiSessionBridge({
+    api: hostApi,
+    ingress: agents.tasks,
+    worker: (pluginId) => runtimes.workers.get(pluginId),
+    internals: {
+      fileDocumentSnapshot(path) {
+        const tab = tabs.groups.findFileTab(path)?.tab;
+        const editor = tab && tabs.sessions.getEditor(tab.id);
+        return editor && { text: editor.getDoc(), revision: tabs.persistence.getRevision(tab.id) ?? 0 };
+      },
+    },
+  });
   const automations = activateAutomationDelivery(
     hostApi.agentAutomations,
     capturedAgentProviderPort(contributions),
@@ -134,6 +148,14 @@ export function composeAgents(
     ports: {
       adoptHostActions: (current, signal) => adoptTrustedHostActions(hostApi, contributions, current, signal),
       coreIdeTasks: () => agents.coreIdeTaskPorts(),
+      editorAi: {
+        operation: (input, { path, document, ai, reportBlocked }) =>
+          runEditorAiOperation({ declaration: ai, document, host: editorAi, path, report: reportBlocked }, input),
+        onDidChange(path, listener) {
+          const subscription = editorAi.subscribe(path, listener);
+          return () => subscription.dispose();
+        },
+      },
       agentContext: {
         fileForAgent: (rowId, content) => agents.tasks.file(rowId, content),
         stageWebPreview: (context) =>

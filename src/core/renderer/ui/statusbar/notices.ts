@@ -3,9 +3,16 @@ import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import { element } from '../kit/element.ts';
 import { MAX_PENDING_ERRORS } from './limits.ts';
 
+/** Something that can be done about what a notice tells. */
+export interface NoticeAction {
+  readonly label: string;
+  run(): void;
+}
+
 interface Notice {
   readonly text: string;
   readonly isError: boolean;
+  readonly action: NoticeAction | undefined;
 }
 
 export interface NoticePorts {
@@ -31,9 +38,9 @@ export class StatusNotices {
     slot.setAttribute('aria-live', 'polite');
   }
 
-  notify(text: string, isError = false): void {
+  notify(text: string, isError = false, action?: NoticeAction): void {
     this.#endPassing();
-    const notice = { text, isError };
+    const notice = { text, isError, action };
     if (isError) {
       this.#errors = [...this.#errors.filter((error) => error.text !== text), notice].slice(-MAX_PENDING_ERRORS);
     } else {
@@ -59,7 +66,23 @@ export class StatusNotices {
 
   #draw(): void {
     const notice = this.#passing ?? this.#errors.at(-1);
-    this.#slot.replaceChildren(...(notice ? [this.#noticeButton(notice)] : []));
+    this.#slot.replaceChildren(...(notice ? [this.#noticeButton(notice), ...this.#actionButton(notice)] : []));
+  }
+
+  #dismiss(notice: Notice): void {
+    if (notice.isError) this.#errors = this.#errors.filter((error) => error !== notice);
+    else this.#endPassing();
+    this.#draw();
+  }
+
+  #actionButton(notice: Notice): readonly HTMLButtonElement[] {
+    const { action } = notice;
+    if (!action) return [];
+    const run = (): void => {
+      this.#dismiss(notice);
+      action.run();
+    };
+    return [element('button', { type: 'button', class: 'status-item', onclick: run }, action.label)];
   }
 
   #noticeButton(notice: Notice): HTMLButtonElement {
@@ -71,11 +94,7 @@ export class StatusNotices {
         type: 'button',
         class: isError ? 'status-item status-notice status-error' : 'status-item status-notice',
         title: `${text}\n${t('statusbar.dismiss')}`,
-        onclick: () => {
-          if (isError) this.#errors = this.#errors.filter((error) => error !== notice);
-          else this.#endPassing();
-          this.#draw();
-        },
+        onclick: () => this.#dismiss(notice),
       },
       isError && element('span', { class: 'problems-severity-error', 'aria-hidden': true }, '●'),
       element('span', { class: 'status-notice-text' }, text),

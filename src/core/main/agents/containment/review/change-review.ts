@@ -69,6 +69,21 @@ export function changeNeedsVisibleReview(entry: ClassifiedEntry): boolean {
   return changeReviewClasses(entry).length > 0;
 }
 
+/** What a review says of a change, but for its lines. */
+export function containedReviewEntry(entry: AgentChange): ContainedReviewEntry {
+  return {
+    kind: entry.kind,
+    path: entry.path,
+    from: entry.from ?? null,
+    content: entry.content,
+    size: entry.after?.size ?? null,
+    beforeDigest: entry.before?.digest ?? null,
+    afterDigest: entry.after?.digest ?? null,
+    modeChanged: entry.modeChanged,
+    visibleReview: changeNeedsVisibleReview(entry),
+  };
+}
+
 export async function renderChangeReview(
   snapshot: Pick<WorkspaceSnapshot, 'layout'>,
   changeSet: Pick<AgentChangeSet, 'entries'>,
@@ -84,15 +99,7 @@ export async function renderChangeReview(
     }
     entries.push(
       Object.freeze({
-        kind: entry.kind,
-        path: entry.path,
-        from: entry.from ?? null,
-        content: entry.content,
-        size: entry.after?.size ?? null,
-        beforeDigest: entry.before?.digest ?? null,
-        afterDigest: entry.after?.digest ?? null,
-        modeChanged: entry.modeChanged,
-        visibleReview: changeNeedsVisibleReview(entry),
+        ...containedReviewEntry(entry),
         ...(rendered?.stats ?? NO_LINES),
         diff: rendered?.diff ?? null,
         diffTruncated: rendered?.truncated ?? false,

@@ -1,21 +1,11 @@
-import { changeNeedsVisibleReview } from '../review/change-review.ts';
+import { containedReviewEntry } from '../review/change-review.ts';
 import type { ContainedAgentView, ContainedAnswer, ContainedAttemptRecord, ContainedRunOutput } from './contract.ts';
 
 export function containedAgentView(record: ContainedAttemptRecord): ContainedAgentView {
   const { attemptId, state, outcome, changeSet, rejected, verifications, recovery } = record;
   const review = changeSet && {
     changeSetDigest: changeSet.digest,
-    entries: changeSet.entries.map((entry) => ({
-      kind: entry.kind,
-      path: entry.path,
-      from: entry.from ?? null,
-      content: entry.content,
-      size: entry.after?.size ?? null,
-      beforeDigest: entry.before?.digest ?? null,
-      afterDigest: entry.after?.digest ?? null,
-      modeChanged: entry.modeChanged,
-      visibleReview: changeNeedsVisibleReview(entry),
-    })),
+    entries: changeSet.entries.map(containedReviewEntry),
   };
   return Object.freeze({
     attemptId,

@@ -4,12 +4,11 @@ import type { AgentChangePolicy } from '#contracts/shared/ai-tasks/changes/polic
 import type { RejectedChange } from '#contracts/shared/ai-tasks/changes/rejected-change.ts';
 import type { RecoveryAction } from '../apply/contract.ts';
 import type { AppliedAttempt } from '../apply/settlement.ts';
-import type { ContainmentProfile } from '../launch/contract.ts';
 import type { ContainedTermination } from '../launch/launcher.ts';
 import type { ContainedDispatch } from '../launch/model-channel.ts';
 import type { ContainmentQuarantine } from '../launch/quarantine.ts';
 import type { ContainedReviewEntry } from '../review/change-review.ts';
-import type { ContainedVerifier, VerificationResult } from './verification.ts';
+import type { ContainedProgram, ContainedVerifier, VerificationResult } from './verification.ts';
 
 export const CONTAINED_ATTEMPT_FORMAT = 'agent-contained-attempt@1';
 
@@ -28,17 +27,8 @@ export type ContainedAttemptState =
 /** After these an attempt holds nothing. */
 export const TERMINAL: readonly ContainedAttemptState[] = ['applied', 'interrupted', 'discarded'];
 
-/** The program of an agent, and what it may reach. */
-export interface ContainedRuntime {
-  readonly profile: ContainmentProfile;
-  readonly operationId: string;
-  readonly runtimeId: string;
-  /** Host folders that it is started from, read-only. On Linux the first one stands for "/usr". */
-  readonly runtimeClosure: readonly string[];
-  readonly executable: string;
-  readonly argv: readonly string[];
-  readonly operationEnv: Readonly<Record<string, string>>;
-  readonly deadlineMs: number;
+/** The program of an agent. */
+export interface ContainedRuntime extends ContainedProgram {
   /** How it reaches its model: "none", "host-model-gateway", or "ambient-cli-session", which no sandbox can have. */
   readonly auth: string;
 }

@@ -9,17 +9,21 @@ import { createGeneration, discardGeneration } from '../snapshot/generations.ts'
 
 export const VERIFICATION_RESULT_FORMAT = 'agent-verification-result@1';
 
-/** The program that checks, and what it may reach. */
-export interface ContainedVerifier {
+/** A program for a sandbox, and what it may reach. */
+export interface ContainedProgram {
   readonly profile: ContainmentProfile;
-  readonly authority: LaunchAuthority;
   readonly operationId: string;
   readonly runtimeId: string;
+  /** Host folders that it is started from, read-only. On Linux the first one stands for "/usr". */
   readonly runtimeClosure: readonly string[];
   readonly executable: string;
   readonly argv: readonly string[];
   readonly operationEnv: Readonly<Record<string, string>>;
   readonly deadlineMs: number;
+}
+
+export interface ContainedVerifier extends ContainedProgram {
+  readonly authority: LaunchAuthority;
   readonly maxOutputBytes: number;
 }
 

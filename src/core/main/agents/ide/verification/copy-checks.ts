@@ -26,7 +26,7 @@ export interface CopyLanguages {
 
 type Checked = IdeVerification['build'];
 
-const NOT_RUN: Checked = { status: 'unavailable', summary: 'Only run for all steps together' };
+const NOT_RUN: Checked = { status: 'unavailable', summary: 'Run once the whole change is reviewed' };
 
 function summary(text: string): string {
   return text.slice(-IDE_TEXT_LENGTH);

@@ -82,6 +82,7 @@ export function createAgentSessionNativeComposition(ports: NativeSessionPorts): 
           const launch = completedLaunch(declared, {
             resumeSession: resumeSessionId,
             gatewayUrl: gateway?.url ?? null,
+            mcpConfig: ports.serverConfiguration?.(binding) ?? null,
           });
           const { registryEnvironment, routeRules } = ports;
           const { projectKey, taskId, attemptId, windowId, generation } = binding;

@@ -108,6 +108,8 @@ export interface NativeSessionPorts {
   /** Variables and configuration of the MCP servers that the person gave the attempt. */
   readonly registryEnvironment?: (binding: AgentSessionBinding) => Readonly<Record<string, unknown>>;
   readonly threadConfiguration?: (binding: AgentSessionBinding) => ProviderRecord | undefined;
+  /** The same servers as a JSON text, for a tool that takes them on its command line. */
+  readonly serverConfiguration?: (binding: AgentSessionBinding) => string | null;
   /** Where the tools keep their records; the person's own home unless given. */
   readonly homeDirectory?: string;
   readonly now?: () => number;

@@ -11,6 +11,8 @@ export interface SessionLaunchParameters {
   readonly resumeSession: string | null;
   /** The address of the session's tool gateway. */
   readonly gatewayUrl: string | null;
+  /** The MCP servers that the person gave the tool, as JSON. */
+  readonly mcpConfig: string | null;
 }
 
 export interface DeclaredSessionLaunch extends SessionLaunch {
