@@ -59,6 +59,8 @@ export const PROGRAMS = {
   git: { command: 'git', package: 'git' },
   sshd: { command: '/usr/sbin/sshd', package: 'openssh-server' },
   lsof: { command: 'lsof', package: 'lsof' },
+  bwrap: { command: 'bwrap', package: 'bubblewrap' },
+  strace: { command: 'strace', package: 'strace' },
 
   // Peers of the benches
   rg: { command: 'rg', package: 'ripgrep', bench: true },

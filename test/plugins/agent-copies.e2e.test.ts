@@ -1,10 +1,12 @@
 /** An agent's private copy of the project in the whole application, through the sample plugin. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, readlinkSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { inheritedDescriptors } from '#core/main/agents/containment/launch/inherited-descriptors.ts';
 import { startApplication } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
@@ -56,63 +58,134 @@ class Copies {
   }
 }
 
+const HOME = { '.gitconfig': '[user]\nname = Ann\nemail = ann@example.org\n' };
+
 test('an agent works in a copy, and its reviewed changes reach the project', { timeout: 300_000 }, async () => {
-  const folder = makeProject({ 'a.txt': 'one\n', 'b.txt': 'b\n' });
+  const files = { 'a.txt': 'one\n', 'b.txt': 'b\n', 'old.txt': 'a text that moves\n', 'run.sh': 'echo run\n' };
+  const folder = makeProject(files);
   git(folder, 'init', '--quiet');
   git(folder, 'add', '--all');
   git(folder, 'commit', '--quiet', '--message', 'First');
-  const remote = makeFolder();
-  git(remote, 'init', '--quiet', '--bare');
-  git(folder, 'remote', 'add', 'origin', remote);
-  const home = makeFolder({ '.gitconfig': '[user]\nname = Ann\nemail = ann@example.org\n' });
+  git(folder, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', folder, 'module');
+  symlinkSync('a.txt', join(folder, 'link'));
+  writeFileSync(join(folder, 'a.txt'), 'one\nnot committed\n');
+  const home = makeFolder(HOME);
   const { folder: sample } = await bundleAgentPlugin(makeFolder());
   await using application = await startApplication({ folder, home, builtinPackages: [sample] });
+  const editing = new Editing(application);
+  await editing.open('a.txt');
+  await editing.type('unsaved ');
+  const before = git(folder, 'status', '--porcelain');
+
   const copies = await new Copies(application.page).open();
   await copies.fill('Base commit', git(folder, 'rev-parse', 'HEAD'));
   await copies.press('Open copy');
   await copies.says('Open copy: ready');
-
   const done = join(home, 'done');
-  await copies.run(`echo two > a.txt; echo new > new.txt; rm b.txt; pwd > ${done}`);
+  const work = 'echo two >> a.txt; echo new > new.txt; rm b.txt; mv old.txt moved.txt; chmod +x run.sh';
+  await copies.run(`${work}; pwd > ${done}; sleep 600`);
   await expect.poll(() => existsSync(done) && readFileSync(done, 'utf8'), PATIENT).toContain('agent-workspaces');
-  expect(git(folder, 'status', '--porcelain')).toBe('');
+  // What a sandboxed program would inherit from the host while a terminal is open.
+  const held = [...inheritedDescriptors(application.host.pid)].filter(([, target]) => target.startsWith('/dev/'));
+  expect(held).toEqual([]);
+  expect(git(folder, 'status', '--porcelain')).toBe(before);
   await copies.press('Scan');
-  await copies.says('awaiting-review, replace a.txt, delete b.txt, create new.txt');
+  await copies.says('replace a.txt, delete b.txt, rename moved.txt, create new.txt, replace run.sh');
+  expect(git(folder, 'status', '--porcelain')).toBe(before);
 
-  // A commit leaves the person's files, index and branch alone.
-  await copies.fill('Branch', 'agent/work');
-  await copies.press('Commit');
-  await expect.poll(() => git(folder, 'branch', '--list', 'agent/work'), PATIENT).toContain('agent/work');
-  expect(git(folder, 'show', 'agent/work:new.txt')).toBe('new');
-  expect(git(folder, 'status', '--porcelain')).toBe('');
-  await copies.says('Commit: ');
-  await copies.press('Push');
-  await copies.says(`Push: ${git(folder, 'rev-parse', 'agent/work')}`);
-  expect(git(remote, 'for-each-ref', '--format=%(refname)')).toBe('refs/heads/agent/work');
-
-  // Another window of the application's life finds the copy again.
-  await application.kill();
-  await application.start();
-  const again = await new Copies(application.page).open();
-  await again.press('Find copy');
-  await again.says('Find copy: awaiting-review');
-  await again.press('Apply');
+  await copies.press('Apply');
+  const question = await (await application.dialog()).locator('body').innerText();
+  for (const name of ['b.txt', 'moved.txt', 'new.txt', 'run.sh']) expect(question).toContain(name);
+  expect(question).not.toContain('a.txt');
   await application.answer('Cancel');
-  await again.says('workspace_review_declined');
-  writeFileSync(join(folder, 'a.txt'), 'saved by the person\n');
-  await again.press('Apply');
+  await copies.says('workspace_review_declined');
+  await copies.press('Apply');
   await application.answer('Apply');
-  await again.says('workspace_input_stale');
-  writeFileSync(join(folder, 'a.txt'), 'one\n');
-  await again.press('Scan');
-  await again.says('Scan: awaiting-review');
-  await again.press('Apply');
-  await application.answer('Apply');
-  await again.says('Apply: closed, applied');
-  expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('two\n');
-  expect(
-    git(folder, 'status', '--porcelain')
-      .split('\n')
-      .map((line) => line.trim()),
-  ).toEqual(['M a.txt', 'D b.txt', '?? new.txt']);
+  await copies.says('Apply: closed, applied');
+  expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('one\nnot committed\ntwo\n');
+  expect(readFileSync(join(folder, 'moved.txt'), 'utf8')).toBe(files['old.txt']);
+  expect(['b.txt', 'old.txt'].filter((name) => existsSync(join(folder, name)))).toEqual([]);
+  expect(statSync(join(folder, 'run.sh')).mode & 0o111).not.toBe(0);
+  expect(readlinkSync(join(folder, 'link'))).toBe('a.txt');
+  await editing.tab(/a\.txt/).click();
+  await expect.poll(() => editing.text.innerText()).toContain('unsaved one');
+
+  await copies.open();
+  await copies.press('Open copy');
+  await copies.says('Open copy: ready');
+  await copies.run(`echo three > new.txt; echo again > ${done}`);
+  await expect.poll(() => readFileSync(done, 'utf8'), PATIENT).toContain('again');
+  await copies.press('Scan');
+  await copies.says('awaiting-review, replace new.txt');
+  writeFileSync(join(folder, 'run.sh'), 'saved by the person\n');
+  await copies.press('Apply');
+  await copies.says('workspace_input_stale');
+  expect(readFileSync(join(folder, 'new.txt'), 'utf8')).toBe('new\n');
 });
+
+test(
+  "an agent's work becomes a commit and a push, which move nothing of the person's",
+  { timeout: 300_000 },
+  async () => {
+    const folder = makeProject({ 'a.txt': 'one\n' });
+    git(folder, 'init', '--quiet');
+    git(folder, 'add', '--all');
+    git(folder, 'commit', '--quiet', '--message', 'First');
+    const remote = makeProject();
+    git(remote, 'init', '--quiet', '--bare');
+    git(folder, 'remote', 'add', 'origin', remote);
+    const base = git(folder, 'rev-parse', 'HEAD');
+    const standing = (): string[] => [
+      git(folder, 'symbolic-ref', 'HEAD'),
+      git(folder, 'rev-parse', 'HEAD'),
+      git(folder, 'ls-files', '--stage'),
+      git(folder, 'status', '--porcelain'),
+    ];
+    const before = standing();
+    const { folder: sample } = await bundleAgentPlugin(makeFolder());
+    await using application = await startApplication({ folder, home: makeFolder(HOME), builtinPackages: [sample] });
+    const copies = await new Copies(application.page).open();
+    await copies.fill('Base commit', base);
+    await copies.press('Open copy');
+    await copies.says('Open copy: ready');
+    const done = join(application.home, 'done');
+    await copies.run(`echo two > a.txt; touch ${done}`);
+    await expect.poll(() => existsSync(done), PATIENT).toBe(true);
+    await copies.press('Scan');
+    await copies.says('awaiting-review, replace a.txt');
+
+    // Another life of the application finds the copy again.
+    await application.kill();
+    await application.start();
+    const again = await new Copies(application.page).open();
+    await again.press('Find copy');
+    await again.says('Find copy: awaiting-review');
+    await again.fill('Branch', 'agent/work');
+    await again.press('Commit');
+    await again.says('Commit: ');
+    await expect.poll(() => git(folder, 'branch', '--list', 'agent/work'), PATIENT).toContain('agent/work');
+    const commit = git(folder, 'rev-parse', 'agent/work');
+    await again.says(`Commit: ${commit}`);
+    await again.press('Push');
+    await again.says(`Push: ${commit}`);
+    expect(git(remote, 'for-each-ref', '--format=%(refname)')).toBe('refs/heads/agent/work');
+    await again.press('Commit');
+    await again.says('the branch agent/work already exists');
+
+    // Somebody else moves a branch that the agent's work was to go on.
+    git(folder, 'push', '--quiet', 'origin', `${base}:refs/heads/topic`);
+    await again.fill('Branch', 'topic');
+    await again.fill('Remote commit', base);
+    await again.press('Commit');
+    await expect.poll(() => git(folder, 'for-each-ref', 'refs/vorn'), PATIENT).not.toBe('');
+    await again.says('Commit: ');
+    const other = git(folder, 'commit-tree', `${base}^{tree}`, '-p', base, '-m', 'Meanwhile');
+    git(folder, 'push', '--quiet', 'origin', `${other}:refs/heads/topic`);
+    await again.press('Push');
+    await again.says('the remote branch moved after review');
+    expect(git(remote, 'rev-parse', 'topic')).toBe(other);
+
+    for (const repository of [folder, remote]) git(repository, 'fsck', '--strict');
+    expect(standing()).toEqual(before);
+  },
+);

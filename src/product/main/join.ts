@@ -19,7 +19,10 @@ export const joinProductFeatures: NonNullable<HostProduct['joinFeatures']> = (fe
   };
   const managedRuntimeHost = async (): Promise<ManagedRuntimeHost> => await (await (provider ??= provide()))();
 
-  features.join({ provides: { managedRuntimeHost, managedRuntimeVersion: () => MANAGED_OPENCODE_VERSION } });
+  const agentEnvironmentProjections = async () =>
+    (await import('./compatibility/claude-user-config.ts')).AGENT_ENVIRONMENT_PROJECTIONS;
+  const managedRuntimeVersion = (): string => MANAGED_OPENCODE_VERSION;
+  features.join({ provides: { managedRuntimeHost, managedRuntimeVersion, agentEnvironmentProjections } });
   plugins.withManager([], async (whole) =>
     (await import('./compose-host-services.ts')).composeProductServices(whole, {
       http: await plugins.http.load(),

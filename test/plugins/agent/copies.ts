@@ -6,10 +6,11 @@ import { h, type View, type ViewNode } from '../view-builder.ts';
 type Loose = any;
 
 export function copyNodes({ call: background }: Client, view: View): ViewNode[] {
-  const fields = { base: '', command: '', branch: '' };
+  const fields = { base: '', command: '', branch: '', expected: '' };
   let lease: Loose = null;
   let last: Loose = null;
   let commit = '';
+  let proposals = Date.now();
 
   /** A refusal is an answer with a code. */
   function valueOf(answer: Loose): Loose {
@@ -26,7 +27,7 @@ export function copyNodes({ call: background }: Client, view: View): ViewNode[] 
   const delivery = () => ({
     artifactDigest: last.review.changeSetDigest,
     branch: fields.branch,
-    refMode: 'create-branch',
+    refMode: fields.expected ? 'update-remote-branch' : 'create-branch',
   });
 
   const actions: Record<string, (invocation: Invocation) => Promise<string>> = {
@@ -64,13 +65,15 @@ export function copyNodes({ call: background }: Client, view: View): ViewNode[] 
     Continue: async () => seen(await on('resolveRecovery', 'continue-apply')),
     'Roll back': async () => seen(await on('resolveRecovery', 'rollback-apply')),
     async Commit() {
-      const proposal = { ...delivery(), proposalDigest: `commit ${fields.branch}`, message: 'Of an agent' };
+      // Each press is a proposal of its own, so that none is answered from memory.
+      const proposal = { ...delivery(), proposalDigest: `commit ${(proposals += 1)}`, message: 'Of an agent' };
       ({ commit } = await on('commit', proposal));
       return commit;
     },
     async Push() {
-      const proposal = { ...delivery(), proposalDigest: `push ${fields.branch}`, commit, remote: 'origin' };
-      return (await on('push', { ...proposal, remoteRef: `refs/heads/${fields.branch}` })).remoteCommit;
+      const proposal = { ...delivery(), proposalDigest: `push ${(proposals += 1)}`, commit, remote: 'origin' };
+      const expected = fields.expected ? { expectedRemoteCommit: fields.expected } : {};
+      return (await on('push', { ...proposal, ...expected, remoteRef: `refs/heads/${fields.branch}` })).remoteCommit;
     },
     'Discard copy': async () => seen(await on('discard')),
   };
@@ -94,6 +97,7 @@ export function copyNodes({ call: background }: Client, view: View): ViewNode[] 
     field('base', 'Base commit'),
     field('command', 'Command'),
     field('branch', 'Branch'),
+    field('expected', 'Remote commit'),
     h('div', { class: 'v-toolbar' }, ...Object.keys(actions).map(button)),
   ];
 }

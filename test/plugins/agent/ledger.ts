@@ -14,7 +14,7 @@ export interface Attempt {
   readonly generation: number;
 }
 
-async function read(call: Call): Promise<{ document: Loose; digest: string | null }> {
+export async function read(call: Call): Promise<{ document: Loose; digest: string | null }> {
   const first = await call('agents.ledger.read');
   const { digest } = first;
   let { text, cursor } = first;
@@ -36,7 +36,7 @@ async function publish(call: Call, expected: string | null, text: string): Promi
 }
 
 /** The host writes into the same ledger, so a change is made anew until nobody was faster. */
-async function change(call: Call, edit: (document: Loose) => void): Promise<void> {
+export async function change(call: Call, edit: (document: Loose) => void): Promise<void> {
   for (let tries = 0; tries < RETRIES; tries += 1) {
     const { document, digest } = await read(call);
     edit(document);
@@ -61,42 +61,49 @@ export async function addTask(
   const now = new Date().toISOString();
   const taskId = `task-${crypto.randomUUID()}`;
   const attempt = { taskId, attemptId: `attempt-${crypto.randomUUID()}`, generation: 1 };
-  await change(call, ({ records }) =>
-    records.push({
-      task: {
-        id: taskId,
-        ownerPlugin: 'sample.agents',
-        kind: 'structured-session',
-        state: 'running',
-        generation: 1,
-        revision: 0,
-        workspaceId,
-        goalRef: { kind: 'prompt', id: taskId },
-        lineage: { rootTaskId: taskId, parentTaskId: null },
-        createdAt: now,
-        updatedAt: now,
-        presentation: { title, source: 'user', updatedAt: now },
-        origin: null,
-        associations: [],
-      },
-      events: [],
-      attempts: [attemptRow(attempt, runtimeBinding, now)],
-      contexts: [],
-      effects: [],
-      verifications: [],
-      deliveries: [],
-      recovery: { status: 'none', reason: null, observedAt: null },
-      measurements: [],
-      metricSummary: null,
-      metricRevision: 0,
-      actionState: null,
-      actionReports: [],
-      content: [],
-      session: null,
-      reviews: [],
-    }),
-  );
+  const task = {
+    ownerPlugin: 'sample.agents',
+    kind: 'structured-session',
+    workspaceId,
+    goalRef: { kind: 'prompt', id: taskId },
+    presentation: { title, source: 'user', updatedAt: now },
+    origin: null,
+    associations: [],
+  };
+  await change(call, ({ records }) => records.push(newRecord(attempt, runtimeBinding, now, task)));
   return attempt;
+}
+
+/** A running task with its first attempt, and nothing that came of it. */
+export function newRecord(attempt: Attempt, runtimeBinding: unknown, now: string, task: Loose): Loose {
+  const { taskId } = attempt;
+  return {
+    task: {
+      id: taskId,
+      state: 'running',
+      generation: attempt.generation,
+      revision: 0,
+      lineage: { rootTaskId: taskId, parentTaskId: null },
+      createdAt: now,
+      updatedAt: now,
+      ...task,
+    },
+    events: [],
+    attempts: [attemptRow(attempt, runtimeBinding, now)],
+    contexts: [],
+    effects: [],
+    verifications: [],
+    deliveries: [],
+    recovery: { status: 'none', reason: null, observedAt: null },
+    measurements: [],
+    metricSummary: null,
+    metricRevision: 0,
+    actionState: null,
+    actionReports: [],
+    content: [],
+    session: null,
+    reviews: [],
+  };
 }
 
 /** A task's next start has a generation of its own. */

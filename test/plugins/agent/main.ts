@@ -3,6 +3,7 @@ import { plugin, type Call, type Invocation } from '../client.ts';
 import { createViews, h, type View, type ViewNode } from '../view-builder.ts';
 import { copyNodes } from './copies.ts';
 import { addAttempt, addTask, figuresOf, workstreamOf, type Attempt } from './ledger.ts';
+import { provideTasks } from './provider.ts';
 import { createWorkstream, reviewNodes, workspaceIdOf, workstreamNodes } from './reviews.ts';
 
 // oxlint-disable-next-line typescript/no-explicit-any
@@ -248,6 +249,7 @@ export const activate = plugin((client) => {
     );
   }
 
+  provideTasks(client, () => view && update());
   client.on('agent-ledger-changed', ({ openSession }) => {
     if (openSession) talk = new Talk(openSession);
     void update();

@@ -25,6 +25,8 @@ export const activate = plugin(({ command, call }) => {
     remove: ['configTargets.applyMany', all.map(request('remove-owned')), { idempotencyKey: 'remove' }],
     open: ['configTargets.open', 'json'],
     recover: ['configTargets.openRecovery'],
+    configure: ['configTargets.configureAutomation', 'connect'],
+    inspect: ['configTargets.inspectAutomations', ['connect']],
   };
   for (const [name, [method, ...args]] of Object.entries(commands)) {
     command(`tool.${name}`, (invocation) => show(invocation.call(method, ...args)));

@@ -2,7 +2,8 @@
 import { isPluginRefRevision } from '../contracts/refs.ts';
 import { MAX_PLUGIN_CONFIG_AUTOMATION_TARGETS } from '../packages/dependencies/configuration.ts';
 import { exactArrayValues, hasExactKeys, isIdentifier, isRecord } from '../workers/argument-primitives/primitives.ts';
-import { oneOf } from '../workers/argument-primitives/shapes.ts';
+import { listOf, oneOf, optional, shape, type Tested } from '../workers/argument-primitives/shapes.ts';
+import { safeTitle } from './protected-document.ts';
 
 export const PLUGIN_CONFIG_AUTOMATION_STATES = Object.freeze([
   'on',
@@ -79,3 +80,14 @@ export function isPluginConfigAutomationConfigureResult(
     (localId === undefined || status.localId === localId)
   );
 }
+
+const isLabel = (value: unknown): value is string => safeTitle(value);
+
+/** What an automation did without asking, as the window tells the person. */
+export const isPluginConfigAutomationNotice = shape({
+  /** The labels of its targets. */
+  targets: listOf(isLabel, 0, MAX_PLUGIN_CONFIG_AUTOMATION_TARGETS),
+  outcome: oneOf('applied', 'partial', 'failed'),
+  reason: optional(isIdentifier),
+});
+export type PluginConfigAutomationNotice = Tested<typeof isPluginConfigAutomationNotice>;

@@ -15,13 +15,9 @@ import {
 } from '../ai-tasks/content.ts';
 import { isAgentTaskId } from '../ai-tasks/values.ts';
 import { bulkRequest, request } from './channel.ts';
-import { either, longText, nullable, oneOf, record, type Check } from './checks.ts';
+import { either, longText, nullable, oneOf, proved, record, type Check } from './checks.ts';
 import type { LongText } from './long-text.ts';
 import { pluginPrincipal as principal, type PluginPrincipal as Principal } from './principal.ts';
-
-function proved<Value>(test: (value: unknown) => value is Value, name: string): Check<Value> {
-  return (value, field) => (test(value) ? null : `${field} must be ${name}`);
-}
 
 /** A resource that the plugin holds, or a text. Never a path. */
 export type AgentContentSource =

@@ -25,7 +25,7 @@ export const agentLedgerChannels = {
       generation: number,
       deadline: number,
     ) => boolean
-  >('agent-gateway:attempt-bind', [principal, name, name, name, wholeNumber({ min: 1 }), wholeNumber()]),
+  >('agent-gateway:attempt-bind', [principal, name, name, name, wholeNumber(), wholeNumber()]),
   agentGatewayAttemptRevoke: request<(principal: Principal, admission: string) => void>(
     'agent-gateway:attempt-revoke',
     [principal, name],

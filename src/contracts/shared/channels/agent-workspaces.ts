@@ -25,13 +25,9 @@ import {
 import { validateAgentActionGraph } from '../ai-tasks/graph.ts';
 import { isRecord } from '../records/members.ts';
 import { bulkRequest, request } from './channel.ts';
-import { longText, record, text, type Check } from './checks.ts';
+import { longText, proved, record, text } from './checks.ts';
 import type { LongText } from './long-text.ts';
 import { pluginPrincipal as principal, type PluginPrincipal as Principal } from './principal.ts';
-
-function proved<Value>(test: (value: unknown) => value is Value, name: string): Check<Value> {
-  return (value, field) => (test(value) ? null : `${field} must be ${name}`);
-}
 
 /** A lease as its plugin holds it from now on. */
 export interface HeldLease {

@@ -181,6 +181,11 @@ export function parsedLater<T>(): Check<T> {
   return () => null;
 }
 
+/** The check of a value whose form a type test proves whole. The fault never quotes the value, which may be a secret. */
+export function proved<Value>(test: (value: unknown) => value is Value, name: string): Check<Value> {
+  return (value, field) => (test(value) ? null : `${field} must be ${name}`);
+}
+
 /** A check as a plain yes or no, for callers that have no use for the fault. */
 export function guardOf<T>(check: Check<T>): (value: unknown) => value is T {
   return (value): value is T => check(value, 'value') === null;

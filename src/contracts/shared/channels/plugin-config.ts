@@ -17,9 +17,11 @@ import {
   type PluginConfigApplyOptions,
   type PluginConfigTargetRequest,
 } from '../../plugin-api/configuration/apply-many.ts';
-import type {
-  PluginConfigAutomationConfigureResult,
-  PluginConfigAutomationInspection,
+import {
+  isPluginConfigAutomationNotice,
+  type PluginConfigAutomationConfigureResult,
+  type PluginConfigAutomationInspection,
+  type PluginConfigAutomationNotice,
 } from '../../plugin-api/configuration/automation.ts';
 import type {
   PluginConfigMutationLookup,
@@ -67,6 +69,11 @@ export const pluginConfigChannels = {
   >('core:config-target-protected-close', [documentId, revision], ofWindow),
   onPluginConfigProtectedOpen: event<PluginConfigProtectedOpenPayload>('core:config-target-protected-open', {
     filter: (payload) => (isPluginConfigProtectedOpenPayload(payload) ? payload : null),
+  }),
+
+  /** Nobody was asked, so the window tells what was done. */
+  onPluginConfigAutomationNotice: event<PluginConfigAutomationNotice>('core:config-target-automation-notice', {
+    filter: (payload) => (isPluginConfigAutomationNotice(payload) ? payload : null),
   }),
 
   configRecoveryList: request<() => readonly PluginConfigRecoveryTombstone[]>(

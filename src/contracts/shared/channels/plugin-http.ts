@@ -25,7 +25,7 @@ import { isHttpTransferRef, type HttpTransferRef } from '../../plugin-api/secret
 import type { HttpRequestOptions } from '../../plugin-api/workers/argument-primitives/http.ts';
 import { utf8Length } from '../json/utf8.ts';
 import { event, request } from './channel.ts';
-import { having, optional, record, recordOf, text, wholeNumber, type Check } from './checks.ts';
+import { having, optional, proved, record, recordOf, text, wholeNumber, type Check } from './checks.ts';
 import { pluginPrincipal as principal, type PluginPrincipal as Principal } from './principal.ts';
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -42,11 +42,6 @@ export const httpOptions: Check<HttpRequestOptions> = record({
   ),
   timeoutMs: optional(wholeNumber({ min: 1, max: DAY_MS })),
 });
-
-/** Never quotes the value, which may hold a secret. */
-function proved<Value>(test: (value: unknown) => value is Value, name: string): Check<Value> {
-  return (value, field) => (test(value) ? null : `${field} must be ${name}`);
-}
 
 const isParts = (value: unknown): value is readonly PluginHttpResourcePart[] =>
   isPluginHttpResourcePartList(value, isPluginOpaqueRef);

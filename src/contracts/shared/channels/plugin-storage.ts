@@ -29,13 +29,8 @@ import {
   type PluginStorageEntry,
 } from '../../plugin-api/storage/transactions.ts';
 import { event, request } from './channel.ts';
-import { list, oneOf, optional, parsedLater, text, type Check } from './checks.ts';
+import { list, oneOf, optional, parsedLater, proved, text } from './checks.ts';
 import { pluginPrincipal as principal, type PluginPrincipal as Principal } from './principal.ts';
-
-/** Never quotes the value, which may be a secret. */
-function proved<Value>(test: (value: unknown) => value is Value, name: string): Check<Value> {
-  return (value, field) => (test(value) ? null : `${field} must be ${name}`);
-}
 
 const handle = proved(isPluginRefHandle, 'a handle');
 const ref = proved(isPluginOpaqueRef, 'a ref');

@@ -1,5 +1,10 @@
+import { agentAutomationChannels } from './agent-automations.ts';
 import { agentContentChannels } from './agent-content.ts';
+import { agentGatewayChannels } from './agent-gateway.ts';
+import { agentEnvironmentChannels } from './agent-environment.ts';
+import { agentIdeChannels } from './agent-ide.ts';
 import { agentLedgerChannels } from './agent-ledgers.ts';
+import { agentRegistryChannels } from './agent-registries.ts';
 import { agentTaskChannels } from './agent-tasks.ts';
 import { agentWorkspaceChannels } from './agent-workspaces.ts';
 import { applicationChannels } from './application.ts';
@@ -33,6 +38,7 @@ import {
   pluginServiceRefChannels,
   pluginSubscriptionSourceChannels,
 } from './plugin-services.ts';
+import { pluginScheduleChannels } from './plugin-schedules.ts';
 import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
 import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
 import { pluginTunnelChannels } from './plugin-tunnels.ts';
@@ -56,8 +62,13 @@ import { workspaceChannels } from './workspace.ts';
 
 /** The families whose members stand directly on the host API object. Add yours here, one line. */
 export const channelFamilies = {
+  agentAutomations: agentAutomationChannels,
   agentContent: agentContentChannels,
+  agentGateway: agentGatewayChannels,
+  agentEnvironment: agentEnvironmentChannels,
+  agentIde: agentIdeChannels,
   agentLedgers: agentLedgerChannels,
+  agentRegistries: agentRegistryChannels,
   agentTasks: agentTaskChannels,
   agentWorkspaces: agentWorkspaceChannels,
   application: applicationChannels,
@@ -94,6 +105,7 @@ export const channelFamilies = {
   pluginToolRelinks: pluginToolRelinkChannels,
   pluginResources: pluginResourceChannels,
   pluginRoots: pluginRootChannels,
+  pluginSchedules: pluginScheduleChannels,
   pluginSecrets: pluginSecretChannels,
   pluginStorage: pluginStorageChannels,
   pluginStorageSessions: pluginStorageSessionChannels,

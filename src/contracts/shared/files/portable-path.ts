@@ -30,9 +30,14 @@ function componentIssue(component: string): string | null {
   if (encoder.encode(component).length > MAX_PORTABLE_COMPONENT_BYTES) return 'a component is too long';
   if (reservedCharacter.test(component)) return 'a component carries a reserved character';
   if (/[. ]$/.test(component)) return 'a component ends with a dot or a space';
-  if (reservedDevice.test(component)) return 'a component is a reserved device name';
+  if (isReservedDeviceName(component)) return 'a component is a reserved device name';
   if (component.toLowerCase() === '.git') return 'a component names Git administrative metadata';
   return null;
+}
+
+/** Whether Windows takes a file's name for a device. */
+export function isReservedDeviceName(name: string): boolean {
+  return reservedDevice.test(name);
 }
 
 function hasControlCharacter(value: string): boolean {

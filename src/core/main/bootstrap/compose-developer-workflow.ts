@@ -19,6 +19,7 @@ import { errorCode } from '../filesystem/file-errors.ts';
 import { registerDeveloperEnvironmentIpc } from '../ipc/developer/register-environment-ipc.ts';
 import { languageServerStoreRoot } from '../language-services/packages/hosts.ts';
 import { PythonRefactoring } from '../language-services/python/refactoring.ts';
+import { isInsideFsPath } from '../platform/paths/comparable-path.ts';
 import type { Environment } from '../platform/process/environment.ts';
 import { composeDeveloperTools } from './compose-developer-tools.ts';
 import type { LanguageServiceCollaborators } from './compose-language-services.ts';
@@ -177,10 +178,14 @@ export function createDeveloperWorkflowIpcComposition(host: HostServices): Devel
         const root = page && access.workspaceRoot(requested);
         return (page && root && windows.get(page)?.workflow.environment.pythonExecutableForLsp(root)) || null;
       },
-      createPythonRefactor: (page) =>
+      createPythonRefactor: (page, copy) =>
         new PythonRefactoring({
-          authorize: (filePath, roots) => workflowFor(page).authorizePythonDocument(filePath, roots),
-          resolvePython: (root, signal) => workflowFor(page).resolvePython(root, signal),
+          authorize(filePath, roots) {
+            if (!copy) return workflowFor(page).authorizePythonDocument(filePath, roots);
+            if (isInsideFsPath(filePath, copy.directory)) return copy.directory;
+            throw new Error(`${filePath} lies outside the copy`);
+          },
+          resolvePython: (root, signal) => workflowFor(page).resolvePython(copy?.origin ?? root, signal),
           environment: person.variables,
           executeProcess: exec,
         }),

@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { realpathSync } from 'node:fs';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import {
@@ -19,6 +20,7 @@ import { createOnDemandLanguageServerResolver, SERVER_UNKNOWN } from '../languag
 import { LanguageServerManager } from '../language-services/manager.ts';
 import { launchOfPluginServer, pluginServers } from '../language-services/plugins/contributions.ts';
 import type { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
+import { isInsideFsPath } from '../platform/paths/comparable-path.ts';
 import type { HostFeature, HostServices } from './feature.ts';
 import { pluginLaunchPorts } from './tool-ports.ts';
 
@@ -29,14 +31,22 @@ export interface LanguageServiceCollaborators {
   /** Resolves once `projectPythonExecutable` knows the root's selection. */
   readonly projectPythonKnown: (root: string) => Promise<void>;
   /** One for each manager, which disposes it. */
-  readonly createPythonRefactor: (page: Page) => PythonRefactorService | undefined;
+  readonly createPythonRefactor: (page: Page, copy?: ProjectCopy) => PythonRefactorService | undefined;
   /** The archives that jdtls shall load, such as its debug plugin. */
   readonly javaBundles: () => Promise<readonly string[]>;
+}
+
+/** A private copy of an open project. What the person has chosen for the project serves the copy too. */
+export interface ProjectCopy {
+  readonly origin: string;
+  readonly directory: string;
 }
 
 export interface LanguageServicesFeature extends HostFeature {
   /** For the host's own tools, which pass authorized real paths. Don't keep it: a restart replaces it. */
   readonly managerFor: (page: Page) => LanguageServerManager;
+  /** Servers that see nothing but the copy, and of which the window hears nothing. Whoever asks disposes them. */
+  readonly createCopyManager: (page: Page, copy: ProjectCopy) => LanguageServerManager;
 }
 
 const NO_COLLABORATORS: LanguageServiceCollaborators = {
@@ -65,11 +75,12 @@ export function composeLanguageServices(
   const collaborators = { ...NO_COLLABORATORS, ...given };
   const plugins = pluginLaunchPorts(host);
 
-  function createLspManager(page: Page, window: WindowPorts): LanguageServerManager {
+  function createLspManager(page: Page, window: WindowPorts, copy?: ProjectCopy): LanguageServerManager {
     const room = rooms.resourcesFor(page);
     // A server outlives the call that started it, and may outlive that call's project.
     const inWindow = contexts.runWindowControl(page, () => AsyncLocalStorage.snapshot());
-    const projectPythonExecutable = (root: string) => inWindow(collaborators.projectPythonExecutable, root);
+    const chosenFor = (root: string): string => (copy && isInsideFsPath(root, copy.directory) ? copy.origin : root);
+    const projectPythonExecutable = (root: string) => inWindow(collaborators.projectPythonExecutable, chosenFor(root));
     const onDemand = createOnDemandLanguageServerResolver(collaborators.installer, window.onProviderState, {
       projectPythonExecutable,
       executeProcess: host.processes.executeProcess,
@@ -77,7 +88,7 @@ export function composeLanguageServices(
     const resolveLaunch: LaunchResolver = async (config, rootPath, runtime) => {
       if (config.languages !== undefined) return await launchOfPluginServer(config, rootPath, plugins);
       await person.loginShellAsked();
-      if (PYTHON_SERVER_IDS.has(config.id)) await collaborators.projectPythonKnown(rootPath);
+      if (PYTHON_SERVER_IDS.has(config.id)) await collaborators.projectPythonKnown(chosenFor(rootPath));
       const launch = await onDemand(config, rootPath, runtime);
       return config.id === JAVA_LANGUAGE_SERVER_ID ? withBundles(launch, await collaborators.javaBundles()) : launch;
     };
@@ -93,12 +104,16 @@ export function composeLanguageServices(
       idleTimeout: () => inWindow(() => settings.get().lspIdleShutdownMinutes * MINUTE_MS),
       resolveInside(path) {
         try {
+          if (copy) {
+            const real = realpathSync(path);
+            return isInsideFsPath(real, copy.directory) ? real : null;
+          }
           return inWindow(() => access.assert(path, 'read'));
         } catch {
           return null;
         }
       },
-      pythonRefactor: collaborators.createPythonRefactor(page),
+      pythonRefactor: collaborators.createPythonRefactor(page, copy),
       fetch: (url, options) => fetch(url, options),
       markdownWorker: host.worker('markdown-tokens'),
       runtime: {
@@ -133,6 +148,10 @@ export function composeLanguageServices(
   });
   return {
     managerFor: (page) => resourcesFor(page).manager,
+    createCopyManager(page, { origin, directory }) {
+      const silent = { onDiagnostics: () => undefined, onProviderState: () => undefined, applyEdit: async () => false };
+      return createLspManager(page, silent, { origin, directory: realpathSync(directory) });
+    },
     revoke: { serviceProcesses: ({ page, pluginId }) => resourcesOf(page)?.manager.stopPluginServers(pluginId) },
   };
 }

@@ -19,6 +19,8 @@ interface WindowRuns {
 export interface RunsFeature extends HostFeature {
   /** Don't keep them: they end with that life of the page. */
   readonly servicesFor: (page: Page) => WindowRuns;
+  /** Asks the person in that window. */
+  readonly confirmShell: (page: Page, preview: ShellPreview) => Promise<boolean>;
 }
 
 const resolveCommand = (command: string, cwd: string, env: LaunchEnvironment): string | null =>
@@ -70,7 +72,7 @@ export function composeRuns(host: HostServices, { workflowFor }: DeveloperWorkfl
     const services = pluginId === undefined ? windows.get(page) : undefined;
     return services ? ((await services.runs.consume(runToken)) ?? (await services.tasks.consume(runToken))) : null;
   });
-  return { servicesFor };
+  return { servicesFor, confirmShell: (page, preview) => confirmShell(host, page, preview) };
 }
 
 function projectShell({ settings, person }: HostServices, root: string): ProjectShell {

@@ -51,13 +51,13 @@ export function joinFeatures(features: HostFeatures, host: HostServices): Plugin
   features.lazy([terminalHistoryChannels], async (host) =>
     (await import('./compose-terminal-history.ts')).composeTerminalHistory(host),
   );
-  features.lazy([devRunChannels, devTasksChannels], async (host) =>
+  const runs = features.lazy([devRunChannels, devTasksChannels], async (host) =>
     (await import('./compose-runs.ts')).composeRuns(host, await workflow.load()),
   );
   const tests = features.lazy([devTestChannels], async (host) =>
     (await import('./compose-tests.ts')).composeTests(host, await workflow.load()),
   );
-  features.lazy([devProfileChannels], async (host) =>
+  const profiling = features.lazy([devProfileChannels], async (host) =>
     (await import('./compose-profiling.ts')).composeProfiling(host, await workflow.load()),
   );
   // Language servers and debug adapters share it. Its threads start with their first large message.
@@ -71,10 +71,11 @@ export function joinFeatures(features: HostFeatures, host: HostServices): Plugin
       installer: { ensureInstalled: async (...args) => (await packages.load()).installer.ensureInstalled(...args) },
     }),
   );
-  features.lazy([debugChannels], async (host) =>
+  const debugging = features.lazy([debugChannels], async (host) =>
     (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), languages, {
       tests: { consumeDebug: (...redemption) => tests.loaded?.consumeDebug(...redemption) ?? null },
+      taskOwner: (...question) => host.plugins.debugTaskOwner(...question),
     }),
   );
-  return { workflow };
+  return { workflow, languages, runs, tests, profiling, debugging };
 }

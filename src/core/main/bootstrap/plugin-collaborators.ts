@@ -2,6 +2,8 @@ import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import type { AgentEnvironmentCatalogue } from '../agents/productivity/environment-projection.ts';
+import type { DebugCollaborators } from '../developer/debug/contract.ts';
 import type { PluginPathDeclaration } from '../filesystem/access/access-contract.ts';
 import type { RetainFilePermission } from '../ipc/filesystem/file-rooms.ts';
 import { NO_PLUGIN_CONFIG, type PluginConfigCollaborators } from '../ipc/plugins/config-channels.ts';
@@ -66,6 +68,9 @@ export interface PluginCollaborators
   recordPackageUser(leased: unknown, user: { page: Page; pluginId: string; processId: string }): void;
   markTunnelClosureUnknown(pluginId: string, operationId: string): void;
 
+  /** The project of an assistant's debug task; throws where the window may not set or clear breakpoints for it. */
+  readonly debugTaskOwner: NonNullable<DebugCollaborators['taskOwner']>;
+
   /** Null when there is no registry. */
   mcpRuntimeView(page: Page, pluginId: string, consumer: string): object | null;
   isGatewayConsumer(pluginId: string): boolean;
@@ -75,6 +80,8 @@ export interface PluginCollaborators
   /** Tells the gateway's start-up readiness which project is the active one. */
   announceGatewayProject(): void;
   reconcileAutomations(page: Page): void;
+  /** By id. The product's: which configuration of agent tools plugins may ask about. */
+  agentEnvironmentProjections(): Promise<AgentEnvironmentCatalogue>;
 }
 
 export function principalDenied(): Error {
@@ -118,6 +125,7 @@ export const NO_PLUGINS: PluginCollaborators = {
   resolveLeaseForSidecar: refusing(leaseNotHeld),
   recordPackageUser: refusing(leaseNotHeld),
   markTunnelClosureUnknown() {},
+  debugTaskOwner: refusing(() => new Error('Debug task authority is unavailable')),
   mcpRuntimeView: () => null,
   isGatewayConsumer: () => false,
   rootGrantIds: () => [],
@@ -125,6 +133,7 @@ export const NO_PLUGINS: PluginCollaborators = {
   reevaluateGatewayProject: () => Promise.resolve(),
   announceGatewayProject() {},
   reconcileAutomations() {},
+  agentEnvironmentProjections: () => Promise.resolve({}),
 };
 
 type Name = keyof PluginCollaborators;

@@ -64,3 +64,7 @@ export const PYTHON_EXTRACTION_INPUT_CHARS = 3 * 1024 * 1024;
 /** A catalogue row only chooses a program's mode; what it works on comes through its protocol. */
 export const LSP_STDIO_ARGV_LIMIT = 32;
 export const ADAPTER_STDIO_ARGV_LIMIT = 32;
+
+/** A cold server reads a project for many seconds before it finds anything. */
+export const LENT_FINDINGS_TIMEOUT_MS = 60_000;
+export const LENT_FINDINGS_QUIET_MS = 1_000;

@@ -304,3 +304,71 @@ test('Python refactorings go to their service, with the text that the host holds
   await manager.disposeAll();
   expect(pythonRefactor.dispose).toHaveBeenCalledOnce();
 });
+
+describe('a tool of the host', () => {
+  const hover = { method: 'textDocument/hover' } as const;
+
+  test("reads the window's own text, and leaves it open", async () => {
+    const { manager, documentOf, stateOf } = setUp([scriptedServer('a')]);
+    await manager.openDocument(documentOf('a.x', 'unsaved'));
+    const loan = manager.lend();
+    await loan.open(documentOf('a.x', 'on the disk'));
+    expect(await loan.request({ ...hover, document: documentOf() })).toMatchObject({ text: 'unsaved' });
+    loan.close();
+    await expect(loan.request({ ...hover, document: documentOf() })).rejects.toThrow('ended');
+    expect(await stateOf(documentOf('a.x', 'unsaved'))).toMatchObject({ text: 'unsaved' });
+  });
+
+  test('closes what it opened, and shares it with others until then', async () => {
+    const { manager, documentOf, ask } = setUp([scriptedServer('a')]);
+    const [first, second] = [manager.lend(), manager.lend()];
+    const lent = documentOf('b.x', 'lent');
+    await Promise.all([first.open(lent), second.open(lent)]);
+    first.close();
+    expect(await second.request({ ...hover, document: lent })).toMatchObject({ text: 'lent' });
+    // The window takes the document over, and gives it back.
+    await manager.openDocument({ ...lent, text: 'typed' });
+    expect(await second.request({ ...hover, document: lent })).toMatchObject({ text: 'typed' });
+    manager.closeDocument(lent.filePath);
+    expect(await second.request({ ...hover, document: lent })).toMatchObject({ text: 'lent' });
+    second.close();
+    const { received } = (await ask('textDocument/hover')) as ServerState;
+    expect(received.filter(({ method }) => method === 'textDocument/didClose')).toHaveLength(1);
+  });
+
+  test("replaces no request of the window's", async () => {
+    const capabilities = { referencesProvider: true };
+    const script = { capabilities, answers: { 'textDocument/references': 'never' } };
+    const { manager, documentOf, ask } = setUp([scriptedServer('a', script)]);
+    const loan = manager.lend();
+    await loan.open(documentOf());
+    const own = ask('textDocument/references').catch((error: Error) => error.message);
+    const lent = loan.request({ method: 'textDocument/references', document: documentOf() });
+    const refused = expect(lent).rejects.toThrow();
+    const still = await Promise.race([own, ask('textDocument/hover').then(() => 'still asked')]);
+    expect(still).toBe('still asked');
+    loan.close();
+    await refused;
+  });
+
+  test('learns what a server finds, which the window is not told', async () => {
+    const { manager, clock, events, documentOf } = setUp([scriptedServer('a', { pushes: true })]);
+    const loan = manager.lend();
+    const { signal } = new AbortController();
+    await loan.open(documentOf('b.x', 'bad'));
+    const findings = async () => {
+      const found = loan.findings(documentOf('b.x').filePath, signal);
+      let isDone = false;
+      const ended = found.finally(() => (isDone = true));
+      while (!isDone) {
+        await new Promise((resolve) => setTimeout(resolve, 20));
+        await clock.advance(200);
+      }
+      return (await ended).map(({ message }) => message);
+    };
+    expect(await findings()).toEqual(['bad']);
+    await loan.change(documentOf('b.x', 'better'));
+    expect(await findings()).toEqual(['better']);
+    expect(events).toEqual([]);
+  });
+});

@@ -1,5 +1,6 @@
 import { isLspFileOperationMethod, type LspMethod } from '#contracts/shared/lsp/methods.ts';
 import {
+  type LspDiagnosticsEvent,
   type LspDocument,
   type LspDocumentEdit,
   type LspRequestParams,
@@ -13,6 +14,7 @@ import { comparableFsPath } from '../platform/paths/comparable-path.ts';
 import { ClientPool, type PooledClient } from './client-pool.ts';
 import type { LanguageServerClient } from './client/client.ts';
 import type { LanguageServerManagerOptions } from './contract.ts';
+import { DocumentLoans, type DocumentLoan } from './document-loans.ts';
 import { needsDocument } from './errors.ts';
 import { SLOW_SERVER_GRACE_MS } from './limits.ts';
 import { DISPOSED, ManagedDocuments, type ManagedDocument } from './managed-documents.ts';
@@ -31,6 +33,8 @@ export interface JavaDebugPorts {
 interface PendingRequest {
   readonly pooled: PooledClient;
   readonly cancel: () => void;
+  /** Of a loan, whose requests the window's own neither replace nor end. */
+  readonly lane: string | undefined;
 }
 
 function requestKeyOf(filePath: string, ...methodAndRoute: readonly (string | undefined)[]): string {
@@ -45,10 +49,23 @@ export class LanguageServerManager {
   readonly #options: LanguageServerManagerOptions;
   readonly #pool: ClientPool;
   readonly #documents: ManagedDocuments;
+  readonly #loans: DocumentLoans;
   readonly #pending = new Map<string, PendingRequest>();
   #disposePromise: Promise<void> | undefined;
 
-  constructor(options: LanguageServerManagerOptions) {
+  constructor(given: LanguageServerManagerOptions) {
+    const loans = new DocumentLoans({
+      clock: given.clock ?? systemClock,
+      publish: (event) => given.onDiagnostics?.(event),
+      textOf: (filePath) => this.#documents.textOf(filePath),
+      update: (document) => this.#startPulls(this.#documents.update(document)),
+      serve: (document) => this.#serveAll(document),
+      request: (params, lane) => this.#requestLent(params, lane),
+      cancel: (lane) => this.#cancelWhere((_key, pending) => pending.lane === lane),
+      close: (filePath) => this.#close(filePath, true),
+    });
+    const options = { ...given, onDiagnostics: (event: LspDiagnosticsEvent) => loans.record(event) };
+    this.#loans = loans;
     this.#options = options;
     this.#pool = new ClientPool(options, {
       heldText: (filePath) => this.#documents.textOf(filePath),
@@ -78,6 +95,7 @@ export class LanguageServerManager {
   changeDocumentEdit(edit: LspDocumentEdit): { resync: boolean } {
     const taken = this.#documents.applyEdit(edit);
     if (taken === null) return { resync: true };
+    this.#loans.noteOwn(edit.filePath);
     this.#startPulls(taken);
     // A server that died or was restarted comes back with this edit. A failure reaches the window as its state.
     for (const config of servingConfigs(this.#options.getConfigs(), edit))
@@ -92,9 +110,12 @@ export class LanguageServerManager {
   }
 
   closeDocument(filePath: string): void {
-    this.#documents.close(filePath);
-    const prefix = requestKeyOf(filePath, '');
-    this.#cancelWhere((key) => key.startsWith(prefix));
+    this.#close(filePath, !this.#loans.takeBack(filePath));
+  }
+
+  /** For the host's own tools, which read documents beside the window and must not disturb its own. */
+  lend(): DocumentLoan {
+    return this.#loans.open();
   }
 
   /** Replaces the pending request of the same file, method and route. Answers null once disposed. */
@@ -108,7 +129,10 @@ export class LanguageServerManager {
     if (isLspFileOperationMethod(method)) return await fileOperationRequest(this.#pool.live(), params);
 
     const owner = serverForMethod(configsForDocument(this.#options.getConfigs(), document), method, route);
-    if (!params.documentUnchanged) this.#startPulls(this.#documents.update(document));
+    if (!params.documentUnchanged) {
+      this.#loans.noteOwn(document.filePath);
+      this.#startPulls(this.#documents.update(document));
+    }
     const held = this.#documents.heldBy(document.filePath, owner.id);
     if (held) return await this.#send(held, params);
     if (params.documentUnchanged) throw needsDocument();
@@ -123,6 +147,11 @@ export class LanguageServerManager {
   /** Requests with a route go on. */
   cancel(filePath: string, method: LspMethod): void {
     this.#pending.get(requestKeyOf(filePath, method))?.cancel();
+  }
+
+  /** Whether a configured server serves the document, which it may have to be installed for. */
+  serves(document: Pick<LspDocument, 'filePath' | 'languageId'>): boolean {
+    return servingConfigs(this.#options.getConfigs(), document).length > 0;
   }
 
   workspaceSymbols(query: string, limit: number): Promise<LspWorkspaceSymbol[]> {
@@ -157,6 +186,7 @@ export class LanguageServerManager {
   /** Resolves when no process of this manager is left. */
   disposeAll(): Promise<void> {
     this.#documents.dispose();
+    this.#loans.dispose();
     return (this.#disposePromise ??= runConcurrentCleanup('Language server manager cleanup', [
       () => this.#pool.dispose(),
       () => runConcurrentCleanup('Refactoring cleanup', [() => this.#options.pythonRefactor?.dispose()]),
@@ -165,8 +195,16 @@ export class LanguageServerManager {
 
   async #ensureDocuments(document: LspDocument): Promise<void> {
     if (this.disposed) throw new Error(DISPOSED);
-    const configs = configsForDocument(this.#options.getConfigs(), document);
+    configsForDocument(this.#options.getConfigs(), document);
+    this.#loans.noteOwn(document.filePath);
     this.#documents.update(document);
+    await this.#serveAll(document);
+  }
+
+  /** Brings a document that is open into each of its servers. */
+  async #serveAll(document: LspDocument): Promise<void> {
+    if (this.disposed) throw new Error(DISPOSED);
+    const configs = configsForDocument(this.#options.getConfigs(), document);
     const served = configs.map((config) => this.#serve(document.filePath, config));
     await Promise.any(served).catch(({ errors }: AggregateError) => {
       throw errors[0] ?? new Error('No language-server provider is ready');
@@ -187,6 +225,23 @@ export class LanguageServerManager {
     for (const held of copies) void this.#documents.pullDiagnostics(held);
   }
 
+  #close(filePath: string, isLast: boolean): void {
+    if (isLast) this.#documents.close(filePath);
+    const prefix = requestKeyOf(filePath, '');
+    this.#cancelWhere((key, { lane }) => key.startsWith(prefix) && (isLast || lane === undefined));
+  }
+
+  async #requestLent(params: LspRequestParams, lane: string): Promise<unknown> {
+    if (this.disposed) throw new Error(DISPOSED);
+    const { method, route, document } = params;
+    const { pythonRefactor } = this.#options;
+    if (pythonRefactor && isPythonRefactoring(params)) {
+      return boundRequestResult(method, await pythonRefactor.request(this.#withText(params)));
+    }
+    const owner = serverForMethod(configsForDocument(this.#options.getConfigs(), document), method, route);
+    return await this.#send(await this.#documents.ensureProvider(document.filePath, owner), params, lane);
+  }
+
   /** For whoever answers a request without holding a copy of its own. */
   #withText(params: LspRequestParams): LspRequestParams {
     const { document, documentUnchanged } = params;
@@ -199,12 +254,16 @@ export class LanguageServerManager {
     return { ...params, documentUnchanged: false, document: { ...document, text } };
   }
 
-  async #send({ pooled, client, filePath }: ManagedDocument, params: LspRequestParams): Promise<unknown> {
+  async #send(
+    { pooled, client, filePath }: ManagedDocument,
+    params: LspRequestParams,
+    lane?: string,
+  ): Promise<unknown> {
     const { method, route } = params;
-    const key = requestKeyOf(filePath, method, route);
+    const key = requestKeyOf(filePath, method, route, lane);
     this.#pending.get(key)?.cancel();
     const { promise, cancel } = client.request(method, buildRequestParams(params, client.uriOf(filePath)));
-    const pending = { pooled, cancel };
+    const pending = { pooled, cancel, lane };
     this.#pending.set(key, pending);
     try {
       return boundRequestResult(method, await promise);

@@ -1,7 +1,19 @@
 /** One enabled background schedule, as it is kept and planned. */
-import type { PluginScheduleOutcome } from '#contracts/plugin-api/schedules/runs.ts';
-import type { PluginBackgroundTask } from '#contracts/plugin-api/schedules/tasks.ts';
-import type { ScheduleTiming } from './calendar-timing.ts';
+import { isPluginScheduleOutcome, type PluginScheduleOutcome } from '#contracts/plugin-api/schedules/runs.ts';
+import { backgroundCatchUp, type PluginBackgroundTask } from '#contracts/plugin-api/schedules/tasks.ts';
+import {
+  listOf,
+  nullable,
+  oneOf,
+  optional,
+  shape,
+  text,
+  wholeNumber,
+  type Test,
+} from '#contracts/shared/records/shapes.ts';
+import { isStateKey } from '../workspace/store/state-directory.ts';
+import { validScheduleTiming, type ScheduleTiming } from './calendar-timing.ts';
+import { PLUGIN_SCHEDULE_LIMITS, PLUGIN_SCHEDULE_SCHEMA_VERSION } from './limits.ts';
 
 export type ScheduleCatchUp = PluginBackgroundTask['catchUp'];
 
@@ -36,3 +48,58 @@ export interface SettledSchedule extends PlannedSchedule {
   readonly scheduleGeneration: number;
   readonly revision: string;
 }
+
+/** There is one for each declared task, root or project, and digest of the declaration. */
+export interface PluginScheduleRecord extends SettledSchedule {
+  readonly schemaVersion: number;
+  readonly key: string;
+  readonly installationId: string;
+  readonly pluginId: string;
+  readonly taskId: string;
+  readonly declarationDigest: string;
+  readonly rootGrantId: string | null;
+  readonly projectKey: string | null;
+  /** By this the plugin tells its schedules apart. */
+  readonly scopeKey: string;
+  readonly timeoutMs: number;
+  readonly operations: readonly string[];
+  readonly consentGeneration: number;
+  /** The process that runs it. */
+  readonly instance?: string;
+}
+
+const name = text(1, 1024);
+const moment = wholeNumber(Number.MIN_SAFE_INTEGER);
+const interval = wholeNumber(1);
+const generation = wholeNumber();
+
+export const isPluginScheduleRecord: Test<PluginScheduleRecord> = shape({
+  schemaVersion: oneOf(PLUGIN_SCHEDULE_SCHEMA_VERSION),
+  key: name,
+  installationId: name,
+  pluginId: name,
+  taskId: name,
+  declarationDigest: name,
+  rootGrantId: nullable(name),
+  projectKey: nullable(isStateKey),
+  scopeKey: name,
+  state: oneOf('scheduled', 'pending', 'running', 'paused', 'unavailable', 'disabled'),
+  intervalMinutes: interval,
+  catchUp: backgroundCatchUp,
+  timeoutMs: wholeNumber(1),
+  operations: listOf(name, 0, PLUGIN_SCHEDULE_LIMITS.maxOperations),
+  timing: optional(validScheduleTiming),
+  anchorMs: moment,
+  lastSettledOrdinal: generation,
+  lastSettledAtMs: nullable(moment),
+  lastOutcome: nullable(isPluginScheduleOutcome),
+  lastOutcomeCode: nullable(name),
+  failureStreak: generation,
+  pendingConfig: nullable(shape({ intervalMinutes: interval, catchUp: backgroundCatchUp })),
+  scheduleGeneration: generation,
+  consentGeneration: generation,
+  pending: (value: unknown): value is boolean => typeof value === 'boolean',
+  pauseCode: nullable(name),
+  revision: name,
+  instance: optional(name),
+});

@@ -5,6 +5,7 @@ import type { PluginPorts } from '../application/tabs/compose-tabs.ts';
 import type { PluginSettingsHost } from '../settings/plugin-settings-follower.ts';
 import type { MarkdownPluginHost } from '../workbench/editor/preview/preview-ports.ts';
 import type { AgentTaskIngressRowId } from './agents/tasks/ingress-rows.ts';
+import type { CoreIdeTaskPorts } from './agents/window-agents.ts';
 import type { PluginHost } from './host.ts';
 
 /** What runs a window's plugins, as the workbench sees it. A window may have none, and has none once it closes. */
@@ -14,6 +15,10 @@ export interface WindowPluginHost extends PluginSettingsHost, MarkdownPluginHost
   stageWebPreview(context: WebPreviewContext): Promise<AgentTaskFilingOutcome>;
   /** Hands over something else for an agent. Undefined in a window without plugins. */
   fileForAgent(rowId: AgentTaskIngressRowId, content: unknown): Promise<AgentTaskFilingOutcome> | undefined;
+  /** For the workbench's own assistants. Undefined in a window without plugins, which may change with every package. */
+  coreIdeTaskPorts(): CoreIdeTaskPorts | undefined;
+  /** Told whenever what `coreIdeTaskPorts` answers, or what its ports offer, may have changed. */
+  onAgentsChanged(listener: () => void): () => void;
   /** The plugin host itself, once there is a package and its code has come. */
   loaded(): PluginHost | undefined;
   /** The new project's configuration is adopted: what `suspend` stopped may start. */

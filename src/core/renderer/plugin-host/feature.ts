@@ -11,8 +11,10 @@ import type { PluginMessage } from '#contracts/plugin-api/workers/messages/table
 import type { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 import type { PluginServiceOffers } from '#core/shared/plugin-api/activation/provider-choice.ts';
 import type { PluginPorts } from '../application/tabs/compose-tabs.ts';
+import type { CoreIdeTaskPorts } from './agents/window-agents.ts';
 import type { RetainedDocuments } from './administration/contract.ts';
 import type { PluginEntry, PluginLifecycleTurn } from './activation/contract.ts';
+import type { ScheduleParticipant } from './activation/schedule-participation.ts';
 import type { PluginRuntimePrerequisites } from './activation/runtime-prerequisites.ts';
 import type { PluginViewRecovery } from './activation/runtimes/view-recovery.ts';
 import type { WindowPluginHost } from './contract.ts';
@@ -100,12 +102,16 @@ export interface PluginHostPorts {
     | undefined;
   /** Takes what the workbench has for an agent. Undefined while no feature does. */
   readonly agentContext: Pick<WindowPluginHost, 'stageWebPreview' | 'fileForAgent'> | undefined;
+  /** How the workbench's own assistants have agents work. Undefined in a window without that feature. */
+  readonly coreIdeTasks: (() => CoreIdeTaskPorts) | undefined;
   adoptHostActions(current: () => boolean, signal?: AbortSignal): Promise<void>;
   /** Which of these plugins declares the handler that a path goes to. */
   fileOwnerAmong(entries: readonly PluginEntry[], path: string): string | null;
   /** The id of the language that a plugin declares for the file. */
   declaredLanguageId(path: string): string | undefined;
   viewShown(pluginId: string, viewId: string): boolean;
+  /** Runs background tasks. Undefined while the window's plugins are not up. */
+  schedules(): ScheduleParticipant | undefined;
 }
 
 export const NO_PLUGIN_HOST_PORTS: PluginHostPorts = {
@@ -115,10 +121,12 @@ export const NO_PLUGIN_HOST_PORTS: PluginHostPorts = {
   availableContracts: () => new Map(),
   chooseNative: undefined,
   agentContext: undefined,
+  coreIdeTasks: undefined,
   adoptHostActions: async () => undefined,
   fileOwnerAmong: () => null,
   declaredLanguageId: () => undefined,
   viewShown: () => true,
+  schedules: () => undefined,
 };
 
 export interface PluginHostFeature {

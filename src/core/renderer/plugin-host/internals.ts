@@ -5,7 +5,7 @@ import type { ThemeType } from '#core/shared/themes/theme.ts';
 import type { CodeViewerOptions } from '../application/documents/code-viewer-tab.ts';
 import type { chooseDialog } from '../ui/dialogs/choose-dialog.ts';
 import type { confirmDialog } from '../ui/dialogs/confirm-dialog.ts';
-import type { pickDialog } from '../ui/dialogs/pick-dialog.ts';
+import type { pickDialog, pickManyDialog } from '../ui/dialogs/pick-dialog.ts';
 import type { promptDialog } from '../ui/dialogs/prompt-dialog.ts';
 import type { MenuEntry } from '../ui/menus/context-menu.ts';
 import type { EnvironmentJournal } from '../ui/views/environment/journal.ts';
@@ -40,6 +40,7 @@ export interface PluginHostInternals extends PluginEditorInternals {
   ): Promise<void>;
 
   readonly pick: typeof pickDialog;
+  readonly pickMany: typeof pickManyDialog;
   readonly prompt: typeof promptDialog;
   readonly confirm: typeof confirmDialog;
   readonly choose: typeof chooseDialog;

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { PluginQuiesceNotice } from '#contracts/plugin-api/updates/quiesce.ts';
 import { type PluginWindowNoticePorts, subscribePluginWindowNotices } from './window-notices.ts';
 
@@ -9,14 +9,16 @@ test.each([
   const steps: string[] = [];
   const answer = Promise.withResolvers<boolean>();
   let send: (notice: PluginQuiesceNotice) => void = () => undefined;
-  subscribePluginWindowNotices({
+  const [stopSchedules] = subscribePluginWindowNotices({
     api: {
+      onScheduleRun: () => () => undefined,
       onHostTerminalLaunch: () => undefined,
       onPluginsChanged: () => undefined,
       onPluginsQuiesce: (listener: typeof send) => (send = listener),
       pluginsQuiesceAck: async (_opId: string, phase: string) => steps.push(`ack ${phase}`),
       pluginsQuiesceRefuse: async () => steps.push('refuse'),
     },
+    schedules: () => undefined,
     quiesce: ({ phase }: PluginQuiesceNotice) => void steps.push(phase),
     flushSession: async () => steps.push('flush'),
     documentRecovery: () => ({
@@ -24,6 +26,7 @@ test.each([
       finishDocumentReplacement: (_opId: string, committed: boolean) => steps.push(`finish ${committed}`),
     }),
   } as unknown as PluginWindowNoticePorts);
+  onTestFinished(stopSchedules!);
   const notice = { opId: 'update', order: ['notes'] };
   send({ ...notice, phase: 'draining', replacements: [{ pluginId: 'notes', removed: true, templates: {} }] });
   send({ ...notice, phase: 'released', committed: false });

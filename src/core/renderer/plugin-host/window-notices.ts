@@ -1,11 +1,19 @@
 import type { PluginQuiesceNotice, PluginWindowReport } from '#contracts/plugin-api/updates/quiesce.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { startScheduleParticipation, type ScheduleParticipant } from './activation/schedule-participation.ts';
 import type { PluginHostPorts } from './feature.ts';
 
 export interface PluginWindowNoticePorts {
   readonly api: Pick<
     HostApi,
-    'onHostTerminalLaunch' | 'onPluginsChanged' | 'onPluginsQuiesce' | 'pluginsQuiesceAck' | 'pluginsQuiesceRefuse'
+    | 'onHostTerminalLaunch'
+    | 'onPluginsChanged'
+    | 'onPluginsQuiesce'
+    | 'pluginsQuiesceAck'
+    | 'pluginsQuiesceRefuse'
+    | 'scheduleCandidacy'
+    | 'onScheduleRun'
+    | 'scheduleReport'
   >;
   syncEnabled(): Promise<void>;
   /** Undefined in a window that runs no plugins. A drain answers the presence from before it. */
@@ -13,6 +21,8 @@ export interface PluginWindowNoticePorts {
   documentRecovery(): PluginHostPorts['documentRecovery'];
   openHostTerminal(runToken: string, title: string): unknown;
   flushSession(): Promise<unknown>;
+  /** Undefined while the window's plugins are not up. */
+  schedules(): ScheduleParticipant | undefined;
 }
 
 /** Follows the host's changes of the plugins, and takes part in its drains. Answers the unsubscribers. */
@@ -59,6 +69,7 @@ export function subscribePluginWindowNotices(ports: PluginWindowNoticePorts): ((
 
   const answers = { presence: acknowledge, draining: drain, released: release };
   return [
+    startScheduleParticipation(api, () => ports.schedules()),
     api.onHostTerminalLaunch(({ runToken, title }) => void ports.openHostTerminal(runToken, title)),
     api.onPluginsChanged(() => {
       ports.syncEnabled().catch((error: unknown) => console.error('[plugins] sync failed:', error));

@@ -1,12 +1,18 @@
 /** Turns the builtin packages into what the plugin host is composed with. An installed package never gets in here. */
+import { isDeepStrictEqual } from 'node:util';
 import { HOST_SERVICE_CONTRACTS } from '#contracts/plugin-api/services/host-contracts.ts';
 import { manifestContribution, manifestRows } from '#contracts/plugin-api/packages/manifest-reading.ts';
 import type { ProductPolicy } from '#contracts/shared/product/policy.ts';
 import { parseStrictJson } from '#contracts/shared/json/index.ts';
+import { agentRegistryPolicyOf } from '#core/main/agents/registries/policy.ts';
 import {
   admitHostConfigDescriptorData,
   CONFIG_TARGETS_SCHEMA,
 } from '#core/main/plugin-host/config/catalog/descriptors.ts';
+import {
+  compileMachineGatewayDescriptor,
+  MACHINE_GATEWAY_SCHEMA,
+} from '#core/main/plugin-host/integrations/machine-gateway/descriptor.ts';
 import type { PluginHostComposition } from '#core/main/plugin-host/manager/composition.ts';
 import type { HostServiceProvider } from '#core/main/plugin-host/services/contract.ts';
 import {
@@ -132,10 +138,24 @@ function configTargets(packages: readonly DeployedPackage[]): Compiled {
     return data.rows.map(({ entry: { coordinate, contractDigest } }) => ({ coordinate, contractDigest }));
   });
   if (targets.length === 0) return {};
+  const identities = targets.flatMap(({ entries }) => entries);
   return {
     configTargetGeneration: Math.max(...generations),
-    configTargetIdentities: targets.flatMap(({ entries }) => entries),
+    configTargetIdentities: identities,
+    registries: agentRegistryPolicyOf(identities.map(({ coordinate }) => coordinate)),
   };
+}
+
+/** The package must say of itself that it is the gateway's. */
+function machineGateway(packages: readonly DeployedPackage[]): Compiled {
+  const gateways = described(packages, MACHINE_GATEWAY_SCHEMA, (document) => [
+    compileMachineGatewayDescriptor(document),
+  ]);
+  const own = gateways.flatMap(({ provider, entries }) =>
+    entries.filter((entry) => isDeepStrictEqual({ ...entry.provider }, { ...provider })),
+  );
+  const gateway = onlyOne(own, 'gateway of outside agents');
+  return gateway ? { gateway } : {};
 }
 
 /** The tunnel catalogue admits them, and looks for the package of each. */
@@ -171,6 +191,7 @@ function ideActions(packages: readonly DeployedPackage[]): Compiled {
 const MEMBERS: readonly ((packages: readonly DeployedPackage[]) => Compiled)[] = [
   hostServices,
   configTargets,
+  machineGateway,
   tunnelOperations,
   ideActions,
 ];

@@ -27,7 +27,7 @@ export const isPluginWorkerAgentLedgerMessage = typedMessage('agent-ledger-chang
   openSession: optional(isAgentSessionOpenIntent),
 });
 
-/** The plugin's own actions, as the window has derived them: the text of a list. */
+/** The text of a list: the plugin's own actions as the window has derived them, or for the plugin that runs agents all. */
 export const isPluginWorkerAgentContributionsMessage = typedMessage('agent-contributions', {
   contributions: text(2, PLUGIN_WORKER_LIMITS.stringLength),
 });

@@ -15,7 +15,8 @@ import {
 
 export const PLUGIN_SCHEDULE_SCOPE_KEY_MAX = 1024;
 
-export const isPluginScheduleOccurrence = oneOf('scheduled', 'catch-up');
+/** "run-now" is one that a person asked for, beside the schedule. */
+export const isPluginScheduleOccurrence = oneOf('scheduled', 'catch-up', 'run-now');
 
 /** One run of a background task, as the task sees it. */
 export const isPluginScheduleRunDescriptor = shape({

@@ -2,6 +2,7 @@ import { isAgentTaskCommandRequest } from '../../agents/automation-leases.ts';
 import { AGENT_TASK_TITLE_MAX } from '../../agents/durable-tasks.ts';
 import { gatewayToolSnapshotOf } from '../../agents/gateway-tools.ts';
 import { isAgentLedgerPatch, isAgentLedgerWriteChunk } from '../../agents/ledger-patches.ts';
+import { isIdeCallId, isIdeToolAttempt, isIdeToolCall, isIdeVerificationRequest } from '../../agents/ide-tools.ts';
 import { isPluginAgentContributionId } from '../../agents/references.ts';
 import {
   isAgentLedgerDigest,
@@ -11,6 +12,16 @@ import {
   isAgentWorkspaceLeaseRef,
 } from '../../agents/refs.ts';
 import {
+  isTaskContentBlobId,
+  isTaskContentDigest,
+  isTaskContentMediaType,
+  isTaskContentSlot,
+  isTaskContentText,
+  isTaskContentTrust,
+  validateTaskContentEntry,
+} from '../../../shared/ai-tasks/content.ts';
+import { isAgentTaskId } from '../../../shared/ai-tasks/values.ts';
+import {
   isLeaseApplyRequest,
   isLeaseCommitProposal,
   isLeaseFile,
@@ -18,6 +29,9 @@ import {
   isLeaseRecoveryAction,
   isLeaseTerminalLaunch,
 } from '../../../shared/ai-tasks/leases.ts';
+import { isMcpCredentialName, isMcpRegistryServer } from '../../../shared/agent-registries/mcp-servers.ts';
+import { isRegistryName, isRegistryScope } from '../../../shared/agent-registries/names.ts';
+import { isSkillsRegistrySkill } from '../../../shared/agent-registries/skills.ts';
 import { isAgentTaskAttemptRequest, isAgentTaskMeterOperation } from '../../agents/task-budgets.ts';
 import {
   isAgentTaskContextPayload,
@@ -27,7 +41,6 @@ import {
 } from '../../agents/task-requests.ts';
 import { isPluginOpaqueRef, isPluginRefHandle, isRootRefValue } from '../../contracts/refs.ts';
 import { isSecretDraftHandle } from '../../secrets/drafts.ts';
-import { isPluginSecretScope } from '../../secrets/refs.ts';
 import {
   isAgentOperationName,
   validateAgentsAutomations,
@@ -63,10 +76,19 @@ const isTaskIntent = shape({ kind: isAgentTaskKind, title: optional(text(1, AGEN
 const lease = { ...long, refs: ['AgentWorkspaceLeaseRef'] } as const;
 const isLeasePath = text(1, 4096);
 
+const isContentSource = either(
+  shape({ kind: oneOf('resource'), resource: isPluginOpaqueRef }),
+  shape({ kind: oneOf('text'), text: isTaskContentText }),
+);
+const isContentFacts = shape({
+  trust: isTaskContentTrust,
+  mediaType: isTaskContentMediaType,
+  digest: isTaskContentDigest,
+});
+
 const input = optional(isPluginWorkerRpcValue);
-const entryId = text(1, PLUGIN_WORKER_LIMITS.idLength);
 /** Where the registry lies, and the digest that it had when it was read; null for one that doesn't exist yet. */
-const REGISTRY = [isPluginSecretScope, nullable(text(0, PLUGIN_WORKER_LIMITS.idLength))] as const;
+const REGISTRY = [isRegistryScope, nullable(text(0, PLUGIN_WORKER_LIMITS.idLength))] as const;
 
 function automation(operation: string) {
   return method({ ...long, args: bound(`agents.automations.${operation}`, validateAgentsAutomations) });
@@ -87,6 +109,30 @@ export const agents = {
     ...long,
     args: bound('agents.invokeDependency', validateAgentsInvokeDependency),
   }),
+
+  /** The attempt on an admitted action is over. */
+  'agents.releaseLease': method({ ...agent, args: argumentList(isIdentifier) }),
+  /** What one of the plugin's requirements gives it now. */
+  'agents.project': method({ ...agent, args: argumentList(isIdentifier), refs: ['AgentContributionRef'] }),
+  /** Asks the person who serves a requirement. */
+  'agents.chooseProviders': method({
+    args: argumentList(isIdentifier),
+    capability: 'agent-orchestration',
+    ...asking,
+  }),
+
+  'agents.content.stage': method({
+    ...agent,
+    args: argumentList(isAgentTaskId, isContentSource, isTaskContentSlot, isContentFacts),
+    refs: ['ResourceRef'],
+  }),
+  'agents.content.open': method({
+    ...agent,
+    args: argumentList(isAgentTaskId, validateTaskContentEntry),
+    refs: ['ResourceRef'],
+  }),
+  /** Without a blob, all that the task has. */
+  'agents.content.release': method({ ...agent, args: argumentList(isAgentTaskId, nullable(isTaskContentBlobId)) }),
 
   'agents.tasks.execute': method({ ...long, args: argumentList(isAgentOperationName, input) }),
   // Any plugin may call the following, where its manifest declares the operation and the person has allowed it.
@@ -114,6 +160,8 @@ export const agents = {
     args: argumentList(isAgentTaskAttemptRequest),
     refs: ['AgentTaskRef', 'AgentAutomationLeaseRef'],
   }),
+  /** False unless a person's click has just paid for this start. */
+  'agents.tasks.redeemStart': method({ ...agent, args: argumentList(isPluginRefHandle) }),
   'agents.tasks.releaseAttempt': method({ args: argumentList(isPluginRefHandle) }),
   'agents.tasks.meter': method({ args: argumentList(isPluginRefHandle, isAgentTaskMeterOperation) }),
 
@@ -171,28 +219,50 @@ export const agents = {
     refs: ['ActionContext', 'AgentWorkspaceLeaseRef', 'TerminalRef'],
   }),
 
-  'agents.gateway.next': method({ ...agent, args: argumentList(), deadlineMs: WATCH_DEADLINE_MS }),
+  /** The tools that an attempt may call, with the schemas of their arguments. */
+  'agents.ide.catalogue': method({ ...agent, args: argumentList(isIdeToolAttempt) }),
+  'agents.ide.invoke': method({ ...long, args: argumentList(isIdeCallId, isIdeToolCall) }),
+  'agents.ide.cancel': method({ ...agent, args: argumentList(isIdeCallId) }),
+  /** The host's own checks of what an attempt has left for review. */
+  'agents.ide.verify': method({ ...long, args: argumentList(isIdeCallId, isIdeVerificationRequest) }),
+
+  /** The machine's gateway runs while a window wants it. */
+  'agents.gateway.acquire': method({ ...long, args: argumentList() }),
+  'agents.gateway.release': method({ ...long, args: argumentList() }),
+  /** The calls of agents that wait for this window; with the revision last seen, and how long to wait at most. */
+  'agents.gateway.next': method({
+    ...agent,
+    args: argumentList(optional(wholeNumber()), optional(wholeNumber())),
+    deadlineMs: WATCH_DEADLINE_MS,
+  }),
   'agents.gateway.publishTools': method({ ...agent, args: gatewayToolSnapshotOf(isPluginWorkerRpcValue) }),
+  'agents.gateway.result': method({ ...long, args: argumentList(isIdentifier, optional(isPluginWorkerRpcValue)) }),
+  /** Both need the person's gesture. The host itself writes the clipboard. */
+  'agents.gateway.rotate': method({ ...long, args: argumentList(), refs: ['ActionContext'] }),
+  'agents.gateway.copyToken': method({ ...agent, args: argumentList(oneOf('full', 'read')), refs: ['ActionContext'] }),
 
   'agents.mcpRegistry.inspect': method({ ...agent, args: argumentList() }),
-  'agents.mcpRegistry.save': method({ ...agent, args: argumentList(...REGISTRY, isPluginWorkerRpcRecord) }),
-  'agents.mcpRegistry.remove': method({ ...agent, args: argumentList(...REGISTRY, entryId) }),
-  'agents.mcpRegistry.oauth': method({ ...long, args: argumentList(isPluginSecretScope, entryId, entryId) }),
+  'agents.mcpRegistry.save': method({ ...agent, args: argumentList(...REGISTRY, isMcpRegistryServer) }),
+  'agents.mcpRegistry.remove': method({ ...agent, args: argumentList(...REGISTRY, isRegistryName) }),
+  'agents.mcpRegistry.oauth': method({
+    ...long,
+    args: argumentList(isRegistryScope, isRegistryName, isMcpCredentialName),
+  }),
   /** The registry, the server, the credential's name, and its draft; without a draft the credential is cleared. */
   'agents.mcpRegistry.credential': method({
     args: argumentList(
       ...REGISTRY,
-      entryId,
-      entryId,
+      isRegistryName,
+      isMcpCredentialName,
       optional(shape({ handle: isSecretDraftHandle, generation: wholeNumber() })),
     ),
     capability: 'agent-orchestration',
     refs: ['ActionContext', 'SecretDraftRef'],
   }),
   'agents.skillsRegistry.inspect': method({ ...agent, args: argumentList() }),
-  'agents.skillsRegistry.read': method({ ...agent, args: argumentList(isPluginSecretScope, entryId) }),
-  'agents.skillsRegistry.save': method({ ...agent, args: argumentList(...REGISTRY, isPluginWorkerRpcRecord) }),
-  'agents.skillsRegistry.remove': method({ ...agent, args: argumentList(...REGISTRY, entryId) }),
+  'agents.skillsRegistry.read': method({ ...agent, args: argumentList(isRegistryScope, isRegistryName) }),
+  'agents.skillsRegistry.save': method({ ...agent, args: argumentList(...REGISTRY, isSkillsRegistrySkill) }),
+  'agents.skillsRegistry.remove': method({ ...agent, args: argumentList(...REGISTRY, isRegistryName) }),
 
   'agents.automations.list': automation('list'),
   'agents.automations.history': automation('history'),

@@ -1,4 +1,5 @@
 /** Calls that pass their method's check, for tests that need one of each method or change one at a time. */
+import { SAMPLE_MCP_SERVER, SAMPLE_SKILL } from '../../../shared/agent-registries/testing.ts';
 import type { PluginBrokerMethod } from '../methods/table.ts';
 
 export const HANDLE = 'h'.repeat(43);
@@ -10,6 +11,17 @@ export const RANGE = { start: { line: 0, character: 0 }, end: { line: 1, charact
 
 const TASK = { handle: 'h'.repeat(43), aclRevision: 'r'.repeat(43) };
 const DIGEST = `sha256:${'a'.repeat(64)}`;
+const ATTEMPT = { taskId: 't', attemptId: 'a', generation: 1 };
+const CONTENT = {
+  blobId: `blob-${'0'.repeat(32)}`,
+  digest: DIGEST,
+  bytes: 1,
+  mediaType: 'text/plain',
+  displayName: null,
+  slot: 'slot',
+  trust: 'user',
+};
+const SESSION = { ownerId: 'agents', projectKey: 'p', taskId: 'task', attemptId: 'first', generation: 1 };
 const REMOTE = { scheme: 'ssh', providerSessionId: 's', displayAuthority: '', cwd: '' };
 const REQUEST = { url: 'https://example.test', method: 'POST', headers: { 'X-Key': 'k' }, body: '', timeoutMs: 5 };
 const HANDSHAKE = {
@@ -232,6 +244,16 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   'agents.admit': ['reviewer', REF],
   'agents.attempt': [REF],
   'agents.invokeDependency': ['lease', 'acme/review', 'run'],
+  ...each(['lease'], 'agents.', 'releaseLease project chooseProviders'),
+  'agents.content.stage': [
+    'task',
+    { kind: 'text', text: 'a' },
+    'slot',
+    { trust: 'user', mediaType: 'text/plain', digest: DIGEST },
+  ],
+  'agents.content.open': ['task', CONTENT],
+  'agents.content.release': ['task', null],
+  'agents.tasks.redeemStart': [REF.handle],
   'agents.tasks.execute': ['watch.next', {}],
   'agents.tasks.openAssociated': [{ schemaVersion: 1, kind: 'issue', id: 'A 1', taskId: 'task-1' }],
   'agents.tasks.create': [REF, { kind: 'review', title: 'Review' }, { idempotencyKey: 'k' }],
@@ -274,11 +296,31 @@ export const SAMPLE_CALLS: Readonly<Partial<Record<PluginBrokerMethod, readonly 
   'agents.workspace.push': [REF, { ...DELIVERY, commit: 'c', remote: 'r', remoteRef: 'r' }],
   'agents.workspace.reconcilePush': [REF, { ...DELIVERY, commit: 'c', remote: 'r', remoteRef: 'r' }],
   'agents.workspace.openTerminal': [REF, { command: '/c', args: [] }],
+  'agents.ide.catalogue': [ATTEMPT],
+  'agents.ide.invoke': ['c', { ...ATTEMPT, tool: 'ide.symbols', args: { path: 'a' }, projectId: 'p', revision: 'r' }],
+  'agents.ide.cancel': ['c'],
+  'agents.ide.verify': ['c', { ...ATTEMPT, verifier: 'builtin/ide-performance', artifactDigest: DIGEST }],
   'agents.gateway.publishTools': [[{ name: 'read', description: '', inputSchema: {} }], ['write']],
+  'agents.gateway.result': ['call', { content: [] }],
+  'agents.gateway.copyToken': ['read'],
+  ...each([], 'agents.gateway.', 'acquire release rotate'),
   ...each([], 'agents.', 'gateway.next mcpRegistry.inspect skillsRegistry.inspect'),
-  ...each(['project', null, {}], 'agents.', 'mcpRegistry.save skillsRegistry.save'),
-  ...each(['project', DIGEST, 'a'], 'agents.', 'mcpRegistry.remove mcpRegistry.oauth skillsRegistry.remove'),
-  'agents.mcpRegistry.credential': ['machine', DIGEST, 'a', 'token', { handle: 'field', generation: 0 }],
+  'agents.mcpRegistry.save': ['project', null, SAMPLE_MCP_SERVER],
+  'agents.skillsRegistry.save': ['project', null, SAMPLE_SKILL],
+  ...each(['project', DIGEST, 'a'], 'agents.', 'mcpRegistry.remove skillsRegistry.remove'),
+  'agents.mcpRegistry.oauth': ['project', 'a', 'TOKEN'],
+  'agents.mcpRegistry.credential': ['machine', DIGEST, 'a', 'TOKEN', { handle: 'field', generation: 0 }],
   'agents.skillsRegistry.read': ['machine', 'a'],
+  ...each([], 'agents.automations.', 'list history'),
+  'agents.automations.enable': ['project:daily', DIGEST],
+  'agents.automations.disable': ['project:daily'],
+  'agents.automations.wakeups': ['task'],
+  'agents.automations.scheduleWakeup': [SESSION, { delaySeconds: 60, reason: 'later', prompt: 'Go on' }],
+  'agents.automations.cancelWakeup': [`wakeup-${'a'.repeat(36)}`],
+  'agents.automations.claim': [`automation-ticket-${'a'.repeat(64)}`],
+  'agents.automations.result': [
+    `automation-invocation-${'a'.repeat(36)}`,
+    { taskId: 'task', text: 'done', revision: 1, outcome: 'succeeded' },
+  ],
   'agents.automations.fail': [`automation-invocation-${'a'.repeat(36)}`, 'automation_cancelled'],
 };

@@ -26,6 +26,11 @@ export const IDE_TOOL_CATALOGUE = Object.freeze({
 export type IdeToolName = keyof typeof IDE_TOOL_CATALOGUE;
 export type IdeToolCategory = (typeof IDE_TOOL_CATALOGUE)[IdeToolName];
 
+/** A tool's name at the gateway: some agents take no dots in one. */
+export function ideToolWireName(tool: IdeToolName): string {
+  return tool.replaceAll('.', '_');
+}
+
 /** Sizes are UTF-8 bytes. */
 export const IDE_TOOL_LIMITS = Object.freeze({
   /** The most entries that an agent may ask for. */

@@ -3,6 +3,12 @@ import type { Messages } from '../catalogue.ts';
 export const ai = {
   menu: { en: 'AI', ru: 'ИИ' },
   automations: { en: 'Automations', ru: 'Автоматизации' },
+  automationReviewTitle: { en: 'Enable automation', ru: 'Включить автоматизацию' },
+  automationReviewHint: {
+    en: 'Review schedule, agent, model, workspace, tools and destination.',
+    ru: 'Проверьте расписание, агента, модель, рабочую область, инструменты и назначение.',
+  },
+  automationEnable: { en: 'Enable', ru: 'Включить' },
   sessionFailed: { en: 'The session has failed', ru: 'Сессия завершилась с ошибкой' },
   intelligence: {
     explain: { en: 'Explain', ru: 'Объяснить' },

@@ -1,10 +1,12 @@
 import type { Messages } from '../catalogue.ts';
+import { agentAccessQuestions } from './agent-access.ts';
 import { agentReviewQuestions } from './agent-review.ts';
 import { pluginQuestions } from './plugin-consent.ts';
 import { pluginScreenQuestions } from './plugin-screens.ts';
 import { tunnelQuestions } from './plugin-tunnels.ts';
 
 export const dialogs = {
+  ...agentAccessQuestions,
   ...agentReviewQuestions,
   ...pluginQuestions,
   ...pluginScreenQuestions,
@@ -44,6 +46,8 @@ export const dialogs = {
   dontSave: { en: "Don't save", ru: 'Не сохранять' },
   filter: { en: 'Filter', ru: 'Фильтр' },
   filterEmpty: { en: 'Nothing matches', ru: 'Ничего не найдено' },
+  pickPreviousPage: { en: 'Previous page', ru: 'Предыдущая страница' },
+  pickNextPage: { en: 'Next page', ru: 'Следующая страница' },
   pickOther: { en: 'Other', ru: 'Другое' },
   choose: { en: 'Choose', ru: 'Выбрать' },
   back: { en: 'Back', ru: 'Назад' },

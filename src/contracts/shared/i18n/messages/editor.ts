@@ -35,6 +35,18 @@ export const editor = {
     ru: 'Не удалось сохранить «{{name}}». Ваш текст остаётся во вкладке.',
   },
   protectedNotKept: { en: 'Unsaved text would be lost: {{names}}', ru: 'Несохранённый текст будет потерян: {{names}}' },
+  automationApplied: {
+    en: 'Vorn added its entry to {{targets}}',
+    ru: 'Vorn добавил свою запись в {{targets}}',
+  },
+  automationPartial: {
+    en: 'Vorn could add its entry only to some of {{targets}}',
+    ru: 'Vorn смог добавить свою запись не везде: {{targets}}',
+  },
+  automationFailed: {
+    en: 'Vorn could not add its entry to {{targets}}',
+    ru: 'Vorn не смог добавить свою запись в {{targets}}',
+  },
   protectedInvalidConfirmTitle: {
     en: 'Save a configuration that is not valid?',
     ru: 'Сохранить конфигурацию с ошибками?',

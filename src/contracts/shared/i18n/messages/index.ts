@@ -1,5 +1,6 @@
 /** Every group of messages: one line for each file of this folder. `git` merges additions by itself. */
 export { about } from './about.ts';
+export { agentTools } from './agent-tools.ts';
 export { ai } from './ai.ts';
 export { app } from './app.ts';
 export { breadcrumbs } from './breadcrumbs.ts';

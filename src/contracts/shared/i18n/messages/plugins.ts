@@ -33,6 +33,20 @@ export const plugins = {
     en: 'Which plugin should provide {{service}}?',
     ru: 'Какой плагин должен предоставлять {{service}}?',
   },
+  chooseAgentProvider: {
+    en: 'What should {{plugin}} use for {{requirement}}?',
+    ru: 'Что {{plugin}} должен использовать для {{requirement}}?',
+  },
+  chooseAgentProviders: {
+    en: 'What may {{plugin}} use for {{requirement}}?',
+    ru: 'Что {{plugin}} может использовать для {{requirement}}?',
+  },
+  chooseAgentProvidersHint: {
+    en: 'Its agents get only what you choose here.',
+    ru: 'Его агенты получат только то, что выбрано здесь.',
+  },
+  agentProviderBundled: { en: 'part of Vorn', ru: 'входит в Vorn' },
+  agentProviderInstalled: { en: 'installed plugin', ru: 'установленный плагин' },
   serviceSelectionStale: {
     en: 'The choice was not kept, because the plugins changed meanwhile. Try again.',
     ru: 'Выбор не сохранён: плагины тем временем изменились. Попробуйте ещё раз.',

@@ -4,7 +4,8 @@ import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 
 import { AGENT_AUTOMATION_LIMITS as LIMITS } from '#contracts/plugin-api/agents/automations/limits.ts';
-import type { AgentAutomation, AgentAutomationScope } from '#contracts/plugin-api/agents/automations/records.ts';
+import type { AgentAutomationScope } from '#contracts/plugin-api/agents/automations/records.ts';
+import type { AgentAutomationView } from '#contracts/plugin-api/agents/automations/views.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { isNotFound } from '../../filesystem/file-errors.ts';
 import { openAuthorizedReadFile } from '../../filesystem/reads/authorized-open.ts';
@@ -14,18 +15,6 @@ import { declaredAutomationTitle, parseAgentAutomation } from './document.ts';
 
 const SUFFIX = '.md';
 const REFUSAL = /^automation_[a-z_]+$/;
-
-/** What a window sees of an automation. */
-export interface AgentAutomationView {
-  readonly id: string;
-  readonly scope: AgentAutomationScope;
-  readonly title: string;
-  readonly status: 'disabled' | 'invalid';
-  readonly automation?: AgentAutomation;
-  readonly digest?: string;
-  /** Why the document is invalid. */
-  readonly reason?: string;
-}
 
 export interface AgentAutomationEntry {
   readonly key: string;

@@ -1,13 +1,12 @@
 /** Automations and wake-ups as the background tasks that the schedules run. */
 import { hash } from 'node:crypto';
 
+import { AGENT_AUTOMATION_INSTALLATION } from '#contracts/plugin-api/agents/automations/limits.ts';
 import type { AgentAutomation } from '#contracts/plugin-api/agents/automations/records.ts';
+import type { AgentWakeupRecord } from '#contracts/plugin-api/agents/automations/views.ts';
 import { PLUGIN_BACKGROUND_TASK_LIMITS as LIMITS } from '#contracts/plugin-api/schedules/tasks.ts';
 import type { PluginScheduleDeclaration } from '../../scheduling/schedule-declaration.ts';
 import { parseAutomationSchedule } from './document.ts';
-
-/** No plugin has it: theirs are UUIDs. */
-export const AGENT_AUTOMATION_INSTALLATION = 'agent-automations';
 
 const COMMON = {
   installationId: AGENT_AUTOMATION_INSTALLATION,
@@ -17,15 +16,6 @@ const COMMON = {
   timeoutMs: LIMITS.maxTimeoutMs,
   operations: [],
 } as const;
-
-export interface AgentWakeup {
-  readonly id: string;
-  readonly taskId: string;
-  readonly projectKey: string;
-  readonly atMs: number;
-  readonly reason: string;
-  readonly prompt: string;
-}
 
 export function automationTaskId(catalogKey: string): string {
   return `automation-${hash('sha256', catalogKey)}`;
@@ -40,7 +30,9 @@ export function automationScheduleDeclaration(
   return { ...COMMON, taskId: automationTaskId(catalogKey), declarationDigest: digest, intervalMinutes, ...timing };
 }
 
-export function wakeupScheduleDeclaration(wakeup: AgentWakeup): PluginScheduleDeclaration {
+export function wakeupScheduleDeclaration(
+  wakeup: Pick<AgentWakeupRecord, 'id' | 'taskId' | 'projectKey' | 'atMs' | 'reason' | 'prompt'>,
+): PluginScheduleDeclaration {
   const { id, taskId, projectKey, atMs, reason, prompt } = wakeup;
   const digest = hash('sha256', JSON.stringify({ id, taskId, projectKey, atMs, reason, prompt }));
   return {

@@ -54,8 +54,8 @@ export class LeaseEndings {
   }
 
   async giveUp(record: LeaseRecord): Promise<LeaseAnswer<LeaseView>> {
-    const isContained = record.backend === 'contained' && record.containedAttemptId !== undefined;
-    return isContained ? await this.#ports.contained.discard(record) : await this.discardRecord(record);
+    const refusal = record.backend === 'contained' ? await this.#ports.contained.discard(record) : null;
+    return refusal ?? (await this.discardRecord(record));
   }
 
   async discardRecord(record: LeaseRecord): Promise<LeaseAnswer<LeaseView>> {

@@ -1,15 +1,17 @@
 /** The leases of agents' workspaces: one object for the whole host, put together from what each of its files does. */
+import type { LeaseAnswer, LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
 import { type Clock, systemClock } from '#core/shared/lifecycle/clock.ts';
 import { recoveryCapacityIssue } from '../containment/capacity/ceilings.ts';
 import type { CapacityRefusal } from '../containment/capacity/footprint.ts';
 import { pendingRecoveries } from '../containment/capacity/held.ts';
 import { AGENT_WORKSPACE_CAPACITY } from '../containment/capacity/limits.ts';
 import type { AgentWorkspaceSharedCapacity } from '../containment/capacity/shared-capacity.ts';
+import type { ContainedRoute, ContainedRunOptions, ContainedRuntime } from '../containment/route/contract.ts';
 import type { WorkspaceSnapshot } from '../containment/snapshot/contract.ts';
 import type { SnapshotGit } from '../containment/snapshot/snapshot-git.ts';
 import { leaseSuccess } from './answers.ts';
 import { LeaseApplies } from './applying.ts';
-import { type ContainedLeases, NO_CONTAINED_LEASES } from './contained.ts';
+import { ContainedLeases, type ContainedRunAnswer } from './contained.ts';
 import type {
   AgentWorkspaceLeases,
   InteractiveJoin,
@@ -48,8 +50,8 @@ export interface AgentWorkspaceLeasePorts {
   /** Whether the origin lies in a project that is open here. */
   readonly originInProject?: (originRoot: string) => boolean;
   readonly createInteractiveJoin?: (onEnd: () => void) => InteractiveJoin;
-  /** Leases whose work is done in a sandbox. */
-  readonly contained?: (core: LeaseCore) => ContainedLeases;
+  /** Runs agents in a sandbox. Without it, or where it answers null, no lease can be given over to one. */
+  readonly route?: () => Promise<ContainedRoute | null>;
   /** Without it a session's change of files and ledger that was cut short waits for a host that has one. */
   readonly publicationOutcome?: PublicationOutcome;
   readonly reportFailure?: (leaseId: string, error: unknown) => void;
@@ -86,7 +88,7 @@ export class AgentWorkspaceLeaseHost implements AgentWorkspaceLeases {
       createLeaseViews((record) => this.#contained.review(record)),
     );
     this.#core = core;
-    const contained = ports.contained?.(core) ?? NO_CONTAINED_LEASES;
+    const contained = new ContainedLeases(core, { route: ports.route ?? (async () => null), onDispatchedEffect });
     this.#contained = contained;
     const { generationsRoot } = core.snapshots;
     this.#runs = new LeaseInteractiveRuns({
@@ -198,6 +200,15 @@ export class AgentWorkspaceLeaseHost implements AgentWorkspaceLeases {
   readonly ideAuthority: Operation<'ideAuthority'> = (...given) => this.#sessions.ideAuthority(...given);
   readonly ideVerificationAuthority: Operation<'ideVerificationAuthority'> = (...given) =>
     this.#sessions.ideVerificationAuthority(...given);
+
+  /** Both are for host code that has proven whose lease it is. */
+  admitContained(leaseId: string, runtime: ContainedRuntime): Promise<LeaseAnswer<LeaseView>> {
+    return this.#contained.admit(leaseId, runtime);
+  }
+
+  runContained(leaseId: string, options?: ContainedRunOptions): Promise<ContainedRunAnswer> {
+    return this.#contained.run(leaseId, options);
+  }
 
   async recoveryIssue({ installationId }: LeaseOwner): Promise<CapacityRefusal | null> {
     await this.#core.load();

@@ -1,16 +1,11 @@
 /** The private copies that leases work in, proven anew whenever they are used. */
 import { lstatSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteTextFile } from '../../filesystem/durable/atomic-write.ts';
 import { isAdmittedSnapshotBackend } from '../containment/snapshot/capture.ts';
 import type { WorkspaceSnapshot } from '../containment/snapshot/contract.ts';
-import {
-  discardGeneration,
-  generationLayout,
-  isGenerationId,
-  readGenerationReceipt,
-} from '../containment/snapshot/generations.ts';
+import { discardGeneration, releaseGeneration } from '../containment/snapshot/generations.ts';
+import { loadStoredSnapshot, storedSnapshotText } from '../containment/snapshot/stored-snapshot.ts';
 import type { LeaseRecord } from './contract.ts';
 import type { LeaseRecords } from './records.ts';
 
@@ -34,17 +29,10 @@ export async function loadPinnedLeaseSnapshot(
   generationsRoot: string,
   manifestFile: string,
 ): Promise<WorkspaceSnapshot | null> {
-  const { generationId, backendCatalogue, leaseId } = record;
-  if (!isGenerationId(generationId) || !isAdmittedSnapshotBackend(backendCatalogue)) return null;
-  try {
-    const receipt = await readGenerationReceipt(generationsRoot, generationId);
-    if (receipt?.attemptId !== leaseId) return null;
-    const stored = JSON.parse(await readFile(manifestFile, 'utf8')) as Omit<WorkspaceSnapshot, 'layout' | 'receipt'>;
-    const snapshot = Object.freeze({ ...stored, layout: generationLayout(generationsRoot, generationId), receipt });
-    return isPinnedLeaseSnapshot(record, snapshot) ? snapshot : null;
-  } catch {
-    return null;
-  }
+  const { generationId, backendCatalogue, leaseId: holder } = record;
+  if (!isAdmittedSnapshotBackend(backendCatalogue)) return null;
+  const snapshot = await loadStoredSnapshot(generationsRoot, { generationId, holder }, manifestFile);
+  return snapshot && isPinnedLeaseSnapshot(record, snapshot) ? snapshot : null;
 }
 
 export class PinnedSnapshots {
@@ -70,8 +58,9 @@ export class PinnedSnapshots {
 
   /** Stores what a snapshot is made of, for the next start. */
   async publish({ leaseId }: Pick<LeaseRecord, 'leaseId'>, snapshot: WorkspaceSnapshot): Promise<void> {
-    const { layout, receipt, ...stored } = snapshot;
-    await atomicWriteTextFile(this.#records.fileOf(leaseId, '.snapshot'), JSON.stringify(stored), { mode: 0o600 });
+    const { layout, receipt } = snapshot;
+    const text = storedSnapshotText(snapshot);
+    await atomicWriteTextFile(this.#records.fileOf(leaseId, '.snapshot'), text, { mode: 0o600 });
     if (receipt.id === layout.id) this.#cached.set(layout.id, snapshot);
   }
 
@@ -84,16 +73,10 @@ export class PinnedSnapshots {
   /** True once the copy of a lease is certainly gone. */
   async release({ generationId, leaseId }: SnapshotHolder): Promise<boolean> {
     if (generationId === null) return true;
-    const receipt = await readGenerationReceipt(this.generationsRoot, generationId);
     this.#cached.delete(generationId);
-    if (!receipt) return !isStandingAt(path.join(this.generationsRoot, generationId));
-    if (receipt.attemptId !== leaseId) return false;
-    return await discardGeneration(this.generationsRoot, receipt).catch(() => false);
+    return await releaseGeneration(this.generationsRoot, generationId, leaseId);
   }
 }
 
-function isStandingAt(place: string): boolean {
-  return lstatSync(place, { throwIfNoEntry: false }) !== undefined;
-}
-
-const isStanding = ({ layout }: WorkspaceSnapshot): boolean => isStandingAt(layout.workspace);
+const isStanding = ({ layout }: WorkspaceSnapshot): boolean =>
+  lstatSync(layout.workspace, { throwIfNoEntry: false }) !== undefined;

@@ -7,9 +7,8 @@ import path from 'node:path';
 import type { LeaseState } from '#contracts/shared/ai-tasks/leases.ts';
 import { isRecord } from '#contracts/shared/records/members.ts';
 import { atomicWriteTextFile } from '../../filesystem/durable/atomic-write.ts';
-import { CrossProcessFileLease } from '../../filesystem/durable/file-lease.ts';
+import { FileHolds } from '../../filesystem/durable/file-holds.ts';
 import { PRIVATE_DIRECTORY_MODE } from '../../filesystem/durable/limits.ts';
-import { errorCode } from '../../filesystem/file-errors.ts';
 import { isLeaseId, LeaseTransitionError } from './answers.ts';
 import type { LeaseRecord } from './contract.ts';
 import { AGENT_WORKSPACE_LEASE_LIMITS, LEASE_HOLD_WAIT_MS } from './limits.ts';
@@ -27,8 +26,10 @@ export class LeaseRecords {
   readonly #now: () => string;
   readonly #observe: DurableBoundary | undefined;
   readonly #records = new Map<string, LeaseRecord>();
-  readonly #held = new Map<string, CrossProcessFileLease>();
-  readonly #queues = new Map<string, Promise<unknown>>();
+  readonly #holds = new FileHolds({
+    fileOf: (leaseId) => path.join(this.directory, `${leaseId}.hold`),
+    onTaken: (leaseId) => this.#read(leaseId),
+  });
 
   constructor(storeRoot: string, now: () => string, observe?: DurableBoundary) {
     this.directory = path.join(storeRoot, 'leases');
@@ -44,8 +45,8 @@ export class LeaseRecords {
       .map((name) => name.slice(0, -'.json'.length))
       .filter(isLeaseId);
     const stored = new Set(ids);
-    for (const id of this.#records.keys()) if (!stored.has(id) && !this.#held.has(id)) this.#records.delete(id);
-    for (const id of ids) if (!this.#held.has(id)) await this.#read(id);
+    for (const id of this.#records.keys()) if (!stored.has(id) && !this.#holds.has(id)) this.#records.delete(id);
+    for (const id of ids) if (!this.#holds.has(id)) await this.#read(id);
   }
 
   get(leaseId: string): LeaseRecord | undefined {
@@ -69,45 +70,20 @@ export class LeaseRecords {
    * null, and runs nothing, while another process holds it.
    */
   serial<Result>(leaseId: string, work: () => Promise<Result>, waitMs = LEASE_HOLD_WAIT_MS): Promise<Result | null> {
-    const turn = async (): Promise<Result | null> => ((await this.#hold(leaseId, waitMs)) ? await work() : null);
-    const previous = this.#queues.get(leaseId);
-    const result = previous ? previous.then(turn, turn) : turn();
-    this.#queues.set(leaseId, result);
-    const settled = (): void => {
-      if (this.#queues.get(leaseId) === result) this.#queues.delete(leaseId);
-    };
-    result.then(settled, settled);
-    return result;
-  }
-
-  async #hold(leaseId: string, maxWaitMs: number): Promise<boolean> {
-    if (this.#held.has(leaseId)) return true;
-    const hold = new CrossProcessFileLease(path.join(this.directory, `${leaseId}.hold`), { maxWaitMs });
-    try {
-      await hold.acquire();
-    } catch (error) {
-      if (errorCode(error) === 'EBUSY') return false;
-      throw error;
-    }
-    this.#held.set(leaseId, hold);
-    await this.#read(leaseId);
-    return true;
+    return this.#holds.serial(leaseId, work, waitMs);
   }
 
   /** Lets other processes have a lease. Harmless for one that isn't held. */
   letGo(leaseId: string): void {
-    if (this.#queues.has(leaseId)) return;
-    this.#held.get(leaseId)?.release();
-    this.#held.delete(leaseId);
+    this.#holds.letGo(leaseId);
   }
 
   heldHere(): readonly string[] {
-    return [...this.#held.keys()];
+    return this.#holds.ids();
   }
 
   dispose(): void {
-    for (const hold of this.#held.values()) hold.release();
-    this.#held.clear();
+    this.#holds.dispose();
   }
 
   async #read(leaseId: string): Promise<void> {

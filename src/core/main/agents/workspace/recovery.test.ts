@@ -1,82 +1,15 @@
-import { lstatSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import type { LeaseApplyRequest, LeaseRecoveryAction } from '#contracts/shared/ai-tasks/leases.ts';
+import type { LeaseRecoveryAction } from '#contracts/shared/ai-tasks/leases.ts';
 import { crashBeforeEachStep } from '../../filesystem/testing/crash-steps.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { applyChangeSet } from '../containment/apply/apply.ts';
-import { pendingApply, readTree, type Tree } from '../containment/apply/testing.ts';
+import { readTree } from '../containment/apply/testing.ts';
 import type { ApplyInput } from '../containment/apply/contract.ts';
-import { GENERATION_RECEIPT_FORMAT } from '../containment/snapshot/generations.ts';
-import { SNAPSHOT_BACKEND_CATALOGUE } from '../containment/snapshot/limits.ts';
 import { AgentWorkspaceLeaseHost } from './host.ts';
-import { AGENT_WORKSPACE_LEASE_FORMAT } from './records.ts';
+import { AFTER, BEFORE, LEASE, reviewedLease, startLeaseHost as start } from './kills/reviewed-lease.ts';
 import { OWNER, TestLeases, valueOf } from './testing.ts';
-
-const BEFORE: Tree = { 'a.ts': '600 one', 'gone.ts': '644 gone', 'run.sh': '644 run' };
-const AFTER: Tree = { 'a.ts': '600 two', 'new/deep/b.ts': '644 new', 'run.sh': '755 run' };
-const LEASE = `wl-${'1'.repeat(32)}`;
-
-interface World {
-  readonly storeRoot: string;
-  readonly input: ApplyInput;
-  readonly reviewed: LeaseApplyRequest;
-  host: AgentWorkspaceLeaseHost;
-}
-
-/** A reviewed lease over a project whose Git is a stand-in, so that a test can run hundreds of applies. */
-async function reviewedLease(storeRoot: string): Promise<World> {
-  const input = await pendingApply(path.join(storeRoot, 'generations'), BEFORE, AFTER);
-  const { originRoot, snapshot, changeSet, capture } = input;
-  const identityOf = (place: string): { dev: string; ino: string } => {
-    const { dev, ino } = lstatSync(place, { bigint: true });
-    return { dev: String(dev), ino: String(ino) };
-  };
-  const { root, id } = snapshot.layout;
-  mkdirSync(snapshot.layout.workspace, { recursive: true });
-  const receipt = { format: GENERATION_RECEIPT_FORMAT, id, kind: 'snapshot', attemptId: LEASE, createdAt: '' };
-  writeFileSync(path.join(root, 'receipt.json'), JSON.stringify({ ...receipt, ...identityOf(root) }));
-  const directory = path.join(storeRoot, 'leases');
-  mkdirSync(directory);
-  const { layout, receipt: _, ...stored } = snapshot;
-  writeFileSync(path.join(directory, `${LEASE}.snapshot.json`), JSON.stringify(stored));
-  const record = {
-    format: AGENT_WORKSPACE_LEASE_FORMAT,
-    leaseId: LEASE,
-    owner: OWNER,
-    taskId: 'task',
-    attemptId: 'attempt',
-    workspaceId: 'workspace',
-    mode: 'isolated',
-    backend: 'host',
-    state: 'awaiting-review',
-    revision: 3,
-    updatedAt: '',
-    automation: false,
-    originRoot,
-    originIdentity: identityOf(originRoot),
-    baseCommit: capture.baseCommit,
-    readScope: capture.readScope,
-    changePolicy: capture.changePolicy,
-    generationId: layout.id,
-    backendCatalogue: SNAPSHOT_BACKEND_CATALOGUE,
-    writes: 0,
-    intent: null,
-    resumeOperation: null,
-    outcome: null,
-    changeSet,
-    rejected: null,
-    recovery: null,
-    apply: null,
-  };
-  writeFileSync(path.join(directory, `${LEASE}.json`), JSON.stringify(record));
-  const reviewed = { revision: 3, reviewedDigest: changeSet.digest, idempotencyKey: 'key' };
-  return { storeRoot, input, reviewed, host: start(storeRoot, input) };
-}
-
-function start(storeRoot: string, { capture }: ApplyInput): AgentWorkspaceLeaseHost {
-  return new AgentWorkspaceLeaseHost({ storeRoot, git: capture.git, person: null });
-}
 
 const confirmVisibleReview = () => true;
 

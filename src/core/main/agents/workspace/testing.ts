@@ -5,11 +5,11 @@ import { onTestFinished } from 'vitest';
 import type { LeaseAnswer, LeaseOpenRequest, LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
 import type { VisibleReviewPrompt } from '../containment/review/change-review.ts';
 import { OPEN_POLICY, runGit, TestOrigin } from '../containment/snapshot/testing.ts';
-import type { LeaseOwner } from './contract.ts';
 import { personGit } from './delivery/person-git.ts';
 import { type AgentWorkspaceLeasePorts, AgentWorkspaceLeaseHost } from './host.ts';
+import { OWNER } from './kills/reviewed-lease.ts';
 
-export const OWNER: LeaseOwner = { pluginId: 'sample.agent', installationId: 'installation-1' };
+export { OWNER };
 
 export function valueOf<Value>(answer: LeaseAnswer<Value>): Value {
   if (!answer.ok) throw new Error(`${answer.code}: ${answer.detail}`);

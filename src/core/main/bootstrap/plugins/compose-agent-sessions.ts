@@ -6,17 +6,18 @@ import { TaskContentReader } from '../../agents/content/reader.ts';
 import { createSessionImageComposition } from '../../agents/sessions/images/images.ts';
 import { assertSessionModelRouteCurrent, structuredRouteOperation } from '../../agents/sessions/models/routes.ts';
 import { sessionRouteEnvironment, sessionRouteSupported } from '../../agents/sessions/providers/route-environment.ts';
-import { createSessionSearch } from '../../agents/sessions/search/session-search.ts';
+import { createSessionSearch, type SessionSearch } from '../../agents/sessions/search/session-search.ts';
 import { createSessionAdmission } from '../../agents/sessions/service/admission.ts';
 import {
   createAgentSessionIpcComposition,
   type AgentSessionComposition,
 } from '../../agents/sessions/service/composition.ts';
 import type { CapturedSessionCaller } from '../../agents/sessions/service/contract.ts';
-import { createAgentSessionRootPorts } from '../../agents/sessions/service/root-ports.ts';
+import { createAgentSessionRootPorts, type AgentSessionRootPorts } from '../../agents/sessions/service/root-ports.ts';
 import { SessionTranscript } from '../../agents/sessions/transcripts/transcript.ts';
 import { createAgentSessionNativeComposition } from '../../agents/sessions/transport/composition.ts';
 import { readNativeSessionUsage } from '../../agents/sessions/usage/reader.ts';
+import type { AgentSessionProjectPorts } from '../../agents/workspace/project/session-ports.ts';
 import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-read.ts';
 import { execEnvironment } from '../../plugin-host/runtime/native/launch/plan.ts';
 import type { SessionModelRoute } from '../../plugin-host/runtime/native/launch/session-admission.ts';
@@ -35,6 +36,10 @@ import { composeSessionReviews } from './session-reviews.ts';
 /** Reviews, automations and the session library join `sessions`. */
 export interface AgentSessions extends HostFeature {
   readonly sessions: AgentSessionComposition;
+  readonly search: Pick<SessionSearch, 'search'>;
+  /** The plugin that runs agents, in a window. */
+  readonly capture: AgentSessionRootPorts['capture'];
+  readonly sessionProject: AgentSessionProjectPorts['project'];
 }
 
 interface SessionNeighbours {
@@ -175,6 +180,9 @@ export function composeAgentSessions(host: PluginHostServices, neighbours: Sessi
 
   return {
     sessions,
+    search,
+    capture: root.capture,
+    sessionProject: reviews.project,
     release: { agentSessions: ({ page }) => sessions.retireWindow(page.id) },
     revoke: { agentSessions: ({ page, pluginId }) => sessions.host.stopWindowOwner(pluginId, page.id) },
     shutdown: { lifecycle: () => sessions.close() },

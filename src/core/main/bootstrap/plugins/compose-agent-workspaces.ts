@@ -2,9 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { Call } from '#contracts/shared/channels/host.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
-import { AgentWorkspaceSharedCapacity } from '../../agents/containment/capacity/shared-capacity.ts';
-import { queryGlobalExcludesFile } from '../../agents/containment/snapshot/excludes-file.ts';
-import { createSnapshotGit, type SnapshotGit } from '../../agents/containment/snapshot/snapshot-git.ts';
+import type { AgentWorkspaceSharedCapacity } from '../../agents/containment/capacity/shared-capacity.ts';
 import { resolveReviewPublication } from '../../agents/sessions/review/publication.ts';
 import { personGit } from '../../agents/workspace/delivery/person-git.ts';
 import { AgentWorkspaceLeaseHost } from '../../agents/workspace/host.ts';
@@ -16,11 +14,11 @@ import { LeaseTerminals } from '../../ipc/agents/lease-terminals.ts';
 import { registerAgentWorkspaceIpc } from '../../ipc/agents/register-agent-workspace-ipc.ts';
 import { confirmAgentWorkspaceReview } from '../../ipc/agents/review-question.ts';
 import { isSameFsPath } from '../../platform/paths/comparable-path.ts';
-import { findExecutableSync } from '../../platform/process/executable.ts';
 import { pluginLabel } from '../../plugin-host/permissions/disclosure.ts';
 import type { PluginFileActor } from '../../plugin-host/resources/contract.ts';
 import { PluginNativeRunError } from '../../plugin-host/runtime/native/contract.ts';
 import type { HostFeature } from '../feature.ts';
+import { type AgentContainment, agentWorkspaceStore } from './compose-agent-containment.ts';
 import type { AgentContent } from './compose-agent-content.ts';
 import type { AgentLedgers } from './compose-agent-ledgers.ts';
 import type { PluginProcessRights } from './compose-process-rights.ts';
@@ -34,24 +32,8 @@ export interface AgentWorkspaces extends HostFeature {
   readonly capacity: AgentWorkspaceSharedCapacity;
   readonly refs: AgentLeaseRefs;
   readonly confirmReview: ReturnType<typeof confirmAgentWorkspaceReview>;
-}
-
-export function agentWorkspaceStore(userDataDirectory: string): string {
-  return path.join(userDataDirectory, 'agent-workspaces');
-}
-
-/** Git with a home of its own: nothing that the person has set up runs while a project is copied. */
-async function hostGit(
-  { processes, person }: PluginHostServices,
-  storeRoot: string,
-  executable: string | null,
-): Promise<SnapshotGit | null> {
-  if (executable === null) return null;
-  const home = path.join(storeRoot, 'git-home');
-  await mkdir(home, { recursive: true, mode: PRIVATE_DIRECTORY_MODE });
-  await person.loginShellAsked();
-  const excludesFile = await queryGlobalExcludesFile(executable, processes.executeProcess);
-  return createSnapshotGit({ executable, home, excludesFile, spawn: processes.spawnSupervisedProcess });
+  /** Throws, now or at any later check of the actor, for a plugin that may run no agents. */
+  readonly authorizeLeaseOwner: (call: Call, principal: PluginPrincipal) => PluginFileActor;
 }
 
 export function composeAgentWorkspaces(
@@ -60,18 +42,25 @@ export function composeAgentWorkspaces(
   { bridge }: Pick<AgentLedgers, 'bridge'>,
   { pluginRoots: roots, actors }: PluginResources,
   { hooks }: Pick<PluginProcessRights, 'hooks'>,
+  containment: AgentContainment,
 ): AgentWorkspaces {
   const { contexts, manager, person, plugins, processes, registry, userDataDirectory } = host;
+  const { sharedCapacity: capacity, containedAgents, createGit, findGit } = containment;
   const storeRoot = agentWorkspaceStore(userDataDirectory);
   const searchPath = (): string => person.user.pathWithUserToolDirectories(person.variables['PATH']);
-  const executable = findExecutableSync('git', { cwd: path.parse(storeRoot).root, env: { PATH: searchPath() } });
-  const capacity = new AgentWorkspaceSharedCapacity([
-    { root: storeRoot, records: 'leases' },
-    { root: path.join(userDataDirectory, 'agent-containment'), records: 'attempts' },
-  ]);
+  const executable = findGit();
   const leases = new AgentWorkspaceLeaseHost({
     storeRoot,
-    git: () => hostGit(host, storeRoot, executable),
+    async git() {
+      if (executable === null) return null;
+      const home = path.join(storeRoot, 'git-home');
+      await mkdir(home, { recursive: true, mode: PRIVATE_DIRECTORY_MODE });
+      return await createGit(executable, home);
+    },
+    async route() {
+      await containment.recovery;
+      return await containedAgents.route();
+    },
     person:
       executable === null
         ? null
@@ -157,6 +146,7 @@ export function composeAgentWorkspaces(
     capacity,
     refs,
     confirmReview,
+    authorizeLeaseOwner,
     release: {
       agentTaskContent({ ownerId }) {
         refs.forget(ownerId);

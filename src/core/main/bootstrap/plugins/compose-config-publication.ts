@@ -6,7 +6,10 @@ import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.t
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { transactMachineSecrets } from '../../settings/secrets/secrets-file.ts';
 import type { WindowQuestions } from '../../workspace/questions.ts';
-import { protectedConfigSaveOwner } from '../../plugin-host/config/catalog/target-ports.ts';
+import {
+  protectedConfigSaveOwner,
+  unavailableDisplacedImagePublisher,
+} from '../../plugin-host/config/catalog/target-ports.ts';
 import { PluginConfigProtectedDocumentRegistry } from '../../plugin-host/config/documents/document-registry.ts';
 import { PluginConfigProtectedDraftStore } from '../../plugin-host/config/documents/draft-store.ts';
 import {
@@ -28,6 +31,8 @@ import {
   createPluginConfigApplyManyPreparationPorts,
   createSignedConfigOwners,
 } from '../../plugin-host/config/publication/staging/preparation.ts';
+import { createTextPublication } from '../../plugin-host/config/publication/text-publication.ts';
+import { createConfigTextPublisher } from '../../plugin-host/config/publication/text-publisher.ts';
 import type { ConfigApplyPresenter } from '../../plugin-host/config/publication/window-presenters.ts';
 import { PluginConfigRecoveryComposition } from '../../plugin-host/config/recovery/recovery-composition.ts';
 import { askForConfigRecovery } from '../../plugin-host/config/recovery/recovery-question.ts';
@@ -47,6 +52,7 @@ export interface ConfigPublicationFeature extends HostFeature {
   /** Null on a platform without an atomic exchange, and without a build. */
   readonly publisher: PluginConfigFilePublisher | null;
   readonly recovery: PluginConfigRecovery;
+  readonly owners: ReturnType<typeof createSignedConfigOwners>;
 }
 
 const DRAFTS_DIRECTORY = 'plugin-config-drafts';
@@ -135,7 +141,13 @@ export function composeConfigPublication(
     const installationId = authority.installationIdFor(pluginId);
     return installationId === null || recovery.isBlocked(installationId, localId);
   };
-  const owners = createSignedConfigOwners(catalogue, gateway.hostSources, admittedGenerationFor, isBlocked);
+  const owners = createSignedConfigOwners(
+    catalogue,
+    gateway.hostSources,
+    admittedGenerationFor,
+    isBlocked,
+    async (...change) => publishText(...change),
+  );
   const owned = { sources: gateway.hostSources, ledger };
   const preparation = createPluginConfigApplyManyPreparationPorts(
     owners.ports,
@@ -146,20 +158,34 @@ export function composeConfigPublication(
   );
   const native = publisher && createNativePluginConfigApplyManyPorts(preparation, publisher, onDispatchedEffect);
 
-  const savePublisher =
+  const publish =
     native && publisher
-      ? createProtectedSavePublisher(
-          journal,
-          store,
-          { ...native, cleanup: (stage) => native.cleanup!(stage), probe: (...args) => publisher.probe(...args) },
-          protectedConfigSaveOwner(
-            catalogue,
-            admittedGenerationFor,
-            (pluginId) => authority.installationIdFor(pluginId),
-            (pluginId) => manager.packageDigest(pluginId),
-          ),
-        )
+      ? createTextPublication(journal, store, {
+          ...native,
+          cleanup: (stage) => native.cleanup!(stage),
+          probe: (...args) => publisher.probe(...args),
+        })
       : undefined;
+  const publishText = publish
+    ? createConfigTextPublisher(publish, (pluginId) => {
+        const installationId = authority.installationIdFor(pluginId);
+        const packageDigest = manager.packageDigest(pluginId);
+        const catalogueDigest = catalogue.digest();
+        if (!installationId || !packageDigest || !catalogueDigest) return null;
+        return { pluginId, installationId, packageDigest, catalogueDigest };
+      })
+    : unavailableDisplacedImagePublisher;
+  const savePublisher =
+    publish &&
+    createProtectedSavePublisher(
+      publish,
+      protectedConfigSaveOwner(
+        catalogue,
+        admittedGenerationFor,
+        (pluginId) => authority.installationIdFor(pluginId),
+        (pluginId) => manager.packageDigest(pluginId),
+      ),
+    );
   const documents = new PluginConfigProtectedEditorService({
     catalogue,
     admittedGenerationFor,
@@ -202,6 +228,7 @@ export function composeConfigPublication(
     journal,
     publisher,
     recovery,
+    owners,
     async onStarted() {
       const unfinished = await recovery.recoverAtStart();
       await publisher?.sweep();

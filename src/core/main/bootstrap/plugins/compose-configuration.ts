@@ -13,6 +13,8 @@ import {
 } from '../../plugin-host/config/catalog/parser-process.ts';
 import { createWindowQuestionConfigApplyPresenter } from '../../plugin-host/config/publication/window-presenters.ts';
 import { defaultPluginManagerPorts, type PluginConfigurationPorts } from '../../plugin-host/manager/ports.ts';
+import { AgentGatewayCredentialOwner } from '../../plugin-host/integrations/machine-gateway/credentials/credential-owner.ts';
+import { agentGatewayProjectKey } from '../../plugin-host/integrations/machine-gateway/project-key.ts';
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import type { HostFeature } from '../feature.ts';
 import { utilityPoolPorts } from './compose-utility-processes.ts';
@@ -23,6 +25,8 @@ export interface PluginConfiguration extends HostFeature {
   readonly catalogue: PluginConfigTargetCatalogue;
   readonly parser: PluginConfigParserProcess;
   readonly gateway: AgentGatewaySourceComposition;
+  /** Null for a product without a gateway. */
+  readonly gatewayCredentials: AgentGatewayCredentialOwner | null;
   /** Set the members that a later feature answers. Services go to `manager.authority.useConfiguration`. */
   readonly ports: PluginConfigurationPorts;
 }
@@ -38,10 +42,11 @@ export function composeConfiguration(host: PluginHostServices): PluginConfigurat
     undefined,
     configTargetIdentities,
   );
+  const gatewayCredentials = product ? new AgentGatewayCredentialOwner(host.secrets, product.launchSlots) : null;
   const gateway = new AgentGatewaySourceComposition({
     source: product?.source,
-    activeProject: () => (settings.activeWorkspace === null ? null : manager.locations.projectKey()),
-    credentials: NO_GATEWAY_CREDENTIALS,
+    activeProject: () => agentGatewayProjectKey(settings.activeWorkspace),
+    credentials: gatewayCredentials ?? NO_GATEWAY_CREDENTIALS,
     endpoint: () => manager.agentGatewayEndpoint(),
   });
   if (product) void gateway.initialize();
@@ -62,5 +67,5 @@ export function composeConfiguration(host: PluginHostServices): PluginConfigurat
     bindHostSources: (sources: readonly ConfigHostSourceProvider[]) => gateway.hostSources.registerSources(sources),
   };
   manager.usePorts({ configuration: ports });
-  return { catalogue, parser, gateway, ports, shutdown: { lifecycle: () => parser.stop() } };
+  return { catalogue, parser, gateway, gatewayCredentials, ports, shutdown: { lifecycle: () => parser.stop() } };
 }

@@ -21,6 +21,7 @@ import type { HostFeature } from '../feature.ts';
 import type { PluginDataSessions } from './compose-data-sessions.ts';
 import type { NativeOperations } from './compose-native-operations.ts';
 import type { PluginResources } from './compose-resources.ts';
+import type { PluginSchedules } from './compose-schedules.ts';
 import type { PluginStorage } from './compose-storage.ts';
 import type { PluginHostServices } from './feature.ts';
 
@@ -34,6 +35,7 @@ export interface PluginHttpNeighbours {
   readonly resources: PluginResources;
   readonly storage: PluginStorage;
   readonly dataSessions: PluginDataSessions;
+  readonly schedules: PluginSchedules['schedules'];
   /** Both load with their first use. */
   readonly decoder: UtilityRunner;
   readonly nativeOperations: () => Promise<NativeOperations>;
@@ -42,7 +44,7 @@ export interface PluginHttpNeighbours {
 /** Plugins' requests, streams and downloads, and the origins that people allow them. */
 export function composeHttp(host: PluginHostServices, neighbours: PluginHttpNeighbours): PluginHttp {
   const { manager, plugins, principals, rooms, contexts, access, instances, windowOwnerId } = host;
-  const { resources, storage, dataSessions, dataPlane, decoder } = neighbours;
+  const { resources, storage, dataSessions, dataPlane, decoder, schedules } = neighbours;
   const { secrets, draftSessions } = storage;
   const reportFailure = (error: unknown): void =>
     host.reportFailure({
@@ -54,7 +56,7 @@ export function composeHttp(host: PluginHostServices, neighbours: PluginHttpNeig
     });
   const onDispatchedEffect = (pluginId: string): void => plugins.onDispatchedEffect(pluginId);
   const managedRuntime: ManagedRuntimeHooks = { isManagedAgentRuntimeUrl: () => false };
-  const grants = createPluginOriginGrantState(host.userDataDirectory, manager, reportFailure);
+  const grants = createPluginOriginGrantState(host.userDataDirectory, manager, reportFailure, schedules);
   const manifest = (pluginId: string): unknown => manager.admittedManifest(pluginId);
   const installationOf = (pluginId: string): string => {
     const installationId = plugins.installationIdOf(pluginId);

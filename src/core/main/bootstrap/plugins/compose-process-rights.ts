@@ -108,8 +108,9 @@ export function composeProcessRights(host: PluginHostServices): PluginProcessRig
   const resolveSecret: PluginProcessRights['resolveSecret'] = (pluginId, key, scope) => {
     const manifest = manager.admittedManifest(pluginId);
     const physical = `${pluginId}:${key}`;
-    const isHostsOwn = manager.ports.isHostOwnedSecret(physical) && !plugins.isHostLaunchSlot(pluginId, key);
-    if (!isPluginSecretKey(key) || isHostsOwn || !manager.allows(pluginId, 'secrets')) return null;
+    if (!isPluginSecretKey(key) || !manager.allows(pluginId, 'secrets')) return null;
+    if (plugins.isHostLaunchSlot(pluginId, key)) return plugins.hostLaunchSecret(pluginId, key);
+    if (manager.ports.isHostOwnedSecret(physical)) return null;
     const slot = pluginSecretSlotForKey(manifest, key);
     if (slot && (slot.kind !== 'utf8-text' || slot.scope !== (scope ?? slot.scope))) return null;
     const layer = slot?.scope ?? pluginFreeSecretScope(manifest, scope);

@@ -4,7 +4,12 @@
  * with channels, `release`, `revoke` and `provides`, but none of it loads while there is no plugin.
  */
 import type { ChannelFamily } from '#contracts/shared/channels/channel.ts';
+import type { DebugFeature } from '../compose-debug.ts';
 import type { DeveloperWorkflowFeature } from '../compose-developer-workflow.ts';
+import type { LanguageServicesFeature } from '../compose-language-services.ts';
+import type { ProfilingFeature } from '../compose-profiling.ts';
+import type { RunsFeature } from '../compose-runs.ts';
+import type { TestsFeature } from '../compose-tests.ts';
 import type { HostFeature, HostServices, LazyFeature } from '../feature.ts';
 import type { HostServicesFeature } from './compose-host-services.ts';
 import type { PluginHttp } from './compose-http.ts';
@@ -18,6 +23,11 @@ export interface PluginHostServices extends HostServices, PluginCore {}
 /** The features of the core that those of the plugin host build on. */
 export interface PluginNeighbours {
   readonly workflow: LazyFeature<DeveloperWorkflowFeature>;
+  readonly languages: LazyFeature<LanguageServicesFeature>;
+  readonly runs: LazyFeature<RunsFeature>;
+  readonly tests: LazyFeature<TestsFeature>;
+  readonly profiling: LazyFeature<ProfilingFeature>;
+  readonly debugging: LazyFeature<DebugFeature>;
 }
 
 /** The features of the plugin host that a product's own build on. */

@@ -1,7 +1,12 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import { agentAutomationChannels } from '#contracts/shared/channels/agent-automations.ts';
 import { agentContentChannels } from '#contracts/shared/channels/agent-content.ts';
+import { agentGatewayChannels } from '#contracts/shared/channels/agent-gateway.ts';
+import { agentEnvironmentChannels } from '#contracts/shared/channels/agent-environment.ts';
+import { agentIdeChannels } from '#contracts/shared/channels/agent-ide.ts';
 import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
+import { agentRegistryChannels } from '#contracts/shared/channels/agent-registries.ts';
 import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
 import { agentWorkspaceChannels } from '#contracts/shared/channels/agent-workspaces.ts';
 import {
@@ -24,6 +29,7 @@ import {
   pluginRootChannels,
   pluginTargetChannels,
 } from '#contracts/shared/channels/plugin-resources.ts';
+import { pluginScheduleChannels } from '#contracts/shared/channels/plugin-schedules.ts';
 import { pluginServiceSessionChannels } from '#contracts/shared/channels/plugin-service-sessions.ts';
 import {
   pluginSecretChannels,
@@ -41,12 +47,15 @@ import { remoteStagingChannels, sidecarTransferChannels } from '#contracts/share
 import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
 import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
 import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import { AUTOMATION_STORE_FILENAME } from '../../agents/automations/limits.ts';
 import type { LazyFeature } from '../feature.ts';
+import type { AgentProductivity } from './compose-agent-productivity.ts';
 import type { TunnelsFeature } from './compose-tunnels.ts';
 import type { PluginFeatures, PluginNeighbours, ProductNeighbours } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
-export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: PluginNeighbours): ProductNeighbours {
+export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNeighbours): ProductNeighbours {
+  const { workflow } = neighbours;
   plugins.lazy([pluginManagerChannels, productCompatibilityChannels], async (host) =>
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
@@ -130,12 +139,21 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
         (await processRights.load()).hooks,
       ),
   );
+  const schedules = plugins.withManager([pluginScheduleChannels], async (host) => {
+    // Updates ask about them.
+    await installation.load();
+    const { composeSchedules } = await import('./compose-schedules.ts');
+    return composeSchedules(host, await containers.load(), async (...run) =>
+      (await agentProductivity.load()).runAutomation(...run),
+    );
+  });
   const http = plugins.withManager([pluginNetworkChannels, pluginHttpChannels], async (host) =>
     (await import('./compose-http.ts')).composeHttp(host, {
       dataPlane: (await containers.load()).dataPlane,
       resources: await resources.load(),
       storage: await storage.load(),
       dataSessions: await dataSessions.load(),
+      schedules: (await schedules.load()).schedules,
       decoder: { run: async (task) => (await decoder.load()).lanes.run(task) },
       nativeOperations: () => nativeOperations.load(),
     }),
@@ -146,8 +164,19 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const configuration = plugins.withManager([], async (host) =>
     (await import('./compose-configuration.ts')).composeConfiguration(host),
   );
-  plugins.withManager([], async (host) =>
+  const configPublication = plugins.withManager([], async (host) =>
     (await import('./compose-config-publication.ts')).composeConfigPublication(host, await configuration.load()),
+  );
+  plugins.withManager([], async (host) =>
+    (await import('./compose-config-automation.ts')).composeConfigAutomation(
+      host,
+      await configuration.load(),
+      await configPublication.load(),
+      await installation.load(),
+    ),
+  );
+  const gatewayReadiness = plugins.withManager([], async (host) =>
+    (await import('./compose-gateway-readiness.ts')).composeGatewayReadiness(host, await configuration.load()),
   );
   const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
     (await import('./compose-native-operations.ts')).composeNativeOperations(
@@ -181,12 +210,55 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
   const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
     (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, await installation.load(), serviceProcesses),
   );
+  const machineGateway = plugins.lazy([agentGatewayChannels], async (host) =>
+    (await import('./compose-machine-gateway.ts')).composeMachineGateway(
+      host,
+      await configuration.load(),
+      await gatewayReadiness.load(),
+      await serviceProcesses.load(),
+    ),
+  );
+  plugins.withManager([], async ({ contexts }) => ({
+    provides: {
+      // Before anybody has used the gateway there is nothing to bring along.
+      reevaluateGatewayProject: async (ownerId) =>
+        await contexts.outside(() => machineGateway.loaded?.service.projectChanged(ownerId)),
+    },
+  }));
+  plugins.withManager([agentRegistryChannels], async (host) =>
+    (await import('./compose-agent-registries.ts')).composeAgentRegistries(
+      host,
+      (await containers.load()).dataPlane,
+      await configuration.load(),
+      await storage.load(),
+    ),
+  );
+  // A window asks it of an assistant's breakpoints, whether or not an agent has used the tools.
+  plugins.withManager([], async (host) => ({
+    provides: {
+      debugTaskOwner: async (...question) => {
+        const { createIdeDebugTaskOwner } = await import('../../agents/ide/debug/task-owner.ts');
+        const { agentLedgerOwners, ledgers } = await agentLedgers.load();
+        const owner = createIdeDebugTaskOwner({
+          contexts: host.contexts,
+          workspaceRoot: (folder) => host.access.workspaceRoot(folder),
+          ledgerOwners: agentLedgerOwners,
+          readLedger: (pluginId) => ledgers.read(pluginId),
+          attempts: async () => (await serviceProcesses.load()).services.gatewayAttempts,
+        });
+        return await owner(...question);
+      },
+    },
+  }));
   const agentContent = plugins.lazy([agentContentChannels], async (host) =>
     (await import('./compose-agent-content.ts')).composeAgentContent(
       host,
       await agentLedgers.load(),
       await resources.load(),
     ),
+  );
+  const agentContainment = plugins.lazy([], async (host) =>
+    (await import('./compose-agent-containment.ts')).composeAgentContainment(host),
   );
   const agentWorkspaces = plugins.lazy([agentWorkspaceChannels], async (host) =>
     (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
@@ -195,7 +267,17 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       await agentLedgers.load(),
       await resources.load(),
       await processRights.load(),
+      await agentContainment.load(),
     ),
+  );
+  plugins.lazy([agentIdeChannels], async (host) =>
+    (await import('./compose-agent-ide.ts')).composeAgentIde(host, {
+      ...neighbours,
+      agentLedgers: await agentLedgers.load(),
+      agentWorkspaces: await agentWorkspaces.load(),
+      resources: await resources.load(),
+      serviceProcesses,
+    }),
   );
   // What a crash left of agents' workspaces is settled before anybody asks for them.
   plugins.withManager([], async ({ userDataDirectory }) => ({
@@ -213,12 +295,37 @@ export function joinPluginFeatures(plugins: PluginFeatures, { workflow }: Plugin
       decoder: { run: async (task) => (await decoder.load()).lanes.run(task) },
     }),
   );
-  // A plugin's first call loads them.
-  plugins.withManager([], async () => ({
-    provides: {
-      callAgentSessionsService: async (...call) => (await agentSessions.load()).sessions.call(...call),
-    },
-  }));
+  const agentProductivity: LazyFeature<AgentProductivity> = plugins.lazy([agentAutomationChannels], async (host) =>
+    (await import('./compose-agent-productivity.ts')).composeAgentProductivity(host, {
+      ledgers: await agentLedgers.load(),
+      sessions: await agentSessions.load(),
+      workspaces: await agentWorkspaces.load(),
+      schedules: await schedules.load(),
+    }),
+  );
+  plugins.lazy([agentEnvironmentChannels], async (host) =>
+    (await import('./compose-agent-environment.ts')).composeAgentEnvironment(
+      host,
+      await agentLedgers.load(),
+      await resources.load(),
+      await processRights.load(),
+    ),
+  );
+  plugins.withManager([], async ({ userDataDirectory }) => {
+    const hasAutomations = (): boolean => existsSync(path.join(userDataDirectory, AUTOMATION_STORE_FILENAME));
+    return {
+      provides: {
+        // A plugin's first call loads them, with the guard of those that automations start.
+        async callAgentSessionsService(...call) {
+          await agentProductivity.load();
+          return (await agentSessions.load()).sessions.call(...call);
+        },
+        reconcileAutomations: (page) => void agentProductivity.loaded?.reconcile(page),
+      },
+      // What the person has enabled goes on without them.
+      onStarted: () => (hasAutomations() ? agentProductivity.load() : undefined),
+    };
+  });
   const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
     (await import('./compose-host-services.ts')).composeHostServices(host),
   );

@@ -8,7 +8,8 @@ import { PRIVATE_DIRECTORY_MODE } from '../../filesystem/durable/limits.ts';
 import { LocalHistoryStore } from '../../workspace/history/local-history-store.ts';
 import type { AgentContent } from './compose-agent-content.ts';
 import type { AgentLedgers } from './compose-agent-ledgers.ts';
-import { agentWorkspaceStore, type AgentWorkspaces } from './compose-agent-workspaces.ts';
+import { agentWorkspaceStore } from './compose-agent-containment.ts';
+import type { AgentWorkspaces } from './compose-agent-workspaces.ts';
 import type { PluginResources } from './compose-resources.ts';
 import type { PluginHostServices } from './feature.ts';
 
@@ -48,6 +49,7 @@ export function composeSessionReviews(
   );
   return {
     joinNativeWorkstream: project.joinNativeWorkstream,
+    project: project.project,
     orchestration(core: SessionCore): SessionOrchestration {
       const orchestration = createAgentSessionOrchestrationComposition({
         core,

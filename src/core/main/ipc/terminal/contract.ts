@@ -58,6 +58,8 @@ export interface TerminalPluginCollaborators {
   /** Whether the host itself holds that secret, and must make it ready for each launch. */
   isHostLaunchSlot(pluginId: string, key: string): boolean;
   prepareTerminalSecret(pluginId: string, key: string): Promise<boolean>;
+  /** What the host holds in such a slot. Null when it isn't ready, or not for this plugin. */
+  hostLaunchSecret(pluginId: string, key: string): string | null;
   /** At most one for each scheme. */
   terminalLocations(): readonly DeclaredTerminalLocation[];
   /** The folder of a window's terminal, to run a plugin's process in. The terminals provide it. */
@@ -76,6 +78,7 @@ export const NO_TERMINAL_PLUGINS: TerminalPluginCollaborators = {
   resolveTerminalSecret: () => null,
   isHostLaunchSlot: () => false,
   prepareTerminalSecret: async () => false,
+  hostLaunchSecret: () => null,
   terminalLocations: () => [],
   resolveExecLocation: () => ({ ok: false, code: REF_REFUSED }),
 };

@@ -1,8 +1,9 @@
 import type { PluginProductPolicy } from '#contracts/plugin-api/packages/worker-policy.ts';
 import type { NativeCatalogueRows } from '#core/shared/plugin-api/native/catalogues.ts';
 import type { PluginCatalogueComposition } from '#core/shared/plugin-api/packages/release-compatibility.ts';
+import type { AgentRegistryPolicy } from '../../agents/registries/policy.ts';
 import type { ConfigTargetIdentity } from '../config/catalog/descriptors.ts';
-import type { GatewaySourceCoordinate } from '../config/catalog/gateway-source.ts';
+import type { MachineGatewayIdentity } from '../integrations/machine-gateway/descriptor.ts';
 import type { PluginDeclarationDeployment } from '../packages/admission/declarations/deployment-lifecycle.ts';
 import type { HostServiceComposition } from '../services/contract.ts';
 
@@ -27,12 +28,14 @@ export interface PluginHostComposition
   readonly tunnelOperationAssets?: readonly unknown[];
   /** The only targets that the packages' descriptors may describe. */
   readonly configTargetIdentities?: readonly ConfigTargetIdentity[];
-  readonly gateway?: { readonly source: GatewaySourceCoordinate & { readonly consumerPluginId: string } };
+  /** The one builtin package with the program through which outside agents call the IDE's tools. */
+  readonly gateway?: MachineGatewayIdentity;
   /** The plugin under which the product's own actions are offered to agents. */
   readonly ideActionProvider?: string;
   readonly ideActions?: readonly object[];
   readonly legacyCredentialPathRows?: readonly unknown[];
-  readonly registries?: object;
+  /** For which of the packages' configuration targets agents' registries have entries. */
+  readonly registries?: AgentRegistryPolicy;
 }
 
 /** What a manifest may refer to of the product's own. */

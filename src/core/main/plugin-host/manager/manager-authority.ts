@@ -3,6 +3,8 @@ import { AGENT_SESSIONS_COORDINATE } from '#contracts/plugin-api/agents/task-con
 import { pluginSidecarEntryFor } from '#contracts/plugin-api/packages/artifacts/sidecar-entries.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { ShellWindow } from '#contracts/shared/shell/index.ts';
+import type { ContainmentBackend } from '../../agents/containment/launch/contract.ts';
+import type { ContainedAgents } from '../../agents/containment/route/contract.ts';
 import type { SidecarLaunchLease, SidecarSupervision } from '../../language-services/plugins/contract.ts';
 import { createCapturedPluginRuntimeCurrent } from '../packages/admission/cache/storage/package-current.ts';
 import type { PluginExecutableRuntime } from '../packages/admission/records.ts';
@@ -38,6 +40,7 @@ export class PluginManagerAuthority extends PluginManagerConsent {
   readonly sidecarLaunches = new PluginSidecarLaunchCache({
     cacheDir: path.join(this.options.directories.userData, 'plugin-sidecar-cache'),
   });
+  #containedAgents: ContainedAgents | null = null;
 
   containerPlacement(id: string): ContainerPlacement | null {
     const runtime = this.executableRuntime(id);
@@ -189,19 +192,24 @@ export class PluginManagerAuthority extends PluginManagerConsent {
     const manifest = id === undefined ? null : this.admittedManifest(id);
     if (!manifest) return null;
     const setting = (key: string): unknown => this.store.get().plugins[manifest.id]?.config?.[key];
-    return this.ports.agents.gatewayEndpoint(manifest, process.platform, setting);
+    return this.ports.gatewayEndpoint(manifest, process.platform, setting);
   }
 
   agentLedgerOwners(): unknown {
     return this.ports.agents.ledgerOwners();
   }
 
-  attachContainedAgents(agents: object): void {
-    this.ports.agents.attachContainedAgents(agents as never);
+  /** What runs agents in a sandbox, once that is there. */
+  get containedAgents(): ContainedAgents | null {
+    return this.#containedAgents;
   }
 
-  containmentBackend(): unknown {
-    return this.ports.agents.containmentBackend();
+  attachContainedAgents(agents: ContainedAgents): void {
+    this.#containedAgents = agents;
+  }
+
+  containmentBackend(): ContainmentBackend | null {
+    return this.ports.containmentBackend();
   }
 
   /** Brings the package authority to the present installed set. Null, and nothing loaded, when the plugin may not run. */

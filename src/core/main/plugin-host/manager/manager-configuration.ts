@@ -9,15 +9,16 @@ import type {
 } from '#contracts/plugin-api/configuration/inspection.ts';
 import type { PluginConfigTargetMutationResult } from '#contracts/plugin-api/configuration/mutation-result.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
-import type { ConfigHostSourceProvider } from '../config/catalog/contract.ts';
+import type { ConfigAutomationSubject } from '../config/automation/consent-subject.ts';
+import type { ConfigAutomationPresenter } from '../config/automation/consent.ts';
+import type { CapturedConfigAutomation, ConfigHostSourceProvider } from '../config/catalog/contract.ts';
 import type { ConfigTargetRequest } from '../services/authority/config-ports.ts';
 import type { PluginPackageAuthority } from '../services/authority/package-authority.ts';
 import { codedError } from '../services/contract.ts';
 import { PluginManagerAuthority } from './manager-authority.ts';
-import type { ConfigAutomationConsentSubject } from './ports.ts';
 
 export interface ConfigAutomationRecord {
-  readonly subject: ConfigAutomationConsentSubject;
+  readonly subject: ConfigAutomationSubject;
   readonly runtime: {
     readonly enabled: true;
     readonly revoked: false;
@@ -25,7 +26,7 @@ export interface ConfigAutomationRecord {
     readonly blockedReason?: 'publisher-unavailable';
   };
   readonly manifest: PluginManifest;
-  readonly automation: { readonly recipe?: { readonly legacySettingKey?: string }; assertCurrent(): void };
+  readonly automation: CapturedConfigAutomation;
 }
 
 const UNGRANTED = 'config_target_capability_ungranted';
@@ -135,8 +136,7 @@ export class PluginManagerConfiguration extends PluginManagerAuthority {
     let packageDigest = '';
     const automations = localIds.map((localId) => {
       const { subject, runtime, automation } = this.#requireAutomation(id, localId);
-      const key = automation.recipe?.legacySettingKey;
-      const stored = key === undefined ? undefined : this.store.get().plugins[id]?.config?.[key];
+      const stored = this.store.get().plugins[id]?.config?.[automation.recipe.legacySettingKey];
       const legacy = LEGACY_STATES.includes(stored) ? stored : undefined;
       const status = this.authority.inspectConfigAutomation(subject, runtime, legacy);
       if (!status) throw codedError(AUTOMATION_UNAVAILABLE, 'Config automation consent storage is unavailable');
@@ -152,10 +152,10 @@ export class PluginManagerConfiguration extends PluginManagerAuthority {
   async configureConfigAutomation(
     id: string,
     localId: string,
-    presenter: unknown,
+    presenter: ConfigAutomationPresenter,
   ): Promise<PluginConfigAutomationConfigureResult> {
     const { subject, runtime } = this.#requireAutomation(id, localId);
-    const resolveCurrent = (installationId: string, automationId: string): ConfigAutomationConsentSubject | null => {
+    const resolveCurrent = (installationId: string, automationId: string): ConfigAutomationSubject | null => {
       const current = this.configAutomationSubject(id, automationId)?.subject;
       return current?.installationId === installationId ? current : null;
     };

@@ -185,6 +185,8 @@ export class PluginManager extends PluginManagerConfiguration {
       forgetConsent: () => {
         // First, since what the windows hold for the plugin is found by its installation.
         this.authority.revoke(id);
+        const installationId = this.consent.knownInstallation(id);
+        if (installationId !== null) this.ports.configuration.forgetAutomations(installationId);
         this.consent.forget(id);
       },
       forgetRuntime: () => {

@@ -3,7 +3,9 @@
  * `manager.usePorts` once. Until then a port answers "none" or refuses.
  */
 import type { PluginConfigMutationLookup } from '#contracts/plugin-api/configuration/inspection.ts';
-import type { ConfigHostSourceProvider } from '../config/catalog/contract.ts';
+import type { ContainmentBackend } from '../../agents/containment/launch/contract.ts';
+import type { ConfigAutomationSubject } from '../config/automation/consent-subject.ts';
+import type { CapturedConfigAutomation, ConfigHostSourceProvider } from '../config/catalog/contract.ts';
 import type {
   PluginRuntimeEntry,
   ProjectedPluginActivationPlan,
@@ -81,11 +83,6 @@ export interface PluginDocumentSlotStore {
   releasePluginDocumentWindow(windowId: string): void;
 }
 
-export interface ConfigAutomationConsentSubject {
-  readonly installationId: string;
-  readonly packageDigest: string;
-}
-
 export interface PluginConfigurationPorts {
   adoptDescriptors: KnownDescriptorPorts['adopt'];
   /** Null when the declaration differs from the captured recipe. */
@@ -94,23 +91,18 @@ export interface PluginConfigurationPorts {
     installationId: string,
     packageDigest: string,
     automationId: string,
-    captured: object,
-  ): ConfigAutomationConsentSubject | null;
+    captured: CapturedConfigAutomation,
+  ): ConfigAutomationSubject | null;
   getMutation(installationId: string, idempotencyKey: string): PluginConfigMutationLookup;
+  /** Forgets what the person decided of a removed plugin's automations. */
+  forgetAutomations(installationId: string): void;
   driveAutomation(): unknown;
   bindHostSources(sources: readonly ConfigHostSourceProvider[]): void;
   protectedDocuments(): unknown;
 }
 
 export interface PluginAgentPorts {
-  gatewayEndpoint(
-    manifest: PluginManifest,
-    platform: NodeJS.Platform,
-    setting: (key: string) => unknown,
-  ): string | null;
   ledgerOwners(): unknown;
-  attachContainedAgents(agents: never): void;
-  containmentBackend(): unknown;
 }
 
 export interface PluginManagerPorts {
@@ -134,8 +126,16 @@ export interface PluginManagerPorts {
   readonly documentSlots: PluginDocumentSlotStore;
   /** A key of the secrets store that lies in a plugin's namespace, and is the host's all the same. */
   readonly isHostOwnedSecret: (key: string) => boolean;
+  /** Where outside agents call the IDE's tools, by the manifest of the gateway's package. */
+  readonly gatewayEndpoint: (
+    manifest: PluginManifest,
+    platform: NodeJS.Platform,
+    setting: (key: string) => unknown,
+  ) => string | null;
   readonly configuration: PluginConfigurationPorts;
   readonly agents: PluginAgentPorts;
+  /** What this machine confines a program with, or null. */
+  readonly containmentBackend: () => ContainmentBackend | null;
 }
 
 function refusing(message: string): () => never {
@@ -175,19 +175,19 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
       releasePluginDocumentWindow() {},
     },
     isHostOwnedSecret: () => false,
+    gatewayEndpoint: () => null,
     configuration: {
       adoptDescriptors: () => ({ ok: false, code: 'config_target_unavailable' }),
       resolveAutomationSubject: () => null,
       getMutation: refusing('config_target_unavailable'),
+      forgetAutomations() {},
       driveAutomation() {},
       bindHostSources: refusing('config_target_unavailable'),
       protectedDocuments: () => null,
     },
     agents: {
-      gatewayEndpoint: () => null,
       ledgerOwners: () => null,
-      attachContainedAgents: refusing('contained_agents_unavailable'),
-      containmentBackend: () => null,
     },
+    containmentBackend: () => null,
   };
 }

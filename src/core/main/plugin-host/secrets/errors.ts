@@ -2,6 +2,7 @@ import type { PluginSensitiveRefusalCode } from '#contracts/plugin-api/secrets/r
 
 export type PluginSecretErrorCode =
   | PluginSensitiveRefusalCode
+  | 'consent_required'
   | 'invalid_secret_draft_ref'
   | 'resource_too_large'
   | 'secret_binding_capacity'

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import path from 'node:path';
+import { textLike } from '#contracts/shared/records/shapes.ts';
 import { normalizeFsPath } from '../../platform/paths/comparable-path.ts';
 
 /** The state of windows without a project. No folder can get this name, since those end in a digest. */
@@ -16,3 +17,6 @@ export function stateKey(folder: string | null): string {
   const name = path.basename(comparable).replace(/[^\p{L}\p{N}._-]+/gu, '-');
   return `${name.slice(0, 40).toWellFormed() || 'root'}-${digest}`;
 }
+
+/** Any that `stateKey` gives. It names a file without leading anywhere else. */
+export const isStateKey = textLike(/^(?!\.+$)[\p{L}\p{N}._-]+$/u, 96);

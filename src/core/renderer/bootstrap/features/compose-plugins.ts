@@ -15,12 +15,15 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
   const { terminals } = neighbours;
   const { hostApi, lifecycle, tabs, runBackground } = services;
   const stopped = new AbortController();
+  const agentListeners = new Set<() => void>();
+  const agentsChanged = (): void => agentListeners.forEach((listener) => listener());
   const host = lazy(
     () => import('../plugins/plugin-host.ts'),
     ({ createPluginHost }): PluginHost => {
       const plugins = createPluginHost(services, neighbours);
       const showStates = (): void => screens.current?.refreshStates();
       plugins.features.join({ syncDeclared: showStates, worker: () => ({ activated: showStates }) });
+      plugins.features.ports.coreIdeTasks?.().subscribe(agentsChanged);
       return plugins;
     },
     AbortSignal.any([lifecycle.signal, stopped.signal]),
@@ -67,6 +70,11 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
         code: 'task_ingress_unavailable',
       },
     fileForAgent: (...given) => host.current?.features.ports.agentContext?.fileForAgent(...given),
+    coreIdeTaskPorts: () => host.current?.features.ports.coreIdeTasks?.(),
+    onAgentsChanged(listener) {
+      agentListeners.add(listener);
+      return () => void agentListeners.delete(listener);
+    },
     async stop() {
       mayRun = false;
       stopped.abort();
@@ -139,6 +147,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     syncEnabled,
     quiesce: (notice) => host.current?.quiesce(notice),
     documentRecovery: recovery,
+    schedules: () => host.current?.features.ports.schedules(),
     openHostTerminal: (runToken, title) => terminals.terminalTabs.openHostTerminal(runToken, title),
     flushSession: () => tabs.session.flush(tabs.workspace.folders),
   });

@@ -4,13 +4,28 @@ import type { WindowFeature, WorkbenchServices } from './contract.ts';
 
 type Services = Pick<WorkbenchServices, 'hostApi' | 'lifecycle' | 'tabs' | 'notify' | 'runBackground'>;
 
-/** The editors of other tools' configuration, which the host opens at a plugin's request and no plugin sees. */
+const AUTOMATION_NOTICES = {
+  applied: 'editor.automationApplied',
+  partial: 'editor.automationPartial',
+  failed: 'editor.automationFailed',
+} as const;
+
+/**
+ * The editors of other tools' configuration, which the host opens at a plugin's request and no plugin sees, and word of
+ * what was changed there without a question.
+ */
 export function composeProtectedConfig({ hostApi, lifecycle, tabs, notify, runBackground }: Services): WindowFeature {
   const editors = lazy(
     () => import('../../application/documents/protected-config-wiring.ts'),
     ({ createProtectedConfigEditorsFromHost }) =>
       createProtectedConfigEditorsFromHost({ hostApi, groups: tabs.groups, editorTabs: tabs.editorTabs, notify }),
     lifecycle.signal,
+  );
+  const stopNotices = hostApi.onPluginConfigAutomationNotice(({ targets, outcome }) =>
+    notify(t(AUTOMATION_NOTICES[outcome], { targets: targets.join(', ') }), outcome !== 'applied'),
+  );
+  const stopEditors = hostApi.onPluginConfigProtectedOpen((payload) =>
+    runBackground('open a configuration', async () => (await editors.load()).open(payload)),
   );
   return {
     ports: {
@@ -25,8 +40,9 @@ export function composeProtectedConfig({ hostApi, lifecycle, tabs, notify, runBa
       },
       prepare: async () => editors.current?.flush(),
     },
-    dispose: hostApi.onPluginConfigProtectedOpen((payload) =>
-      runBackground('open a configuration', async () => (await editors.load()).open(payload)),
-    ),
+    dispose() {
+      stopEditors();
+      stopNotices();
+    },
   };
 }

@@ -1,3 +1,4 @@
+import { composeAssistants } from './compose-assistants.ts';
 import { composeCode } from './compose-code.ts';
 import { composeDebug } from './compose-debug.ts';
 import { composeEdits } from './compose-edits.ts';
@@ -31,6 +32,7 @@ export function joinFeatures(services: WorkbenchServices): void {
   const terminals = join(composeTerminals(services, webPreviews));
   const runs = join(composeRuns(services, terminals, code, environment));
   const debugging = join(composeDebug(services, code, runs));
+  join(composeAssistants());
   join(composeTests(services, { code, environment, terminals, debugging, insights }));
   join(composeSymbols(services, code));
   join(composeNavigation(services, code));

@@ -10,6 +10,8 @@ const offering = (...agentContributions: ReturnType<typeof tool>[]): Partial<Plu
   contributes: { agentContributions },
 });
 
+const silent = () => () => undefined;
+
 async function started(plugins: readonly TestPlugin[]) {
   const window = createTestPluginHost(plugins);
   const ledger = testLedger();
@@ -19,7 +21,8 @@ async function started(plugins: readonly TestPlugin[]) {
     pluginsHostActions: async () => null,
     agentTasksRead: read,
     agentTasksPublish: publish,
-    onAgentLedgerChanged: () => () => undefined,
+    onAgentLedgerChanged: silent,
+    agentAutomations: { onInvoke: silent, onCancel: silent, onFinished: silent },
   };
   const { agents } = window.host.features.join(composeAgents({ hostApi } as unknown as WorkbenchServices, window.host));
   void window.host.passes.start();

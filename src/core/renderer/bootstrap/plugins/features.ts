@@ -12,6 +12,7 @@ import { composeChrome } from './compose-chrome.ts';
 import { composeEditor } from './compose-editor.ts';
 import { composeLanguageServers } from './compose-language-servers.ts';
 import { composeRuntimeControls } from './compose-runtime-controls.ts';
+import { composeSchedules } from './compose-schedules.ts';
 import { composeServices } from './compose-services.ts';
 import { composeStyles } from './compose-styles.ts';
 import { composeTerminalAssistants } from './compose-terminal-assistants.ts';
@@ -46,6 +47,7 @@ export function joinPluginHostFeatures(
   features.join(composeBridges(services, host, neighbours));
   features.join(composeServices(services));
   features.join(composeWorkspaceProbes(services, host));
+  features.join(composeSchedules(services, host));
   // Last, so that a sync of what plugins declare ends with their agent contributions.
   features.join(composeAgents(services, host));
 }

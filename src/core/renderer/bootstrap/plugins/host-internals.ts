@@ -2,7 +2,7 @@ import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import type { PluginHostInternals } from '../../plugin-host/internals.ts';
 import { chooseDialog } from '../../ui/dialogs/choose-dialog.ts';
 import { confirmDialog } from '../../ui/dialogs/confirm-dialog.ts';
-import { pickDialog } from '../../ui/dialogs/pick-dialog.ts';
+import { pickDialog, pickManyDialog } from '../../ui/dialogs/pick-dialog.ts';
 import { promptDialog } from '../../ui/dialogs/prompt-dialog.ts';
 import { closeContextMenu, showContextMenu } from '../../ui/menus/context-menu.ts';
 import { PluginLogStore } from '../../ui/views/plugin-log/plugin-log-store.ts';
@@ -42,6 +42,7 @@ export function createHostInternals(services: WorkbenchServices): PluginHostInte
     setPluginConfig: (...values) => settings.setPluginConfig(...values),
 
     pick: pickDialog,
+    pickMany: pickManyDialog,
     prompt: promptDialog,
     confirm: confirmDialog,
     choose: chooseDialog,

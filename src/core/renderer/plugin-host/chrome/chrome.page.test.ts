@@ -3,7 +3,11 @@ import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
 import { CloseGuards } from '../../application/lifecycle/close-guards.ts';
 import { element } from '../../ui/kit/element.ts';
 import { probeWorkspaceRoots } from '../activation/workspace-probes.ts';
-import { SCHEDULE_RENEWAL_MS, startScheduleParticipation } from '../activation/schedule-participation.ts';
+import {
+  SCHEDULE_RENEWAL_MS,
+  startScheduleParticipation,
+  type ScheduleParticipant,
+} from '../activation/schedule-participation.ts';
 import { WorkerTerminalAssistantBridge } from '../terminals/assistant-bridge.ts';
 import { PluginTerminalAssistants } from '../terminals/assistant-registry.ts';
 import { MAX_ITEMS, WorkerStatusBarBridge, WorkerTitleBarBridge } from './bar-bridges.ts';
@@ -131,14 +135,14 @@ test.each([
 test('a window announces itself for schedules while it has plugins, also after a failure', async () => {
   const clock = createTestClock();
   let announced = 0;
-  let plugins: { schedules: { candidacy(): { roots: [] }; run(): Promise<void> } } | null = null;
+  const participants: ScheduleParticipant[] = [];
   const host = {
     scheduleCandidacy: () => Promise.reject(new Error(`${++announced}`)),
     onScheduleRun: () => () => undefined,
     scheduleReport() {},
   };
-  const stop = startScheduleParticipation(host, () => plugins, clock);
-  plugins = { schedules: { candidacy: () => ({ roots: [] }), run: async () => undefined } };
+  const stop = startScheduleParticipation(host, () => participants[0], clock);
+  participants.push({ run: async ({ token: { runId } }) => ({ runId, outcome: 'succeeded' }) });
   await clock.advance(2 * SCHEDULE_RENEWAL_MS);
   stop();
   expect([announced, clock.pendingTimers]).toEqual([2, 0]);

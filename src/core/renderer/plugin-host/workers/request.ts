@@ -2,7 +2,10 @@
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { PluginNativeOutputRow } from '#core/shared/plugin-api/native/output-catalogue.ts';
+import type { AgentContentPort } from '../agents/ledger/host-ports.ts';
 import type { WorkerAgentLedger } from '../agents/ledger/worker-ledger.ts';
+import type { WorkerAgentBridge } from '../agents/orchestration.ts';
+import type { WorkerAgentTaskBridge } from '../agents/tasks/worker-bridge.ts';
 import type { PluginActionContexts } from '../api/action-contexts.ts';
 import type { ResourceOwner } from '../api/documents/generated-resources.ts';
 import type { TabDocumentsHost } from '../api/documents/tab-documents.ts';
@@ -76,10 +79,11 @@ export interface PluginWorkerPorts {
   readonly delegatedTunnels?: TunnelDelegationPort;
   readonly pdf?: WorkerPdfPort;
 
-  readonly agents?: PluginCancellablePort;
-  /** Only of the product's own plugin that runs agents. */
+  /** Only of the product's own plugin that runs agents, like the next two. */
+  readonly agents?: WorkerAgentBridge;
   readonly agentLedger?: WorkerAgentLedger;
-  readonly agentTasks?: PluginBridgePort;
+  readonly agentContent?: AgentContentPort;
+  readonly agentTasks?: WorkerAgentTaskBridge;
 
   readonly onPackageProgress?: (requestId: string, progress: unknown) => void;
   readonly onRuntimeProgress?: (requestId: string, progress: unknown) => void;

@@ -1,14 +1,14 @@
 /** Applies to a small project whose Git is a stand-in, so that a test can run hundreds of them. */
 import { hash } from 'node:crypto';
-import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { storeBlob } from '../snapshot/blob-store.ts';
 import { measureOrigin } from '../snapshot/capture.ts';
 import { type ChangedFile, changedFile, changeSetOf, composeChanges } from '../snapshot/changes.ts';
 import type { CaptureOptions, ManifestEntry } from '../snapshot/contract.ts';
-import { generationLayout } from '../snapshot/generations.ts';
+import { GENERATION_RECEIPT_FORMAT, generationLayout } from '../snapshot/generations.ts';
 import { type SnapshotGit, SnapshotGitError } from '../snapshot/snapshot-git.ts';
-import { OPEN_POLICY } from '../snapshot/testing.ts';
+import { OPEN_POLICY } from '../snapshot/open-policy.ts';
 import type { ApplyInput } from './contract.ts';
 
 /** Files by their paths, each as its permissions and its text: "644 text". */
@@ -113,4 +113,19 @@ export async function pendingApply(folder: string, before: Tree, after: Tree): P
     attemptId: 'a',
     key: 'k',
   };
+}
+
+export function identityOf(place: string): { readonly dev: string; readonly ino: string } {
+  const { dev, ino } = lstatSync(place, { bigint: true });
+  return { dev: String(dev), ino: String(ino) };
+}
+
+/** The same with the copy in a store's "generations", under a receipt of its holder. */
+export async function heldApply(storeRoot: string, holder: string, before: Tree, after: Tree): Promise<ApplyInput> {
+  const input = await pendingApply(path.join(storeRoot, 'generations'), before, after);
+  const { workspace, root, id } = input.snapshot.layout;
+  mkdirSync(workspace, { recursive: true });
+  const receipt = { format: GENERATION_RECEIPT_FORMAT, id, kind: 'snapshot', attemptId: holder, createdAt: '' };
+  writeFileSync(path.join(root, 'receipt.json'), JSON.stringify({ ...receipt, ...identityOf(root) }));
+  return input;
 }

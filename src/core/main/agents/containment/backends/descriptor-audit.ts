@@ -18,11 +18,15 @@ interface Member {
   readonly isWrapper: boolean;
 }
 
-export function createLinuxDescriptorAudit(proc = '/proc'): DescriptorAudit {
+/** `membersOf` finds the processes of a run, by default by the scope of its label. */
+export function createLinuxDescriptorAudit(
+  proc = '/proc',
+  membersOf: (label: string, proc: string, rootPid: number) => Promise<readonly number[]> = scopeMembers,
+): DescriptorAudit {
   return {
     async audit(rootPid, label, channelFd) {
       if (label === undefined) return 'the tree has no scope label to audit';
-      const pids = await scopeMembers(label, proc);
+      const pids = await membersOf(label, proc, rootPid);
       const members = await Promise.all(pids.map((pid) => readMember(proc, pid)));
       const rootLinks = await descriptorLinks(proc, rootPid);
       // The wrapper reuses the slot of the channel, which only the program that it started still holds.

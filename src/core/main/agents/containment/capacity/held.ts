@@ -21,7 +21,8 @@ export interface HeldWorkspaces {
 
 type AgentRecord = Readonly<Record<string, unknown>>;
 
-const CONTAINED_INSTALLATION = 'contained-route';
+/** Owns the unfinished applies of contained attempts. */
+export const CONTAINED_INSTALLATION = 'contained-route';
 const JOURNAL_END = '.apply.json';
 
 /** Equal exactly for two records, or two descriptions, of one directory. */

@@ -1,7 +1,7 @@
 /** The private directories in which agents work: made under a receipt, and removed only while it holds. */
 import { randomBytes } from 'node:crypto';
 import { type BigIntStats, chmodSync, lstatSync } from 'node:fs';
-import { chmod, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { hasExactKeys, isRecord } from '#contracts/shared/records/members.ts';
 import { PRIVATE_DIRECTORY_MODE } from '../../../filesystem/durable/limits.ts';
@@ -34,7 +34,8 @@ export function generationLayout(storeRoot: string, id: string): GenerationLayou
   });
 }
 
-const receiptFile = (layout: GenerationLayout): string => path.join(layout.root, 'receipt.json');
+const RECEIPT = 'receipt.json';
+const receiptFile = (layout: GenerationLayout): string => path.join(layout.root, RECEIPT);
 
 export async function createGeneration(
   storeRoot: string,
@@ -93,8 +94,21 @@ export async function discardGeneration(
   if (!current || current.dev !== receipt.dev || current.ino !== receipt.ino) return false;
   const { root } = generationLayout(storeRoot, receipt.id);
   await restoreWritable(root);
-  await rm(root, { recursive: true, maxRetries: 8, retryDelay: 100 });
+  const options = { recursive: true, maxRetries: 8, retryDelay: 100 } as const;
+  // The receipt goes last: after a crash nobody could prove without it whose the rest is.
+  for (const name of await readdir(root)) if (name !== RECEIPT) await rm(path.join(root, name), options);
+  await rm(root, options);
   return true;
+}
+
+/** For the one who holds a directory by its id. Answers whether nothing of it is left. */
+export async function releaseGeneration(storeRoot: string, id: string, holder: string): Promise<boolean> {
+  const receipt = await readGenerationReceipt(storeRoot, id);
+  if (receipt) return receipt.attemptId === holder && (await discardGeneration(storeRoot, receipt).catch(() => false));
+  const { root } = generationLayout(storeRoot, id);
+  // A crash can leave it empty.
+  await rmdir(root).catch(() => {});
+  return lstatSync(root, { throwIfNoEntry: false }) === undefined;
 }
 
 /** Gives a tree's owner all rights to it again. It stops at a file that also has a name elsewhere. */

@@ -2,26 +2,13 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { type AgentChangePolicy, AGENT_CHANGE_POLICY_FORMAT } from '#contracts/shared/ai-tasks/changes/policy.ts';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import { snapshotCaptureFor } from './capture.ts';
 import type { CaptureOptions, SnapshotAdmission, WorkspaceSnapshot } from './contract.ts';
+import { OPEN_POLICY } from './open-policy.ts';
 import { createSnapshotGit, type SnapshotGit } from './snapshot-git.ts';
 
-/** Allows every change of every path. */
-export const OPEN_POLICY: AgentChangePolicy = {
-  format: AGENT_CHANGE_POLICY_FORMAT,
-  rules: [
-    {
-      id: 'all',
-      include: ['**'],
-      exclude: [],
-      operations: ['create', 'delete', 'rename', 'replace'],
-      content: 'opaque-bytes',
-      executable: 'allow-toggle',
-    },
-  ],
-};
+export { OPEN_POLICY };
 
 export function runGit(cwd: string, ...args: readonly string[]): string {
   const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org'];

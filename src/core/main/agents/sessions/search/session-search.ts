@@ -3,6 +3,7 @@ import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { AgentSessionRecord } from '#contracts/shared/ai-tasks/ledger/sessions.ts';
 import type { SessionMessage, SessionTexts } from '../host/contract.ts';
+import { isStateKey } from '../../../workspace/store/state-directory.ts';
 import { SessionSearchIndex, type SearchedSession, type SessionSearchResult } from './search-index.ts';
 
 export interface SessionSearch extends SessionTexts {
@@ -19,7 +20,7 @@ export function createSessionSearch(directory: string, titleOf: (record: AgentSe
   function indexOf(projectKey: string): SessionSearchIndex {
     const known = indexes.get(projectKey);
     if (known) return known;
-    if (!/^[\w-]{1,128}$/.test(projectKey)) throw new Error('session_search_project_invalid');
+    if (!isStateKey(projectKey)) throw new Error('session_search_project_invalid');
     mkdirSync(directory, { recursive: true, mode: 0o700 });
     const index = new SessionSearchIndex(path.join(directory, `${projectKey}.sqlite`), projectKey);
     indexes.set(projectKey, index);

@@ -63,4 +63,6 @@ export interface IdeTaskSnapshot extends IdeTaskAuthority {
   /** The open root that was copied: its toolchains and its shell serve the copy. */
   readonly originRoot: string;
   readonly directory: string;
+  /** In the place of the question to the person, for whoever asks it later. */
+  readonly confirmShell?: (preview: ShellPreview) => Promise<boolean>;
 }

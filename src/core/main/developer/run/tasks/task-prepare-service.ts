@@ -113,6 +113,7 @@ export class TaskPrepareService {
       environment: () => this.#ports.environment(originRoot),
       shell: () => this.#ports.shell(originRoot),
       hasGrant: () => false,
+      ...(snapshot.confirmShell && { confirmShell: snapshot.confirmShell }),
       // Grants for copies that never come back would push out those of the person's own projects.
       rememberGrant: async () => undefined,
     };

@@ -175,5 +175,6 @@ test('a file is read whole with its byte-order mark, or not at all', async () =>
   await expect(read('mark.json', 2)).rejects.toMatchObject({ code: 'EFBIG' });
   await expect(read('.')).rejects.toMatchObject({ code: 'EISDIR' });
   const location = { ...ports.resolve('tool', target, 'replace-owned')!, maxStagedBytes: 2 };
-  await expect(ports.writeAtomic(location, 'яя')).rejects.toMatchObject({ code: 'EFBIG' });
+  const change = { pluginId: 'tool', targetId: 'mcp', snapshot: null, secret: false };
+  await expect(ports.writeAtomic(location, 'яя', change)).rejects.toMatchObject({ code: 'EFBIG' });
 });

@@ -55,6 +55,16 @@ export interface ConfigInspectionLocation extends Omit<ConfigTargetLocation, 'ow
   readonly label: string;
 }
 
+/** Whose text is written, and over what. */
+export interface ConfigTextChange {
+  readonly pluginId: string;
+  readonly targetId: string;
+  /** The text that the new one was made from; null where there was no file. */
+  readonly snapshot: string | null;
+  /** Whether what is written holds a secret. */
+  readonly secret: boolean;
+}
+
 /** Resolved afresh at every call: the project, the catalogue or a recovery may have changed since the last. */
 export interface ConfigTargetPorts {
   resolve(
@@ -76,7 +86,7 @@ export interface ConfigTargetPorts {
   read(location: Pick<ConfigTargetLocation, 'handle'> & Partial<ConfigTargetLocation>): Promise<string | null>;
   exists(location: Pick<ConfigTargetLocation, 'handle'>): Promise<boolean>;
   /** Fails with the code "EFBIG" for a text over its ceiling. */
-  writeAtomic(location: ConfigTargetLocation, text: string): Promise<void>;
+  writeAtomic(location: ConfigTargetLocation, text: string, change: ConfigTextChange): Promise<void>;
 }
 
 export type { ConfigGatewayInput, ConfigMaterialization };

@@ -33,7 +33,7 @@ export interface ResolvedConfigRow extends Pick<ConfigTargetLocation, 'format'> 
 }
 
 export type ResolveConfigRow = (pluginId: string, target: PluginConfigTarget) => ResolvedConfigRow | null;
-export type PublishConfigText = (location: ConfigTargetLocation, text: string) => Promise<void>;
+export type PublishConfigText = ConfigTargetPorts['writeAtomic'];
 
 /** A text of the catalogue's targets is changed only through the publisher, which keeps what it displaces. */
 export const unavailableDisplacedImagePublisher: PublishConfigText = async () => {
@@ -89,11 +89,11 @@ export function createResolvedConfigTargetPorts(
         () => true,
         () => false,
       ),
-    async writeAtomic(location, text) {
+    async writeAtomic(location, text, change) {
       if (utf8Length(text) > location.maxStagedBytes) {
         throw codedError('EFBIG', 'Config target replacement exceeds its catalogue ceiling');
       }
-      await publish(location, text);
+      await publish(location, text, change);
     },
   };
 }
@@ -107,6 +107,7 @@ export function createSignedConfigTargetPorts(
   catalogue: PluginConfigTargetCatalogue,
   admittedGenerationFor: (pluginId: string) => number | null,
   isBlocked: (pluginId: string, targetId: string) => boolean = () => false,
+  publish: PublishConfigText = unavailableDisplacedImagePublisher,
 ): SignedConfigTargetPorts {
   const resolveRow: ResolveConfigRow = (pluginId, target) => {
     if (isBlocked(pluginId, target.id)) return null;
@@ -137,7 +138,7 @@ export function createSignedConfigTargetPorts(
     });
   };
   return {
-    ...createResolvedConfigTargetPorts(resolveRow, unavailableDisplacedImagePublisher),
+    ...createResolvedConfigTargetPorts(resolveRow, publish),
     providerForAdapter: (adapterId) => catalogue.providerForAdapter(adapterId),
     adoptDescriptors: (sources, homeDir) => catalogue.adoptDescriptors(sources, homeDir),
   };

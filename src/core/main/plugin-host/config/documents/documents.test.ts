@@ -6,6 +6,7 @@ import { PluginConfigTargetCatalogue } from '../catalog/catalogue.ts';
 import { descriptorRow, descriptorSource, identitiesOf } from '../catalog/testing.ts';
 import { builtConfigFilePublisher } from '../publication/native/testing.ts';
 import { CONFIG_CONTEXT, configTestHost, testVault } from '../publication/testing.ts';
+import { createTextPublication } from '../publication/text-publication.ts';
 import { PluginConfigProtectedDocumentRegistry } from './document-registry.ts';
 import { PluginConfigProtectedDraftStore } from './draft-store.ts';
 import { PluginConfigProtectedEditorService, type ProtectedConfigPresenter } from './editor-service.ts';
@@ -41,7 +42,8 @@ function editorIn(userData: string, instance = 'this', alive: readonly string[] 
   const { installationId, packageDigest, catalogueDigest } = CONFIG_CONTEXT;
   const ports = { ...host.ports, cleanup: host.ports.cleanup!, probe: (target: string) => publisher.probe(target) };
   const saving = { beforePublish: () => {} };
-  const savePublisher = createProtectedSavePublisher(host.journal, host.recoveryStore, ports, () => {
+  const publish = createTextPublication(host.journal, host.recoveryStore, ports);
+  const savePublisher = createProtectedSavePublisher(publish, () => {
     saving.beforePublish();
     return { installationId, packageDigest, catalogueDigest };
   });

@@ -3,6 +3,7 @@ import type { QuestionText } from '#contracts/shared/channels/workspace.ts';
 import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { WindowQuestions } from '../../../workspace/questions.ts';
+import type { ConfigAutomationPresenter } from '../automation/consent.ts';
 
 type Questions = Pick<WindowQuestions, 'ask'>;
 
@@ -10,20 +11,6 @@ const bothLanguages = (key: MessageKey): QuestionText => findMessage(key) ?? key
 
 function chosen<const Choice extends string>(choice: string, choices: readonly Choice[]): Choice | 'dismiss' {
   return choices.find((known) => known === choice) ?? 'dismiss';
-}
-
-/** What an automation would do, and with what. */
-export interface ConfigAutomationDisclosure {
-  readonly targetLabels: readonly string[];
-  readonly sourceClass: string;
-  readonly sourceSemantics: string;
-  readonly trigger: string;
-  readonly notification: string;
-  readonly disableFrom: string;
-}
-
-export interface ConfigAutomationPresenter {
-  present(disclosure: ConfigAutomationDisclosure): Promise<'enable' | 'disable' | 'cancel' | 'dismiss'>;
 }
 
 /** Ask within the window's context: the question goes to the window of the running invocation. */

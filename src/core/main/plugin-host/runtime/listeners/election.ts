@@ -56,8 +56,8 @@ export function memoryApplicationListenerJournal(): ApplicationListenerJournal {
 }
 
 /** What a journal or a start throws to have `acquire` answer that code. */
-export function applicationListenerRefusal(code: `listener_${string}`): Error {
-  return codedError(code, code);
+export function applicationListenerRefusal(code: `listener_${string}`, message: string = code): Error {
+  return codedError(code, message);
 }
 
 export function refusalCodeOf(error: unknown): string | null {

@@ -3,7 +3,7 @@ import type { GatewayAttemptBinding } from '#contracts/plugin-api/agents/gateway
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { ServiceRecord } from './contract.ts';
 
-type AttemptIdentity = Omit<GatewayAttemptBinding, 'admission'>;
+export type AttemptIdentity = Omit<GatewayAttemptBinding, 'admission'>;
 
 /** Of one window: far more attempts than anybody runs at once. */
 const MAX_BOUND_ATTEMPTS = 256;
@@ -12,9 +12,20 @@ function isSameAttempt(one: AttemptIdentity | undefined, other: AttemptIdentity)
   return one?.taskId === other.taskId && one.attemptId === other.attemptId && one.generation === other.generation;
 }
 
+interface BoundAttempt extends AttemptIdentity {
+  readonly pluginId: string;
+  deadline: number;
+  /** What ends with the attempt. */
+  readonly endings: Set<() => unknown>;
+  timer: NodeJS.Timeout | undefined;
+}
+
+/** A timer can't wait for longer than this. */
+const MAX_TIMER_MS = 2 ** 31 - 1;
+
 export class GatewayAttempts {
   readonly #now: () => number;
-  readonly #windows = new WeakMap<Page, Map<string, AttemptIdentity & { pluginId: string; deadline: number }>>();
+  readonly #windows = new WeakMap<Page, Map<string, BoundAttempt>>();
 
   constructor(now: () => number = Date.now) {
     this.#now = now;
@@ -30,19 +41,21 @@ export class GatewayAttempts {
     generation: number,
     deadline: number,
   ): boolean {
-    const bound = this.#windows.get(window) ?? new Map();
+    const bound = this.#windows.get(window) ?? new Map<string, BoundAttempt>();
     this.#windows.set(window, bound);
-    for (const [key, attempt] of bound) if (attempt.deadline <= this.#now()) bound.delete(key);
+    for (const [key, attempt] of bound) if (attempt.deadline <= this.#now()) this.#end(window, key);
     const key = `${pluginId}\0${admission}`;
-    const attempt = { pluginId, taskId, attemptId, generation, deadline };
-    const fits = bound.has(key) ? isSameAttempt(bound.get(key), attempt) : bound.size < MAX_BOUND_ATTEMPTS;
+    const identity = { taskId, attemptId, generation };
+    const known = bound.get(key);
+    const fits = known ? isSameAttempt(known, identity) : bound.size < MAX_BOUND_ATTEMPTS;
     if (!fits || !(deadline > this.#now())) return false;
-    bound.set(key, attempt);
+    if (known) known.deadline = deadline;
+    else bound.set(key, { ...identity, pluginId, deadline, endings: new Set(), timer: undefined });
     return true;
   }
 
   revoke(window: Page, pluginId: string, admission: string): boolean {
-    return this.#windows.get(window)?.delete(`${pluginId}\0${admission}`) ?? false;
+    return this.#end(window, `${pluginId}\0${admission}`);
   }
 
   live(window: Page, pluginId: string, binding: GatewayAttemptBinding | undefined): boolean {
@@ -50,11 +63,65 @@ export class GatewayAttempts {
     return attempt !== undefined && attempt.deadline > this.#now() && isSameAttempt(binding, attempt);
   }
 
+  /** The live attempt behind an admission. */
+  admitted(window: Page, pluginId: string, admission: string): AttemptIdentity | null {
+    const attempt = this.#windows.get(window)?.get(`${pluginId}\0${admission}`);
+    if (!attempt || attempt.deadline <= this.#now()) return null;
+    const { taskId, attemptId, generation } = attempt;
+    return { taskId, attemptId, generation };
+  }
+
+  /** Whether the attempt lives and was admitted in this very window, for this plugin. */
+  ownsTask(window: Page, pluginId: string, taskId: string, attemptId: string, generation: number): boolean {
+    return this.#find(window, pluginId, { taskId, attemptId, generation }) !== undefined;
+  }
+
+  /** Calls `end` once when the attempt ends, unless the answered function is called first. Null when it has ended. */
+  own(window: Page, pluginId: string, binding: AttemptIdentity, end: () => unknown): (() => void) | null {
+    const found = this.#find(window, pluginId, binding);
+    if (!found) return null;
+    const [key, attempt] = found;
+    attempt.endings.add(end);
+    this.#watch(window, key, attempt);
+    return () => void attempt.endings.delete(end);
+  }
+
   /** Those of one plugin, or all of the window. */
   forget(window: Page, pluginId?: string): void {
+    for (const [key, attempt] of this.#windows.get(window) ?? [])
+      if (attempt.pluginId === (pluginId ?? attempt.pluginId)) this.#end(window, key);
+  }
+
+  #find(window: Page, pluginId: string, binding: AttemptIdentity): [string, BoundAttempt] | undefined {
+    return [...(this.#windows.get(window) ?? [])].find(
+      ([, attempt]) =>
+        attempt.pluginId === pluginId && attempt.deadline > this.#now() && isSameAttempt(attempt, binding),
+    );
+  }
+
+  /** Somebody waits for the end, which may come by the deadline alone. */
+  #watch(window: Page, key: string, attempt: BoundAttempt): void {
+    clearTimeout(attempt.timer);
+    const left = attempt.deadline - this.#now();
+    const look = (): unknown =>
+      attempt.deadline > this.#now() ? this.#watch(window, key, attempt) : this.#end(window, key);
+    attempt.timer = setTimeout(look, Math.min(left, MAX_TIMER_MS)).unref();
+  }
+
+  #end(window: Page, key: string): boolean {
     const bound = this.#windows.get(window);
-    for (const [key, attempt] of bound ?? [])
-      if (attempt.pluginId === (pluginId ?? attempt.pluginId)) bound?.delete(key);
+    const attempt = bound?.get(key);
+    if (!bound || !attempt) return false;
+    bound.delete(key);
+    clearTimeout(attempt.timer);
+    for (const end of attempt.endings) {
+      try {
+        end();
+      } catch (error) {
+        console.error('[agents] what belonged to an attempt could not be ended', error);
+      }
+    }
+    return true;
   }
 }
 

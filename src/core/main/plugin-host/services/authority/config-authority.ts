@@ -1,16 +1,21 @@
 /** The gate before the configuration services. Each of them is made at its first use, and only once. */
-import type { PluginConfigAutomationStatus } from '#contracts/plugin-api/configuration/automation.ts';
+import type {
+  PluginConfigAutomationConfigureResult,
+  PluginConfigAutomationStatus,
+} from '#contracts/plugin-api/configuration/automation.ts';
 import {
   isPluginConfigMutationResult,
   type PluginConfigMutationResult,
   type PluginConfigTargetMutationResult,
 } from '#contracts/plugin-api/configuration/mutation-result.ts';
+import type { PluginConfigAutomationOwners } from '../../config/automation/composition.ts';
+import type { ConfigAutomationRuntime, ConfigAutomationSubject } from '../../config/automation/consent-subject.ts';
+import type { ConfigAutomationPresenter, ResolveConfigAutomationSubject } from '../../config/automation/consent.ts';
 import { codedError, type HostCodec } from '../contract.ts';
 import type {
   ConfigApplyContext,
   ConfigApplyManyCoordinator,
   ConfigApplySurface,
-  ConfigAutomationOwners,
   ConfigCollaborators,
   ConfigLookups,
   ConfigMutations,
@@ -180,24 +185,29 @@ export class PluginConfigAuthority {
     return this.#ports.configRecovery?.open(installationId, presenter) ?? null;
   }
 
-  configAutomationOwners(): ConfigAutomationOwners | null {
+  configAutomationOwners(): PluginConfigAutomationOwners | null {
     const answer = this.#ports.configAutomation?.getOwners();
     return answer?.ok ? answer.owners : null;
   }
 
   markConfigAutomationConnected(): void {
-    this.#ports.configAutomation?.markConnected();
+    this.#ports.configAutomation?.markExecutionConnected();
   }
 
   inspectConfigAutomation(
-    subject: unknown,
-    runtime: unknown,
+    subject: ConfigAutomationSubject,
+    runtime: ConfigAutomationRuntime,
     legacySetting?: unknown,
   ): PluginConfigAutomationStatus | null {
     return this.configAutomationOwners()?.consent.inspect(subject, runtime, legacySetting) ?? null;
   }
 
-  async configureConfigAutomation(subject: unknown, runtime: unknown, presenter: unknown, resolveCurrent: unknown) {
+  async configureConfigAutomation(
+    subject: ConfigAutomationSubject,
+    runtime: ConfigAutomationRuntime,
+    presenter: ConfigAutomationPresenter,
+    resolveCurrent: ResolveConfigAutomationSubject,
+  ): Promise<PluginConfigAutomationConfigureResult | null> {
     const consent = this.configAutomationOwners()?.consent;
     const result = await consent?.configureAfterPermission(subject, runtime, presenter, resolveCurrent);
     return !result || result.outcome === 'unavailable' ? null : result;

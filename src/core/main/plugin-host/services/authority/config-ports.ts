@@ -2,15 +2,12 @@
  * What the package authority needs of the services that change other tools' configuration. Every one may be absent; the
  * authority then refuses. What it only passes through is `unknown` here.
  */
-import type {
-  PluginConfigAutomationConfigureResult,
-  PluginConfigAutomationStatus,
-} from '#contracts/plugin-api/configuration/automation.ts';
 import type { PluginConfigTargetInspection } from '#contracts/plugin-api/configuration/inspection.ts';
 import type {
   PluginConfigMutationResult,
   PluginConfigTargetMutationResult,
 } from '#contracts/plugin-api/configuration/mutation-result.ts';
+import type { PluginConfigAutomationComposition } from '../../config/automation/composition.ts';
 import type { CapturedConfigAutomation, CapturedConfigDescriptor } from '../../config/catalog/contract.ts';
 import type { HostCodec } from '../contract.ts';
 
@@ -86,18 +83,6 @@ export interface ProtectedConfigEditor extends ProtectedConfigDocuments {
   open(pluginId: string, manifest: unknown, owner: unknown, localId: string, presenter: unknown): unknown;
 }
 
-export interface ConfigAutomationOwners {
-  readonly consent: {
-    inspect(subject: unknown, runtime: unknown, legacySetting: unknown): PluginConfigAutomationStatus;
-    configureAfterPermission(
-      subject: unknown,
-      runtime: unknown,
-      presenter: unknown,
-      resolveCurrent: unknown,
-    ): Promise<PluginConfigAutomationConfigureResult | { readonly outcome: 'unavailable' }>;
-  };
-}
-
 export interface ConfigHostSourcePorts {
   descriptorForCoordinate(coordinate: string): CapturedConfigDescriptor | null;
   hasSourceConsumer(pluginId: string, sourceId: string, compatibility: unknown): boolean;
@@ -109,10 +94,7 @@ type MaybeCatalogue = ConfigTargetCatalogue | null;
 export interface ConfigCollaborators {
   readonly createConfigMutations?: (catalogue: MaybeCatalogue, ...lookups: ConfigLookups) => ConfigMutations | null;
   readonly createConfigTargetCatalogue?: () => MaybeCatalogue;
-  readonly configAutomation?: {
-    getOwners(): { readonly ok: true; readonly owners: ConfigAutomationOwners } | { readonly ok: false };
-    markConnected(): void;
-  };
+  readonly configAutomation?: Pick<PluginConfigAutomationComposition, 'getOwners' | 'markExecutionConnected'>;
   readonly configRecovery?: { open(installationId: string, presenter: unknown): unknown };
   readonly createConfigApplyMany?: (
     catalogue: MaybeCatalogue,

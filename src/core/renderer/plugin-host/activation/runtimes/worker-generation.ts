@@ -106,7 +106,8 @@ export class PluginWorkerFactory {
       invocations: {
         bind(requestId, policy) {
           scopes.open(requestId, policy);
-          actions.bind(requestId);
+          // What the host starts must not take the gesture that a person makes meanwhile.
+          if (policy?.userInitiated !== false) actions.bind(requestId);
         },
         end(requestId) {
           actions.end(requestId);

@@ -33,6 +33,8 @@ interface Served {
 
 interface Admission extends Served {
   readonly controller: AbortController;
+  /** The calls of its dependencies that are under way. */
+  readonly calls: Set<AbortController>;
   disposed: boolean;
 }
 
@@ -72,7 +74,7 @@ export class AgentActionAdmissions {
     }
     const dependencyGenerations = served.descriptor.dependencyGenerations ?? [];
     const allowed = new Set(dependencyGenerations.map((dependency) => dependency.canonicalId));
-    const admission: Admission = { ...served, controller: new AbortController(), disposed: false };
+    const admission: Admission = { ...served, controller: new AbortController(), calls: new Set(), disposed: false };
     const { signal } = admission.controller;
     const isCurrent = (): boolean => !admission.disposed && areAvailable(admission);
     this.#open.add(admission);
@@ -91,17 +93,28 @@ export class AgentActionAdmissions {
         if (!isCurrent() || !allowed.has(dependencyId)) {
           throw new AgentContributionError(UNAVAILABLE, 'Agent action dependency is unavailable');
         }
-        const both = options.signal ? AbortSignal.any([signal, options.signal]) : signal;
-        return this.#ports.invoke(dependencyId, operation, input, { signal: both });
+        const call = new AbortController();
+        const both = options.signal ? AbortSignal.any([call.signal, options.signal]) : call.signal;
+        admission.calls.add(call);
+        try {
+          return await this.#ports.invoke(dependencyId, operation, input, { signal: both });
+        } finally {
+          admission.calls.delete(call);
+        }
       },
       dispose: () => this.#close(admission, 'Agent action admission was disposed'),
     });
   }
 
-  /** Those of its own actions, and those of every action that needs it. */
-  closeBound(owner: AgentContributionOwner, reason: string): void {
+  /**
+   * Those of its own actions, and those of every action that needs it. `keepsCalls`: one of the calls under way may be
+   * what started the plugin, whose answer is still to come.
+   */
+  closeBound(owner: AgentContributionOwner, reason: string, keepsCalls = false): void {
     for (const admission of this.#open) {
-      if (admission.owner === owner || admission.dependencies.includes(owner)) this.#close(admission, reason);
+      if (admission.owner !== owner && !admission.dependencies.includes(owner)) continue;
+      if (keepsCalls) admission.calls.clear();
+      this.#close(admission, reason);
     }
   }
 
@@ -109,6 +122,8 @@ export class AgentActionAdmissions {
     if (admission.disposed) return;
     admission.disposed = true;
     this.#open.delete(admission);
-    admission.controller.abort(new Error(reason));
+    const error = new Error(reason);
+    admission.controller.abort(error);
+    for (const call of admission.calls) call.abort(error);
   }
 }

@@ -145,3 +145,20 @@ test('one row gives one revision, and the order of its result schema is part of 
   );
   expect(deriveAgentActionDefinition('a', action('fix', 'not a reference'))).toBeNull();
 });
+
+test('the call of a dependency that starts its plugin gets its answer, and the next one needs a new admission', async () => {
+  registry.publish({
+    ...publication('maker', 1, [tool('find')]),
+    declared: true,
+    async invoke(_id, _operation, _input, { signal }) {
+      registry.publish(publication('maker', 2, [tool('find')]));
+      signal?.throwIfAborted();
+      return 'found';
+    },
+  });
+  registry.publish(publication('user', 1, [action('fix', 'maker/find@1')]));
+  const admission = registry.admitAction('user/fix');
+  expect(await admission.invokeDependency('maker/find', 'run')).toBe('found');
+  expect(admission.isCurrent()).toBe(false);
+  await expect(admission.invokeDependency('maker/find', 'run')).rejects.toThrow('unavailable');
+});

@@ -241,7 +241,11 @@ export class AgentContributionRegistry {
   #handOverRecord(owner: AgentContributionOwner, live: AgentContributionOwner): void {
     owner.supersededByLive = live;
     owner.admissionOpen = false;
-    this.#admissions.closeBound(owner, `Plugin ${owner.pluginId} started and replaced its declared contributions`);
+    this.#admissions.closeBound(
+      owner,
+      `Plugin ${owner.pluginId} started and replaced its declared contributions`,
+      true,
+    );
     this.#forget(owner);
   }
 

@@ -55,7 +55,7 @@ export class WorkerAgentLedger implements PluginBridgePort {
   }
 
   capacityHolds(): readonly string[] {
-    return this.#write || this.#reads.size > 0 ? ['agent-ledger'] : [];
+    return this.#write || this.#reads.size > 0 ? ['handle'] : [];
   }
 
   async ledgerRead(knownDigest?: unknown): Promise<LedgerPiece> {

@@ -10,3 +10,6 @@ export const AGENT_ADMISSION_LIMITS = Object.freeze({
 /** Rows of the provider chooser. */
 export const AGENT_CHOOSER_PAGE_SIZE = 100;
 export const MAX_PAGE_TURNS = 1000;
+
+/** Above this many rows the chooser has a filter. */
+export const FILTERED_PROVIDERS = 8;

@@ -4,6 +4,7 @@ import { createTestClock, type TestClock } from '#core/shared/lifecycle/testing.
 import { AgentTaskAttemptAdmissions } from './attempts.ts';
 import { AGENT_TASK_ATTEMPT_LIMITS, AGENT_TASK_START_LIMITS } from './limits.ts';
 import { AgentTaskStartGrants } from './start-grants.ts';
+import { attemptRequest } from './testing.ts';
 
 let clock: TestClock;
 let told: unknown[];
@@ -20,15 +21,7 @@ beforeEach(() => {
 const code = (expected: string) => expect.objectContaining({ code: expected }) as Error;
 
 function admit(task: string, attempt: string, budget: AgentTaskAttemptRequest['budget'] = {}) {
-  const request: AgentTaskAttemptRequest = {
-    schemaVersion: 1,
-    task,
-    attempt,
-    provider: { canonicalId: 'a/do', catalogGeneration: '1' },
-    runtime: { profileId: 'default' },
-    costCeiling: { tier: 'unknown', maxCalls: 10 },
-    budget,
-  };
+  const request = attemptRequest(task, attempt, { budget });
   const input = { taskKey: task, attempt, request, taskId: null, automated: false, consentGeneration: 1 };
   return attempts.admit({ ...input, now: clock.now(), consumer: 'crew' });
 }

@@ -65,6 +65,10 @@ export class AgentTaskConsumers {
     return this.#registered.get(pluginId)?.isWatching ?? false;
   }
 
+  isPaused(pluginId: string): boolean {
+    return this.#registered.get(pluginId)?.missed !== undefined;
+  }
+
   setWatching(pluginId: string, isWatching: boolean): void {
     const registered = this.#registered.get(pluginId);
     if (!registered) return;

@@ -114,6 +114,11 @@ export abstract class AgentTaskDirectory {
     this.consumers.setWatching(pluginId, false);
   }
 
+  /** Also while the host is asked again what the person allows. */
+  isWatching(pluginId: string): boolean {
+    return this.consumers.isWatching(pluginId) || this.consumers.isPaused(pluginId);
+  }
+
   consumerFor(pluginId: string, operation: AgentTaskOperation): AgentTaskConsumer {
     return this.consumers.consumerFor(pluginId, operation);
   }

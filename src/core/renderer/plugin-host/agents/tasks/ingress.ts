@@ -10,6 +10,7 @@ import {
   AGENT_TASK_BUDGET_CEILINGS,
   freezeAgentTaskBudget,
   type AgentTaskAttemptRequest,
+  type AgentTaskMeterOperation,
 } from '#contracts/plugin-api/agents/task-budgets.ts';
 import { AGENT_TASK_PROFILE_ROLES, type AgentTaskProfileRole } from '#contracts/plugin-api/agents/task-consent.ts';
 import { agentTaskCreateDigest, agentTaskRecordRoleIssue } from '#contracts/plugin-api/agents/task-authority.ts';
@@ -24,7 +25,7 @@ import type { Tested } from '#contracts/shared/records/shapes.ts';
 import { sha256Hex } from '#contracts/shared/json/sha256.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import type { AgentAdmissionDecision } from '../requirements/contract.ts';
-import type { AgentTaskAttemptAdmission } from './attempts.ts';
+import type { AgentTaskAttemptAdmission, AgentTaskMeterAnswer } from './attempts.ts';
 import {
   refuseTaskIngress,
   AgentTaskRefusedError,
@@ -326,6 +327,10 @@ export class AgentTaskIngress extends AgentTaskDirectory {
 
   attempt(pluginId: string, admission: string): AgentTaskAttemptAdmission | null {
     return this.attempts.get(pluginId, admission);
+  }
+
+  meter(pluginId: string, admission: string, operation: AgentTaskMeterOperation): AgentTaskMeterAnswer {
+    return this.attempts.meter(pluginId, admission, operation, this.clock.now());
   }
 
   /** The attempt that works on a task under this key, unless there are several. */

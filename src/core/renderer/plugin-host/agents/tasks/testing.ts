@@ -1,3 +1,4 @@
+import type { AgentTaskAttemptRequest } from '#contracts/plugin-api/agents/task-budgets.ts';
 import type { PluginAgentTaskAccess } from '#contracts/plugin-api/agents/task-consent.ts';
 import { PLUGIN_AGENT_TASK_ACCESS_OPERATIONS } from '#contracts/plugin-api/agents/task-consent.ts';
 import type { AgentLedgerPublication, AgentLedgerRead } from '#contracts/shared/channels/agent-tasks.ts';
@@ -8,6 +9,22 @@ import type { NeutralTaskStorePorts } from './host-store.ts';
 
 const OPERATIONS = [...PLUGIN_AGENT_TASK_ACCESS_OPERATIONS];
 export const ALL_ALLOWED = { operations: OPERATIONS, sharedProfile: false, generation: 1 };
+
+export function attemptRequest(
+  task: string,
+  attempt: string,
+  more: Partial<AgentTaskAttemptRequest> = {},
+): AgentTaskAttemptRequest {
+  return {
+    schemaVersion: 1,
+    task,
+    attempt,
+    provider: { canonicalId: 'a/do', catalogGeneration: '1' },
+    runtime: { profileId: 'default' },
+    costCeiling: { tier: 'unknown', maxCalls: 10 },
+    ...more,
+  };
+}
 
 export interface TestConsumer extends AgentTaskConsumer {
   readonly events: AgentTaskEvent[];

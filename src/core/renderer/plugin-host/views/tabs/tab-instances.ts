@@ -3,8 +3,11 @@ import { pluginDeclaredViews, type PluginDeclaredView } from '#contracts/plugin-
 import type { PluginViewLayoutEntry, PluginViewSnapshot } from '#contracts/plugin-api/views/layout.ts';
 import type { PluginViewRecordResult } from '#contracts/plugin-api/views/records/record.ts';
 import { pluginViewRestoreDeclaration, restorePluginViewRecord } from '#contracts/plugin-api/views/records/snapshot.ts';
+import type { PluginViewParams } from '#contracts/plugin-api/views/state.ts';
 import type { PluginMessage } from '#contracts/plugin-api/workers/messages/table.ts';
 import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins.ts';
+import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
+import { sha256Hex } from '#contracts/shared/json/sha256.ts';
 import { resolveLocalizedText, type LocalizedText } from '#contracts/shared/i18n/localized-text.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';
@@ -15,7 +18,9 @@ import type { ViewHost, ViewHostFacet } from '../host/contract.ts';
 import { accepted } from '../refusals.ts';
 import type { PersistableView, TabInstancePorts } from './contract.ts';
 
-type TabRequest = Pick<PluginMessage<'tab-open'>, 'localId' | 'title' | 'templateId' | 'params' | 'identityKey'>;
+type TabRequest = Pick<PluginMessage<'tab-open'>, 'localId' | 'templateId' | 'params' | 'identityKey'> & {
+  readonly title: LocalizedText;
+};
 
 interface TabInstance {
   readonly viewId: string;
@@ -61,20 +66,29 @@ export class TabInstances implements ViewHostFacet, PluginRestoringViews {
   }
 
   /** Brings the tab forward when it is open already, and reopens one that was closed with its text kept. */
-  async openTab(request: TabRequest): Promise<void> {
+  async openTab(request: TabRequest, takesFocus = this.#isForeground): Promise<void> {
     const { templateId, params = {} } = request;
     const template = templateId === undefined ? undefined : this.#templates.get(templateId);
     if (templateId !== undefined && !template) throw new Error(`view_not_declared: no tab "${templateId}" is declared`);
     assertParams(template, params);
     // A plugin that opens a tab as it starts means the one that it had.
     this.restoreHeld();
-    const takesFocus = this.#isForeground;
     const open = () => this.#openRequested(request, template, takesFocus);
     await (template?.documentSlots?.length ? this.#chain(open) : open()).catch((error: unknown) => {
       if (this.#host.disposed) return;
       const title = resolveLocalizedText(request.title);
       this.#host.ports.reportBlocked(t('pluginTabs.notOpened', { title, error: pluginErrorText(error) }));
     });
+  }
+
+  /** As the workbench asks for it. False when the plugin declares no such tab. */
+  async openDeclaredTab(templateId: string, params: PluginViewParams, takesFocus: boolean): Promise<boolean> {
+    const template = this.#templates.get(templateId);
+    if (!template) return false;
+    const identityKey = sha256Hex(canonicalJson2(params));
+    const localId = `${templateId}:${identityKey}`;
+    await this.openTab({ localId, title: template.title, templateId, params, identityKey }, takesFocus);
+    return true;
   }
 
   async closeViewInstance(viewId: string): Promise<boolean> {

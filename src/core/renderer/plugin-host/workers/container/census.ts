@@ -15,6 +15,7 @@ const HOLDING_PORTS = [
   'titleBar',
   'statusBar',
   'agents',
+  'agentLedger',
   'agentTasks',
   'terminalAssistant',
   'terminalLaunches',

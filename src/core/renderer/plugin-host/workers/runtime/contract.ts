@@ -5,6 +5,7 @@ import type { PluginMessage, PluginWorkerClientMessage } from '#contracts/plugin
 import type { PluginServiceInvocation } from '#contracts/plugin-api/workers/service-invocation.ts';
 import type { PluginWorkerValue } from '#contracts/plugin-api/workers/values.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
+import type { PluginDispatchPolicy } from '../../api/invocation-scopes.ts';
 
 /** Records a failure that no caller is waiting for. `owner` is the plugin's id. */
 export type PluginFailureReporter = (
@@ -75,7 +76,9 @@ export interface PluginWorkerRuntimeOptions extends PluginWorkerInitOptions, Par
     call(method: string, args: readonly unknown[], invocation: string | undefined, effect: BrokerCallEffect): unknown;
   };
   /** The scopes of commands. A command settles for its caller only when `end` has. */
-  readonly invocations?: { bind(requestId: string): unknown; end(requestId: string): unknown } | undefined;
+  readonly invocations?:
+    | { bind(requestId: string, policy?: PluginDispatchPolicy): unknown; end(requestId: string): unknown }
+    | undefined;
   readonly compute?: { disposeAll(): void } | undefined;
   /** Gets the worker's publications and its answers to the view host's own requests. */
   readonly views?: { receive(message: PluginWorkerClientMessage): void } | undefined;

@@ -80,8 +80,9 @@ export class PluginWorkerInbox {
       case 'ready-result':
         return this.#complete(message, 'ready');
       case 'command-result':
-      case 'schedule-result':
         return this.#complete(message, 'command');
+      case 'schedule-result':
+        return this.#complete(message, 'schedule');
       case 'agent-contribution-result':
         return this.#complete(message, 'agent');
       case 'service-result':

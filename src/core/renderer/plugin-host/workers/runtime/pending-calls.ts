@@ -7,11 +7,12 @@ import { ProviderAnsweredFailure } from '#core/shared/plugin-api/services/calls/
 import { overrun } from './failures.ts';
 import { MAX_DEACTIVATE_TOTAL_MS, MAX_PENDING_COMMANDS } from './limits.ts';
 
-export type PluginCallKind = 'command' | 'agent' | 'service' | 'callback' | 'ready' | 'deactivate';
+export type PluginCallKind = 'command' | 'schedule' | 'agent' | 'service' | 'callback' | 'ready' | 'deactivate';
 
 /** The row's kind chooses, not its id: commands and agent contributions number from one family. */
 const CANCELS: Partial<Record<PluginCallKind, string>> = {
   command: 'cancel-command',
+  schedule: 'cancel-schedule',
   agent: 'cancel-agent-contribution',
   service: 'cancel-service',
   callback: 'cancel-callback',

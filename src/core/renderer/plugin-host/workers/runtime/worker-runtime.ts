@@ -1,6 +1,7 @@
 import type { PluginLocalePayload } from '#contracts/plugin-api/workers/initialization.ts';
 import { PLUGIN_CONTAINER_CODES } from '#contracts/plugin-api/workers/container.ts';
 import { PLUGIN_LINKAGE_REFUSALS, pluginWorkerSourceViolation } from '#contracts/plugin-api/workers/linkage/sources.ts';
+import type { PluginScheduleRunDescriptor } from '#contracts/plugin-api/workers/messages/invocations.ts';
 import { isPluginWorkerHostMessage } from '#contracts/plugin-api/workers/messages/table.ts';
 import {
   type PluginHostAvailability,
@@ -206,6 +207,19 @@ export class PluginWorkerRuntime {
     const timeoutMs = this.#timeLeft(deadlineAt, limits.DEFAULT_AGENT_CONTRIBUTION_TIMEOUT_MS);
     const message = { type: 'invoke-agent-contribution', contribution, operation, input, deadlineMs: timeoutMs };
     return this.#call({ kind: 'agent', subject: `AI contribution ${contribution}`, timeoutMs, signal, message });
+  }
+
+  /** One run of a background task. No person waits for it, so it can't ask one. */
+  async invokeSchedule(task: string, descriptor: PluginScheduleRunDescriptor, deadlineAt: number): Promise<void> {
+    const { invocations } = this.#options;
+    const policy = { entrypoint: 'schedule', userInitiated: false };
+    const scope = invocations && {
+      bind: (requestId: string) => invocations.bind(requestId, policy),
+      end: (requestId: string) => invocations.end(requestId),
+    };
+    const timeoutMs = this.#timeLeft(deadlineAt, 0);
+    const message = { type: 'invoke-schedule', task, descriptor, deadlineMs: timeoutMs };
+    await this.#call({ kind: 'schedule', subject: `Background task ${task}`, timeoutMs, message, scope });
   }
 
   invokeService(

@@ -13,7 +13,11 @@ import type {
 import type { PluginConfigTargetCatalogue } from '../../catalog/catalogue.ts';
 import type { PluginConfigHostSourceRegistry } from '../../catalog/host-sources.ts';
 import { PluginConfigOperationPlanner, PluginConfigOperationResolver } from '../../catalog/operations.ts';
-import { createSignedConfigTargetPorts, type SignedConfigTargetPorts } from '../../catalog/target-ports.ts';
+import {
+  createSignedConfigTargetPorts,
+  type PublishConfigText,
+  type SignedConfigTargetPorts,
+} from '../../catalog/target-ports.ts';
 import { matchesPluginConfigRecoveryImage } from '../capture.ts';
 import { type ConfigPreparationPorts, type ConfigStage, configTargetRefusal } from '../contract.ts';
 import { planConfigEdit } from '../edit-plan.ts';
@@ -106,8 +110,9 @@ export function createSignedConfigOwners(
   sources: PluginConfigHostSourceRegistry,
   admittedGenerationFor: (pluginId: string) => number | null,
   recoveryBlocked: (pluginId: string, targetId: string) => boolean,
+  publish?: PublishConfigText,
 ): { readonly ports: SignedConfigTargetPorts; readonly planner: PluginConfigOperationPlanner } {
-  const ports = createSignedConfigTargetPorts(catalogue, admittedGenerationFor, recoveryBlocked);
+  const ports = createSignedConfigTargetPorts(catalogue, admittedGenerationFor, recoveryBlocked, publish);
   const resolver = new PluginConfigOperationResolver(sources.resolverPorts);
   const planner = new PluginConfigOperationPlanner(ports, resolver, (request) => sources.materialize(request));
   return { ports, planner };

@@ -19,7 +19,7 @@ export interface ScheduleRecord {
   readonly key: string;
   readonly installationId: string;
   readonly taskId: string;
-  readonly generation: number | string;
+  readonly scheduleGeneration: number;
   readonly state: string;
 }
 

@@ -46,7 +46,7 @@ it('hands over the choices and schedules whose declarations stay, and ends the o
     key,
     taskId: key,
     installationId: 'one',
-    generation: 1,
+    scheduleGeneration: 1,
     state: 'on',
   }));
   const disable = vi.fn<(key: string) => void>();

@@ -182,7 +182,9 @@ export class PluginUpdateGraph {
       dialogGeneration: presence?.dialogs ?? 0,
       draftGeneration: presence?.drafts ?? 0,
       selectionGeneration: generationOf(selections?.map(({ key, revision }) => [key, revision])),
-      scheduleGeneration: generationOf(schedules?.map(({ key, generation, state }) => [key, generation, state])),
+      scheduleGeneration: generationOf(
+        schedules?.map((record) => [record.key, record.scheduleGeneration, record.state]),
+      ),
       configAutomationGeneration: generationOf(
         automations?.map(({ automationId, revision, decision }) => [automationId, revision, decision]),
       ),

@@ -1,0 +1,491 @@
+/**
+ * Where agents' calls of the IDE's tools arrive. A call is served only when the plugin's ledger proves that it was
+ * recorded for a live attempt of this very window. What a call starts ends with it, or with its attempt.
+ */
+import type {
+  IdeToolAttempt,
+  IdeToolCall,
+  IdeToolRow,
+  IdeVerificationAnswer,
+  IdeVerificationRequest,
+} from '#contracts/plugin-api/agents/ide-tools.ts';
+import {
+  IDE_TOOL_CATALOGUE,
+  IDE_TOOL_LIMITS,
+  IDE_TOOL_RESULT_SCHEMA,
+  type IdeToolCategory,
+  ideToolInputSchema,
+  type IdeToolResult,
+  ideToolWireName,
+  isIdeToolResult,
+} from '#contracts/shared/ai-tasks/ide/tools.ts';
+import type { IdeRefactoringResult } from '#contracts/shared/ai-tasks/refactoring/result.ts';
+import type { IdeVerification } from '#contracts/shared/ai-tasks/refactoring/values.ts';
+import { matchesPluginToolSchema } from '#contracts/shared/ai-tasks/tool-schema.ts';
+import type { Page } from '#contracts/shared/shell/index.ts';
+import { IdeToolError } from '#core/shared/ide/ide-tool-error.ts';
+import type { ShellPreview } from '../../developer/run/tasks/contract.ts';
+import type { LanguageServerManager } from '../../language-services/manager.ts';
+import type { GatewayAttempts } from '../../plugin-host/runtime/sidecars/gateway.ts';
+import { parseTaskLedger } from '../ledger/format.ts';
+import type { AgentWorkspaceLeases } from '../workspace/contract.ts';
+import { CopyServers, openAttemptCopy, type OpenedCopy } from './attempt-copy.ts';
+import type { PreparedIdeExecution } from './call.ts';
+import type { IdeToolCaller, IdeWorkspaceTools } from './contract.ts';
+import type { IdeExecutionContext, RetainDebug } from './debug/execution.ts';
+import { IdeToolDispatcher } from './dispatcher.ts';
+import { IdeRefactoringError } from './edits/errors.ts';
+import { type IdeExecutionPorts, prepareIdeExecution, shellPreviews } from './executions.ts';
+import { MAX_ATTEMPT_CALLS, MAX_RUNNING_CALLS } from './limits.ts';
+import { boundIdeToolData } from './reads/result-bounds.ts';
+import { ideToolReceipt, permissionsOf } from './receipts.ts';
+import type { RefactoringExecution } from './refactoring/execution.ts';
+import { IdeRefactoringExecutor } from './refactoring/executor.ts';
+import { captureIdeToolRoot } from './tool-root.ts';
+import { checkCopy } from './verification/copy-checks.ts';
+import { verifyForIde } from './verification/verifiers.ts';
+
+type EveryExecution = { readonly [Name in keyof IdeExecutionPorts]-?: NonNullable<IdeExecutionPorts[Name]> };
+
+export interface IdeWorkspacePorts extends EveryExecution {
+  readonly attempts: () => Promise<Pick<GatewayAttempts, 'own' | 'ownsTask'>>;
+  readonly leases: AgentWorkspaceLeases;
+  /** The plugin's ledger of the running call's project. */
+  readonly readLedger: (pluginId: string) => { readonly text: string | null };
+  /** The open folder that a task's workspace names, or null. */
+  readonly projectRoot: (ownerId: string, workspaceId: string) => string | null;
+  readonly languagesFor: (page: Page) => Promise<LanguageServerManager>;
+  readonly createCopyServers: (page: Page, origin: string, directory: string) => Promise<LanguageServerManager>;
+  readonly confirmShell: (page: Page, preview: ShellPreview) => Promise<boolean>;
+  /** Whether what a program printed, or held at a stop, may reach agents; null where the person decides each time. */
+  readonly runtimeContextAllowed: () => boolean | null;
+  readonly approveRuntimeContext: (page: Page, text: string, signal: AbortSignal) => Promise<boolean>;
+  /** Ends the debug sessions of agents. */
+  readonly disposeDebug: () => Promise<void>;
+}
+
+/** What outlives one call of an attempt. */
+interface AttemptState {
+  /** The recorded calls that were served: each is good for one. */
+  readonly used: Set<string>;
+  readonly servers: Map<string, CopyServers>;
+  readonly release: () => void;
+}
+
+const RUNTIME_TOOLS: readonly string[] = ['ide.runTests', 'ide.runTask', 'ide.debug.evaluate'];
+const WITHHELD = 'The output is not shared with agents';
+
+function keyOf(...parts: readonly (string | number)[]): string {
+  return JSON.stringify(parts);
+}
+
+function withoutOutput(result: IdeRefactoringResult): IdeRefactoringResult {
+  const bare = (report: IdeVerification): IdeVerification => ({
+    ...report,
+    build: { ...report.build, summary: WITHHELD },
+    tests: { ...report.tests, summary: WITHHELD, reasons: [] },
+  });
+  return {
+    ...result,
+    steps: result.steps.map((step) => ({ ...step, verification: bare(step.verification) })),
+    verification: bare(result.verification),
+  };
+}
+
+export class IdeWorkspaceComposition implements IdeWorkspaceTools {
+  readonly #ports: IdeWorkspacePorts;
+  readonly #active = new Map<string, AbortController>();
+  readonly #inFlight = new Set<Promise<unknown>>();
+  readonly #attempts = new Map<string, AttemptState>();
+  readonly #debugRetained = new Set<() => void>();
+  readonly #cleanups = new Set<Promise<void>>();
+  #hasCleanupFailed = false;
+  #isClosed = false;
+
+  constructor(ports: IdeWorkspacePorts) {
+    this.#ports = ports;
+  }
+
+  async catalogue(caller: IdeToolCaller, attempt: IdeToolAttempt): Promise<readonly IdeToolRow[]> {
+    this.#assertOpen();
+    await this.#assertOwned(caller, attempt);
+    const { task } = this.#recordOf(caller, attempt);
+    const permissions = permissionsOf(task.action);
+    const { signal } = caller;
+    return this.#dispatcher(caller)
+      .catalogue({ signal, permissions, isCurrent: () => !this.#isClosed })
+      .map(({ name, category }) => ({
+        name,
+        wireName: ideToolWireName(name),
+        category,
+        inputSchema: ideToolInputSchema(name),
+      }));
+  }
+
+  invoke(caller: IdeToolCaller, callId: string, call: IdeToolCall): Promise<IdeToolResult> {
+    return this.#run(caller, callId, (signal) => this.#invoke(caller, call, signal));
+  }
+
+  cancel({ ownerId, pluginId }: Pick<IdeToolCaller, 'ownerId' | 'pluginId'>, callId: string): boolean {
+    const running = this.#active.get(keyOf(ownerId, pluginId, callId));
+    running?.abort(new IdeToolError('ide_call_cancelled', 'The call was cancelled'));
+    return running !== undefined;
+  }
+
+  verify(caller: IdeToolCaller, callId: string, request: IdeVerificationRequest): Promise<IdeVerificationAnswer> {
+    return this.#run(caller, callId, (signal) => this.#verify(caller, request, signal));
+  }
+
+  /** Fails when a debug session of an agent may still be there. */
+  async dispose(): Promise<void> {
+    this.#isClosed = true;
+    const running = [...this.#inFlight];
+    for (const controller of this.#active.values())
+      controller.abort(new IdeToolError('ide_tools_closed', 'The tools end'));
+    for (const key of this.#attempts.keys()) this.#endAttempt(key);
+    for (const end of this.#debugRetained) end();
+    await Promise.allSettled(running);
+    this.#track(this.#ports.disposeDebug());
+    while (this.#cleanups.size > 0) await Promise.allSettled(this.#cleanups);
+    if (this.#hasCleanupFailed) throw new Error('ide_debug_cleanup_uncertain');
+  }
+
+  #assertOpen(): void {
+    if (this.#isClosed) throw new Error('ide_tools_closed');
+  }
+
+  async #run<Answer>(
+    { ownerId, pluginId, signal }: IdeToolCaller,
+    callId: string,
+    work: (signal: AbortSignal) => Promise<Answer>,
+  ): Promise<Answer> {
+    this.#assertOpen();
+    const key = keyOf(ownerId, pluginId, callId);
+    if (this.#active.has(key)) throw new Error('ide_call_id_used');
+    if (this.#active.size >= MAX_RUNNING_CALLS) throw new Error('ide_tools_busy');
+    const controller = new AbortController();
+    this.#active.set(key, controller);
+    const running = work(AbortSignal.any([signal, controller.signal]));
+    this.#inFlight.add(running);
+    try {
+      return await running;
+    } finally {
+      this.#inFlight.delete(running);
+      this.#active.delete(key);
+    }
+  }
+
+  async #assertOwned({ page, pluginId }: IdeToolCaller, attempt: IdeToolAttempt): Promise<void> {
+    const { taskId, attemptId, generation } = attempt;
+    const attempts = await this.#ports.attempts();
+    if (!attempts.ownsTask(page, pluginId, taskId, attemptId, generation)) {
+      throw new Error('ide_tool_attempt_unavailable');
+    }
+  }
+
+  /** The task's entry in the ledger, which must have the attempt. */
+  #recordOf({ pluginId }: IdeToolCaller, { taskId, attemptId, generation }: IdeToolAttempt) {
+    const { text } = this.#ports.readLedger(pluginId);
+    const records = text === null ? [] : parseTaskLedger(text).value.records;
+    const record = records.find(({ task }) => task.id === taskId && task.generation === generation);
+    const isAttempted = record?.attempts.some((each) => each.id === attemptId && each.generation === generation);
+    if (!record || !isAttempted) throw new Error('ide_tool_attempt_mismatch');
+    return record;
+  }
+
+  #projectRoot({ ownerId }: IdeToolCaller, workspaceId: string): string {
+    const root = this.#ports.projectRoot(ownerId, workspaceId);
+    if (root === null) throw new Error('ide_tool_project_unavailable');
+    return root;
+  }
+
+  #attemptState({ page, ownerId, pluginId }: IdeToolCaller, attempt: IdeToolAttempt, own: GatewayAttempts['own']) {
+    const { taskId, attemptId, generation } = attempt;
+    const key = keyOf(ownerId, pluginId, taskId, attemptId, generation);
+    const known = this.#attempts.get(key);
+    if (known) return known;
+    const release = own(page, pluginId, { taskId, attemptId, generation }, () => this.#endAttempt(key));
+    if (!release) throw new Error('ide_tool_attempt_unavailable');
+    const state: AttemptState = { used: new Set(), servers: new Map(), release };
+    this.#attempts.set(key, state);
+    return state;
+  }
+
+  #endAttempt(key: string): void {
+    const state = this.#attempts.get(key);
+    if (!state) return;
+    this.#attempts.delete(key);
+    state.release();
+    for (const servers of state.servers.values()) {
+      void servers.dispose().catch((error: unknown) => {
+        console.error("[agents] a copy's language servers could not be ended", error);
+      });
+    }
+  }
+
+  async #invoke(caller: IdeToolCaller, call: IdeToolCall, signal: AbortSignal): Promise<IdeToolResult> {
+    const { page, pluginId, installationId } = caller;
+    const { tool, args, taskId, attemptId, generation, projectId } = call;
+    const attempts = await this.#ports.attempts();
+    await this.#assertOwned(caller, call);
+    const { text } = this.#ports.readLedger(pluginId);
+    const receipt = ideToolReceipt({ text: text ?? '' }, call, call);
+    const state = this.#attemptState(caller, call, (...binding) => attempts.own(...binding));
+    if (state.used.has(receipt.id)) throw new Error('ide_tool_receipt_used');
+    if (receipt.count > MAX_ATTEMPT_CALLS) throw new Error('ide_tool_call_budget');
+    state.used.add(receipt.id);
+    const rootPath = this.#projectRoot(caller, projectId);
+
+    const category = IDE_TOOL_CATALOGUE[tool];
+    const { revision, permissions } = receipt;
+    const answer = (outcome: IdeToolResult['outcome'], truncated = false): IdeToolResult => ({
+      schema: IDE_TOOL_RESULT_SCHEMA,
+      tool,
+      category,
+      projectId,
+      taskId,
+      attemptId,
+      revision,
+      truncated,
+      outcome,
+    });
+    try {
+      if (!permissions.has(category)) {
+        throw new IdeToolError('ide_tool_permission_missing', 'The task does not allow this tool');
+      }
+      if (!matchesPluginToolSchema(args, ideToolInputSchema(tool))) {
+        throw new IdeToolError('ide_request_invalid', "The arguments do not fit the tool's schema");
+      }
+      const isShared = this.#ports.runtimeContextAllowed();
+      if (isShared === false && RUNTIME_TOOLS.includes(tool)) {
+        throw new IdeToolError('ide_runtime_context_denied', 'The person shares no output and no values with agents');
+      }
+      const owner = { pluginId, installationId };
+      const copy = category === 'read' ? null : await openAttemptCopy(this.#ports.leases, owner, { taskId, attemptId });
+      const isCopyOfProject = copy === null || copy.authority.held.workspaceId === projectId;
+      if (!isCopyOfProject) throw new IdeToolError('ide_tool_project_unavailable', 'The copy is of another project');
+      const isCurrent = (): boolean =>
+        !this.#isClosed &&
+        !signal.aborted &&
+        attempts.ownsTask(page, pluginId, taskId, attemptId, generation) &&
+        (copy?.authority.isCurrent() ?? true);
+      const context: IdeExecutionContext = {
+        signal,
+        projectId,
+        taskId,
+        attemptId,
+        revision,
+        permissions,
+        isCurrent,
+        rootPath,
+        refactoring:
+          copy && tool === 'ide.applyRefactoring'
+            ? await this.#refactoring(caller, state, copy, { rootPath, taskId, attemptId, revision, signal, isCurrent })
+            : undefined,
+      };
+      const { data, truncated } = await this.#dispatch(caller, call, context, copy).finally(() =>
+        context.refactoring?.languages.close(),
+      );
+      if (isShared === null && RUNTIME_TOOLS.includes(tool)) {
+        if (!(await this.#ports.approveRuntimeContext(page, JSON.stringify(data, null, 2), signal))) {
+          throw new IdeToolError('ide_runtime_context_denied', 'The person did not share the result');
+        }
+      }
+      caller.assertCurrent();
+      const result = answer({ ok: true, data }, truncated);
+      if (isIdeToolResult(result)) return result;
+      throw new IdeToolError('ide_result_budget', 'Tool result exceeds the structured data budget');
+    } catch (error) {
+      caller.assertCurrent();
+      return answer(failureOf(error, signal));
+    }
+  }
+
+  async #dispatch(
+    caller: IdeToolCaller,
+    call: IdeToolCall,
+    context: IdeExecutionContext,
+    copy: OpenedCopy | null,
+  ): Promise<{ readonly data: unknown; readonly truncated: boolean }> {
+    const { tool, args } = call;
+    const request = { tool, args };
+    const root = await captureIdeToolRoot(context.rootPath);
+    const languages = IDE_TOOL_CATALOGUE[tool] === 'read' ? await this.#ports.languagesFor(caller.page) : undefined;
+    const dispatcher = this.#dispatcher(caller, { attempt: call, context, copy, languages });
+    const category: IdeToolCategory = IDE_TOOL_CATALOGUE[tool];
+    if (category === 'read') return await dispatcher.read(request, context, root);
+    if (category === 'execute') {
+      // Its parts may stand in it twice.
+      const value: unknown = JSON.parse(JSON.stringify(await dispatcher.execute(request, context, root)));
+      return boundIdeToolData(value, IDE_TOOL_LIMITS.items);
+    }
+    const result = await dispatcher.refactor(request, context, root);
+    return { data: this.#ports.runtimeContextAllowed() === true ? result : withoutOutput(result), truncated: false };
+  }
+
+  #dispatcher(
+    { page, pluginId }: IdeToolCaller,
+    call?: {
+      readonly attempt: IdeToolAttempt;
+      readonly context: IdeExecutionContext;
+      readonly copy: OpenedCopy | null;
+      readonly languages: LanguageServerManager | undefined;
+    },
+  ): IdeToolDispatcher {
+    const languages = (): LanguageServerManager => {
+      if (!call?.languages) throw new IdeToolError('ide_request_invalid', 'The tool does not read');
+      return call.languages;
+    };
+    return new IdeToolDispatcher({
+      prepareExecution: async (request) => {
+        if (!call) throw new IdeToolError('ide_request_invalid', 'Nothing is called');
+        const { context, copy } = call;
+        const retain = await this.#debugRetention(page, pluginId, call.attempt);
+        return await prepareIdeExecution(this.#ports, page, request, context, copy?.directory ?? null, retain);
+      },
+      confirmShell: async (prepared: PreparedIdeExecution) => {
+        const preview = shellPreviews.get(prepared);
+        return preview !== undefined && (await this.#ports.confirmShell(page, preview));
+      },
+      refactoring: new IdeRefactoringExecutor(),
+      languages: {
+        lend: () => languages().lend(),
+        serves: (document) => languages().serves(document),
+        workspaceSymbols: (query, limit) => languages().workspaceSymbols(query, limit),
+      },
+    });
+  }
+
+  async #refactoring(
+    { page, pluginId, installationId }: IdeToolCaller,
+    state: AttemptState,
+    { leaseId, directory, authority }: OpenedCopy,
+    call: Pick<IdeExecutionContext, 'rootPath' | 'taskId' | 'attemptId' | 'revision' | 'signal' | 'isCurrent'>,
+  ): Promise<RefactoringExecution> {
+    const { rootPath, taskId, attemptId, revision, signal, isCurrent } = call;
+    const servers =
+      state.servers.get(directory) ?? new CopyServers(() => this.#ports.createCopyServers(page, rootPath, directory));
+    state.servers.set(directory, servers);
+    const languages = await servers.lend();
+    const copy = { originRoot: rootPath, directory, taskId, attemptId, signal, isCurrent };
+    return {
+      files: this.#ports.leases,
+      owner: { pluginId, installationId },
+      leaseId,
+      root: directory,
+      originRoot: rootPath,
+      taskId,
+      attemptId,
+      revision,
+      signal,
+      isCurrent,
+      changed: authority.renew,
+      languages: languages.loan,
+      verify: (changed, isWhole) => checkCopy(this.#checks(page), copy, languages, changed, revision, isWhole),
+    };
+  }
+
+  #checks(page: Page) {
+    const { tests, tasks, execute, confirmShell } = this.#ports;
+    return {
+      tests: () => tests(page),
+      tasks: () => tasks(page),
+      execute,
+      confirmShell: (preview: ShellPreview) => confirmShell(page, preview),
+    };
+  }
+
+  #track(cleanup: Promise<void>): void {
+    const tracked = cleanup
+      .catch((error: unknown) => {
+        this.#hasCleanupFailed = true;
+        console.error("[agents] an agent's debug session may still run", error);
+      })
+      .finally(() => this.#cleanups.delete(tracked));
+    this.#cleanups.add(tracked);
+  }
+
+  /** Keeps a debug session until its attempt ends, or all of this. */
+  async #debugRetention(page: Page, pluginId: string, attempt: IdeToolAttempt): Promise<RetainDebug> {
+    const { taskId, attemptId, generation } = attempt;
+    const attempts = await this.#ports.attempts();
+    return (cleanup) => {
+      let release: (() => void) | null = null;
+      const end = (): void => {
+        if (!this.#debugRetained.delete(end)) return;
+        release?.();
+        this.#track(cleanup());
+      };
+      release = attempts.own(page, pluginId, { taskId, attemptId, generation }, end);
+      if (!release) throw new IdeToolError('ide_tool_attempt_unavailable', 'Debug attempt ended during retention');
+      this.#debugRetained.add(end);
+    };
+  }
+
+  async #verify(
+    caller: IdeToolCaller,
+    request: IdeVerificationRequest,
+    signal: AbortSignal,
+  ): Promise<IdeVerificationAnswer> {
+    const { page, pluginId, installationId } = caller;
+    const { taskId, attemptId, verifier } = request;
+    const { leases, profileOwner, environment } = this.#ports;
+    const unavailable = (reasonCode: string): IdeVerificationAnswer => ({
+      verifier,
+      outcome: 'unavailable',
+      reasonCode,
+    });
+    const { task } = this.#recordOf(caller, request);
+    const originRoot = this.#projectRoot(caller, task.workspaceId);
+    const owner = { pluginId, installationId };
+    const lease = await leases.reattach(owner, { taskId, attemptId });
+    if (!lease.ok) return unavailable(lease.code);
+    const { leaseId, review } = lease.value;
+    const named = 'artifactDigest' in request ? request.artifactDigest : null;
+    const artifactDigest = named ?? review?.changeSetDigest ?? null;
+    if (artifactDigest === null) return unavailable('ide_verification_lease_unavailable');
+    const authority = await leases.ideVerificationAuthority(owner, leaseId, artifactDigest).catch(() => null);
+    if (authority?.workspaceId !== task.workspaceId) return unavailable('ide_verification_lease_unavailable');
+    const current = (): void => {
+      signal.throwIfAborted();
+      caller.assertCurrent();
+      if (this.#isClosed || !authority.isCurrent()) throw new Error('ide_verification_stale');
+    };
+    const ports = {
+      ...this.#checks(page),
+      leases,
+      profileOwner: () => profileOwner(page, originRoot),
+      environment: () => environment(page, originRoot),
+      serversOf: (directory: string) =>
+        new CopyServers(() => this.#ports.createCopyServers(page, originRoot, directory)),
+    };
+    const attempt = {
+      leases,
+      owner,
+      leaseId,
+      originRoot,
+      taskId,
+      attemptId,
+      artifactDigest,
+      signal,
+      current,
+      authority,
+    };
+    return await verifyForIde(ports, attempt, request);
+  }
+}
+
+function failureOf(error: unknown, signal: AbortSignal): IdeToolResult['outcome'] {
+  const reason: unknown = signal.aborted ? signal.reason : error;
+  const isCoded = reason instanceof IdeToolError || reason instanceof IdeRefactoringError;
+  const text = reason instanceof Error ? reason.message : String(reason);
+  const isCode = /^[a-z][a-z0-9_]{2,127}$/.test(text);
+  const code = isCoded ? reason.code : signal.aborted ? 'ide_call_cancelled' : isCode ? text : 'ide_tool_failed';
+  return {
+    ok: false,
+    code,
+    message: Buffer.from(text)
+      .subarray(0, IDE_TOOL_LIMITS.textBytes / 2)
+      .toString('utf8'),
+  };
+}

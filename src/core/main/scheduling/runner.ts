@@ -1,0 +1,266 @@
+/** Turns what is due into runs, and what came of them into the journal. */
+import type { PluginScheduleRunToken } from '#contracts/plugin-api/schedules/deliveries.ts';
+import type { PluginScheduleOutcome } from '#contracts/plugin-api/schedules/runs.ts';
+import { refusedSchedule, type PluginScheduleJournal, type ScheduleWriteResult } from './journal.ts';
+import { PLUGIN_SCHEDULE_CODES as CODES, PLUGIN_SCHEDULE_LIMITS as LIMITS } from './limits.ts';
+import { planScheduleOccurrence } from './occurrences.ts';
+import { mintScheduleId } from './record-key.ts';
+import type { ScheduleRunClosure } from './run-history.ts';
+import { applyRunOutcome, isDispatchable, settledState } from './run-outcome.ts';
+import type { PluginScheduleRecord } from './schedule-record.ts';
+
+export interface LiveScheduleRun {
+  readonly runId: string;
+  readonly key: string;
+  readonly pluginId: string;
+  readonly ownerId: string;
+  readonly ordinal: number;
+  readonly startedAtMs: number;
+  /** Starting the plugin counts against it. */
+  readonly expiresAtMs: number;
+  readonly scheduleGeneration: number;
+  readonly consentGeneration: number;
+}
+
+export type ScheduleDispatch =
+  | {
+      readonly kind: 'run';
+      readonly token: PluginScheduleRunToken;
+      readonly record: PluginScheduleRecord;
+      readonly occurrence: PluginScheduleRunToken['occurrence'];
+      readonly scheduledForMs?: number;
+    }
+  /** Recorded, and nothing runs. */
+  | { readonly kind: 'settled'; readonly record: PluginScheduleRecord }
+  /** Nothing changed: the occurrence is still owed. */
+  | { readonly kind: 'refused'; readonly code: string };
+
+function refused(code: string): ScheduleDispatch {
+  return { kind: 'refused', code };
+}
+
+/** The record was disabled, fenced or enabled anew while the run worked. */
+function isFenced(run: LiveScheduleRun, record: PluginScheduleRecord): boolean {
+  return run.scheduleGeneration !== record.scheduleGeneration || run.consentGeneration !== record.consentGeneration;
+}
+
+export class PluginScheduleRunner {
+  readonly #journal: PluginScheduleJournal;
+  readonly #instanceId: string;
+  readonly #observer: ((closure: ScheduleRunClosure) => void) | undefined;
+  /** One for each record. */
+  readonly #live = new Map<string, LiveScheduleRun>();
+
+  constructor(journal: PluginScheduleJournal, instanceId = 'this', observer?: (closure: ScheduleRunClosure) => void) {
+    this.#journal = journal;
+    this.#instanceId = instanceId;
+    this.#observer = observer;
+  }
+
+  get live(): readonly LiveScheduleRun[] {
+    return [...this.#live.values()];
+  }
+
+  isLive(key: string): boolean {
+    return this.#live.has(key);
+  }
+
+  dispatch(key: string, ownerId: string, now: number, consentGeneration?: number): ScheduleDispatch {
+    return this.#durably(key, () => {
+      const record = this.#journal.get(key);
+      if (!record) return refused(CODES.notEnabled);
+      const code = this.gate(record, consentGeneration);
+      if (code !== null) return refused(code);
+      const plan = planScheduleOccurrence(record, now);
+      if (plan.kind === 'idle') return refused(CODES.notEnabled);
+      if (plan.kind === 'exhausted') return settled(this.#journal.pause(key, CODES.revisionExhausted));
+      if (plan.kind === 'run') {
+        return this.start(record, ownerId, now, plan.ordinal, plan.occurrence, plan.scheduledForMs);
+      }
+      return settled(
+        this.#journal.commit({
+          ...record,
+          lastSettledOrdinal: plan.throughOrdinal,
+          lastSettledAtMs: now,
+          pending: false,
+          state: 'scheduled',
+          ...(plan.reason === 'too-late' && { lastOutcomeCode: CODES.noWindow }),
+          revision: mintScheduleId(),
+        }),
+      );
+    });
+  }
+
+  /** A run that a person asked for. It takes the place of no other. */
+  runNow(key: string, ownerId: string, now: number): ScheduleDispatch {
+    return this.#durably(key, () => {
+      const record = this.#journal.get(key);
+      if (!record) return refused(CODES.notEnabled);
+      const code = this.gate(record);
+      return code === null ? this.start(record, ownerId, now, record.lastSettledOrdinal, 'run-now') : refused(code);
+    });
+  }
+
+  /** Why the record may not run now. */
+  gate(record: PluginScheduleRecord, consentGeneration?: number): string | null {
+    const { key, state } = record;
+    if (state === 'paused') return CODES.paused;
+    if (state === 'unavailable') return CODES.unavailable;
+    if (state === 'disabled') return CODES.notEnabled;
+    // Another process may run it.
+    if (state === 'running' || this.#live.has(key)) return CODES.runInFlight;
+    if (consentGeneration !== undefined && consentGeneration !== record.consentGeneration) return CODES.fenced;
+    return this.#live.size >= LIMITS.maxConcurrentRuns ? CODES.capacity : null;
+  }
+
+  start(
+    record: PluginScheduleRecord,
+    ownerId: string,
+    now: number,
+    ordinal: number,
+    occurrence: PluginScheduleRunToken['occurrence'],
+    scheduledForMs?: number,
+  ): ScheduleDispatch {
+    if (!isDispatchable(record)) return refused(CODES.notEnabled);
+    const { key, pluginId, installationId, taskId, declarationDigest, rootGrantId, operations } = record;
+    const { scheduleGeneration, consentGeneration } = record;
+    const runId = mintScheduleId();
+    const expiresAtMs = now + record.timeoutMs;
+    const generations = { scheduleGeneration, consentGeneration };
+    const running: PluginScheduleRecord = {
+      ...record,
+      state: 'running',
+      pending: false,
+      instance: this.#instanceId,
+      revision: mintScheduleId(),
+    };
+    this.#journal.commit(running);
+    this.#live.set(key, { runId, key, pluginId, ownerId, ordinal, startedAtMs: now, expiresAtMs, ...generations });
+    const token = Object.freeze({
+      runId,
+      recordKey: key,
+      installationId,
+      taskId,
+      runOrdinal: ordinal,
+      occurrence,
+      ...generations,
+      declarationDigest,
+      rootGrantId,
+      operations,
+      expiresAtMs,
+    });
+    const due = scheduledForMs === undefined ? {} : { scheduledForMs };
+    return { kind: 'run', token, record: running, occurrence, ...due };
+  }
+
+  /** The answer of a run. One that was overtaken changes nothing. */
+  settle(runId: string, outcome: PluginScheduleOutcome, now: number, code?: string): ScheduleWriteResult {
+    const run = this.live.find((live) => live.runId === runId);
+    if (!run) return refusedSchedule(CODES.fenced, 'no such live run');
+    this.#live.delete(run.key);
+    return this.#journal.transact(() => {
+      const record = this.#journal.get(run.key);
+      if (!record) return refusedSchedule(CODES.notEnabled, 'no such record');
+      if (isFenced(run, record)) {
+        this.observeClosed(run, record, outcome, now, CODES.fenced);
+        return refusedSchedule(CODES.fenced, 'the run was fenced while it worked');
+      }
+      this.observeClosed(run, record, outcome, now, code);
+      return this.#applied(record, run, outcome, now, code);
+    });
+  }
+
+  /** Ends a run that will never report. Where the attempt doesn't count, its occurrence is still owed. */
+  close(key: string, outcome: PluginScheduleOutcome, code: string, now: number, countAttempt: boolean): void {
+    const run = this.#live.get(key);
+    this.#live.delete(key);
+    if (!run) return;
+    this.#journal.transact(() => {
+      const record = this.#journal.get(key);
+      if (!record) return;
+      const fenced = isFenced(run, record);
+      this.observeClosed(run, record, outcome, now, fenced ? CODES.fenced : code);
+      if (fenced) return;
+      if (countAttempt) {
+        this.#applied(record, run, outcome, now, code);
+        return;
+      }
+      this.#journal.commit({
+        ...record,
+        state: settledState(record),
+        lastOutcome: outcome,
+        lastOutcomeCode: code,
+        lastSettledAtMs: now,
+        revision: mintScheduleId(),
+      });
+    });
+  }
+
+  observeClosed(
+    { runId, key, ordinal, startedAtMs }: LiveScheduleRun,
+    { pluginId, taskId }: PluginScheduleRecord,
+    outcome: PluginScheduleOutcome,
+    now: number,
+    code?: string,
+  ): void {
+    const closure = { runId, key, pluginId, taskId, ordinal, startedAtMs, endedAtMs: now, outcome };
+    try {
+      this.#observer?.(code === undefined ? closure : { ...closure, code });
+    } catch (error) {
+      console.warn('[schedule] a run was not observed:', error);
+    }
+  }
+
+  /** The window is gone, or shows another project. */
+  releaseOwner(ownerId: string, now: number): void {
+    for (const run of this.live)
+      if (run.ownerId === ownerId) this.close(run.key, 'aborted', CODES.noWindow, now, false);
+  }
+
+  reapExpired(now: number): void {
+    for (const { key, expiresAtMs } of this.live) {
+      if (expiresAtMs <= now) this.close(key, 'outcome_unknown', CODES.deadline, now, true);
+    }
+  }
+
+  nextExpiryMs(): number | null {
+    return this.#live.size === 0 ? null : Math.min(...this.live.map(({ expiresAtMs }) => expiresAtMs));
+  }
+
+  forget(installationId: string, now: number): number {
+    return this.#journal.transact(() => {
+      for (const { key } of this.live) {
+        if (this.#journal.get(key)?.installationId === installationId) {
+          this.close(key, 'aborted', CODES.notEnabled, now, false);
+        }
+      }
+      return this.#journal.drop((record) => record.installationId === installationId);
+    });
+  }
+
+  #applied(
+    record: PluginScheduleRecord,
+    run: LiveScheduleRun,
+    outcome: PluginScheduleOutcome,
+    now: number,
+    code?: string,
+  ): ScheduleWriteResult {
+    const revisions = [mintScheduleId(), mintScheduleId()] as const;
+    return this.#journal.commit(applyRunOutcome(record, run, outcome, now, revisions, code));
+  }
+
+  /** A run that couldn't be written down never began. */
+  #durably(key: string, start: () => ScheduleDispatch): ScheduleDispatch {
+    const before = this.#live.get(key);
+    try {
+      return this.#journal.transact(start);
+    } catch (error) {
+      if (!before) this.#live.delete(key);
+      throw error;
+    }
+  }
+}
+
+function settled(result: ScheduleWriteResult): ScheduleDispatch {
+  return result.outcome === 'written' ? { kind: 'settled', record: result.record } : refused(CODES.notEnabled);
+}

@@ -1,0 +1,49 @@
+import type { PluginScheduleDelivery } from '#contracts/plugin-api/schedules/deliveries.ts';
+import type { PluginScheduleReport } from '#contracts/plugin-api/schedules/runs.ts';
+import type { PluginHostFeature } from '../../plugin-host/feature.ts';
+import type { PluginHost } from '../../plugin-host/host.ts';
+import type { WorkbenchServices } from '../features/contract.ts';
+
+type Outcome = Omit<PluginScheduleReport, 'runId'>;
+
+/** Runs plugins' background tasks while the window's plugins are up. */
+export function composeSchedules({ hostApi }: WorkbenchServices, host: PluginHost): PluginHostFeature {
+  let isUp = false;
+
+  async function outcomeOf({ pluginId, token, descriptor }: PluginScheduleDelivery): Promise<Outcome> {
+    const { taskId, expiresAtMs } = token;
+    try {
+      await host.passes.ownerReady(pluginId);
+    } catch {
+      return { outcome: 'not_started', code: 'schedule_plugin_unavailable' };
+    }
+    const runtime = host.runtimes.workers.get(pluginId)?.runtime;
+    if (!runtime?.active) return { outcome: 'not_started', code: 'schedule_plugin_unavailable' };
+    try {
+      await runtime.invokeSchedule(taskId, descriptor, expiresAtMs);
+      return { outcome: 'succeeded' };
+    } catch {
+      if (Date.now() >= expiresAtMs) return { outcome: 'outcome_unknown', code: 'schedule_deadline' };
+      return runtime.active
+        ? { outcome: 'failed', code: 'schedule_task_failed' }
+        : { outcome: 'aborted', code: 'schedule_plugin_stopped' };
+    }
+  }
+  const participant = {
+    run: async (delivery: PluginScheduleDelivery): Promise<PluginScheduleReport> => ({
+      runId: delivery.token.runId,
+      ...(await outcomeOf(delivery)),
+    }),
+  };
+
+  return {
+    ports: { schedules: () => (isUp ? participant : undefined) },
+    afterFirstFrame() {
+      isUp = true;
+      // What is due need not wait for the next renewal, which also makes up for a failure.
+      hostApi.scheduleCandidacy().catch(() => undefined);
+    },
+    suspended: () => void (isUp = false),
+    stopping: () => void (isUp = false),
+  };
+}

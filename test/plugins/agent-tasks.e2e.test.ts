@@ -1,0 +1,135 @@
+/** Agents' tasks in the whole application: who works on them, who sees them, and how several instances share them. */
+import { expect, test } from 'vitest';
+import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { action, tool } from '#core/renderer/plugin-host/agents/contributions/testing.ts';
+import { type Application, startApplication } from '../driver/application.ts';
+import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { bundleSamplePlugin } from './bundle.ts';
+
+const PATIENT = { timeout: 60_000 };
+type Bridged = { readonly vorn: HostApi };
+
+/** An installed plugin whose action stands to choice. */
+async function helper(name: string, parent: string): Promise<string> {
+  const id = `sample.${name.toLowerCase()}`;
+  const agentContributions = [tool('look'), { ...action('help', `${id}/look@1`), title: `Help of ${name}` }];
+  const changes = { id, name: { literal: name }, contributes: { agentContributions } };
+  return (await bundleSamplePlugin('helper', parent, changes as never)).folder;
+}
+
+/** A sample's panel in one instance. */
+class Panel {
+  readonly application: Application;
+  readonly #name: string;
+
+  constructor(application: Application, name: string) {
+    this.application = application;
+    this.#name = name;
+  }
+
+  async open(control: string): Promise<this> {
+    const { page } = this.application;
+    const shown = page.getByRole('button', { name: control, exact: true });
+    // The last session may have left the panel open: then the first press closes it.
+    for (let isShown = false; !isShown;) {
+      await page.getByRole('button', { name: this.#name, exact: true }).first().click(PATIENT);
+      isShown = await shown.waitFor({ timeout: 15_000 }).then(
+        () => true,
+        () => false,
+      );
+    }
+    return this;
+  }
+
+  async press(name: string): Promise<void> {
+    await this.application.page.getByRole('button', { name, exact: true }).click(PATIENT);
+  }
+
+  async says(text: string): Promise<void> {
+    const status = this.application.page.getByRole('status', { name: this.#name, exact: true });
+    await expect.poll(() => status.textContent(), PATIENT).toContain(text);
+  }
+
+  async create(title: string): Promise<void> {
+    await this.application.page.getByLabel('Title', { exact: true }).fill(title);
+    await this.press('Create');
+  }
+
+  /** Also once other windows' changes have come. */
+  async tasks(...lines: string[]): Promise<void> {
+    const list = this.application.page.getByLabel('Tasks', { exact: true }).getByRole('paragraph');
+    const read = async (): Promise<string[]> =>
+      (await list.allTextContents()).map((text) => text.split('Start ')[0]!).toSorted();
+    await expect.poll(read, PATIENT).toEqual(lines);
+  }
+}
+
+async function samples() {
+  const parent = makeFolder();
+  const builtin = await Promise.all(['desk', 'clerk'].map((name) => bundleSamplePlugin(name, parent)));
+  const installedPackages = await Promise.all(['Left', 'Right'].map((name) => helper(name, parent)));
+  return { builtinPackages: builtin.map(({ folder }) => folder), installedPackages };
+}
+
+test('the person chooses who works on tasks, and which plugins see them', { timeout: 300_000 }, async () => {
+  await using application = await startApplication({ folder: makeProject({ 'a.txt': 'one\n' }), ...(await samples()) });
+  const { page } = application;
+  for (const id of ['sample.left', 'sample.right']) {
+    await page.evaluate((plugin) => (globalThis as unknown as Bridged).vorn.pluginsSetEnabled(plugin, true), id);
+  }
+  const desk = await new Panel(application, 'Desk').open('Choose');
+  await desk.create('First');
+  await desk.says('agent_requirement_unselected');
+  await desk.press('Choose');
+  await application.takePicture('agent-provider');
+  await page.getByRole('option', { name: 'Help of Right' }).click(PATIENT);
+  await desk.says('"changed":true');
+  await desk.create('First');
+  await desk.tasks('First is created');
+  // The plugin that was chosen starts with the first call of its tool.
+  await desk.press('Ask the worker');
+  await desk.says('sample.right has looked');
+
+  await desk.press('Open First');
+  await page.getByText('This is task-').waitFor(PATIENT);
+
+  const clerk = await new Panel(application, 'Clerk').open('Ask for tasks');
+  await clerk.says('consent_operation_missing');
+  await clerk.press('Ask for tasks');
+  await application.takePicture('agent-task-consent', await application.dialog());
+  await application.answer('Allow');
+  await clerk.says('Sees: ');
+  await desk.open('Choose');
+  await desk.press('Share First');
+  await application.answer('View only');
+  await desk.says('"role":"viewer"');
+  await clerk.open('Ask for tasks');
+  await clerk.says('Sees: First');
+});
+
+test('two instances share the tasks of a project, and a deleted one stays deleted', { timeout: 300_000 }, async () => {
+  const folder = makeProject({ 'a.txt': 'one\n' });
+  const home = makeFolder();
+  const { builtinPackages, installedPackages } = await samples();
+  await using first = await startApplication({ folder, home, builtinPackages, installedPackages });
+  await first.page.evaluate(() => (globalThis as unknown as Bridged).vorn.pluginsSetEnabled('sample.left', true));
+  const desk = await new Panel(first, 'Desk').open('Choose');
+  await desk.press('Choose');
+  await first.page.getByRole('option', { name: 'Help of Left' }).click(PATIENT);
+  await desk.says('"changed":true');
+  await desk.create('One');
+  await desk.create('Two');
+  await desk.tasks('One is created', 'Two is created');
+  await first.kill();
+  await first.start();
+  await desk.open('Choose');
+  await desk.tasks('One is created', 'Two is created');
+
+  await using second = await startApplication({ folder, home, builtinPackages });
+  const other = await new Panel(second, 'Desk').open('Choose');
+  await other.tasks('One is created', 'Two is created');
+  await desk.press('Delete One');
+  await other.press('Start Two');
+  await desk.tasks('Two is running');
+  await other.tasks('Two is running');
+});

@@ -1,0 +1,39 @@
+/**
+ * The sample's agent. It does what the project's file "agent-script.json" says: for each command of the workbench a
+ * `report`, and for those that prepare a change the `files` with their new texts, null for one to delete. In a report
+ * a text "$request.origin.revision" stands for that member of the request, and "$revision" for the subject's revision.
+ */
+import type { IdeAssistantRequest } from '#contracts/plugin-api/agents/ide-assistants.ts';
+import type { Call } from '../client.ts';
+
+// oxlint-disable-next-line typescript/no-explicit-any
+type Loose = any;
+
+export interface ScriptedWork {
+  readonly report: Loose;
+  readonly files?: Readonly<Record<string, string | null>>;
+  /** A plan of refactoring that the workbench's tools carry out in the agent's copy. */
+  readonly plan?: Loose;
+  readonly delayMs?: number;
+}
+
+export async function scriptedWork(call: Call, root: unknown, command: string): Promise<ScriptedWork> {
+  const file = await call('fs.readTextIn', root, 'agent-script.json');
+  const work = JSON.parse(typeof file === 'string' ? file : file.text)[command];
+  if (!work) throw new Error(`the script has nothing for ${command}`);
+  return work;
+}
+
+/** With what it refers to in the place of each reference. */
+export function filledIn(value: Loose, request: IdeAssistantRequest, revision: string): Loose {
+  if (value === '$revision') return revision;
+  if (typeof value === 'string' && value.startsWith('$request.')) {
+    return value
+      .slice('$request.'.length)
+      .split('.')
+      .reduce((found: Loose, name) => found?.[name], request);
+  }
+  if (Array.isArray(value)) return value.map((each) => filledIn(each, request, revision));
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, filledIn(each, request, revision)]));
+}

@@ -1,0 +1,88 @@
+/** Hands out tasks to whoever the person chose for them, and shows them. Their titles are their keys. */
+import { plugin, type Call, type Invocation } from '../client.ts';
+import { createViews, h, type View, type ViewNode } from '../view-builder.ts';
+
+// oxlint-disable-next-line typescript/no-explicit-any
+type Loose = any;
+
+export const activate = plugin((client) => {
+  const { call, on, agentContribution } = client;
+  const views = createViews(client);
+  let view: View | undefined;
+  let tasks: Loose[] = [];
+  let last = 'Ready';
+  let title = '';
+
+  /** Decided for the action that the person chose. */
+  async function admission(): Promise<Loose> {
+    const { entries, reason } = await call('agents.project', 'worker');
+    if (entries.length === 0) throw new Error(reason);
+    return (await call('agents.admit', 'worker', entries[0].ref)).admission;
+  }
+
+  function button(label: string, slot: string, work: (own: Call) => Promise<unknown>): ViewNode {
+    const click = async (_data: unknown, invocation: Invocation): Promise<void> => {
+      const answer = await work(invocation.call).catch((error: Error) => error.message);
+      last = `${label}: ${JSON.stringify(answer ?? 'done')}`;
+      await refresh();
+    };
+    return h('button', { class: 'v-btn', on: { click: [click, { actionSlots: [slot] }] } }, label);
+  }
+
+  const rows = (): ViewNode[] =>
+    tasks.map((task) => {
+      const command = (type: string) => (own: Call) =>
+        own('agents.tasks.command', task.task, { type, expectedRevision: task.revision });
+      return h(
+        'p',
+        {},
+        `${task.title} is ${task.state}`,
+        button(`Start ${task.title}`, 'dialog', command('start')),
+        button(`Delete ${task.title}`, 'dialog', command('delete')),
+        button(`Open ${task.title}`, 'dialog', (own) => own('agents.tasks.open', task.task)),
+        button(`Share ${task.title}`, 'dialog', (own) =>
+          own('agents.tasks.share', task.title, { kind: 'review', title: task.title }),
+        ),
+      );
+    });
+
+  async function refresh(): Promise<void> {
+    ({ tasks } = await call('agents.tasks.list'));
+    view?.fill('tasks', ...rows());
+    view?.fill('last', last);
+  }
+
+  on('agent-task-changed', refresh);
+  agentContribution('tasks', ({ message: { input } }) => {
+    const { open } = input as Loose;
+    if (!open) throw new Error('The sample only shows tasks');
+    return { schemaVersion: 1, view: 'task', params: { taskId: open.taskId } };
+  });
+  views.define('tab', 'task', (tab) => tab.draw(h('p', {}, `This is ${tab.mount.instance.params.taskId}`)));
+  views.panel('desk', async (panel) => {
+    view = panel;
+    panel.draw(
+      h('p', { as: 'last', role: 'status', 'aria-label': 'Desk' }),
+      h('input', {
+        class: 'v-input',
+        'aria-label': 'Title',
+        on: { input: ({ value }: Loose) => void (title = value) },
+      }),
+      button('Choose', 'picker', (own) => own('agents.chooseProviders', 'worker')),
+      button('Create', 'agent-task-create', async (own) => {
+        await own('agents.tasks.create', await admission(), { kind: 'review', title }, { idempotencyKey: title });
+      }),
+      button('Ask the worker', 'dialog', async () => {
+        const { leaseId } = await call('agents.attempt', await admission());
+        const { entries } = await call('agents.project', 'worker');
+        const [owner] = entries[0].canonicalId.split('/');
+        const answer = await call('agents.invokeDependency', leaseId, `${owner}/look`, 'invoke', null);
+        await call('agents.releaseLease', leaseId);
+        return answer.content[0].text;
+      }),
+      h('div', { as: 'tasks', role: 'list', 'aria-label': 'Tasks' }),
+    );
+    await call('agents.tasks.watch', true);
+    await refresh();
+  });
+});
