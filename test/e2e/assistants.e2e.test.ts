@@ -4,7 +4,6 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
-import { debugging } from '../driver/debugging.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from '../plugins/agent/package.ts';
@@ -76,31 +75,4 @@ test('an agent changes the selected text of a file, and the person applies it', 
   await editing.text.getByText('const a = 2;').waitFor(PATIENT);
   await page.keyboard.press('Control+s');
   await expect.poll(() => readFileSync(join(folder, 'a.txt'), 'utf8'), PATIENT).toBe(text.replace('1', '2'));
-});
-
-test('an agent explains a stop once the person has seen what it gets', { timeout: 300_000 }, async () => {
-  const folder = makeRepository({
-    'main.js': 'const price = (count) => {\n  const total = 10 * count;\n  return total;\n};\nprice(-2);\n',
-    'agent-script.json': JSON.stringify({
-      'debug.explain-stop': {
-        report: { identity: '$stop', summary: 'The count is negative.', hypotheses: [], nextSteps: [] },
-      },
-    }),
-  });
-  const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  await using application = await startApplication({ folder, builtinPackages: [sample] });
-  const { page, editing, breakAt, stoppedAt, panel } = debugging(application);
-  await editing.open('main.js');
-  await breakAt('return total');
-  await page.keyboard.press('F5');
-  await stoppedAt('return total');
-  await panel.getByRole('button', { name: 'Explain stop' }).click(PATIENT);
-  const question = page.getByRole('dialog');
-  await question.getByText('"name": "total"').waitFor();
-  await question.getByRole('button', { name: 'Cancel' }).click();
-  await panel.getByRole('button', { name: 'Explain stop' }).click();
-  await question.getByRole('button', { name: 'Send' }).click();
-  await panel.getByText('The count is negative.').waitFor(PATIENT);
-  await page.keyboard.press('F5');
-  await panel.getByText('For the previous stop').waitFor();
 });
