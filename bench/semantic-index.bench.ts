@@ -41,7 +41,9 @@ const bench: Bench = async (compare) => {
   try {
     await compare({
       name: 'searching 20,000 symbols by meaning',
-      run: async () => void (await index.search('anything', new AbortController().signal)),
+      async run() {
+        await index.search('anything', new AbortController().signal);
+      },
       peer: { name: 'a bare scan', run: () => void bareScan(vectors, Float32Array.from(query)) },
       atMost: { ratio: 3 },
     });
