@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { plainAssistantFailure } from './failure-text.ts';
+
+setLanguage('en');
 
 test.each([
   ['ide_action_source_stale', /^What the agent was asked about has changed/],
