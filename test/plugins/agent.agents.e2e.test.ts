@@ -8,6 +8,7 @@ import { startModelServer, type ModelServer, type ModelStep } from '#test/agents
 import { agentEnvironment, agentToolsIn, hasRealTools } from '#test/agents/tools.ts';
 import { startApplication, type Application } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { clickNotice, noticesIn } from '../driver/notices.ts';
 import { processesWith } from '../driver/processes.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
@@ -132,11 +133,23 @@ test(
     await agents.says('Talk', 'From the queue.');
     await agents.says('Session', 'awaiting-input, sound');
     expect(await agents.part('Session').textContent()).not.toContain(' 0 micros');
+    expect(model.requests.at(-1)!.body['model']).toContain('sonnet');
+    const talk = await agents.part('Talk').textContent();
+    expect(talk!.split('tool: ')).toHaveLength(4);
 
     model.next({ text: ['Slowly ', 'done.'], pauseMs: 4000 }, ...Array.from({ length: 12 }, () => ({ status: 401 })));
     await agents.send('Take your time');
     await agents.send('Without a login', 'Queue');
+    const [window] = await application.person.windows();
+    await application.person.minimize(window!);
     await agents.says('Session', 'failed, claude_authentication_failed');
+    const driver = application.page.context().browser()!;
+    await expect.poll(() => noticesIn(driver), PATIENT).toEqual([expect.stringContaining('Vorn — Claude Code')]);
+    expect(await application.person.windows()).toEqual([]);
+    await clickNotice(driver);
+    await expect.poll(() => application.person.windows(), PATIENT).toEqual([window]);
+    await agents.says('Session', 'failed, claude_authentication_failed');
+    expect(await noticesIn(driver)).toEqual([]);
   },
 );
 
@@ -190,6 +203,14 @@ test(
       await agents.press('Search');
       await agents.says('Found', 'Task of copilot: unbreakable');
 
+      await agents.part('Permission mode').fill('on');
+      model.next({ endless: 'off ' });
+      await agents.send('Talk');
+      await agents.says('Talk', 'off off');
+      await agents.press('Interrupt');
+      await agents.says('Talk', 'turn: interrupted');
+      await agents.says('Session', 'awaiting-input');
+
       model.next({ endless: 'on ' });
       await agents.send('Talk');
       await agents.says('Talk', 'on on');
@@ -215,3 +236,22 @@ test(
     expect(await isTalkOnce(agents, 'unbreakable')).toBe(true);
   },
 );
+
+test('a second instance sees new tasks at once, and leaves a running session alone', { timeout: 600_000 }, async () => {
+  const { model, start } = await startWith();
+  await using first = await start();
+  const agents = await new Agents(first.page).open();
+  await agents.begin('claude');
+  model.next({ text: ['Still ', 'here.'], pauseMs: 20_000 });
+  await agents.send('Take your time');
+  await using second = await start();
+  const others = await new Agents(second.page).open();
+  await others.says('Tasks', '1. Task of claude (running)');
+  await agents.says('Talk', 'Still here.');
+  await others.begin('codex');
+  await agents.says('Tasks', 'Task of codex (awaiting-input)');
+  model.next({ text: 'Both go on.' });
+  await agents.send('And now?');
+  await agents.says('Talk', 'Both go on.');
+  await others.says('Session', 'awaiting-input');
+});
