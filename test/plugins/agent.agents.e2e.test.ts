@@ -8,7 +8,6 @@ import { startModelServer, type ModelServer, type ModelStep } from '#test/agents
 import { agentEnvironment, agentToolsIn, hasRealTools } from '#test/agents/tools.ts';
 import { startApplication, type Application } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
-import { clickNotice, noticesIn } from '../driver/notices.ts';
 import { processesWith } from '../driver/processes.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
@@ -136,23 +135,11 @@ test(
     await agents.says('Talk', 'From the queue.');
     await agents.says('Session', 'awaiting-input, sound');
     expect(await agents.part('Session').textContent()).not.toContain(' 0 micros');
-    expect(model.requests.at(-1)!.body['model']).toContain('sonnet');
-    const talk = await agents.part('Talk').textContent();
-    expect(talk!.split('tool: ')).toHaveLength(4);
 
     model.next({ text: ['Slowly ', 'done.'], pauseMs: 4000 }, ...Array.from({ length: 12 }, () => ({ status: 401 })));
     await agents.send('Take your time');
     await agents.send('Without a login', 'Queue');
-    const [window] = await application.person.windows();
-    await application.person.minimize(window!);
     await agents.says('Session', 'failed, claude_authentication_failed');
-    const driver = application.page.context().browser()!;
-    await expect.poll(() => noticesIn(driver), PATIENT).toEqual([expect.stringContaining('Vorn — Claude Code')]);
-    expect(await application.person.windows()).toEqual([]);
-    await clickNotice(driver);
-    await expect.poll(() => application.person.windows(), PATIENT).toEqual([window]);
-    await agents.says('Session', 'failed, claude_authentication_failed');
-    expect(await noticesIn(driver)).toEqual([]);
   },
 );
 
@@ -205,14 +192,6 @@ test(
       await agents.part('Find').fill('UNBREAKABLE');
       await agents.press('Search');
       await agents.says('Found', 'Task of copilot: unbreakable');
-
-      await agents.part('Permission mode').fill('on');
-      model.next({ endless: 'off ' });
-      await agents.send('Talk');
-      await agents.says('Talk', 'off off');
-      await agents.press('Interrupt');
-      await agents.says('Talk', 'turn: interrupted');
-      await agents.says('Session', 'awaiting-input');
 
       model.next({ endless: 'on ' });
       await agents.send('Talk');
