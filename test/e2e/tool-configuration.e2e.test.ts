@@ -141,9 +141,7 @@ test('a change that fails in the middle is taken back, and one that a crash cut 
   expect(application.output.match(/plugin_config_recovery_required/g)).toHaveLength(1);
   await page.getByRole('button', { name: 'Settings' }).click();
   await page.locator('#settings-tab-session').click();
-  const row = page.getByRole('group', {
-    name: /^Configuration: json, toml, yaml, env/,
-  });
+  const row = page.getByRole('group', { name: /^Configuration: json, toml, yaml, env/ });
   await row.waitFor();
   await application.takePicture('config-recovery');
   await row.getByRole('button', { name: 'Retry' }).click();
@@ -184,10 +182,7 @@ test('the person edits a tool’s file themselves, and their text outlives a cra
   await expect.poll(() => readdirSync(join(application.userData, 'plugin-config-drafts'))).toHaveLength(1);
   await new Promise((resolve) => setTimeout(resolve, 1000));
   await application.kill();
-  const found = () =>
-    execFileSync('grep', ['-rl', 'unsavedword', application.userData], {
-      encoding: 'utf8',
-    });
+  const found = () => execFileSync('grep', ['-rl', 'unsavedword', application.userData], { encoding: 'utf8' });
   expect(found).toThrow();
   await application.start();
   await ask('Tool: Open settings');
