@@ -45,10 +45,7 @@ test.runIf(canMount())('a full disk ends a plugin’s download by a code, and ke
   const { transfers, create, end, control } = await startTransfers(undefined, temporaryFolder(), file);
   const transfer = create();
   transfers.start(holder, transfer, 0, control);
-  expect(await end(transfer)).toMatchObject({
-    state: 'failed',
-    errorCode: 'transfer_storage_failed',
-  });
+  expect(await end(transfer)).toMatchObject({ state: 'failed', errorCode: 'transfer_storage_failed' });
   expect([readFileSync(file, 'utf8'), filesBelow(disk.folder)]).toEqual(['old', ['saved']]);
 });
 
