@@ -20,8 +20,8 @@ const DIALOG_ADDRESS = 'https://dialog.invalid/';
 /** Far more than it takes, for a machine that runs much else. */
 const START_TIMEOUT_MS = 120_000;
 const END_TIMEOUT_MS = 30_000;
-const JOIN_ATTEMPT_MS = 45_000;
-const JOIN_TIMEOUT_MS = 3 * JOIN_ATTEMPT_MS;
+const JOIN_ATTEMPT_MS = 25_000;
+const JOIN_TIMEOUT_MS = 5 * JOIN_ATTEMPT_MS;
 
 export interface ApplicationOptions {
   /** The project folder to open. */
