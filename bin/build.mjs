@@ -74,8 +74,13 @@ const host = {
   banner: {
     js: "import { createRequire as hostRequire } from 'node:module'; const require = hostRequire(import.meta.url);",
   },
-  entryPoints: { main: 'src/product/main/main.ts', ...entries('src/core/main/**/*.worker.ts', 'workers/') },
 };
+const hostStart = {
+  ...host,
+  entryPoints: { main: 'src/product/main/main.ts' },
+  plugins: [keepStartTogether(join(root, 'src'), join(root, 'src/core/main/bootstrap/host.ts'))],
+};
+const hostWorkers = { ...host, entryPoints: entries('src/core/main/**/*.worker.ts', 'workers/') };
 const modules = {
   ...common,
   platform: 'browser',
@@ -121,10 +126,10 @@ try {
     join(staging, 'shell-integration'),
     version,
   );
-  host.define = { ...host.define, SHELL_INTEGRATION_BUILD: JSON.stringify(identity) };
+  host.define.SHELL_INTEGRATION_BUILD = JSON.stringify(identity);
   host.define.PLUGIN_RUNTIME_BUILD = JSON.stringify(await buildRuntimeScripts(join(staging, 'runtime')));
   host.define.CONFIG_FILE_PUBLISHER_DIGEST = JSON.stringify(await buildConfigFilePublisher(staging));
-  const [{ metafile }] = await Promise.all([page, pageWorkers, host, bridge, shell].map(build));
+  const [{ metafile }] = await Promise.all([page, pageWorkers, hostStart, hostWorkers, bridge, shell].map(build));
   cpSync(join(root, 'resources/page'), join(staging, 'page'), { recursive: true });
   publishJsDebug({ appPath: root, built: staging });
   writeBuiltinDeployment(staging, []);

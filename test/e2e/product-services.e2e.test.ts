@@ -56,6 +56,22 @@ test('a shipped package reads from and writes to Quorvane, until the packages ar
   await expect(application.page.evaluate('vorn.pluginsList()')).resolves.toEqual([]);
 });
 
+test('a call under way ends when the person withdraws the permission', async () => {
+  const home = makeFolder();
+  const quorvane = await startFakeQuorvane(home, () => NO_ANSWER);
+  await using application = await start(home);
+  const { press } = await openCompanion(application);
+  await press('Read');
+  await expect.poll(() => quorvane.state.waiting, { timeout: 60_000 }).toBe(1);
+  await application.page.locator('[data-pinned=plugins]').click();
+  const card = application.page.locator('.plugin-card[data-plugin="sample.companion"]');
+  await card.getByText('Permissions', { exact: true }).click();
+  await card.locator('[data-capability=host-service]').getByRole('button', { name: 'Revoke' }).click();
+  // The call itself has 20 seconds.
+  await expect.poll(() => quorvane.state.waiting, { timeout: 15_000 }).toBe(0);
+  await card.locator('[data-capability=host-service]').getByText('Denied').waitFor();
+}, 240_000);
+
 test('a write with one key arrives once, over a crash and after the person has said what came of it', async () => {
   const home = makeFolder();
   const quorvane = await startFakeQuorvane(home, () => NO_ANSWER);

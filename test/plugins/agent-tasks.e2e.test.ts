@@ -1,4 +1,5 @@
 /** Agents' tasks in the whole application: who works on them, who sees them, and how several instances share them. */
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { action, tool } from '#core/renderer/plugin-host/agents/contributions/testing.ts';
@@ -41,13 +42,16 @@ class Panel {
     return this;
   }
 
+  get status(): Locator {
+    return this.application.page.getByRole('status', { name: this.#name, exact: true });
+  }
+
   async press(name: string): Promise<void> {
     await this.application.page.getByRole('button', { name, exact: true }).click(PATIENT);
   }
 
   async says(text: string): Promise<void> {
-    const status = this.application.page.getByRole('status', { name: this.#name, exact: true });
-    await expect.poll(() => status.textContent(), PATIENT).toContain(text);
+    await expect.poll(() => this.status.textContent(), PATIENT).toContain(text);
   }
 
   async create(title: string): Promise<void> {
@@ -132,40 +136,4 @@ test('two instances share the tasks of a project, and a deleted one stays delete
   await other.press('Start Two');
   await desk.tasks('Two is running');
   await other.tasks('Two is running');
-});
-
-const AUTOMATION = `---
-title: Daily report
-schedule: every 1 minutes
-agent: claude
-model: default
-workspaceMode: read-only
-output: daily.md
----
-Write the report.
-`;
-
-test('an automation starts the plugin that runs agents', { timeout: 300_000 }, async () => {
-  const folder = makeProject({ '.vorn/automations/daily.md': AUTOMATION });
-  const { folder: sample } = await bundleSamplePlugin('desk', makeFolder());
-  await using application = await startApplication({ folder, builtinPackages: [sample] });
-  const desk = await new Panel(application, 'Desk').open('Choose');
-  await desk.press('Enable automation');
-  await desk.press('Enable');
-  await desk.says('scheduled');
-  // Nothing but the automation is to start the plugin.
-  await desk.press('Desk');
-  await application.person.close((await application.person.windows())[0] as string);
-  await application.ended();
-  await application.start();
-  const isRunning = () =>
-    application.page.evaluate(async () => {
-      const { containers } = await (globalThis as unknown as Bridged).vorn.pluginContainerCapacity();
-      return containers.some(({ plugins }) => plugins.length > 0);
-    });
-  expect(await isRunning()).toBe(false);
-  await expect.poll(isRunning, { timeout: 150_000 }).toBe(true);
-  await desk.open('Choose');
-  await desk.press('Past runs');
-  await desk.says('automation_desk_has_no_agent');
 });

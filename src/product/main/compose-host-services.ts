@@ -17,7 +17,6 @@ import type { PermissionHostServiceCall } from '#core/main/plugin-host/services/
 import { createPluginHostRuntimePorts } from '#core/main/plugin-host/services/calls/managed-runtime.ts';
 import { ManagedOpencodeHost } from './managed-runtime/host.ts';
 import { managedOpencodeNativeProfileAdmitted } from './managed-runtime/profile.ts';
-import type { RegistryProjection } from './managed-runtime/registry.ts';
 import { routeManagedRuntime } from './managed-runtime/routes.ts';
 import { createProductNativeHostServices, type ProductNativeHostServices } from './native-services/native-services.ts';
 import { createRunSshAdd } from './native-services/ssh-add.ts';
@@ -68,7 +67,7 @@ function composeRuntime(host: PluginHostServices, neighbours: ProductServiceNeig
     keeper: [process.execPath, path.join(host.built, 'runtime/agent-keeper.mjs')],
     environment: { ...person.variables, PATH: person.user.pathWithUserToolDirectories(person.variables['PATH']) },
     identity: async () => (await neighbours.managedRuntimeHost()).inspectOpenCode(),
-    registry: (owner) => managedRuntimeRegistry(host, owner) as RegistryProjection | null,
+    registry: (owner) => managedRuntimeRegistry(host, owner),
     nativeProfile: (pluginId, config) =>
       managedOpencodeNativeProfileAdmitted(
         manager.resolveNativeProfile(pluginId, MANAGED_OPENCODE_NATIVE_PROFILE_ID),

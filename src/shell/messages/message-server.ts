@@ -1,10 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage } from 'node:http';
+import type { IncomingMessage } from 'node:http';
 import { type AddressInfo, createServer as createListener } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { MESSAGE_BYTES } from '../wire/limits.ts';
+
+// An import would also load what else the module has, a whole HTTP client, before the first window.
+const { createServer } = process.getBuiltinModule('node:http');
 
 const TOKEN_BYTES = 32;
 /** Connections that have shown no token yet. A further one takes the place of the oldest, so none keeps a page out. */

@@ -3,8 +3,10 @@ import { plugin, type Call, type Invocation } from '../client.ts';
 import { createViews, h, type View, type ViewNode } from '../view-builder.ts';
 import { runAutomations } from './automations.ts';
 import { copyNodes } from './copies.ts';
+import { gatewayNodes } from './gateway.ts';
 import { addAttempt, addTask, figuresOf, workstreamOf, type Attempt } from './ledger.ts';
 import { provideTasks } from './provider.ts';
+import { registryNodes } from './registries.ts';
 import { createWorkstream, reviewNodes, workspaceIdOf, workstreamNodes } from './reviews.ts';
 
 // oxlint-disable-next-line typescript/no-explicit-any
@@ -248,6 +250,8 @@ export const activate = plugin((client) => {
         button('Search', search),
         part('found', 'list', 'Found'),
         ...copyNodes(client, mounted),
+        ...gatewayNodes(client, mounted),
+        ...registryNodes(client, mounted),
         ...automations.nodes(mounted),
       ),
     );

@@ -1,10 +1,13 @@
 /** The sample as a package that the application ships. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { AGENT_SESSIONS_CONTRACT } from '#contracts/plugin-api/services/host-contracts.ts';
 import type { PluginNativeProfile } from '#contracts/plugin-api/native/profile-vocabulary.ts';
 import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { agentSessionOperations, agentSessionProfiles } from '#test/agents/operations.ts';
 import { bundleSamplePlugin, type BundledSample } from '../bundle.ts';
+import { GATEWAY_MANIFEST, gatewayProfilesOf, writeGatewayDescriptors } from './gateway-package.ts';
 
 /** For the terminals in agents' copies of the project. */
 function terminalProfile(): PluginNativeProfile {
@@ -16,12 +19,23 @@ function terminalProfile(): PluginNativeProfile {
   );
 }
 
-export function bundleAgentPlugin(parent: string): Promise<BundledSample> {
+/** Outside agents reach it on `gatewayPort`, once somebody starts the gateway. */
+export async function bundleAgentPlugin(parent: string, gatewayPort = 41_737): Promise<BundledSample> {
   const { coordinate, contractDigest, operations } = AGENT_SESSIONS_CONTRACT;
+  const gatewayProfiles = gatewayProfilesOf(gatewayPort);
+  const { configTargets, settings, members } = GATEWAY_MANIFEST;
+  const { contributes } = JSON.parse(readFileSync(join(import.meta.dirname, 'plugin.json'), 'utf8')) as PluginManifest;
   const declared = {
-    dependencies: { hostServices: [{ id: 'agent-sessions', catalog: coordinate, contractDigest, operations }] },
+    ...members,
+    contributes: { ...contributes, settings: settings(gatewayPort) },
+    dependencies: {
+      hostServices: [{ id: 'agent-sessions', catalog: coordinate, contractDigest, operations }],
+      configTargets,
+    },
     nativeOperations: agentSessionOperations(),
-    nativeProfiles: [...agentSessionProfiles(), terminalProfile()],
+    nativeProfiles: [...agentSessionProfiles(), terminalProfile(), ...gatewayProfiles],
   };
-  return bundleSamplePlugin('agent', parent, declared as unknown as Partial<PluginManifest>);
+  const sample = await bundleSamplePlugin('agent', parent, declared as unknown as Partial<PluginManifest>);
+  writeGatewayDescriptors(sample.folder, gatewayProfiles);
+  return sample;
 }

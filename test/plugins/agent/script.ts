@@ -1,7 +1,7 @@
 /**
  * The sample's agent. It does what the project's file "agent-script.json" says: for each command of the workbench a
  * `report`, and for those that prepare a change the `files` with their new texts, null for one to delete. In a report
- * a text "$request.origin.revision" stands for that member of the request, and "$revision" for the subject's revision.
+ * a text "$request.origin.revision" stands for that member of the request, "$revision" for the subject's revision, and "$stop" for the debugger's stop.
  */
 import type { IdeAssistantRequest } from '#contracts/plugin-api/agents/ide-assistants.ts';
 import type { Call } from '../client.ts';
@@ -27,6 +27,7 @@ export async function scriptedWork(call: Call, root: unknown, command: string): 
 /** With what it refers to in the place of each reference. */
 export function filledIn(value: Loose, request: IdeAssistantRequest, revision: string): Loose {
   if (value === '$revision') return revision;
+  if (value === '$stop') return stopOf(request);
   if (typeof value === 'string' && value.startsWith('$request.')) {
     return value
       .slice('$request.'.length)
@@ -36,4 +37,10 @@ export function filledIn(value: Loose, request: IdeAssistantRequest, revision: s
   if (Array.isArray(value)) return value.map((each) => filledIn(each, request, revision));
   if (typeof value !== 'object' || value === null) return value;
   return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, filledIn(each, request, revision)]));
+}
+
+function stopOf({ origin }: IdeAssistantRequest): object {
+  const { projectId, identity, revision, frameId, documents } = origin;
+  const documentRevision = documents[0]?.revision;
+  return { projectId, sessionId: identity, stopRevision: Number(revision), frameId: Number(frameId), documentRevision };
 }

@@ -4,6 +4,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { AgentEnvironmentCatalogue } from '../agents/productivity/environment-projection.ts';
 import type { DebugCollaborators } from '../developer/debug/contract.ts';
+import type { McpRegistryProjection } from '../agents/mcp-registry/runtime.ts';
 import type { PluginPathDeclaration } from '../filesystem/access/access-contract.ts';
 import type { RetainFilePermission } from '../ipc/filesystem/file-rooms.ts';
 import { NO_PLUGIN_CONFIG, type PluginConfigCollaborators } from '../ipc/plugins/config-channels.ts';
@@ -74,8 +75,8 @@ export interface PluginCollaborators
   /** The project of an assistant's debug task; throws where the window may not set or clear breakpoints for it. */
   readonly debugTaskOwner: NonNullable<DebugCollaborators['taskOwner']>;
 
-  /** Null when there is no registry. */
-  mcpRuntimeView(page: Page, pluginId: string, consumer: string): object | null;
+  /** The person's MCP servers for an agent that the plugin has the host start. Null when there are none for it. */
+  mcpRuntimeView(page: Page, pluginId: string, consumer: string): McpRegistryProjection | null;
   isGatewayConsumer(pluginId: string): boolean;
   rootGrantIds(ownerId: string): readonly string[];
   joinSchedules(ownerId: string, rootGrantIds: readonly string[], projectKey: string | null): void;

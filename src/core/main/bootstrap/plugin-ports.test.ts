@@ -58,7 +58,7 @@ test('the ports refuse until their collaborators are there, and follow them then
       resolvePluginPrincipal: () => 'agent',
       installationIdOf: () => 'installation',
       agentTaskOperations: () => operations,
-      mcpRuntimeView: (_page, _id, consumer) => ({ consumer }),
+      mcpRuntimeView: (_page, _id, consumer) => ({ consumer }) as never,
       resolveLeaseForSidecar: (ownerId, installationId) => [ownerId, installationId],
       recordPackageUser,
     },

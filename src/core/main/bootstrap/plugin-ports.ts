@@ -3,6 +3,7 @@ import { access, constants, realpath, stat } from 'node:fs/promises';
 import type { ControlRecord } from '#contracts/shared/channels/host.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import type { McpRegistryProjection } from '../agents/mcp-registry/runtime.ts';
 import { GENERATION_FENCED } from '../workspace/frame.ts';
 import type { HostServices } from './feature.ts';
 import { leaseNotHeld } from './plugin-collaborators.ts';
@@ -44,7 +45,7 @@ export function authorizeWebPreviewConsumer(
 export function managedRuntimeRegistry(
   { plugins, contexts, settings, windowOwnerId }: Host<'contexts' | 'settings' | 'windowOwnerId'>,
   owner: { readonly ownerId: string; readonly pluginId: string },
-): object | null {
+): McpRegistryProjection | null {
   const page = contexts.sender();
   if (page === null || windowOwnerId(page) !== owner.ownerId) throw new Error('mcp_registry_stale');
   if (settings.get().plugins[owner.pluginId]?.config?.['ai.mcpRegistry'] === false) return null;

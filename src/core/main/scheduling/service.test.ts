@@ -4,6 +4,7 @@ import path from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { PluginScheduleDelivery } from '#contracts/plugin-api/schedules/deliveries.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
+import { runRandomSteps } from '#core/shared/testing/random-steps.ts';
 import { createPluginScheduleJournalStore } from './journal-store.ts';
 import {
   PLUGIN_SCHEDULE_BLOCKED_RETRY_MS,
@@ -13,6 +14,7 @@ import {
   PLUGIN_SCHEDULE_LIMITS,
 } from './limits.ts';
 import { pluginScheduleDeclarations, scheduleTaskDigests } from './manifest-schedules.ts';
+import { pluginScheduleRecordKey } from './record-key.ts';
 import type { PluginScheduleDeclaration } from './schedule-declaration.ts';
 import { PluginScheduleService } from './service.ts';
 
@@ -74,6 +76,9 @@ function start(id = 'one') {
   }
   return { service, delivered, reached, stateOf, open };
 }
+
+const keyOf = (taskId: string): string =>
+  pluginScheduleRecordKey({ ...TASK, taskId, rootGrantId: null, projectKey: null });
 
 const written = (result: ReturnType<PluginScheduleService['enable']>) => {
   if (result.outcome !== 'written') throw new Error(JSON.stringify(result));
@@ -194,6 +199,55 @@ it('the oldest fitting window takes a task; one that changes its project loses i
   expect(delivered).toHaveLength(2);
 });
 
+it('a run that a person asks for takes the place of no other', async () => {
+  const { service, delivered, stateOf, open } = start();
+  open('w');
+  const { key } = written(service.enable(request()));
+  const { runner } = service;
+  const answer = runner.runNow(key, 'w', clock.now());
+  expect(answer).toMatchObject({ kind: 'run', occurrence: 'run-now', token: { runOrdinal: 0 } });
+  expect(runner.runNow(key, 'w', clock.now())).toEqual({ kind: 'refused', code: CODES.runInFlight });
+  if (answer.kind === 'run') service.report(answer.token.runId, 'succeeded');
+  await clock.advance(10 * MINUTE);
+  expect(delivered.map(({ descriptor }) => descriptor.runOrdinal)).toEqual([1]);
+  service.journal.pause(key, CODES.paused);
+  expect(runner.runNow(key, 'w', clock.now())).toEqual({ kind: 'refused', code: CODES.paused });
+  expect(stateOf()).toEqual([['paused', CODES.paused]]);
+});
+
+it('a new interval waits for the run to end, resumes nothing, and counts from now', async () => {
+  const { service, delivered, open } = start();
+  const { journal } = service;
+  open('w');
+  const { key, revision } = written(service.enable(request()));
+  const configure = (intervalMinutes: number, seen?: string) =>
+    journal.configure(key, { intervalMinutes }, clock.now(), seen);
+  expect(configure(0)).toMatchObject({ code: CODES.notEnabled });
+  expect(configure(20, revision).outcome).toBe('written');
+  expect(configure(30, revision).outcome).toBe('conflict');
+  await clock.advance(20 * MINUTE);
+  configure(7);
+  configure(30);
+  expect(journal.get(key)).toMatchObject({ state: 'running', intervalMinutes: 20 });
+  service.report(delivered[0]!.token.runId, 'succeeded');
+  expect(journal.get(key)).toMatchObject({ state: 'scheduled', intervalMinutes: 30, anchorMs: clock.now() });
+  service.disable(key);
+  configure(40);
+  expect(journal.get(key)).toMatchObject({ state: 'disabled', intervalMinutes: 40 });
+});
+
+it('what was agreed to for an older generation may not run, and a lost root is not named', () => {
+  const { service } = start();
+  const { journal } = service;
+  written(service.enable(request({ scope: 'workspace-root' }, { rootGrantId: 'r', consentGeneration: 1 })));
+  const shown = () => journal.projection('i', 'sync', clock.now()).records;
+  expect(shown()).toMatchObject([{ rootId: 'r', state: 'scheduled', nextDueAt: clock.now() + 10 * MINUTE }]);
+  expect(journal.fence('i', 1)).toEqual([]);
+  expect(journal.fence('i', 2)).toHaveLength(1);
+  expect(shown()).toMatchObject([{ rootId: null, state: 'unavailable' }]);
+  expect(journal.projection('i', 'sync', clock.now(), 'x').records).toEqual([]);
+});
+
 it('a product enables its task only where nobody has decided', () => {
   const { service } = start();
   expect(service.adoptPregrant(TASK, 4, null)).toBe(false);
@@ -223,6 +277,44 @@ describe('two processes', () => {
     alive.delete(dead === one ? 'one' : 'two');
     await clock.advance(MINUTE);
     expect(living.delivered).toHaveLength(2);
+  });
+});
+
+it('two processes that change the journal in turn agree on all of it', async () => {
+  const TASKS = ['a', 'b', 'c'];
+  await runRandomSteps({
+    seeds: [1, 2],
+    stepsPerRun: 60,
+    start: () => {
+      const [one, two] = [start('one').service, start('two').service];
+      for (const { key } of one.journal.all()) one.retire(key);
+      return { services: [one, two], model: new Map<string, [state: string, generation: number]>() };
+    },
+    steps: {
+      enable({ services, model }, random) {
+        const task = random.pick(TASKS);
+        written(random.pick(services).enable(request({ taskId: task })));
+        model.set(task, ['scheduled', (model.get(task)?.[1] ?? 0) + 1]);
+      },
+      disable({ services, model }, random) {
+        const task = random.pick(TASKS);
+        const known = model.get(task);
+        random.pick(services).disable(keyOf(task));
+        if (known) model.set(task, ['disabled', known[1] + 1]);
+      },
+      retire({ services, model }, random) {
+        const task = random.pick(TASKS);
+        random.pick(services).retire(keyOf(task));
+        model.delete(task);
+      },
+    },
+    async check({ services, model }) {
+      await Promise.resolve();
+      for (const { journal } of services) {
+        const rows = journal.all().map((record) => [record.taskId, [record.state, record.scheduleGeneration]]);
+        expect(new Map(rows as [string, [string, number]][])).toEqual(model);
+      }
+    },
   });
 });
 

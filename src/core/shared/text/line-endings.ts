@@ -19,3 +19,8 @@ export function detectEol(text: string): LineEnding {
   }
   return balance > 0 ? 'crlf' : 'lf';
 }
+
+/** A file's text as an editor shows it: with line feeds only, and without a byte-order mark. */
+export function editorText(text: string): string {
+  return normalizeEol(text.replace(/^\uFEFF/, ''), 'lf');
+}

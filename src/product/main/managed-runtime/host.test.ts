@@ -118,7 +118,7 @@ test('a start that is refused leaves the running process alone', { timeout: 60_0
   const { host } = startRuntimeHost({
     identity: () => Promise.resolve(state.installed ? runtime : null),
     registry: () => ({
-      generation: state.generation,
+      generation: String(state.generation),
       servers: { shared: { type: 'remote', url: 'https://tools.example/{env:VORN_MCP_0123456789ABCDEF_TOKEN}' } },
       environmentNames: ['VORN_MCP_0123456789ABCDEF_TOKEN'],
       assertCurrent() {},

@@ -20,10 +20,10 @@ export interface ManagedRuntimeRecord<Status> {
   generation: number;
   configurationId: string | null;
   /** Of the tool registry that the running process was given. */
-  registryGeneration: number | null;
+  registryGeneration: string | null;
   starting: Promise<Status> | null;
   startingConfigurationId: string | null;
-  startingRegistryGeneration: number | null;
+  startingRegistryGeneration: string | null;
   /** Ends the start that is under way. */
   cancelStart: AbortController | null;
   child: SupervisedChild | null;

@@ -20,7 +20,7 @@ type Reply = (request: SeenRequest) => { readonly status?: number; readonly body
 /** Announces itself in the home directory, as the service does. */
 export async function startFakeQuorvane(homeDir: string, reply: Reply = () => ({ body: { ok: true } })) {
   const requests: SeenRequest[] = [];
-  const state = { reply };
+  const state = { reply, waiting: 0 };
   const server = createServer((request, response) => {
     void (async () => {
       const { method = '', url = '', headers } = request;
@@ -28,7 +28,11 @@ export async function startFakeQuorvane(homeDir: string, reply: Reply = () => ({
       const seen = { method, url, headers, body };
       requests.push(seen);
       const answer = state.reply(seen);
-      if (answer === NO_ANSWER) return;
+      if (answer === NO_ANSWER) {
+        state.waiting += 1;
+        response.once('close', () => (state.waiting -= 1));
+        return;
+      }
       response.writeHead(answer.status ?? 200, { 'content-type': 'application/json', ...answer.headers });
       response.end(
         answer.body === undefined

@@ -82,8 +82,8 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
   readonly #inFlight = new Set<Promise<unknown>>();
   readonly #attempts = new Map<string, AttemptState>();
   readonly #debugRetained = new Set<() => void>();
-  readonly #cleanups = new Set<Promise<void>>();
-  #hasCleanupFailed = false;
+  readonly #debugCleanup = new Set<Promise<void>>();
+  #debugCleanupFailed = false;
   #isClosed = false;
 
   constructor(ports: IdeWorkspacePorts) {
@@ -130,8 +130,8 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
     for (const end of this.#debugRetained) end();
     await Promise.allSettled(running);
     this.#track(this.#ports.disposeDebug());
-    while (this.#cleanups.size > 0) await Promise.allSettled(this.#cleanups);
-    if (this.#hasCleanupFailed) throw new Error('ide_debug_cleanup_uncertain');
+    while (this.#debugCleanup.size > 0) await Promise.allSettled(this.#debugCleanup);
+    if (this.#debugCleanupFailed) throw new Error('ide_debug_cleanup_uncertain');
   }
 
   #assertOpen(): void {
@@ -383,11 +383,11 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
   #track(cleanup: Promise<void>): void {
     const tracked = cleanup
       .catch((error: unknown) => {
-        this.#hasCleanupFailed = true;
+        this.#debugCleanupFailed = true;
         console.error("[agents] an agent's debug session may still run", error);
       })
-      .finally(() => this.#cleanups.delete(tracked));
-    this.#cleanups.add(tracked);
+      .finally(() => this.#debugCleanup.delete(tracked));
+    this.#debugCleanup.add(tracked);
   }
 
   /** Keeps a debug session until its attempt ends, or all of this. */

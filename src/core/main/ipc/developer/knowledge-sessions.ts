@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { PLUGIN_API_VERSION } from '#contracts/plugin-api/contracts/identity.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { BuiltinServiceAsset } from '#contracts/plugin-api/services/builtin/contract.ts';
 import { DEBUG_KNOWLEDGE_ASSET, SYMBOL_KNOWLEDGE_ASSET } from '#contracts/plugin-api/services/knowledge/contracts.ts';
@@ -22,15 +23,12 @@ export interface ApplicationServices {
 
 const APPLICATION_ID = 'application.knowledge';
 const ASSETS = { 'symbol-knowledge': SYMBOL_KNOWLEDGE_ASSET, knowledge: DEBUG_KNOWLEDGE_ASSET } as const;
-const MANIFEST = {
-  services: {
-    requires: Object.entries(ASSETS).map(([id, { normalized }]) => ({
-      id,
-      name: normalized.name,
-      version: normalized.consumerVersion,
-    })),
-  },
-} as unknown as PluginManifest;
+/** It names one service alone: a project may have a provider of one of them only. */
+function manifestFor(service: KnowledgeService): PluginManifest {
+  const { name, consumerVersion: version } = ASSETS[service].normalized;
+  const services = { requires: [{ id: service, name, version }] };
+  return { id: APPLICATION_ID, api: PLUGIN_API_VERSION, services } as unknown as PluginManifest;
+}
 /** Nobody provides the service, or the person has not chosen among several. */
 const ABSENT: ReadonlySet<string> = new Set(['service_unavailable', 'service_selection_required', 'plugin_revoked']);
 
@@ -62,7 +60,7 @@ export class KnowledgeSessions implements Disposable {
       generation: `${service}:${(this.#generations += 1)}`,
       principal: APPLICATION_ID,
     };
-    const consumer = services.openConsumer(whole, MANIFEST, Object.values(ASSETS));
+    const consumer = services.openConsumer(whole, manifestFor(service), [ASSETS[service]]);
     try {
       const providers = await consumer.providers(await services.catalogue(whole), { id: service });
       const session = randomUUID();

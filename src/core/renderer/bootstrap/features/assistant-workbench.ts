@@ -35,8 +35,8 @@ import { IdeDebugKnowledge, type DebugKnowledgeService } from '../../ui/assistan
 import { DebugRecorder } from '../../ui/assistants/debug/debug-recorder.ts';
 import { inlineChatExtension, openInlineChat } from '../../ui/assistants/inline-chat/inline-chat.ts';
 import { INLINE_CHAT_REPORT } from '../../ui/assistants/inline-chat/inline-chat-report.ts';
-import { buildIdeTestingAssistant } from '../../ui/assistants/testing/testing-assistant.ts';
-import { TestingFoundation } from '../../ui/assistants/testing/testing-foundation.ts';
+import { buildIdeTestingAssistant } from '../../ui/assistants/test/testing-assistant.ts';
+import { TestingFoundation } from '../../ui/assistants/test/testing-foundation.ts';
 import { chooseDialog } from '../../ui/dialogs/choose-dialog.ts';
 import { pickDialog } from '../../ui/dialogs/pick-dialog.ts';
 import { promptDialog } from '../../ui/dialogs/prompt-dialog.ts';

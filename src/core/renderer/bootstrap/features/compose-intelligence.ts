@@ -42,6 +42,7 @@ export function composeIntelligence(services: WorkbenchServices, neighbours: Int
   const withFoundation = (label: string, act: (loaded: IntelligenceWorkbench) => unknown): void =>
     runBackground(label, async () => act(await workbench.load()));
   const showsFacts = (): boolean => settings.current['ai.codeLens.facts'];
+  const canAssist = (fix: boolean): boolean => assistants.supported(fix ? 'diagnostics.fix' : 'diagnostics.explain');
   /** The lenses of an editor, and how they stop following its facts. */
   const followers = new Map<() => void, { readonly file: string; stop: () => void }>();
   function follow(listener: () => void): void {
@@ -70,7 +71,15 @@ export function composeIntelligence(services: WorkbenchServices, neighbours: Int
       withFoundation(fix ? 'fix diagnostic' : 'explain diagnostic', ({ foundation }) =>
         foundation.diagnostic(file, diagnostic, fix),
       ),
-    diagnosticAssistantAvailable: (fix) => assistants.supported(fix ? 'diagnostics.fix' : 'diagnostics.explain'),
+    diagnosticAssistantAvailable: canAssist,
+  });
+  const offered = (): string => [canAssist(false), canAssist(true)].join();
+  let shown = offered();
+  assistants.onAvailabilityChanged(() => {
+    if (offered() === shown) return;
+    shown = offered();
+    // Its rows have the buttons.
+    services.docks.panels.problems.refreshLabels();
   });
   // What an agent found while it worked is shown where it is.
   onReport((...report) =>
@@ -129,7 +138,7 @@ export function composeIntelligence(services: WorkbenchServices, neighbours: Int
         withFoundation(fix ? 'fix diagnostic' : 'explain diagnostic', ({ foundation }) =>
           foundation.diagnostic(file, problem, fix),
         ),
-      diagnosticAssistantAvailable: (fix) => assistants.supported(fix ? 'diagnostics.fix' : 'diagnostics.explain'),
+      diagnosticAssistantAvailable: canAssist,
     },
     settingsScreen: async () => ({ renderSemanticIndex: (await workbench.load()).renderSemanticIndex }),
     code: {

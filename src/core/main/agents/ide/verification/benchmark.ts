@@ -102,11 +102,13 @@ export async function snapshotBenchmarkRunner(
       try {
         const { directory } = copy;
         const moved = profilePlanForIdeSnapshot(plan, realpathSync.native(originRoot), directory);
+        const program = JSON.stringify(moved.args);
         let elapsed = 0;
         const timed: ExecuteProcess = async (command, args, options) => {
           const startedAt = performance.now();
           const result = await execute(command, args, options);
-          if (command === moved.command && args === moved.args) elapsed = performance.now() - startedAt;
+          const isProgram = command === moved.command && JSON.stringify(args) === program;
+          if (isProgram) elapsed = performance.now() - startedAt;
           return result;
         };
         const authority = { originRoot, snapshotRoot: directory, taskId, attemptId, signal, isCurrent };

@@ -1,5 +1,5 @@
 import { isIdePreparedEdit, type IdePreparedFile } from '#contracts/shared/ai-tasks/changes/prepared-edit.ts';
-import { normalizeEol } from '#core/shared/text/line-endings.ts';
+import { editorText } from '#core/shared/text/line-endings.ts';
 import type { ComputedBaseline } from '../../../workbench/editor/refactoring/contract.ts';
 import { fail, type ResolvedPath, type ReviewableEdit } from './contract.ts';
 
@@ -24,7 +24,10 @@ function changesOf(
 ): { readonly operations: readonly object[]; readonly baselines: readonly ComputedBaseline[] } {
   const target = resolved(path);
   const initial = from === null ? target : resolved(from);
-  const [old, text] = [editorText(before), editorText(after)];
+  const [old, text] = [before, after].map((each) => (each === null ? null : editorText(each))) as [
+    string | null,
+    string | null,
+  ];
   const baselines: ComputedBaseline[] = [{ filePath: initial.filePath, content: old }];
   const operations: object[] = [];
   if (kind === 'rename') {
@@ -38,11 +41,6 @@ function changesOf(
     operations.push({ textDocument, edits: [{ range: wholeRange(old ?? ''), newText: text ?? '' }] });
   }
   return { operations, baselines };
-}
-
-/** Null stays null. */
-export function editorText(text: string | null): string | null {
-  return text === null ? null : normalizeEol(text.replace(/^\uFEFF/, ''), 'lf');
 }
 
 export function wholeRange(text: string) {

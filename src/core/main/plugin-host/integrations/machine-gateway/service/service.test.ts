@@ -46,8 +46,11 @@ test('windows share one gateway, and the last one ends it', async () => {
   await service.release('a');
   expect(started[0]!.exitCode).toBeNull();
   expect((await service.next('b', 0, 0)).projection).toMatchObject({ role: 'leader', serving: true });
+  started[0]!.kill('SIGKILL');
+  const leader = { role: 'leader', owner: { generation: 2 }, serving: true };
+  await vi.waitFor(async () => expect((await service.next('b', 0, 0)).projection).toMatchObject(leader), 5000);
   await service.forgetWindow('b');
-  expect(started[0]!.exitCode).toBe(0);
+  expect(started[1]!.exitCode).toBe(0);
   expect(await service.release('b')).toMatchObject({ role: 'stopped', reason: 'not-requested' });
 });
 

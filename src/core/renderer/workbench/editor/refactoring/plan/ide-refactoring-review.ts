@@ -1,6 +1,7 @@
 import { remainingIdeRefactoringPlan, type IdeRefactoringPlan } from '#contracts/shared/ai-tasks/refactoring/plan.ts';
 import { isIdeRefactoringResult, type IdeRefactoringResult } from '#contracts/shared/ai-tasks/refactoring/result.ts';
 import { ideRefactoringVerified, type IdeVerification } from '#contracts/shared/ai-tasks/refactoring/values.ts';
+import { editorText } from '#core/shared/text/line-endings.ts';
 import type { ReviewOptions, ReviewOutcome } from '../contract.ts';
 import type { IdePlanComputation } from './contract.ts';
 
@@ -74,7 +75,10 @@ export function ideRefactoringReviewComputation(
   const hasFailed = checksOf(verification).some(({ status }) => status === 'failed');
   return {
     edit,
-    baselines: baselines.map(({ path, content }) => ({ filePath: resolvePath(path), content })),
+    baselines: baselines.map(({ path, content }) => ({
+      filePath: resolvePath(path),
+      content: content === null ? null : editorText(content),
+    })),
     verification: {
       status: ideRefactoringVerified(verification) ? 'passed' : hasFailed ? 'failed' : 'unverified',
       summary: summaryOf(verification),

@@ -1,0 +1,93 @@
+/** Outside agents at the machine's gateway, and what the person registers for them, in the whole application. */
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { expect, test } from 'vitest';
+import { startOAuthServer } from '#test/agents/oauth-server.ts';
+import { startApplication } from '../driver/application.ts';
+import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { AgentPanel, connectAgent, freePort, PATIENT, textOf } from './agent/outside.ts';
+import { bundleAgentPlugin } from './agent/package.ts';
+
+const call = async (agent: Client, name: string, text: string) =>
+  textOf(await agent.callTool({ name, arguments: { text } }));
+
+test(
+  'an outside agent calls the tools of the open project, as far as its token goes',
+  { timeout: 400_000 },
+  async () => {
+    const port = await freePort();
+    const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
+    const folder = makeProject({ 'a.txt': 'one\n' });
+    await using application = await startApplication({ folder, builtinPackages: [sample] });
+    const panel = await new AgentPanel(application.page).open();
+    await panel.press('Start gateway');
+    await panel.says('Gateway', 'leader bind-complete serving');
+
+    const full = await panel.token('full');
+    const agent = await connectAgent(port, full);
+    await expect.poll(async () => (await agent.listTools()).tools.map(({ name }) => name), PATIENT).toContain('echo');
+    expect(await call(agent, 'remember', 'tea')).toBe('remember: tea');
+    const ending = new AbortController();
+    const pending = agent.callTool({ name: 'wait', arguments: {} }, undefined, { signal: ending.signal });
+    await panel.says('Gateway', 'call wait');
+    ending.abort('enough');
+    await expect(pending).rejects.toThrow('enough');
+    await panel.says('Gateway', 'cancel');
+
+    const reader = await connectAgent(port, await panel.token('read'));
+    expect(await call(reader, 'echo', 'tea')).toBe('echo: tea');
+    expect(await call(reader, 'remember', 'tea')).toContain('tool_needs_full_access');
+
+    await panel.press('New tokens');
+    await panel.says('Gateway action', 'New tokens: done');
+    await expect(connectAgent(port, full)).rejects.toMatchObject({ code: 401 });
+    await panel.says('Gateway', 'leader bind-complete serving');
+    expect(await call(await connectAgent(port, await panel.token('full')), 'echo', 'again')).toBe('echo: again');
+
+    // What is stored tells no token, and the record of the owner is the person's alone.
+    const journal = join(application.userData, 'machine-gateway.json');
+    expect(statSync(journal).mode & 0o777).toBe(0o600);
+    expect(application.output).not.toContain(full);
+  },
+);
+
+test(
+  'a server and a skill are registered once, and an agent gets them without the plugin',
+  { timeout: 400_000 },
+  async () => {
+    await using server = await startOAuthServer();
+    // Only a tool that is there has its files changed.
+    const home = makeFolder({ '.sample-agent/settings.json': '{}\n', '.sample-agent/skills/own.txt': '' });
+    const { folder: sample } = await bundleAgentPlugin(makeFolder(), await freePort());
+    await using application = await startApplication({ folder: makeProject({}), home, builtinPackages: [sample] });
+    const { page } = application;
+    const panel = await new AgentPanel(page).open();
+    await page.getByLabel('Server address', { exact: true }).fill(server.url);
+    await panel.press('Save server');
+    await panel.says('Registry', 'Save server: done');
+    await page.getByLabel('Server token', { exact: true }).fill('typed-secret');
+    await panel.press('Save its token');
+    await panel.says('Registry', 'Save its token: done');
+
+    const settings = join(home, '.sample-agent/settings.json');
+    const give = async (what: string): Promise<void> => {
+      await panel.press(`Give ${what} to Claude`);
+      await page.getByRole('button', { name: 'Apply changes' }).click(PATIENT);
+      await panel.says('Registry', '"outcome":"applied"');
+    };
+    await give('server');
+    expect(readFileSync(settings, 'utf8')).toContain('Bearer typed-secret');
+    await panel.press('Save skill');
+    await panel.says('Registry', 'Save skill: done');
+    await give('skill');
+    expect(readFileSync(join(home, '.sample-agent/skills/review/SKILL.md'), 'utf8')).toContain('Read it twice.');
+
+    await panel.press('List registries');
+    await panel.says('Registry', '"storedCredentials":["TOKEN"]');
+    expect(await page.getByRole('status', { name: 'Registry' }).textContent()).not.toContain('typed-secret');
+    const registry = join(application.userData, 'agent-mcp-registry');
+    expect(existsSync(registry) && readdirSync(registry)).toEqual(['machine.json']);
+    expect(readFileSync(join(registry, 'machine.json'), 'utf8') + application.output).not.toContain('typed-secret');
+  },
+);

@@ -1,0 +1,82 @@
+/** The part of the sample by which outside agents call tools of this window, through the machine's gateway. */
+import type { Client, Invocation } from '../client.ts';
+import { h, type View, type ViewNode } from '../view-builder.ts';
+
+// oxlint-disable-next-line typescript/no-explicit-any
+type Loose = any;
+
+const object = (properties: object) => ({ type: 'object', properties });
+const TOOLS = [
+  { name: 'echo', description: 'Answers what it gets.', inputSchema: object({ text: { type: 'string' } }) },
+  { name: 'remember', description: 'Keeps a text.', inputSchema: object({ text: { type: 'string' } }) },
+  { name: 'wait', description: 'Never answers by itself.', inputSchema: object({}) },
+];
+const MUTATING = ['remember'];
+
+export function gatewayNodes({ call: background }: Client, view: View): ViewNode[] {
+  let isOn = false;
+  let said = 'off';
+  let published = '';
+  const seen: string[] = [];
+  const show = (): void => view.fill('gateway', [said, published, ...seen.slice(-4)].join(', '));
+
+  async function answer({ id, name, argsJson }: Loose): Promise<void> {
+    seen.push(`call ${name} ${argsJson}`);
+    if (name === 'wait') return;
+    const { text = '' } = JSON.parse(argsJson);
+    await background('agents.gateway.result', id, { content: [{ type: 'text', text: `${name}: ${text}` }] });
+  }
+
+  async function serve(): Promise<void> {
+    for (let revision = 0; isOn;) {
+      const { projection, items } = await background('agents.gateway.next', revision, 20_000);
+      ({ revision } = projection);
+      const { role, reason, serving, project } = projection;
+      said = `${role} ${reason}${serving ? ' serving' : ''}`;
+      const place = serving ? `${projection.owner?.generation} ${project}` : '';
+      if (serving && published !== place) {
+        if (await background('agents.gateway.publishTools', TOOLS, MUTATING)) published = place;
+      }
+      if (!serving) published = '';
+      for (const item of items) {
+        if (item.kind === 'cancel') seen.push('cancel');
+        else await answer(item);
+      }
+      show();
+    }
+  }
+
+  const actions: Record<string, (invocation: Invocation) => Promise<unknown>> = {
+    async 'Start gateway'() {
+      const { role, reason } = await background('agents.gateway.acquire');
+      said = `${role} ${reason}`;
+      if (!isOn) {
+        isOn = true;
+        void serve().catch((error: Error) => view.fill('gateway', `failed: ${error.message}`));
+      }
+    },
+    async 'Stop gateway'() {
+      isOn = false;
+      said = (await background('agents.gateway.release')).role;
+    },
+    'New tokens': ({ call }) => call('agents.gateway.rotate'),
+    'Copy full token': ({ call }) => call('agents.gateway.copyToken', 'full'),
+    'Copy read token': ({ call }) => call('agents.gateway.copyToken', 'read'),
+  };
+  const button = (label: string): ViewNode => {
+    const click = async (_data: unknown, invocation: Invocation): Promise<void> => {
+      const outcome = await actions[label]!(invocation).then(
+        () => 'done',
+        (error: Error) => error.message,
+      );
+      show();
+      view.fill('gateway-last', `${label}: ${outcome}`);
+    };
+    return h('button', { class: 'v-btn', on: { click: [click, { actionSlots: ['clipboard', 'dialog'] }] } }, label);
+  };
+  return [
+    h('div', { as: 'gateway', role: 'status', 'aria-label': 'Gateway' }),
+    h('div', { as: 'gateway-last', role: 'status', 'aria-label': 'Gateway action' }),
+    h('div', { class: 'v-toolbar' }, ...Object.keys(actions).map(button)),
+  ];
+}

@@ -1,0 +1,69 @@
+/** An outside agent, and the part of the sample's panel by which the person lets it in. */
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { Page } from 'playwright-core';
+
+export const PATIENT = { timeout: 90_000 };
+
+export async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
+
+export async function connectAgent(port: number, token: string): Promise<Client> {
+  const agent = new Client({ name: 'test', version: '1' });
+  const requestInit = { headers: { authorization: `Bearer ${token}` } };
+  const address = new URL(`http://127.0.0.1:${port}/mcp`);
+  // The SDK's own types disagree under exact optional members.
+  await agent.connect(new StreamableHTTPClientTransport(address, { requestInit }) as never);
+  return agent;
+}
+
+export const textOf = (answer: unknown): string => (answer as { content: [{ text: string }] }).content[0].text;
+
+export class AgentPanel {
+  readonly page: Page;
+
+  constructor(page: Page) {
+    this.page = page;
+  }
+
+  async open(): Promise<this> {
+    const control = this.page.getByRole('button', { name: 'Start gateway' });
+    // The last session may have left the panel open: then the first press closes it.
+    for (let isShown = false; !isShown;) {
+      await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
+      isShown = await control.waitFor({ timeout: 15_000 }).then(
+        () => true,
+        () => false,
+      );
+    }
+    return this;
+  }
+
+  async press(name: string): Promise<void> {
+    await this.page.getByRole('button', { name, exact: true }).click(PATIENT);
+  }
+
+  async says(part: string, text: string): Promise<void> {
+    const status = this.page.getByRole('status', { name: part, exact: true });
+    try {
+      await status.filter({ hasText: text }).waitFor(PATIENT);
+    } catch {
+      throw new Error(`"${part}" never said "${text}" but ${await status.textContent()}`);
+    }
+  }
+
+  /** The token that the host puts on the clipboard. */
+  async token(access: 'full' | 'read'): Promise<string> {
+    await this.press(`Copy ${access} token`);
+    await this.says('Gateway action', `Copy ${access} token: done`);
+    return await this.page.evaluate<string>('vorn.clipboardReadText()');
+  }
+}
