@@ -52,20 +52,42 @@ test(
   },
 );
 
-test('a server is registered with a credential that no document and no log holds', { timeout: 400_000 }, async () => {
-  await using server = await startOAuthServer();
-  const { folder: sample } = await bundleAgentPlugin(makeFolder(), await freePort());
-  await using application = await startApplication({ folder: makeProject({}), builtinPackages: [sample] });
-  const { page } = application;
-  const panel = await new AgentPanel(page).open();
-  await page.getByLabel('Server address', { exact: true }).fill(server.url);
-  await panel.press('Save server');
-  await panel.says('Registry', 'Save server: done');
-  await page.getByLabel('Server token', { exact: true }).fill('typed-secret');
-  await panel.press('Save its token');
-  await panel.says('Registry', 'Save its token: done');
+test(
+  'a server and a skill are registered once, and an agent gets them without the plugin',
+  { timeout: 400_000 },
+  async () => {
+    await using server = await startOAuthServer();
+    // Only a tool that is there has its files changed.
+    const home = makeFolder({ '.sample-agent/settings.json': '{}\n', '.sample-agent/skills/own.txt': '' });
+    const { folder: sample } = await bundleAgentPlugin(makeFolder(), await freePort());
+    await using application = await startApplication({ folder: makeProject({}), home, builtinPackages: [sample] });
+    const { page } = application;
+    const panel = await new AgentPanel(page).open();
+    await page.getByLabel('Server address', { exact: true }).fill(server.url);
+    await panel.press('Save server');
+    await panel.says('Registry', 'Save server: done');
+    await page.getByLabel('Server token', { exact: true }).fill('typed-secret');
+    await panel.press('Save its token');
+    await panel.says('Registry', 'Save its token: done');
 
-  const registry = join(application.userData, 'agent-mcp-registry');
-  expect(existsSync(registry) && readdirSync(registry)).toEqual(['machine.json']);
-  expect(readFileSync(join(registry, 'machine.json'), 'utf8') + application.output).not.toContain('typed-secret');
-});
+    const settings = join(home, '.sample-agent/settings.json');
+    const give = async (what: string): Promise<void> => {
+      await panel.press(`Give ${what} to Claude`);
+      await page.getByRole('button', { name: 'Apply changes' }).click(PATIENT);
+      await panel.says('Registry', '"outcome":"applied"');
+    };
+    await give('server');
+    expect(readFileSync(settings, 'utf8')).toContain('Bearer typed-secret');
+    await panel.press('Save skill');
+    await panel.says('Registry', 'Save skill: done');
+    await give('skill');
+    expect(readFileSync(join(home, '.sample-agent/skills/review/SKILL.md'), 'utf8')).toContain('Read it twice.');
+
+    await panel.press('List registries');
+    await panel.says('Registry', '"storedCredentials":["TOKEN"]');
+    expect(await page.getByRole('status', { name: 'Registry' }).textContent()).not.toContain('typed-secret');
+    const registry = join(application.userData, 'agent-mcp-registry');
+    expect(existsSync(registry) && readdirSync(registry)).toEqual(['machine.json']);
+    expect(readFileSync(join(registry, 'machine.json'), 'utf8') + application.output).not.toContain('typed-secret');
+  },
+);
