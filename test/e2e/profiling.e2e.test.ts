@@ -13,7 +13,7 @@ import { expect, test } from 'vitest';
 import { BUSY, buildWithCMake, perfMayRecord, writePySpy } from '#core/main/developer/insights/profiling/testing.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeProject } from '../driver/fixture.ts';
+import { makeProject, makeRepository } from '../driver/fixture.ts';
 import { processesWith } from '../driver/processes.ts';
 import { lacks, program } from '../program.ts';
 
@@ -89,6 +89,41 @@ test('a script is profiled after confirming, its flame graph zooms, and its sour
   await confirm('--import file:');
   await openSource('crunch', 'type Unused');
   expect(await hotLines.count()).toBe(0);
+});
+
+test('a profile is held against the saved baseline of its configuration, in either language', async () => {
+  const folder = makeRepository({ 'busy.js': BUSY.js });
+  await using application = await start(folder);
+  const { page, editing, box, selectToolchain, ask, confirm } = personAt(application);
+  const button = (name: string) => page.locator('.profile-assistant-actions:visible').getByRole('button', { name });
+  const profile = async (): Promise<void> => {
+    await ask('busy.js');
+    await confirm('--cpu-prof');
+    await box('crunch').waitFor(patience);
+  };
+  await selectToolchain(/Node/);
+  await profile();
+  await button('Save baseline').click(patience);
+  await page.getByText('The baseline is saved').first().waitFor();
+  await button('Compare with baseline').click();
+  await page.getByText('Nothing is slower than in the baseline').waitFor();
+  expect(await page.locator('.ide-assistant-entry').count()).toBe(0);
+  await page.keyboard.press('Control+w');
+  await editing.tab(/cpuprofile/).waitFor({ state: 'detached' });
+
+  writeFileSync(join(folder, 'busy.js'), BUSY.js.replace('300', '3000'));
+  await editing.text.getByText('3000').waitFor();
+  await profile();
+  await button('Compare with baseline').click(patience);
+  await page.getByText(/^crunch · \d{2,}% more$/).waitFor();
+  await application.takePicture('profile-baseline');
+
+  await page.keyboard.press('Control+,');
+  await page.getByLabel('Language', { exact: true }).selectOption('ru');
+  await editing.tab(/cpuprofile/).click();
+  await page.getByText(/^crunch · на \d{2,} % больше$/).waitFor();
+  await button('Сохранить как базовый').click();
+  await page.getByText('Базовый профиль сохранён').first().waitFor();
 });
 
 test('a run that records nothing does not show the profile of the run before', async () => {
