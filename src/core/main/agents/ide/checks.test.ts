@@ -88,8 +88,6 @@ test('a fix is proved by a test that fails without it', async () => {
 test('a generated test must cover new lines and notice a fault there', async () => {
   const ide = await startIdeTools(GO);
   await ide.chooseToolchain('go');
-  await ide.write('note.txt', 'An attempt ends with a change.');
-  await ide.scan();
   const generated = (source: string) => ({
     schema: 'ide.generated-test@1',
     id: 'one',
@@ -101,8 +99,11 @@ test('a generated test must cover new lines and notice a fault there', async () 
     target: { path: 'sign.go', uncoveredLines: [5] },
     style: { referencePath: 'sign_test.go', fixtureNames: [], naming: 'TestName' },
   });
-  const check = (source: string) =>
-    ide.verify({ verifier: 'builtin/ide-generated-test', test: generated(source) } as never);
+  const check = async (source: string) => {
+    await ide.write('negative_test.go', source);
+    await ide.scan();
+    return await ide.verify({ verifier: 'builtin/ide-generated-test', test: generated(source) } as never);
+  };
   const good = testFile('TestNegative', 'Sign(-5) != -1');
   expect(await check(good)).toMatchObject({
     outcome: 'passed',
@@ -112,4 +113,6 @@ test('a generated test must cover new lines and notice a fault there', async () 
   expect(blind.generatedTest).toMatchObject({ accepted: false, reason: 'The test notices no fault', after: null });
   const idle = await check(testFile('TestNegative', 'Sign(5) != 1'));
   expect(idle.generatedTest).toMatchObject({ accepted: false, reason: 'The test covers none of the lines' });
+  await ide.write('note.txt', 'Nothing has checked this.');
+  expect(await check(good)).toMatchObject({ outcome: 'failed', reasonCode: 'ide_generated_test_artifact_mismatch' });
 });
