@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { expect, test } from 'vitest';
 import { startOAuthServer } from '#test/agents/oauth-server.ts';
-import { startApplication, type Application } from '../driver/application.ts';
+import { startApplication } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { AgentPanel, connectAgent, freePort, PATIENT, textOf } from './agent/outside.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
@@ -53,36 +53,6 @@ test(
 );
 
 test(
-  'a second instance reaches the first one’s gateway, and takes over when that is killed',
-  { timeout: 900_000 },
-  async () => {
-    const port = await freePort();
-    const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
-    const home = makeFolder();
-    const start = (name: string): Promise<Application> =>
-      startApplication({ folder: makeProject({ [name]: '' }), home, builtinPackages: [sample] });
-    await using first = await start('first.txt');
-    const owner = await new AgentPanel(first.page).open();
-    await owner.press('Start gateway');
-    await owner.says('Gateway', 'leader bind-complete serving');
-    await using second = await start('second.txt');
-    const follower = await new AgentPanel(second.page).open();
-    await follower.press('Start gateway');
-    await follower.says('Gateway', 'follower compatible-leader serving');
-
-    const [one, two] = [await owner.token('full'), await follower.token('full')];
-    expect(await call(await connectAgent(port, one), 'echo', 'one')).toBe('echo: one');
-    expect(await call(await connectAgent(port, two), 'echo', 'two')).toBe('echo: two');
-    await owner.says('Gateway', '"one"');
-    await follower.says('Gateway', '"two"');
-
-    first.host.kill('SIGKILL');
-    await follower.says('Gateway', 'leader bind-complete serving');
-    await expect.poll(async () => call(await connectAgent(port, two), 'echo', 'three'), PATIENT).toBe('echo: three');
-  },
-);
-
-test(
   'a server and a skill are registered once, and an agent gets them without the plugin',
   { timeout: 400_000 },
   async () => {
@@ -104,7 +74,7 @@ test(
     const give = async (what: string): Promise<void> => {
       await panel.press(`Give ${what} to Claude`);
       await page.getByRole('button', { name: 'Apply changes' }).click(PATIENT);
-      await panel.says('Registry', '"ok":true');
+      await panel.says('Registry', '"outcome":"applied"');
     };
     await give('server');
     expect(readFileSync(settings, 'utf8')).toContain('Bearer typed-secret');

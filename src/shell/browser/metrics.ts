@@ -7,6 +7,8 @@ import type { ProcessMetrics } from '#contracts/shared/shell/index.ts';
 const TICKS_A_SECOND = 100;
 /** The mirror is made anew at most so often, since it takes a program's start where there is no /proc. */
 const MIRROR_MS = 900;
+/** Where there is, only the list of processes grows old. Whoever starts a page has it made anew at once. */
+const LIST_MS = 30_000;
 const PROGRAM_MS = 10_000;
 
 /** A process as the browser lists it. */
@@ -38,8 +40,9 @@ export class Metrics {
   }
 
   read(): readonly ProcessMetrics[] {
-    if (performance.now() - this.#refreshedAt > MIRROR_MS) void this.refresh();
-    return this.#ports.platform === 'linux' ? this.#processIds.flatMap((pid) => readLinux(pid) ?? []) : this.#mirror;
+    const isLinux = this.#ports.platform === 'linux';
+    if (performance.now() - this.#refreshedAt > (isLinux ? LIST_MS : MIRROR_MS)) void this.refresh();
+    return isLinux ? this.#processIds.flatMap((pid) => readLinux(pid) ?? []) : this.#mirror;
   }
 
   /** Answers when `read` knows every process that runs now. */

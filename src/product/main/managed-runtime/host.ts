@@ -345,7 +345,7 @@ export class ManagedOpencodeHost implements ManagedAgentRuntimeHost {
       const prepare = prepareSecrets && (() => prepareSecrets(request));
       const secrets = await managedRuntimeStartSecrets(request, callbacks.resolveSecret, missing, prepare);
       registry?.assertCurrent();
-      Object.assign(secrets, await registry?.materializeEnvironment());
+      Object.assign(secrets, registry?.materializeEnvironment());
       const root = ports.root(pluginId);
       await this.#recover(root);
       signal.throwIfAborted();

@@ -1,4 +1,6 @@
+import { type CancelTimer, systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { CoreIdeActionPorts, JsonRecord } from './contract.ts';
+import { AVAILABILITY_RETRY_MS } from './limits.ts';
 import { coreIdeActionContribution } from './subject.ts';
 
 type Ports = Pick<CoreIdeActionPorts, 'hosts' | 'actions' | 'availabilityRevision' | 'availabilityChanged'> & {
@@ -16,6 +18,7 @@ export class CoreIdeActionAvailability {
   /** What `#available` was asked for, and what is being asked now. */
   #knownFor: string | undefined;
   #asking: string | undefined;
+  #retry: CancelTimer | undefined;
   #disposed = false;
 
   constructor(ports: Ports) {
@@ -47,6 +50,11 @@ export class CoreIdeActionAvailability {
       if (this.#disposed || this.#asking !== subject) return;
       this.#asking = undefined;
       if (subject !== this.#subject()) return this.refresh();
+      if (!available) {
+        this.#retry?.();
+        this.#retry = systemClock.after(AVAILABILITY_RETRY_MS, () => this.refresh());
+        return;
+      }
       const had = [...this.#available].sort().join('\n');
       this.#knownFor = subject;
       this.#available = available;
@@ -56,18 +64,19 @@ export class CoreIdeActionAvailability {
 
   dispose(): void {
     this.#disposed = true;
+    this.#retry?.();
     this.#available = new Set();
   }
 
-  async #ask(): Promise<ReadonlySet<string>> {
+  /** Null when the provider gave no answer. */
+  async #ask(): Promise<ReadonlySet<string> | null> {
     const actionIds = this.#actionIds();
     if (actionIds.length === 0 || !this.#ports.hosts()?.execution.identity()) return new Set();
     try {
       const { available } = await this.#ports.value('actionAvailability', { actionIds });
       return new Set(Array.isArray(available) ? actionIds.filter((id) => available.includes(id)) : []);
     } catch {
-      // A provider that fails serves nothing. It is asked again once something about it has changed.
-      return new Set();
+      return null;
     }
   }
 
