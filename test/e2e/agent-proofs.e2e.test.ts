@@ -44,7 +44,9 @@ test.skipIf(lacks('debugpy', 'pytest', 'systemPython'))(
           report: {
             identity: '$stop',
             summary: 'Nobody shares.',
-            hypotheses: [{ id: 'zero', title: 'A division by zero', status: 'checking', evidence: [{ label: 'people' }] }],
+            hypotheses: [
+              { id: 'zero', title: 'A division by zero', status: 'checking', evidence: [{ label: 'people' }] },
+            ],
             regression: { hypothesisId: 'zero', testPath: 'test_nobody.py' },
             nextSteps: [],
           },
@@ -144,7 +146,10 @@ crunch();
   await page.locator('#statusbar').getByText('Toolchains ▾').click();
   await page.getByRole('option', { name: /Node/ }).click();
   await page.getByPlaceholder('Choose a toolchain').waitFor();
-  await page.getByRole('option', { name: `Node.js ${process.versions.node}` }).first().click();
+  await page
+    .getByRole('option', { name: `Node.js ${process.versions.node}` })
+    .first()
+    .click();
   await editing.open('busy.js');
   await editing.run('Profile current file');
   await page.getByText('--cpu-prof-dir').waitFor(PATIENT);

@@ -90,6 +90,8 @@ test('an agent renames a symbol across files, and the person applies the plan', 
   expect([textOf('price.ts'), textOf('shop.ts')]).toEqual([PRICE, `${SHOP}// Mine\n`]);
   writeFileSync(join(folder, 'shop.ts'), SHOP);
   await apply();
-  await expect.poll(() => textOf('shop.ts'), PATIENT).toBe(SHOP.replaceAll('price(', 'cost(').replace('{ price', '{ cost'));
+  await expect
+    .poll(() => textOf('shop.ts'), PATIENT)
+    .toBe(SHOP.replaceAll('price(', 'cost(').replace('{ price', '{ cost'));
   expect(textOf('price.ts')).toBe(PRICE.replace('price', 'cost'));
 });
