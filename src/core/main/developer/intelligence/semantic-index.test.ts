@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { IDE_INTELLIGENCE_LIMITS } from '#contracts/shared/intelligence/limits.ts';
 import type { IntelligenceSymbol, SemanticIndexState } from '#contracts/shared/intelligence/semantic-index.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import type { EmbeddingProvider } from './embedding-provider.ts';
@@ -89,13 +90,31 @@ test('code is found by what it does, and unchanged files keep their vectors over
   expect(provider.embed).toHaveBeenCalledTimes(1);
 });
 
-test('a symbol that no server confirms, and a file that is gone, are left out', async () => {
-  const { create, found, root, symbols } = project(FILES);
+test('a symbol that no server confirms, and a file that is gone or far too long now, are left out', async () => {
+  const { create, found, root, symbols, write } = project({ ...FILES, 'c.ts': 'function send() { mail }' });
   const index = create();
   await index.refresh();
   vi.mocked(symbols.confirm).mockImplementation(async ({ name }) => name !== 'keep');
   rmSync(path.join(root, 'b.ts'));
-  expect(await found(index, 'save parse draw')).toEqual(['read']);
+  write('c.ts', 'x'.repeat(IDE_INTELLIGENCE_LIMITS.fileBytes + 1));
+  expect(await found(index, 'save parse draw mail')).toEqual(['read']);
+});
+
+test('while changed files are read, the others are found as before', async () => {
+  const { create, found, provider, states, write } = project(FILES);
+  const index = create();
+  await index.refresh();
+  states.length = 0;
+  write('b.ts', 'function send() { mail }');
+  const embedding = Promise.withResolvers<number[][]>();
+  vi.mocked(provider.embed).mockReturnValueOnce(embedding.promise);
+  const refreshed = index.refresh();
+  await vi.waitFor(() => expect(provider.embed).toHaveBeenCalledTimes(2));
+  expect(await found(index, 'save')).toContain('keep');
+  embedding.resolve([vectorOf('mail')]);
+  await refreshed;
+  expect((await found(index, 'mail'))[0]).toBe('send');
+  expect(states.map(({ kind }) => kind)).not.toContain('building');
 });
 
 test('nothing goes to another computer before the person allows it, nor after they take it back', async () => {

@@ -8,7 +8,7 @@ import {
   type SemanticSearchAnswer,
 } from '#contracts/shared/intelligence/semantic-index.ts';
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
-import { isNotFound } from '../../filesystem/file-errors.ts';
+import { errorCode, isNotFound } from '../../filesystem/file-errors.ts';
 import { readAuthorizedFileBounded } from '../../filesystem/reads/authorized-read.ts';
 import type { Authorize } from '../../filesystem/reads/read-control.ts';
 import { ImmediateChannel } from '../../platform/immediate-channel.ts';
@@ -19,7 +19,7 @@ import { buildIndex } from './index-pass.ts';
 import type { IndexStorage } from './index-storage.ts';
 import { ROWS_PER_STEP } from './limits.ts';
 import type { LspIndexPort } from './lsp-index-port.ts';
-import { unitVector } from './vectors.ts';
+import { product, unitVector } from './vectors.ts';
 
 const MIN_INDEX_BYTES = 1024;
 
@@ -102,7 +102,12 @@ export class SemanticIndex {
     const provider = this.#admitted();
     if (!provider) return;
     const { storage } = this.ports;
-    this.#publish({ kind: 'building', completed: 0 });
+    const loaded = this.providerId === provider.id && this.state.kind === 'ready' ? this.rows : null;
+    const progress = (completed: number): void => {
+      // What is loaded goes on answering: each answer is checked against its file anyway.
+      if (!loaded && isCurrent()) this.#publish({ kind: 'building', completed });
+    };
+    progress(0);
     const place = this.#placeOf(provider);
     const known = this.providerId === provider.id ? this.rows : await storage.read(place, signal);
     const built = await buildIndex({
@@ -111,7 +116,7 @@ export class SemanticIndex {
       known,
       signal,
       embed: (texts) => this.#embed(provider, texts, signal),
-      progress: (completed) => isCurrent() && this.#publish({ kind: 'building', completed }),
+      progress,
     });
     signal.throwIfAborted();
     if (built.changed) await storage.write(place, built.rows, signal);
@@ -197,7 +202,8 @@ export class SemanticIndex {
       const { bytes } = await readAuthorizedFileBounded(filePath, this.ports.authorize, LIMITS.fileBytes);
       return contentDigest(bytes.toString('utf8')) === revision;
     } catch (error) {
-      if (isNotFound(error)) return false;
+      // One that has outgrown the index since is not as it was either.
+      if (isNotFound(error) || errorCode(error) === 'EFBIG') return false;
       throw error;
     }
   }
@@ -227,11 +233,9 @@ async function closest(rows: IndexRows, query: Float32Array, isWanted: () => boo
 
 function* closestSteps({ symbols, vectors }: IndexRows, query: Float32Array): Generator<void, readonly Scored[], void> {
   const best: Scored[] = [];
-  const { length } = query;
   let least = -Infinity;
-  for (let index = 0, at = 0; index < symbols.length; index += 1) {
-    let score = 0;
-    for (let position = 0; position < length; position += 1, at += 1) score += vectors[at]! * query[position]!;
+  for (let index = 0; index < symbols.length; index += 1) {
+    const score = product(vectors, index * query.length, query);
     if (score > least || best.length < LIMITS.results) {
       const place = best.findIndex((other) => other.score < score);
       best.splice(place === -1 ? best.length : place, 0, { index, score });

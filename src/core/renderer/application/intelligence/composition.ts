@@ -7,6 +7,7 @@ import {
 } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import { isSymbolKnowledgeQuery, type SymbolCitation } from '#contracts/plugin-api/services/knowledge/contracts.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import type { KnowledgeSession } from '#contracts/shared/channels/ide-intelligence.ts';
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { IntelligenceSymbol } from '#contracts/shared/intelligence/semantic-index.ts';
@@ -51,6 +52,15 @@ export interface IntelligenceCompositionPorts {
   readonly reportBackgroundError: (label: string, error: unknown) => void;
 }
 
+/** The use of a project's knowledge provider. */
+interface TeamKnowledge {
+  readonly root: string;
+  readonly generation: number;
+  /** Null when nobody provides any. */
+  readonly session: Promise<KnowledgeSession | null>;
+  started?: Promise<void>;
+}
+
 const PALETTE_SYMBOLS = 50;
 const FIX_INSTRUCTION =
   'Prepare the diagnostic fix in the isolated snapshot and verify diagnostics, build and affected tests; return the canonical prepared edit.';
@@ -75,25 +85,39 @@ export function createIdeIntelligenceComposition(ports: IntelligenceCompositionP
     return `${folder.replace(/[/\\]$/, '')}${separator}${relative.replaceAll('/', separator)}`;
   }
 
-  let session: { readonly root: string; readonly id: string } | null = null;
+  let knowledge: TeamKnowledge | null = null;
+  /** One session serves every question: the host ends it when another is opened. */
+  function knowledgeOf(folder: string): TeamKnowledge {
+    if (knowledge?.root === folder && knowledge.generation === generation()) return knowledge;
+    const session = host.ideKnowledgePrepare(folder, 'symbol-knowledge');
+    const opened: TeamKnowledge = { root: folder, generation: generation(), session };
+    knowledge = opened;
+    void session.then(
+      (found) => found ?? forget(opened),
+      () => forget(opened),
+    );
+    return opened;
+  }
+  function forget(known: TeamKnowledge): void {
+    if (knowledge === known) knowledge = null;
+  }
+
   async function citations(symbol: IntelligenceSymbol): Promise<readonly SymbolCitation[] | null> {
     const folder = rootOf(symbol.filePath);
     const file = folder && relativeOf(folder, symbol.filePath);
     if (!folder || folder !== root() || !file) return null;
     const query = { schemaVersion: 1, projectId: folder, file, symbol: symbol.name };
     if (!isSymbolKnowledgeQuery(query)) return null;
-    if (session?.root !== folder) {
-      const prepared = await host.ideKnowledgePrepare(folder, 'symbol-knowledge');
-      if (!prepared) return null;
-      await ports.activateProviders(prepared.providers);
-      session = { root: folder, id: prepared.session };
-    }
+    const known = knowledgeOf(folder);
+    const prepared = await known.session;
+    if (!prepared) return null;
     try {
-      const answer = await host.ideKnowledgeCall(folder, session.id, 'symbol-knowledge', 'lookup', [query]);
+      await (known.started ??= ports.activateProviders(prepared.providers));
+      const answer = await host.ideKnowledgeCall(folder, prepared.session, 'symbol-knowledge', 'lookup', [query]);
       return answer && (answer.value as readonly SymbolCitation[]);
     } catch (error) {
       // Its provider may have ended, and another begun.
-      session = null;
+      forget(known);
       throw error;
     }
   }
@@ -144,6 +168,10 @@ export function createIdeIntelligenceComposition(ports: IntelligenceCompositionP
       );
     },
     knowledge: async (symbol) => (await citations(symbol)) ?? [],
+    async hasKnowledge() {
+      const folder = root();
+      return folder !== null && (await knowledgeOf(folder).session) !== null;
+    },
 
     async tests(symbol, signal) {
       signal.throwIfAborted();

@@ -46,6 +46,8 @@ export interface IntelligencePorts {
   readonly symbols: (file: string) => readonly IntelligenceSymbol[];
   readonly decisions: (symbol: IntelligenceSymbol, signal: AbortSignal) => Promise<readonly WhyFact[] | null>;
   readonly knowledge: (symbol: IntelligenceSymbol, signal: AbortSignal) => Promise<readonly SymbolCitation[]>;
+  /** Whether somebody tells the team's knowledge of the window's project. */
+  readonly hasKnowledge: () => Promise<boolean>;
   readonly tests: (symbol: IntelligenceSymbol, signal: AbortSignal) => Promise<readonly WhyFact[] | null>;
   readonly history: (symbol: IntelligenceSymbol) => Promise<readonly WhyFact[] | null>;
   readonly search: (query: string) => Promise<SemanticSearchAnswer>;

@@ -1,4 +1,5 @@
 /** Turns what the window knows of a file into facts about its lines. */
+import type { SymbolCitation } from '#contracts/plugin-api/services/knowledge/contracts.ts';
 import type { TestResultNode, TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { CodeFact, IntelligenceRange } from '#contracts/shared/intelligence/code-facts.ts';
@@ -7,6 +8,7 @@ import type { IntelligenceSymbol } from '#contracts/shared/intelligence/semantic
 import type { CoveredLine } from '../../workbench/editor/insights/coverage-index.ts';
 import type { HotLine } from '../../workbench/editor/insights/profile-gutter.ts';
 
+const MAX_ID = 512;
 const MAX_LABEL = 2048;
 /** Fewer are the ordinary life of a function. */
 const CHANGES_WORTH_A_LENS = 3;
@@ -101,13 +103,40 @@ export function churnFacts(document: FactDocument, { lines, days }: FileChurn): 
   }));
 }
 
+/** Who owns a declaration, and what reviews said of it. Decisions answer "why" alone. */
+export function knowledgeFacts(
+  document: FactDocument,
+  { name, range }: IntelligenceSymbol,
+  citations: readonly SymbolCitation[],
+): CodeFact[] {
+  return citations.flatMap(({ id, kind, title, text, value }) =>
+    kind === 'decision'
+      ? []
+      : [
+          {
+            ...document,
+            id: `${kind}:${range.start.line}:${id}`.slice(0, MAX_ID),
+            kind,
+            label: (title || text || name).slice(0, MAX_LABEL),
+            range,
+            ...(value !== undefined && { value }),
+            source: { kind: 'knowledge', id },
+          },
+        ],
+  );
+}
+
+/** Whether facts stand above it. */
+export function isDeclaration({ kind }: IntelligenceSymbol): boolean {
+  return LENS_KINDS.has(kind);
+}
+
 /** What stands above a declaration: one line for each kind that has something to say about it. */
 export function lensFacts(
   facts: readonly CodeFact[],
   symbols: readonly IntelligenceSymbol[],
 ): { readonly line: number; readonly title: string }[] {
-  return symbols.flatMap(({ kind, range, revision }) => {
-    if (!LENS_KINDS.has(kind)) return [];
+  return symbols.filter(isDeclaration).flatMap(({ range, revision }) => {
     // Facts of an earlier text would stand above the wrong declaration.
     const within = facts.filter(
       (fact) =>

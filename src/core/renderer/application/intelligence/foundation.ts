@@ -14,7 +14,7 @@ import { WhyPeek } from '../../workbench/editor/intelligence/why-peek.ts';
 import { codeLayersExtension } from '../../workbench/editor/layers/layers-extension.ts';
 import type { DiagnosticInput, IntelligencePorts, IntentResult } from './contract.ts';
 import { IdeIntelligence } from './engine.ts';
-import { lensFacts } from './fact-sources.ts';
+import { isDeclaration, knowledgeFacts, lensFacts } from './fact-sources.ts';
 import { CodeFactStore } from './fact-store.ts';
 import { openIntelligenceSource } from './open-source.ts';
 import { ReviewFindings } from './review-findings.ts';
@@ -31,8 +31,6 @@ export interface IntelligenceFoundationPorts extends Omit<RunAssistantPorts, 'ac
   readonly editorOf: (file: string) => EditorView | undefined;
   /** Waits for the symbols of a file's present text. */
   readonly prepareSymbols: (file: string) => Promise<unknown>;
-  /** Whether somebody tells the team's knowledge of this project. */
-  readonly hasKnowledge: () => Promise<boolean>;
   readonly openFile: (path: string, line?: number) => Promise<unknown>;
   readonly openTask: (taskId: string) => Promise<unknown>;
   readonly openCoreView: (title: string, render: (root: HTMLElement) => void, onClose?: () => void) => unknown;
@@ -51,6 +49,8 @@ interface LensCache {
   readonly lenses: readonly { readonly line: number; readonly title: string }[];
 }
 
+/** Each is a question of its own. */
+const MAX_KNOWN_SYMBOLS = 50;
 const HOOKS_RULE = 'react-hooks/exhaustive-deps';
 const HOOKS_RULE_PAGE = 'https://react.dev/reference/eslint-plugin-react-hooks/lints/exhaustive-deps';
 const ESLINT_PAGE = 'https://eslint.org/docs/latest/use/configure/rules';
@@ -72,6 +72,7 @@ export class AppIdeIntelligenceFoundation {
   refreshRoot: string | null = null;
   refreshing: Promise<void> | null = null;
   readonly #lenses = new Map<string, LensCache>();
+  readonly #ended = new AbortController();
 
   constructor(ports: IntelligenceFoundationPorts) {
     const { engine, comparable, background, revisionOf } = ports;
@@ -162,11 +163,12 @@ export class AppIdeIntelligenceFoundation {
   }
 
   async layers(): Promise<void> {
-    const { pick, engine, hasKnowledge } = this.ports;
-    // Nobody could ever fill these.
-    const hasOwners = await hasKnowledge();
+    const { pick, engine } = this.ports;
+    // Without these nobody could ever fill them.
+    const hasOwners = await engine.hasKnowledge();
+    const hasReviews = hasOwners || engine.supported('code.why');
     const kinds = CODE_FACT_KINDS.filter(
-      (kind) => (kind !== 'owner' || hasOwners) && (kind !== 'review' || engine.supported('code.why')),
+      (kind) => (kind !== 'owner' || hasOwners) && (kind !== 'review' || hasReviews),
     );
     const item = await pick({
       placeholder: t('ai.intelligence.layers'),
@@ -264,6 +266,7 @@ export class AppIdeIntelligenceFoundation {
   dispose(): void {
     if (this.disposed) return;
     this.disposed = true;
+    this.#ended.abort();
     this.reset();
     this.peek.dispose();
     this.facts.dispose();
@@ -271,6 +274,37 @@ export class AppIdeIntelligenceFoundation {
     this.run.dispose();
     this.listeners.clear();
     this.runPresentation.dispose();
+  }
+
+  /** Asks the team's knowledge of a file's declarations, once until `knowledgeReads` forgets it. */
+  readKnowledge(file: string): void {
+    const key = this.ports.comparable(file);
+    if (this.knowledgeReads.has(key)) return;
+    const read = this.#knownFacts(file).then((facts) => {
+      if (this.disposed || this.knowledgeReads.get(key) !== read) return;
+      // The file's symbols may come later.
+      if (!facts) return void this.knowledgeReads.delete(key);
+      const of = (kind: CodeFact['kind']): CodeFact[] => facts.filter((fact) => fact.kind === kind);
+      this.facts.replace(file, 'owner', of('owner'));
+      this.reviews.acceptKnown(file, of('review'));
+    });
+    this.knowledgeReads.set(key, read);
+    this.ports.background('team knowledge', () => read);
+  }
+
+  async #knownFacts(file: string): Promise<readonly CodeFact[] | null> {
+    const { engine, prepareSymbols } = this.ports;
+    if (!(await engine.hasKnowledge())) return [];
+    if (engine.symbols(file).length === 0) await prepareSymbols(file);
+    const symbols = engine.symbols(file);
+    if (symbols.length === 0) return null;
+    const facts: CodeFact[] = [];
+    for (const symbol of symbols.filter(isDeclaration).slice(0, MAX_KNOWN_SYMBOLS)) {
+      if (this.disposed) return null;
+      const citations = await engine.knowledge(symbol, this.#ended.signal);
+      facts.push(...knowledgeFacts({ filePath: file, revision: symbol.revision }, symbol, citations));
+    }
+    return facts;
   }
 
   /** Brings a file's facts into one of its editors, and does nothing while they are the same. */

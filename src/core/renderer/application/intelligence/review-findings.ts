@@ -12,10 +12,12 @@ export interface ReviewFindingPorts {
   readonly replace: (file: string, facts: readonly CodeFact[]) => void;
 }
 
-/** What agents found in the code while they worked on it, by task. */
+/** What reviews found in the code: agents while they worked on it, by task, and people as the team's knowledge has it. */
 export class ReviewFindings {
   readonly #ports: ReviewFindingPorts;
   readonly #tasks = new Map<string, ReadonlyMap<string, readonly CodeFact[]>>();
+
+  readonly #known = new Map<string, readonly CodeFact[]>();
 
   constructor(ports: ReviewFindingPorts) {
     this.#ports = ports;
@@ -50,18 +52,23 @@ export class ReviewFindings {
     this.#show([...(before?.keys() ?? []), ...facts.map(({ filePath }) => filePath)]);
   }
 
+  /** Takes what the team's knowledge says of a file now. */
+  acceptKnown(file: string, facts: readonly CodeFact[]): void {
+    this.#known.set(file, facts);
+    this.#show([file]);
+  }
+
   clear(): void {
-    const files = [...this.#tasks.values()].flatMap((facts) => [...facts.keys()]);
+    const files = [...[...this.#tasks.values()].flatMap((facts) => [...facts.keys()]), ...this.#known.keys()];
     this.#tasks.clear();
+    this.#known.clear();
     this.#show(files);
   }
 
   #show(files: readonly string[]): void {
     for (const file of new Set(files)) {
-      this.#ports.replace(
-        file,
-        [...this.#tasks.values()].flatMap((facts) => facts.get(file) ?? []),
-      );
+      const found = [...this.#tasks.values()].flatMap((facts) => facts.get(file) ?? []);
+      this.#ports.replace(file, [...found, ...(this.#known.get(file) ?? [])]);
     }
   }
 }

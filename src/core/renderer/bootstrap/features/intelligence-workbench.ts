@@ -1,4 +1,3 @@
-import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
 import { fileUriOf } from '#core/shared/files/file-uri.ts';
@@ -95,7 +94,6 @@ export function buildIntelligence(
       const tab = tabOf(file);
       if (tab) await (await code.hub.services()).symbols.cache.refresh(tab.id);
     },
-    hasKnowledge: async () => (await knowledgeOf(hostApi, root())) !== null,
     openFile,
     openTask: (taskId) => assistants.openTask(taskId),
     openCoreView,
@@ -144,6 +142,8 @@ export function buildIntelligence(
     facts.replace(file, 'coverage', coverage?.state === 'current' ? coverageFacts(document, coverage.lines) : []);
     facts.replace(file, 'cpu', cpuFacts(document, hot ?? []));
     facts.replace(file, 'failure', failureFacts(document, relative, engineTests()));
+    if (folder === root() && (facts.enabled.has('owner') || facts.enabled.has('review')))
+      foundation.readKnowledge(file);
     // What git tells is about the text on disk.
     if (tab.dirty || foundation.churnReads.has(comparable(file))) return;
     const read = hostApi.ideIntelligenceChurn(folder, file).then(
@@ -251,6 +251,7 @@ export function buildIntelligence(
       const file = groups.findTab(tabId)?.tab.filePath;
       if (file === undefined) return;
       foundation.churnReads.delete(comparable(file));
+      foundation.knowledgeReads.delete(comparable(file));
       collectSoon(file);
     },
     filesChanged() {
@@ -267,8 +268,4 @@ export function buildIntelligence(
       foundation.dispose();
     },
   };
-}
-
-function knowledgeOf(host: Pick<HostApi, 'ideKnowledgePrepare'>, root: string | null) {
-  return root === null ? Promise.resolve(null) : host.ideKnowledgePrepare(root, 'symbol-knowledge');
 }

@@ -1,0 +1,77 @@
+import { expect, test, vi } from 'vitest';
+import { createIdeIntelligenceComposition, type IntelligenceCompositionPorts } from './composition.ts';
+import { AppIdeIntelligenceFoundation, type IntelligenceFoundationPorts } from './foundation.ts';
+
+const range = { start: { line: 2, character: 0 }, end: { line: 5, character: 1 } };
+const CITATIONS = [
+  { id: 'd', revision: '1', title: 'Letters are sealed', text: '', kind: 'decision' },
+  { id: 'o', revision: '1', title: 'Ada', text: '', kind: 'owner', value: 80 },
+  { id: 'r', revision: '1', title: '', text: 'Too long', kind: 'review' },
+];
+
+/** The window of a project whose knowledge has a provider, and a host that ends a session when it opens the next. */
+function window() {
+  let session = 0;
+  let generation = 1;
+  const host = {
+    platform: 'linux',
+    ideKnowledgePrepare: vi.fn(async () => ({ session: String((session += 1)), providers: ['notes'] })),
+    ideKnowledgeCall: vi.fn(async (_root: string, id: string) => {
+      if (id !== String(session)) throw new Error('The knowledge session has ended');
+      return { value: CITATIONS };
+    }),
+  };
+  const symbols = [{ name: 'seal', kind: 12, range, children: [] }];
+  const snapshot = { status: 'ready', symbols, revision: 4, documentRevision: 4, source: 'server' };
+  const engine = createIdeIntelligenceComposition({
+    host,
+    folders: () => ['/p'],
+    root: () => '/p',
+    rootOf: () => '/p',
+    generation: () => generation,
+    revisionOf: () => '4',
+    symbolsOf: () => snapshot,
+    activateProviders: vi.fn(async () => undefined),
+    assistants: { supported: () => false },
+  } as unknown as IntelligenceCompositionPorts);
+  const symbol = { filePath: '/p/a.ts', name: 'seal', kind: 12, range, revision: '4' };
+  const pick = vi.fn(async () => null);
+  const foundation = new AppIdeIntelligenceFoundation({
+    host,
+    engine: { ...engine, symbols: () => [symbol] },
+    comparable: (file: string) => file,
+    revisionOf: () => '4',
+    editorOf: () => undefined,
+    pick,
+    background: (_label: string, work: () => Promise<unknown>) => void work(),
+  } as unknown as IntelligenceFoundationPorts);
+  return { host, engine, foundation, symbol, pick, switchProject: () => (generation += 1) };
+}
+
+test('one session serves every question to the team’s knowledge, until the project is another', async () => {
+  const { host, engine, symbol, switchProject } = window();
+  const { signal } = new AbortController();
+  await Promise.all([engine.hasKnowledge(), engine.decisions(symbol, signal), engine.knowledge(symbol, signal)]);
+  await engine.hasKnowledge();
+  expect(await engine.knowledge(symbol, signal)).toEqual(CITATIONS);
+  expect(host.ideKnowledgePrepare).toHaveBeenCalledTimes(1);
+  switchProject();
+  expect(await engine.knowledge(symbol, signal)).toEqual(CITATIONS);
+  expect(host.ideKnowledgePrepare).toHaveBeenCalledTimes(2);
+});
+
+test('the layers of owners and reviews show what the team’s knowledge says of a file', async () => {
+  const { host, foundation, pick } = window();
+  await foundation.layers();
+  expect(JSON.stringify(pick.mock.calls)).toMatch(/"owner".*"review"/);
+  foundation.readKnowledge('/p/a.ts');
+  foundation.readKnowledge('/p/a.ts');
+  await vi.waitFor(() => expect(foundation.facts.facts('/p/a.ts')).toHaveLength(2));
+  expect(foundation.facts.facts('/p/a.ts')).toMatchObject([
+    { kind: 'owner', label: 'Ada', value: 80, range, source: { kind: 'knowledge', id: 'o' } },
+    { kind: 'review', label: 'Too long', range },
+  ]);
+  expect(host.ideKnowledgeCall).toHaveBeenCalledTimes(1);
+  foundation.reset();
+  expect(foundation.facts.facts('/p/a.ts')).toEqual([]);
+});
