@@ -42,7 +42,9 @@ export function filledIn(value: Loose, request: IdeAssistantRequest, revision: s
   if (Array.isArray(value)) return value.map((each) => filledIn(each, request, revision, tools));
   if (typeof value !== 'object' || value === null) return value;
   if ('$json' in value) return JSON.stringify(filledIn(value.$json, request, revision, tools));
-  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, filledIn(each, request, revision, tools)]));
+  return Object.fromEntries(
+    Object.entries(value).map(([name, each]) => [name, filledIn(each, request, revision, tools)]),
+  );
 }
 
 function stopOf({ origin }: IdeAssistantRequest): object {
