@@ -18,10 +18,10 @@ const root = fileURLToPath(new URL('../..', import.meta.url));
 const pictures = join(root, '.vitest-attachments');
 const DIALOG_ADDRESS = 'https://dialog.invalid/';
 /** Far more than it takes, for a machine that runs much else. */
-const START_TIMEOUT_MS = 60_000;
+const START_TIMEOUT_MS = 120_000;
 const END_TIMEOUT_MS = 30_000;
-const JOIN_ATTEMPT_MS = 20_000;
-const JOIN_TIMEOUT_MS = 3 * JOIN_ATTEMPT_MS;
+const JOIN_ATTEMPT_MS = 25_000;
+const JOIN_TIMEOUT_MS = 5 * JOIN_ATTEMPT_MS;
 
 export interface ApplicationOptions {
   /** The project folder to open. */

@@ -40,14 +40,17 @@ function person(application: Application, folder: string) {
   const said = async () => (await application.page.getByText(/^\d+: /).allTextContents()).join();
   return {
     file,
-    /** Runs a command until its question stands. Right after the start the targets may not be known yet. */
+    /** Runs a command until its question stands. Right after the start the targets may not be known, or the plugin late. */
     async ask(title: string): Promise<void> {
       const dialog = application.page.getByRole('dialog');
       for (let attempt = 0; attempt < 10; attempt += 1) {
         const before = await said();
         await run(title);
         const isOver = async () => (await dialog.isVisible()) || (await said()) !== before;
-        await expect.poll(isOver, { timeout: 120_000 }).toBe(true);
+        await expect
+          .poll(isOver, { timeout: 60_000 })
+          .toBe(true)
+          .catch(() => {});
         if (await dialog.isVisible()) return;
       }
       throw new Error(`No question came: ${await said()}`);
@@ -132,7 +135,7 @@ test('a change that fails in the middle is taken back, and one that a crash cut 
   const { page } = application;
   await run('Tool: Change entries again');
   await says('failed: config_target_unavailable');
-  expect(application.output.match(/plugin_config_recovery_required/g)?.length ?? 1).toBe(1);
+  await expect.poll(() => application.output.match(/plugin_config_recovery_required/g)).toHaveLength(1);
   await page.getByRole('button', { name: 'Settings' }).click();
   await page.locator('#settings-tab-session').click();
   const row = page.getByRole('group', { name: /^Configuration: json, toml, yaml, env/ });
@@ -186,6 +189,6 @@ test('the person edits a tool’s file themselves, and their text outlives a cra
   writeFileSync(file('json'), '{}');
   await editor().click();
   await save();
-  await says('changed');
+  await says('Not saved: the configuration changed on disk');
   expect(readFileSync(file('json'), 'utf8')).toBe('{}');
 }, 300_000);

@@ -25,6 +25,7 @@ export const activate = plugin(({ command, call }) => {
     remove: ['configTargets.applyMany', all.map(request('remove-owned')), { idempotencyKey: 'remove' }],
     open: ['configTargets.open', 'json'],
     recover: ['configTargets.openRecovery'],
+    look: ['configTargets.inspect', all],
     configure: ['configTargets.configureAutomation', 'connect'],
     inspect: ['configTargets.inspectAutomations', ['connect']],
   };

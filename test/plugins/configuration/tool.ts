@@ -20,6 +20,7 @@ const TITLES = {
   remove: 'Tool: Remove entries',
   open: 'Tool: Open settings',
   recover: 'Tool: Recover',
+  look: 'Tool: Look at entries',
 };
 
 /** A shipped package whose commands change four files of another tool, edit one and recover. */

@@ -34,9 +34,11 @@ export function openProtectedConfigTab(
   const { createEditor, groups, persistence, sessions, settings, theme, updateStatus } = ports;
   if (groups.activateTab(documentId)) return;
   const pane = element('div', { class: 'pane editor-pane protected-config-pane' });
+  // The tool's file keeps its byte-order mark; the person doesn't see it and can't delete it by mistake.
+  const mark = content.startsWith('\uFEFF') ? '\uFEFF' : '';
   const editor = createEditor({
     parent: pane,
-    doc: content,
+    doc: content.slice(mark.length),
     // A document without a name would get the features of a note.
     largeFile: true,
     settings: settings(),
@@ -45,7 +47,7 @@ export function openProtectedConfigTab(
       if (external) return;
       persistence.markEdited(documentId);
       groups.findTab(documentId)?.group.tabManager.setDirty(documentId, true);
-      callbacks.changed(editor.getDoc());
+      callbacks.changed(mark + editor.getDoc());
     },
     onCursor: cursorMoved,
   });

@@ -76,12 +76,12 @@ test.each([
 test('a guarded configuration is saved by its owner alone', async () => {
   const window = openTestWindow();
   const callbacks = { changed: vi.fn(), save: vi.fn(async () => false) };
-  const payload = { documentId: 'config-1', title: 'Config', content: '{}' };
+  const payload = { documentId: 'config-1', title: 'Config', content: '\uFEFF{}' };
   window.editorTabs.openProtectedConfig(payload, callbacks);
   window.type(' ');
   window.editorTabs.openProtectedConfig(payload, callbacks);
   expect(window.texts()).toEqual({ 'Config*': ' {}' });
-  expect(callbacks.changed).toHaveBeenCalledWith(' {}');
+  expect(callbacks.changed).toHaveBeenCalledWith('\uFEFF {}');
   await expect(window.saveTab(window.groups.activeTab!)).rejects.toThrow('protected config save was refused');
   await window.session.flush();
   expect(window.session.snapshot().tabs).toEqual([]);
