@@ -204,6 +204,7 @@ async function check(
     }
     case 'builtin/ide-generated-test': {
       const { owner, leaseId, artifactDigest, current } = attempt;
+      if (artifactDigest === null) return { outcome: 'unavailable', reasonCode: 'ide_verification_lease_unavailable' };
       const edit = await ports.leases.preparedEdit(owner, leaseId, artifactDigest);
       current();
       if (!edit.ok) return { outcome: 'unavailable', reasonCode: edit.code };
