@@ -26,7 +26,10 @@ class Agents {
   async open(): Promise<this> {
     // The last session may have left the panel open: then the first press closes it.
     for (let isShown = false; !isShown;) {
-      await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
+      const retry = this.button('Retry');
+      // A machine that runs much else may take too long to start a plugin.
+      if (await retry.isVisible()) await retry.click(PATIENT);
+      else await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
       isShown = await this.button('New claude')
         .waitFor({ timeout: 30_000 })
         .then(
@@ -215,3 +218,22 @@ test(
     expect(await isTalkOnce(agents, 'unbreakable')).toBe(true);
   },
 );
+
+test('a second instance sees new tasks at once, and leaves a running session alone', { timeout: 600_000 }, async () => {
+  const { model, start } = await startWith();
+  await using first = await start();
+  const agents = await new Agents(first.page).open();
+  await agents.begin('claude');
+  model.next({ text: ['Still ', 'here.'], pauseMs: 20_000 });
+  await agents.send('Take your time');
+  await using second = await start();
+  const others = await new Agents(second.page).open();
+  await others.says('Tasks', '1. Task of claude (running)');
+  await agents.says('Talk', 'Still here.');
+  await others.begin('codex');
+  await agents.says('Tasks', 'Task of codex (awaiting-input)');
+  model.next({ text: 'Both go on.' });
+  await agents.send('And now?');
+  await agents.says('Talk', 'Both go on.');
+  await others.says('Session', 'awaiting-input');
+});

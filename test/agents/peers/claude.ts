@@ -1,4 +1,5 @@
 /** Speaks as "claude" 2.1.358 was seen to. */
+import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -97,6 +98,7 @@ async function permissionFor(id: string, name: string, input: Json): Promise<Jso
 
 function useTool(name: string, input: Json): string {
   if (name === 'Write') writeText(String(input['file_path']), String(input['content']));
+  if (name === 'Bash') return execFileSync('sh', ['-c', String(input['command'])], { encoding: 'utf8' });
   if (name === 'AskUserQuestion') return `Your questions have been answered: ${JSON.stringify(input['answers'])}`;
   return `File created successfully at: ${String(input['file_path'])}`;
 }
@@ -129,7 +131,7 @@ async function turn(prompt: string): Promise<void> {
         event({ type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text } });
       };
       const url = `${process.env['ANTHROPIC_BASE_URL']}/v1/messages`;
-      const answer = await askModel(url, process.env['ANTHROPIC_API_KEY'] ?? '', signal, say).catch(
+      const answer = await askModel(url, process.env['ANTHROPIC_API_KEY'] ?? '', signal, say, model).catch(
         (error: unknown) => {
           if (isOpen)
             send({ type: 'assistant', message: { ...said, content: [{ type: 'text', text: spoken }] }, ...common() });

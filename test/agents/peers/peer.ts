@@ -43,11 +43,12 @@ export async function askModel(
   key: string,
   signal: AbortSignal,
   onText: (piece: string) => void,
+  model = 'scripted',
 ): Promise<Answer> {
   const response = await fetch(url, {
     method: 'POST',
     headers: { 'content-type': 'application/json', authorization: `Bearer ${key}`, 'x-api-key': key },
-    body: JSON.stringify({ model: 'scripted', stream: true, tools: [{ name: 'tool' }] }),
+    body: JSON.stringify({ model, stream: true, tools: [{ name: 'tool' }] }),
     signal,
   });
   if (!response.ok) throw new ModelFailure(response.status, await response.text());

@@ -27,12 +27,13 @@ class Talk {
   }
 
   add({ type, seq, payload }: Loose): void {
-    const put = (text: string): void => void this.lines.set(`${seq}`, text);
+    const put = (text: string, key = `${seq}`): void => void this.lines.set(key, text);
     if (type === 'message') {
       const before = payload.delta ? (this.lines.get(payload.messageId) ?? `${payload.role}: `) : `${payload.role}: `;
       this.lines.set(payload.messageId, before + payload.text);
     }
-    if (type === 'tool-call') put(`tool: ${payload.name}`);
+    // A call comes again as its input grows.
+    if (type === 'tool-call') put(`tool: ${payload.name}`, payload.callId);
     if (type === 'tool-result') put(`result: ${payload.status}`);
     if (type === 'opaque') put(`note: ${payload.text}`);
     if (type === 'turn-end') put(`turn: ${payload.outcome}`);
@@ -98,14 +99,17 @@ export const activate = plugin((client) => {
     return next;
   }
 
-  async function start(runtimeId: string, inCopy = false): Promise<void> {
+  /** In the project; in a copy of its own; or in the copy of the task that is shown, beside it. */
+  async function start(runtimeId: string, where: 'project' | 'copy' | 'beside' = 'project'): Promise<void> {
     const { version, runtimeBinding } = await service('probe', { runtimeId });
+    const shared = where === 'beside' ? await workstreamOf(call, talk!.attempt.taskId) : null;
     const attempt = await addTask(call, `Task of ${runtimeId}`, runtimeBinding, await workspaceIdOf(call, service));
     talk = new Talk(attempt);
     const selection = { model: 'default', effort: null };
-    const place = inCopy
-      ? { workspaceChoice: 'isolated', workstreamId: await createWorkstream(service, attempt) }
-      : { workspaceChoice: 'project' };
+    const place =
+      where === 'project'
+        ? { workspaceChoice: 'project' }
+        : { workspaceChoice: 'isolated', workstreamId: shared?.id ?? (await createWorkstream(service, attempt)) };
     await service('start', { ...attempt, runtimeId, version, selection, ...place });
   }
 
@@ -225,7 +229,8 @@ export const activate = plugin((client) => {
           'div',
           { class: 'v-toolbar' },
           ...TOOLS.map((tool) => button(`New ${tool}`, () => start(tool))),
-          button('New claude in a copy', () => start('claude', true)),
+          button('New claude in a copy', () => start('claude', 'copy')),
+          button('New claude beside it', () => start('claude', 'beside')),
         ),
         part('tasks', 'list', 'Tasks'),
         part('session', 'note', 'Session'),

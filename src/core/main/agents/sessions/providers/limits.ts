@@ -4,6 +4,9 @@ export const REDACTION_WINDOW_TAIL = 256;
 /** Pieces of one message are joined for so long: each stored event costs several flushed writes. */
 export const TEXT_JOIN_MS = 100;
 
+/** More than any secret: a longer word of a message goes out before it has ended. */
+export const MAX_HELD_TEXT = 16 * 1024;
+
 /** A tool's input that streams in is shown again each time it has grown by so much, and at least doubled. */
 export const TOOL_INPUT_SNAPSHOT_BYTES = 8192;
 

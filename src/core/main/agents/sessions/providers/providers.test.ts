@@ -82,7 +82,11 @@ describe('publishing', () => {
     say('ghp_a1a1');
     expect(events).toHaveLength(0);
     await vi.waitFor(() => expect(events).toHaveLength(1));
+    // Whatever else happens comes after all that was said before it.
+    publish('opaque', { providerType: 'x', text: '', truncated: false, originalBytes: 0 });
+    expect(events).toHaveLength(3);
     take();
+    expect(read).toBe('The key is ghp_a1a1');
     say(`${SECRET.slice(8)} and that is all. `);
     publish('opaque', { providerType: 'x', text: '', truncated: false, originalBytes: 0 });
     take();
@@ -92,6 +96,26 @@ describe('publishing', () => {
     clear();
     take();
     expect(read).toBe(`The key is [redacted] and that is all. ${long}`);
+  });
+
+  it('holds a last word back that may become a secret, however slowly it comes', () => {
+    vi.useFakeTimers();
+    try {
+      const { options, events, payloads } = optionsOf();
+      const { message, flush } = createSessionPublishing(options);
+      for (const text of `Ключ: ${SECRET}, password = "hunter two", 秘密はここ`) {
+        message({ messageId: 'm', role: 'assistant', text, delta: true });
+        vi.advanceTimersByTime(200);
+      }
+      const said = (): string => (payloads('message') as { text: string }[]).map(({ text }) => text).join('');
+      expect(said()).toBe('Ключ: [redacted], password = "[redacted]", 秘密はここ');
+      expect(JSON.stringify(events)).not.toMatch(/ghp|hunt/);
+      message({ messageId: 'm', role: 'assistant', text: ' end', delta: true });
+      flush();
+      expect(said()).toMatch(/ここ end$/);
+    } finally {
+      vi.useRealTimers();
+    }
   });
 
   it.each([

@@ -1,8 +1,9 @@
 /** What a protocol publishes with: events at once, and the pieces of a text joined for a moment. */
 import type { AgentSessionPayload } from '#contracts/shared/ai-tasks/session-events.ts';
 import { agentSessionUtf8Bytes } from '#contracts/shared/ai-tasks/session-events.ts';
+import { redactionSettledLength } from '#core/shared/terminal/redaction.ts';
 import type { SessionProtocolOptions } from '../contract.ts';
-import { TEXT_JOIN_MS } from '../limits.ts';
+import { MAX_HELD_TEXT, TEXT_JOIN_MS } from '../limits.ts';
 import { createSessionPublisher, type PublishEvent } from './publisher.ts';
 import { createSessionTextPublisher, type SessionTextPublisher } from './text-publisher.ts';
 
@@ -17,6 +18,17 @@ export interface SessionPublishing extends SessionTextPublisher {
 type Piece =
   | { readonly type: 'message'; readonly payload: AgentSessionPayload<'message'> }
   | { readonly type: 'reasoning'; readonly payload: AgentSessionPayload<'reasoning'> };
+
+const withText = (piece: Piece, text: string): Piece => ({ ...piece, payload: { ...piece.payload, text } }) as Piece;
+
+/**
+ * How much of a text may go out while more of it comes. The beginning of a secret is none that anybody could
+ * recognise, so a last word waits for its end. Secrets are plain ASCII; other scripts need not wait for a blank.
+ */
+function readyLength(text: string): number {
+  const length = redactionSettledLength(text.replace(/[^\0-\x7F]/g, ' '), 0);
+  return text.length - length > MAX_HELD_TEXT ? text.length : length;
+}
 
 export function createSessionPublishing(options: SessionProtocolOptions): SessionPublishing {
   const publishNow = createSessionPublisher(options.providerId, options, options);
@@ -37,6 +49,28 @@ export function createSessionPublishing(options: SessionProtocolOptions): Sessio
     return piece === undefined || publishPiece(piece);
   }
 
+  function publishReady(): void {
+    timer = undefined;
+    if (!waiting) return;
+    const piece = waiting;
+    const { text } = piece.payload;
+    const length = readyLength(text);
+    if (length === 0) return;
+    waiting = length < text.length ? withText(piece, text.slice(length)) : undefined;
+    publishPiece(withText(piece, text.slice(0, length)));
+  }
+
+  function publishSoon(): void {
+    timer ??= setTimeout(() => {
+      try {
+        publishReady();
+      } catch {
+        // The session that was to hear it has ended, or is full.
+        options.failed('agent_session_protocol_failed');
+      }
+    }, TEXT_JOIN_MS);
+  }
+
   function add(piece: Piece): boolean {
     if (isDisposed) return false;
     const continues = waiting?.type === piece.type && waiting.payload.messageId === piece.payload.messageId;
@@ -46,21 +80,12 @@ export function createSessionPublishing(options: SessionProtocolOptions): Sessio
       flush();
       return publishPiece(piece);
     }
-    if (continues && waiting) {
-      const text = waiting.payload.text + piece.payload.text;
-      waiting = { ...piece, payload: { ...piece.payload, text } } as Piece;
-      return true;
+    if (continues && waiting) waiting = withText(piece, waiting.payload.text + piece.payload.text);
+    else {
+      flush();
+      waiting = piece;
     }
-    flush();
-    waiting = piece;
-    timer = setTimeout(() => {
-      try {
-        flush();
-      } catch {
-        // The session that was to hear it has ended, or is full.
-        options.failed('agent_session_protocol_failed');
-      }
-    }, TEXT_JOIN_MS);
+    publishSoon();
     return true;
   }
 
