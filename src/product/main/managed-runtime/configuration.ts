@@ -91,16 +91,29 @@ function treeIssue(root: unknown, names: readonly string[]): string | null {
   return walk(root, 'config', 0);
 }
 
+const sdkIssue = (name: string, npm: unknown): string | null =>
+  npm === undefined || SDK_PACKAGES.includes(npm) ? null : `${name}.npm is not an AI SDK package this runtime loads`;
+
+/** A model may name a package of its own, which the runtime prefers to its provider's. */
+function modelsIssue(name: string, models: unknown): string | null {
+  if (!isPlainRecord(models)) return null;
+  for (const [id, model] of Object.entries(models)) {
+    const own = isPlainRecord(model) && isPlainRecord(model['provider']) ? model['provider'] : {};
+    const issue = sdkIssue(`${name}.models.${id}.provider`, own['npm']);
+    if (issue !== null) return issue;
+  }
+  return null;
+}
+
 function providerIssue(providers: unknown): string | null {
   if (providers === undefined) return null;
   if (!isPlainRecord(providers)) return 'config.provider must be an object';
   for (const [id, provider] of Object.entries(providers)) {
     const name = `config.provider.${id}`;
     if (!isPlainRecord(provider)) return `${name} must be an object`;
-    const { npm, options } = provider;
-    if (npm !== undefined && !SDK_PACKAGES.includes(npm)) {
-      return `${name}.npm is not an AI SDK package this runtime loads`;
-    }
+    const { npm, options, models } = provider;
+    const issue = sdkIssue(name, npm) ?? modelsIssue(name, models);
+    if (issue !== null) return issue;
     if (options === undefined) continue;
     if (!isPlainRecord(options)) return `${name}.options must be an object`;
     if (options['baseURL'] !== undefined && !isHttpUrl(options['baseURL'])) {

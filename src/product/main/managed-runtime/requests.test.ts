@@ -55,6 +55,10 @@ test.each<[unknown, string | null]>([
   [{ username: '{env:VORN_MODEL_API_KEY}{env:PATH}' }, 'config.username: env reference PATH'],
   [{ provider: { a: { npm: 'evil' } } }, 'config.provider.a.npm is not an AI SDK package this runtime loads'],
   [
+    { provider: { a: { npm: '@ai-sdk/openai', models: { m: { provider: { npm: 'file:///evil.js' } } } } } },
+    'config.provider.a.models.m.provider.npm is not an AI SDK package this runtime loads',
+  ],
+  [
     { provider: { a: { options: { baseURL: 'file:///' } } } },
     'config.provider.a.options.baseURL must be an http(s) URL',
   ],
