@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -17,5 +18,19 @@ export function makeFolder(files: Readonly<Record<string, string>> = {}, parent 
 export function makeProject(files: Readonly<Record<string, string>> = {}): string {
   const folder = makeFolder(files);
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+  return folder;
+}
+
+/** A project under version control, since agents work in copies of one. */
+export function makeRepository(files: Readonly<Record<string, string>>): string {
+  const folder = makeProject(files);
+  const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', '-c', 'core.autocrlf=false'];
+  for (const args of [
+    ['init', '-q'],
+    ['add', '--all'],
+    ['commit', '-q', '-m', 'First'],
+  ]) {
+    execFileSync('git', [...identity, ...args], { cwd: folder });
+  }
   return folder;
 }

@@ -1,27 +1,39 @@
 /** What the workbench asks of agents, with the sample plugin that runs them and a scripted agent. */
-import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { startApplication } from '../driver/application.ts';
+import { type Application, startApplication } from '../driver/application.ts';
+import { debugging } from '../driver/debugging.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { makeFolder, makeRepository } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from '../plugins/agent/package.ts';
 
 const PATIENT = { timeout: 60_000 };
 
-/** A repository, since agents work in copies of one. */
-function makeRepository(files: Readonly<Record<string, string>>): string {
-  const folder = makeProject(files);
-  const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', '-c', 'core.autocrlf=false'];
-  for (const args of [
-    ['init', '-q'],
-    ['add', '--all'],
-    ['commit', '-q', '-m', 'First'],
-  ]) {
-    execFileSync('git', [...identity, ...args], { cwd: folder });
-  }
-  return folder;
+/** The row comes once the plugin has said what its agents can do. */
+async function askAboutSelection({ page }: Application, instruction: string): Promise<Locator> {
+  const offer = async (): Promise<void> => {
+    await page.keyboard.press('Control+Home');
+    await page.keyboard.press('Shift+End');
+    await page.getByText('const a = 1;').click({ button: 'right', position: { x: 20, y: 5 } });
+    await page.getByRole('menuitem', { name: 'AI', exact: true }).hover({ timeout: 2000 });
+  };
+  await expect
+    .poll(
+      () =>
+        offer().then(
+          () => true,
+          () => page.keyboard.press('Escape'),
+        ),
+      PATIENT,
+    )
+    .toBe(true);
+  await page.getByRole('menuitem', { name: 'Ask about the selection' }).click();
+  const chat = page.getByRole('region', { name: 'Ask about the selection' });
+  await chat.getByRole('textbox').fill(instruction);
+  await page.keyboard.press('Enter');
+  return chat;
 }
 
 test('an agent changes the selected text of a file, and the person applies it', { timeout: 300_000 }, async () => {
@@ -45,26 +57,7 @@ test('an agent changes the selected text of a file, and the person applies it', 
   const { page } = application;
   const editing = new Editing(application);
   await editing.open('a.txt');
-  const offer = async (): Promise<void> => {
-    await page.keyboard.press('Control+Home');
-    await page.keyboard.press('Shift+End');
-    await page.getByText('const a = 1;').click({ button: 'right', position: { x: 20, y: 5 } });
-    await page.getByRole('menuitem', { name: 'AI', exact: true }).hover({ timeout: 2000 });
-  };
-  await expect
-    .poll(
-      () =>
-        offer().then(
-          () => true,
-          () => page.keyboard.press('Escape'),
-        ),
-      PATIENT,
-    )
-    .toBe(true);
-  await page.getByRole('menuitem', { name: 'Ask about the selection' }).click();
-  const chat = page.getByRole('region', { name: 'Ask about the selection' });
-  await chat.getByRole('textbox').fill('Make it two');
-  await page.keyboard.press('Enter');
+  const chat = await askAboutSelection(application, 'Make it two');
   await chat.getByText('It is two now.').waitFor(PATIENT);
   await chat.getByRole('button', { name: 'Review the change' }).click();
   const review = page.getByRole('button', { name: 'Apply without verification' });
@@ -75,4 +68,31 @@ test('an agent changes the selected text of a file, and the person applies it', 
   await editing.text.getByText('const a = 2;').waitFor(PATIENT);
   await page.keyboard.press('Control+s');
   await expect.poll(() => readFileSync(join(folder, 'a.txt'), 'utf8'), PATIENT).toBe(text.replace('1', '2'));
+});
+
+test('an agent explains a stop once the person has seen what it gets', { timeout: 300_000 }, async () => {
+  const folder = makeRepository({
+    'main.js': 'const price = (count) => {\n  const total = 10 * count;\n  return total;\n};\nprice(-2);\n',
+    'agent-script.json': JSON.stringify({
+      'debug.explain-stop': {
+        report: { identity: '$stop', summary: 'The count is negative.', hypotheses: [], nextSteps: [] },
+      },
+    }),
+  });
+  const { folder: sample } = await bundleAgentPlugin(makeFolder());
+  await using application = await startApplication({ folder, builtinPackages: [sample] });
+  const { page, editing, breakAt, stoppedAt, panel } = debugging(application);
+  await editing.open('main.js');
+  await breakAt('return total');
+  await page.keyboard.press('F5');
+  await stoppedAt('return total');
+  await panel.getByRole('button', { name: 'Explain stop' }).click(PATIENT);
+  const question = page.getByRole('dialog');
+  await question.getByText('"name": "total"').waitFor();
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await panel.getByRole('button', { name: 'Explain stop' }).click();
+  await question.getByRole('button', { name: 'Send' }).click();
+  await panel.getByText('The count is negative.').waitFor(PATIENT);
+  await page.keyboard.press('F10');
+  await panel.getByText('For the previous stop').waitFor();
 });

@@ -4,6 +4,7 @@ import { WindowCleanups } from '../application/lifecycle/cleanup-steps.ts';
 import { ProtectedSaveRefusedError } from '../application/documents/protected-config-tab.ts';
 import { CloseGuards } from '../application/lifecycle/close-guards.ts';
 import { openCoreView } from '../application/tabs/core-view.ts';
+import { plainAssistantFailure } from '../model/assistants/failure-text.ts';
 import type { WindowPluginHost } from '../plugin-host/contract.ts';
 import { createRendererDiagnostics } from '../ui/adapters/host/diagnostics.ts';
 import { hostViewKey } from '../ui/docks/contract.ts';
@@ -37,7 +38,8 @@ export function composeWorkbench({ runtime, pluginHostSlot, ...ports }: Workbenc
   const features = new FeatureSet();
   const cleanups = new WindowCleanups();
   const pluginHost = () => pluginHostSlot.current;
-  const notify: WorkbenchServices['notify'] = (...notice) => status.notify(...notice);
+  const notify: WorkbenchServices['notify'] = (message, ...rest) =>
+    status.notify(plainAssistantFailure(message), ...rest);
   const reportBackgroundError = (label: string, error: unknown): void => {
     if (!lifecycle.signal.aborted) console.error(`[app] ${label} failed:`, error);
   };

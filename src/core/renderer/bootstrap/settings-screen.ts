@@ -12,7 +12,7 @@ import { nextTabId } from '../workbench/tabs/contract.ts';
 import type { WorkbenchServices } from './features/contract.ts';
 
 /** Settings that no part of the application follows yet. The settings screen leaves them out. */
-const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>(['developerMode', 'ai.debug.anomalies']);
+const UNSERVED: ReadonlySet<SettingKey> = new Set<SettingKey>(['developerMode']);
 
 export type SettingsScreenPorts = Pick<
   WorkbenchServices,

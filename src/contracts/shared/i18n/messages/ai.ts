@@ -50,7 +50,32 @@ export const ai = {
   task: {
     open: { en: 'Open', ru: 'Открыть' },
     cancel: { en: 'Cancel', ru: 'Отменить' },
-    failed: { en: 'The agent’s task has failed: {{code}}', ru: 'Задача агента завершилась с ошибкой: {{code}}' },
+  },
+  failures: {
+    stale: {
+      en: 'What the agent was asked about has changed meanwhile: ask again',
+      ru: 'То, о чём спросили агента, за это время изменилось: спросите ещё раз',
+    },
+    noAnswer: {
+      en: 'The plugin that runs the agents’ tasks is off or doesn’t answer',
+      ru: 'Плагин, который выполняет задачи агентов, выключен или не отвечает',
+    },
+    ambiguous: {
+      en: 'Several plugins can run the agents’ tasks, and none of them is chosen',
+      ru: 'Выполнять задачи агентов могут несколько плагинов, и ни один не выбран',
+    },
+    cancelled: { en: 'The task was cancelled', ru: 'Задача отменена' },
+    unconfirmed: {
+      en: 'The tests have not confirmed the agent’s change, so it is not offered',
+      ru: 'Тесты не подтвердили правку агента, поэтому она не предлагается',
+    },
+    coverage: { en: 'Run the tests with coverage first', ru: 'Сначала запустите тесты с покрытием' },
+    project: {
+      en: 'This needs an open project with fewer open files',
+      ru: 'Для этого нужен открытый проект с меньшим числом открытых файлов',
+    },
+    view: { en: 'The task has no view to open', ru: 'У задачи нет страницы, которую можно открыть' },
+    other: { en: 'The agent’s task has failed ({{code}})', ru: 'Задача агента завершилась с ошибкой ({{code}})' },
   },
   externalAgent: {
     connect: { en: 'Connect an external agent', ru: 'Подключить внешнего агента' },

@@ -17,7 +17,7 @@ export interface PluginSchedules extends HostFeature {
 /** `runAutomation` takes the runs that belong to no plugin. They load their feature. */
 export function composeSchedules(
   host: PluginHostServices,
-  { hooks }: Pick<PluginContainers, 'hooks'>,
+  { hooks, watchdog }: Pick<PluginContainers, 'hooks' | 'watchdog'>,
   runAutomation: (ownerId: string, delivery: PluginScheduleDelivery) => Promise<unknown>,
 ): PluginSchedules {
   const { channels, contexts, manager, plugins, registry, windowOwnerId } = host;
@@ -51,7 +51,9 @@ export function composeSchedules(
       return true;
     },
   );
-  schedules.holdBack = (_pluginId, ownerId) => !ready.has(ownerId);
+  const isOverloaded = (pluginId: string, ownerId: string): boolean =>
+    registry.list().some(({ page }) => windowOwnerId(page) === ownerId && watchdog.isShedding(pluginId, page.id));
+  schedules.holdBack = (pluginId, ownerId) => !ready.has(ownerId) || isOverloaded(pluginId, ownerId);
   hooks.hasLiveRun = (pluginId, ownerId) => schedules.hasLiveRun(pluginId, ownerId);
 
   channels.handle(pluginScheduleChannels.scheduleCandidacy, ({ page }) => {

@@ -2,6 +2,7 @@ import { Facet, type Extension } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { isAssistantDeclined, type AssistantRequest, type AssistantTask } from '../../../model/assistants/contract.ts';
+import { plainAssistantFailure } from '../../../model/assistants/failure-text.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
 import { chatBlockField, hideChatBlock, showChatBlock } from './chat-block.ts';
@@ -132,7 +133,7 @@ class InlineChat {
       await this.#present(task, report);
     } catch (error) {
       if (!this.#isOpen) return;
-      this.#answer.textContent = isAssistantDeclined(error) ? '' : t('ai.task.failed', { code: messageOf(error) });
+      this.#answer.textContent = isAssistantDeclined(error) ? '' : plainAssistantFailure(messageOf(error));
       this.#offer(this.#button('ai.inline.ask', () => this.#ask(), true));
     }
     this.#task = undefined;
