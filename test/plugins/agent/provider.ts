@@ -134,7 +134,9 @@ export function provideTasks(
     const script = await scriptedWork(call, root, request.command);
     if (script.delayMs) await new Promise((resolve) => setTimeout(resolve, script.delayMs));
     if (stopped.signal.aborted) return;
-    const report = filledIn(script.report, request, revision);
+    const answers: Loose[] = [];
+    for (const [tool, args] of script.tools ?? []) answers.push(await useTool(task, revision, tool, args));
+    const report = filledIn(script.report, request, revision, answers);
     let files: string[] = [];
     if (invocation.requestedMode === 'diagnose-and-prepare' && (script.files || script.refactor)) {
       task.lease = await openCopy(task);

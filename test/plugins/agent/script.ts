@@ -1,7 +1,9 @@
 /**
  * The sample's agent. It does what the project's file "agent-script.json" says: for each command of the workbench a
  * `report`, and for those that prepare a change the `files` with their new texts, null for one to delete. In a report
- * a text "$request.origin.revision" stands for that member of the request, "$revision" for the subject's revision, and "$stop" for the debugger's stop.
+ * a text "$request.origin.revision" stands for that member of the request, "$revision" for the subject's revision,
+ * "$stop" for the debugger's stop, and "$tools" for what the workbench's tools have answered; an object whose only
+ * member is "$json" stands for that member as JSON text.
  */
 import type { IdeAssistantRequest } from '#contracts/plugin-api/agents/ide-assistants.ts';
 import type { Call } from '../client.ts';
@@ -14,6 +16,8 @@ export interface ScriptedWork {
   readonly files?: Readonly<Record<string, string | null>>;
   /** The steps of the report's plan of refactoring that the workbench's tools carry out in the agent's copy. */
   readonly refactor?: readonly string[];
+  /** The workbench's tools that the agent calls first, each with its arguments. */
+  readonly tools?: readonly (readonly [tool: string, args: object])[];
   readonly delayMs?: number;
 }
 
@@ -25,8 +29,9 @@ export async function scriptedWork(call: Call, root: unknown, command: string): 
 }
 
 /** With what it refers to in the place of each reference. */
-export function filledIn(value: Loose, request: IdeAssistantRequest, revision: string): Loose {
+export function filledIn(value: Loose, request: IdeAssistantRequest, revision: string, tools: Loose[] = []): Loose {
   if (value === '$revision') return revision;
+  if (value === '$tools') return JSON.stringify(tools);
   if (value === '$stop') return stopOf(request);
   if (typeof value === 'string' && value.startsWith('$request.')) {
     return value
@@ -34,9 +39,12 @@ export function filledIn(value: Loose, request: IdeAssistantRequest, revision: s
       .split('.')
       .reduce((found: Loose, name) => found?.[name], request);
   }
-  if (Array.isArray(value)) return value.map((each) => filledIn(each, request, revision));
+  if (Array.isArray(value)) return value.map((each) => filledIn(each, request, revision, tools));
   if (typeof value !== 'object' || value === null) return value;
-  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, filledIn(each, request, revision)]));
+  if ('$json' in value) return JSON.stringify(filledIn(value.$json, request, revision, tools));
+  return Object.fromEntries(
+    Object.entries(value).map(([name, each]) => [name, filledIn(each, request, revision, tools)]),
+  );
 }
 
 function stopOf({ origin }: IdeAssistantRequest): object {

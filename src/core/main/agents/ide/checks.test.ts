@@ -85,12 +85,30 @@ test('a fix is proved by a test that fails without it', async () => {
   });
 });
 
-test('a generated test must cover new lines and notice a fault there', async () => {
+const GOOD_TEST = testFile('TestNegative', 'Sign(-5) != -1');
+
+test.each<[string, string, object]>([
+  [
+    'covers a line and notices a fault there',
+    GOOD_TEST,
+    { accepted: true, coveredLinesAdded: [5], mutationsCaught: 1, before: null, after: GOOD_TEST },
+  ],
+  [
+    'notices no fault',
+    testFile('TestNegative', 'Sign(-5) == 7'),
+    { accepted: false, reason: 'The test notices no fault', after: null },
+  ],
+  [
+    'covers no new line',
+    testFile('TestNegative', 'Sign(5) != 1'),
+    { accepted: false, reason: 'The test covers none of the lines' },
+  ],
+])('a generated test that %s', async (_name, source, generatedTest) => {
   const ide = await startIdeTools(GO);
   await ide.chooseToolchain('go');
-  await ide.write('note.txt', 'An attempt ends with a change.');
+  await ide.write('negative_test.go', source);
   await ide.scan();
-  const generated = (source: string) => ({
+  const generated = {
     schema: 'ide.generated-test@1',
     id: 'one',
     revision: '1',
@@ -100,16 +118,12 @@ test('a generated test must cover new lines and notice a fault there', async () 
     selector: 'TestNegative',
     target: { path: 'sign.go', uncoveredLines: [5] },
     style: { referencePath: 'sign_test.go', fixtureNames: [], naming: 'TestName' },
+  };
+  const check = (change: object = {}) =>
+    ide.verify({ verifier: 'builtin/ide-generated-test', test: { ...generated, ...change } } as never);
+  expect((await check()).generatedTest).toMatchObject(generatedTest);
+  expect(await check({ source: `${source}\n` })).toMatchObject({
+    outcome: 'failed',
+    reasonCode: 'ide_generated_test_artifact_mismatch',
   });
-  const check = (source: string) =>
-    ide.verify({ verifier: 'builtin/ide-generated-test', test: generated(source) } as never);
-  const good = testFile('TestNegative', 'Sign(-5) != -1');
-  expect(await check(good)).toMatchObject({
-    outcome: 'passed',
-    generatedTest: { accepted: true, coveredLinesAdded: [5], mutationsCaught: 1, before: null, after: good },
-  });
-  const blind = await check(testFile('TestNegative', 'Sign(-5) == 7'));
-  expect(blind.generatedTest).toMatchObject({ accepted: false, reason: 'The test notices no fault', after: null });
-  const idle = await check(testFile('TestNegative', 'Sign(5) != 1'));
-  expect(idle.generatedTest).toMatchObject({ accepted: false, reason: 'The test covers none of the lines' });
 });

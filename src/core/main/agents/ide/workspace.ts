@@ -41,6 +41,7 @@ import type { RefactoringExecution } from './refactoring/execution.ts';
 import { IdeRefactoringExecutor } from './refactoring/executor.ts';
 import { captureIdeToolRoot } from './tool-root.ts';
 import { checkCopy } from './verification/copy-checks.ts';
+import { withoutOutput } from './verification/shared-output.ts';
 import { verifyForIde } from './verification/verifiers.ts';
 
 type EveryExecution = { readonly [Name in keyof IdeExecutionPorts]-?: NonNullable<IdeExecutionPorts[Name]> };
@@ -456,7 +457,12 @@ export class IdeWorkspaceComposition implements IdeWorkspaceTools {
       current,
       authority,
     };
-    return await verifyForIde(ports, attempt, request);
+    const answer = await verifyForIde(ports, attempt, request);
+    const bare = withoutOutput(answer);
+    const isShared = bare === answer || this.#ports.runtimeContextAllowed();
+    if (isShared !== null) return isShared ? answer : bare;
+    const isApproved = await this.#ports.approveRuntimeContext(page, JSON.stringify(answer, null, 2), signal);
+    return isApproved ? answer : bare;
   }
 }
 

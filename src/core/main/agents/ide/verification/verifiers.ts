@@ -203,6 +203,17 @@ async function check(
       return { outcome: 'passed', reasonCode: null, debugRegression };
     }
     case 'builtin/ide-generated-test': {
+      const { owner, leaseId, artifactDigest, current } = attempt;
+      if (artifactDigest === null) return { outcome: 'unavailable', reasonCode: 'ide_verification_lease_unavailable' };
+      const edit = await ports.leases.preparedEdit(owner, leaseId, artifactDigest);
+      current();
+      if (!edit.ok) return { outcome: 'unavailable', reasonCode: edit.code };
+      const { testPath, source } = request.test;
+      // The verdict is about the test alone, and must not speak for anything else that is applied with it.
+      const isTestAlone = edit.value.files.every(({ path, from, after }) => {
+        return path === testPath && from === null && after === source;
+      });
+      if (!isTestAlone) return { outcome: 'failed', reasonCode: 'ide_generated_test_artifact_mismatch' };
       const generatedTest = await verifyIdeGeneratedTest(attempt, request.test, await ports.tests());
       return generatedTest.accepted
         ? { outcome: 'passed', reasonCode: null, generatedTest }

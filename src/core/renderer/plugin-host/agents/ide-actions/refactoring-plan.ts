@@ -3,6 +3,7 @@ import { AGENT_TASK_EXECUTION_WAIT_MS } from '#contracts/plugin-api/agents/task-
 import { IDE_REFACTORING_LIMITS } from '#contracts/shared/ai-tasks/refactoring/limits.ts';
 import { isIdeRefactoringPlan, type IdeRefactoringPlan } from '#contracts/shared/ai-tasks/refactoring/plan.ts';
 import { isIdeRefactoringResult, type IdeRefactoringResult } from '#contracts/shared/ai-tasks/refactoring/result.ts';
+import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
 import { fail, isVerified, type JsonRecord, type VerificationView } from './contract.ts';
 
 const COMMAND = 'refactoringPlan';
@@ -75,6 +76,7 @@ function areStepsOf({ steps }: IdeRefactoringPlan, selected: readonly string[]):
 }
 
 function isFor(result: IdeRefactoringResult, plan: IdeRefactoringPlan, selected: readonly string[]): boolean {
-  const of = ({ id, revision, goal, steps }: IdeRefactoringPlan): string => JSON.stringify([id, revision, goal, steps]);
+  // What a ledger has kept comes back with its members in another order.
+  const of = ({ id, revision, goal, steps }: IdeRefactoringPlan): string => canonicalJson2([id, revision, goal, steps]);
   return of(result.plan) === of(plan) && JSON.stringify(result.selectedSteps) === JSON.stringify(selected);
 }
