@@ -1,12 +1,13 @@
 /** What agents change, reviewed and delivered in the whole application through the sample plugin. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { globSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Locator, Page } from 'playwright-core';
+import type { Locator } from 'playwright-core';
 import { expect, onTestFailed, onTestFinished, test } from 'vitest';
 import { startModelServer } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn } from '#test/agents/tools.ts';
 import { startApplication } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
@@ -47,39 +48,107 @@ async function startInRepository(files: Readonly<Record<string, string>>) {
   await press('Agents');
   await button('New claude').waitFor(PATIENT);
   onTestFailed(async () => console.error(await part('Last').textContent().catch(String)));
-  const write = async (path: string, content: string): Promise<void> => {
-    model.next({ tool: 'Write', input: { file_path: path, content } }, { text: `Wrote ${content}` });
-    await part('Prompt').fill('Write');
+  let turns = 0;
+  /** One turn of the agent that is shown, in which it runs a command. */
+  const run = async (command: string): Promise<void> => {
+    const said = `Turn ${(turns += 1)} is done.`;
+    model.next({ tool: 'Bash', input: { command, description: 'Changes files' } }, { text: said });
+    await part('Prompt').fill('Go on');
     await press('Send', 'Send');
     await press('Allow once');
-    await says('Talk', `Wrote ${content}`);
+    await says('Talk', said);
     await says('Session', 'awaiting-input');
   };
-  return { application, folder, page: page as Page, press, says, write };
+  return { application, folder, page, press, says, run };
 }
 
-test('turns are rejected and restored, and a copy is delivered', { timeout: 400_000 }, async () => {
-  const { application, folder, press, says, write } = await startInRepository({ 'a.txt': '1\n2\n3\n4\n5\n' });
-  await using _ = application;
-  const file = join(folder, 'a.txt');
-  await press('New claude', 'New claude');
-  await write(file, 'one\n2\n3\n4\nfive\n');
-  await says('Reviews', 'Turn 1: pending');
-  await press('Reject 1 a.txt:hunk:0', 'Reject 1 a.txt:hunk:0');
-  expect(readFileSync(file, 'utf8')).toBe('1\n2\n3\n4\nfive\n');
-  const made = join(folder, 'made.txt');
-  await write(made, 'made');
-  await says('Reviews', 'Turn 2: pending');
-  await application.takePicture('agent-reviews');
-  await press('Restore 1', 'Restore 1');
-  expect(readFileSync(file, 'utf8')).toBe('1\n2\n3\n4\n5\n');
-  expect(existsSync(made)).toBe(false);
+/** Every file outside the repository's own folder, to the byte and with its mode. */
+function treeOf(folder: string): Record<string, string> {
+  const names = globSync('**', { cwd: folder, exclude: ['.git'] });
+  const files = names.toSorted().filter((name) => statSync(join(folder, name)).isFile());
+  const contentOf = (name: string): string => {
+    const path = join(folder, name);
+    return `${(statSync(path).mode & 0o777).toString(8)} ${readFileSync(path, 'latin1')}`;
+  };
+  return Object.fromEntries(files.map((name) => [name, contentOf(name)]));
+}
 
-  await press('New claude in a copy', 'New claude in a copy');
-  await write('b.txt', 'copied');
-  expect(existsSync(join(folder, 'b.txt'))).toBe(false);
-  await press('Deliver to a branch', 'Deliver to a branch');
-  await says('Reviews', 'Workstream: delivered');
-  const [branch = ''] = git(folder, 'branch', '--list', 'agent/*', '--format', '%(refname:short)').split('\n');
-  expect(git(folder, 'show', `${branch}:b.txt`)).toBe('copied');
+test('hunks and turns are taken back to the byte, and the Timeline brings one back', { timeout: 600_000 }, async () => {
+  const text = `\uFEFF${Array.from({ length: 30 }, (_, index) => `line ${index}\r\n`).join('')}`;
+  const files = { 'a.txt': text, 'old.ts': 'old\n', 'gone.bin': 'gone\0', 'run.sh': 'go\n' };
+  const { application, folder, press, says, run } = await startInRepository(files);
+  await using _ = application;
+  const raise = (...lines: readonly number[]): string =>
+    `sed -i ${lines.map((line) => `-e 's/^line ${line}\\r/LINE ${line}\\r/'`).join(' ')} a.txt`;
+  const first = treeOf(folder);
+  await press('New claude', 'New claude');
+  await run(`${raise(1)} && mkdir new && echo made > new/made.txt`);
+  await says('Reviews', 'Turn 1: pending');
+  const second = treeOf(folder);
+  expect(second['a.txt']).toContain('LINE 1\r\n');
+  await run(`${raise(10)} && mv old.ts new/name.ts && rm gone.bin && chmod +x run.sh`);
+  await says('Reviews', 'Turn 2: pending');
+  const third = treeOf(folder);
+  expect(Object.keys(third)).toEqual(['a.txt', 'new/made.txt', 'new/name.ts', 'run.sh']);
+  await run(raise(5, 15, 25));
+  await says('Reviews', 'Turn 3: pending');
+
+  await press('Reject 3 a.txt:hunk:0', 'Reject 3 a.txt:hunk:0');
+  await press('Reject 3 a.txt:hunk:2', 'Reject 3 a.txt:hunk:2');
+  await application.takePicture('agent-reviews');
+  expect(treeOf(folder)).toEqual({ ...third, 'a.txt': third['a.txt']!.replace('line 15', 'LINE 15') });
+  await press('Restore 2', 'Restore 2');
+  expect(treeOf(folder)).toEqual(second);
+  await press('Restore 1', 'Restore 1');
+  expect(treeOf(folder)).toEqual(first);
+
+  const editing = new Editing(application);
+  await editing.open('a.txt');
+  await editing.run('Toggle timeline');
+  const versions = application.page.locator('.timeline-row');
+  await versions.first().getByRole('button', { name: 'Restore' }).click(PATIENT);
+  await application.page
+    .getByRole('alertdialog')
+    .or(application.page.getByRole('dialog'))
+    .getByRole('button', { name: 'Restore' })
+    .click(PATIENT);
+  await application.takePicture('agent-timeline');
+  await expect.poll(() => editing.text.textContent(), PATIENT).toContain('LINE 1');
 });
+
+test(
+  'two tasks share a copy; copies are delivered to the project and a branch, or discarded',
+  { timeout: 600_000 },
+  async () => {
+    const { application, folder, press, says, run } = await startInRepository({ 'a.txt': 'one\n' });
+    await using _ = application;
+    const first = treeOf(folder);
+    await press('New claude in a copy', 'New claude in a copy');
+    await run('echo first > b.txt');
+    await press('New claude beside it', 'New claude beside it');
+    await run('cat b.txt > c.txt && echo two > a.txt');
+    expect(treeOf(folder)).toEqual(first);
+    await press('Deliver');
+    await application.answer('Apply');
+    await says('Last', 'Deliver: done');
+    await says('Reviews', 'Workstream: delivered');
+    expect(treeOf(folder)).toEqual({ 'a.txt': '644 two\n', 'b.txt': '644 first\n', 'c.txt': '644 first\n' });
+    const delivered = treeOf(folder);
+
+    await press('New claude in a copy', 'New claude in a copy');
+    await run('echo branch > d.txt');
+    await press('Deliver to a branch', 'Deliver to a branch');
+    await says('Reviews', 'Workstream: delivered');
+    const [branch = ''] = git(folder, 'branch', '--list', 'agent/*', '--format', '%(refname:short)').split('\n');
+    expect(git(folder, 'show', `${branch}:d.txt`)).toBe('branch');
+    const [ledger = ''] = globSync(join(application.userData, 'agent-ledgers/sample.agents/*.json'));
+    const { commitAttributions } = JSON.parse(readFileSync(ledger, 'utf8'));
+    expect(commitAttributions).toMatchObject([{ sha: git(folder, 'rev-parse', branch) }]);
+
+    await press('New claude in a copy', 'New claude in a copy');
+    await run('echo waste > e.txt');
+    await press('Discard', 'Discard');
+    await says('Reviews', 'Workstream: discarded');
+    expect(treeOf(folder)).toEqual(delivered);
+  },
+);

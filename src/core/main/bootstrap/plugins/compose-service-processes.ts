@@ -99,6 +99,7 @@ export function composeServiceProcesses(
     reserveProcess: (page, pluginId) =>
       rights.quota.reserve(windowOwnerId(page), manager.installationIdentity(pluginId)),
     listeners: rights.listeners,
+    registerDerivedListener: (pluginId, close) => manager.registerDerivedListener(pluginId, close),
     watchWindowEnd: (page, onEnd) => page.on('destroyed', onEnd),
     nativeSidecarLauncher: plugins.nativeSidecarLauncher,
     reportFailure: host.reportFailure,

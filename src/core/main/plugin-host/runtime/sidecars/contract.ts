@@ -44,6 +44,8 @@ export interface ServiceManagerPorts extends ServiceAdmissionFacts {
   /** Throws when the plugin runs too many processes. */
   readonly reserveProcess: (page: Page, pluginId: string) => { release(): void };
   readonly listeners: PluginPrivateListenerSupervisor;
+  /** Has `close` called once the plugin may no longer listen. Answers the end of that. */
+  readonly registerDerivedListener: (pluginId: string, close: () => unknown) => () => void;
   /** Answers the end of the watch. */
   readonly watchWindowEnd: (page: Page, onEnd: () => void) => () => void;
   readonly reportFailure: (failure: FailureInput) => void;

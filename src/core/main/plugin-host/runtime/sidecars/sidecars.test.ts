@@ -142,6 +142,7 @@ describe('launch', () => {
     "runs an attempt's gateway only while the attempt lives",
     { timeout: 60_000 },
     async () => {
+      const closers = new Set<() => unknown>();
       const services = new ServiceProcessManager({
         spawn: spawnDirectly,
         environment: {},
@@ -152,6 +153,10 @@ describe('launch', () => {
         resolveSecret: async () => null,
         reserveProcess: () => ({ release() {} }),
         listeners: new PluginPrivateListenerSupervisor(),
+        registerDerivedListener(_pluginId, close) {
+          closers.add(close);
+          return () => void closers.delete(close);
+        },
         watchWindowEnd: () => () => undefined,
         reportFailure: ({ error }) => expect.unreachable(String(error)),
       });
@@ -161,8 +166,8 @@ describe('launch', () => {
       const script = join(import.meta.dirname, '../../../../../../test/plugins/processes/http.mjs');
       const declared = { sidecarId: 'gateway', framed: false, recheck() {}, onUnexpectedExit() {} };
       const launch = { runAsNode: true, sidecarHandshake: HANDSHAKE, gatewayAttempt };
-      const start = () =>
-        services.start({ page, pluginId: 'agents', assertCurrent() {} }, script, [], launch, declared);
+      const start = (options = launch) =>
+        services.start({ page, pluginId: 'agents', assertCurrent() {} }, script, [], options, declared);
       await expect(start()).rejects.toThrow('gateway_attempt_refused');
       services.gatewayAttempts.bind(page, 'agents', 'one', 'task', 'attempt', 1, Date.now() + 60_000);
       const { id } = (await start()) as { id: string };
@@ -179,6 +184,12 @@ describe('launch', () => {
       await expect(request('/relay/ping', 'POST')).rejects.toThrow('gateway_attempt_refused');
       expect(() => session.readToken()).toThrow('agent_session_gateway_retired');
       expect(retired).toHaveBeenCalledOnce();
+
+      services.gatewayAttempts.bind(page, 'agents', 'two', 'task', 'attempt', 1, Date.now() + 60_000);
+      await start({ ...launch, gatewayAttempt: { ...gatewayAttempt, admission: 'two' } });
+      await vi.waitFor(() => expect([services.services.size, closers.size]).toEqual([1, 1]));
+      await Promise.all([...closers].map((close) => close()));
+      expect([services.services.size, closers.size]).toEqual([0, 0]);
     },
   );
 
