@@ -1,10 +1,11 @@
 /** Outside agents at the machine's gateway, and what the person registers for them, in the whole application. */
+import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { expect, test } from 'vitest';
 import { startOAuthServer } from '#test/agents/oauth-server.ts';
-import { startApplication } from '../driver/application.ts';
+import { startApplication, type Application } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { AgentPanel, connectAgent, freePort, PATIENT, textOf } from './agent/outside.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
@@ -49,6 +50,60 @@ test(
     const journal = join(application.userData, 'machine-gateway.json');
     expect(statSync(journal).mode & 0o777).toBe(0o600);
     expect(application.output).not.toContain(full);
+  },
+);
+
+test(
+  'a second instance reaches the first one’s gateway, and takes over when that is killed',
+  { timeout: 900_000 },
+  async () => {
+    const port = await freePort();
+    const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
+    const home = makeFolder();
+    const start = (folder: string): Promise<Application> =>
+      startApplication({ folder, home, builtinPackages: [sample] });
+    const project = makeProject({ 'first.txt': '' });
+    const git = (...args: readonly string[]): string =>
+      execFileSync('git', ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', ...args], {
+        cwd: project,
+        encoding: 'utf8',
+      }).trim();
+    git('init', '--quiet');
+    git('add', '--all');
+    git('commit', '--quiet', '--message', 'First');
+    await using first = await start(project);
+    const owner = await new AgentPanel(first.page).open();
+    await first.page.getByLabel('Base commit', { exact: true }).fill(git('rev-parse', 'HEAD'));
+    await owner.press('Open copy');
+    await owner.says('Copy', 'Open copy: ready');
+    await owner.press('Tidy every minute');
+    await owner.press('Start gateway');
+    await owner.says('Gateway', 'leader bind-complete serving');
+    await using second = await start(makeProject({ 'second.txt': '' }));
+    const follower = await new AgentPanel(second.page).open();
+    await follower.press('Start gateway');
+    await follower.says('Gateway', 'follower compatible-leader serving');
+
+    const [one, two] = [await owner.token('full'), await follower.token('full')];
+    expect(await call(await connectAgent(port, one), 'echo', 'one')).toBe('echo: one');
+    expect(await call(await connectAgent(port, two), 'echo', 'two')).toBe('echo: two');
+    await owner.says('Gateway', '"one"');
+    await follower.says('Gateway', '"two"');
+
+    // What the first one works with is left to it by the start of the second.
+    await owner.press('Scan');
+    await owner.says('Copy', 'Scan: awaiting-review');
+    const tidied = async (): Promise<string> => {
+      const texts = [first, second].map(({ page }) =>
+        page.getByRole('status', { name: 'Tidied', exact: true }).textContent(),
+      );
+      return (await Promise.all(texts)).join('\n');
+    };
+    await expect.poll(tidied, { timeout: 150_000 }).toContain('tidy ran');
+
+    first.host.kill('SIGKILL');
+    await follower.says('Gateway', 'leader bind-complete serving');
+    await expect.poll(async () => call(await connectAgent(port, two), 'echo', 'three'), PATIENT).toBe('echo: three');
   },
 );
 

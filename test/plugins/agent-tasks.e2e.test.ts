@@ -1,7 +1,11 @@
 /** Agents' tasks in the whole application: who works on them, who sees them, and how several instances share them. */
-import type { Locator } from 'playwright-core';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import { AGENT_SESSIONS_CONTRACT } from '#contracts/plugin-api/services/host-contracts.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { AUTOMATION_STORE_FILENAME } from '#core/main/agents/automations/limits.ts';
 import { action, tool } from '#core/renderer/plugin-host/agents/contributions/testing.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
@@ -42,16 +46,13 @@ class Panel {
     return this;
   }
 
-  get status(): Locator {
-    return this.application.page.getByRole('status', { name: this.#name, exact: true });
-  }
-
   async press(name: string): Promise<void> {
     await this.application.page.getByRole('button', { name, exact: true }).click(PATIENT);
   }
 
   async says(text: string): Promise<void> {
-    await expect.poll(() => this.status.textContent(), PATIENT).toContain(text);
+    const status = this.application.page.getByRole('status', { name: this.#name, exact: true });
+    await expect.poll(() => status.textContent(), PATIENT).toContain(text);
   }
 
   async create(title: string): Promise<void> {
@@ -136,4 +137,44 @@ test('two instances share the tasks of a project, and a deleted one stays delete
   await other.press('Start Two');
   await desk.tasks('Two is running');
   await other.tasks('Two is running');
+});
+
+const AUTOMATION = `---
+title: Daily report
+schedule: every 1 minutes
+agent: claude
+model: default
+workspaceMode: read-only
+output: daily.md
+---
+Write the report.
+`;
+
+/** Only a plugin that may start agents' sessions has to do with automations. */
+async function deskWithSessions(): Promise<string> {
+  const { coordinate, contractDigest } = AGENT_SESSIONS_CONTRACT;
+  const service = { id: 'agent-sessions', catalog: coordinate, contractDigest, operations: ['start'] };
+  const changes = {
+    capabilities: ['agent-orchestration', 'host-service'],
+    dependencies: { hostServices: [service] },
+  } as unknown as Partial<PluginManifest>;
+  return (await bundleSamplePlugin('desk', makeFolder(), changes)).folder;
+}
+
+test('an automation runs through a plugin that nobody has opened since the start', { timeout: 400_000 }, async () => {
+  const folder = makeProject({ '.vorn/automations/daily.md': AUTOMATION });
+  await using application = await startApplication({ folder, builtinPackages: [await deskWithSessions()] });
+  const desk = await new Panel(application, 'Desk').open('Choose');
+  await desk.press('Enable automation');
+  await desk.press('Enable');
+  await desk.says('scheduled');
+  // Nobody is to open the plugin after the restart.
+  await desk.press('Desk');
+  await application.person.close((await application.person.windows())[0] as string);
+  await application.ended();
+  const file = join(application.userData, AUTOMATION_STORE_FILENAME);
+  const runs = (): number => readFileSync(file, 'utf8').split('automation_desk_has_no_agent').length;
+  const before = runs();
+  await application.start();
+  await expect.poll(runs, { timeout: 150_000 }).toBeGreaterThan(before);
 });
