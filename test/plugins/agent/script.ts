@@ -1,6 +1,6 @@
 /**
  * The sample's agent. It does what the project's file "agent-script.json" says: for each command of the workbench a
- * `report`, and for those that prepare a change the `files` with their new texts, null for one to delete. In a report
+ * `report`, and for those that prepare a change the `files` with their new texts. In a report
  * a text "$request.origin.revision" stands for that member of the request, "$revision" for the subject's revision,
  * "$stop" for the debugger's stop, and "$tools" for what the workbench's tools have answered; an object whose only
  * member is "$json" stands for that member as JSON text.
@@ -13,7 +13,7 @@ type Loose = any;
 
 export interface ScriptedWork {
   readonly report: Loose;
-  readonly files?: Readonly<Record<string, string | null>>;
+  readonly files?: Readonly<Record<string, string>>;
   /** The steps of the report's plan of refactoring that the workbench's tools carry out in the agent's copy. */
   readonly refactor?: readonly string[];
   /** The workbench's tools that the agent calls first, each with its arguments. */
