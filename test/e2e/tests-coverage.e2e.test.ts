@@ -71,3 +71,30 @@ test('coverage marks the source of its own package, until that is edited', { tim
     expect(await marks('covered').count()).toBe(0);
   }
 });
+
+test('the tests that a saved change concerns are run', { timeout: 300_000 }, async () => {
+  const folder = makeProject({
+    'package.json': JSON.stringify({ devDependencies: { vitest: '*', '@vitest/coverage-v8': '*' } }),
+    'm.js': SCRIPT,
+    'a.test.js': "import { it } from 'vitest';\nimport { depth } from './m.js';\nit('a', () => depth(1));\n",
+    'b.test.js': "import { it } from 'vitest';\nit('b', () => {});\n",
+  });
+  installPackages(folder, 'vitest', '@vitest/coverage-v8');
+  await using application = await startWithOurNode(folder);
+  const { page, editing, summary, ...person } = testing(application);
+  await person.showView();
+  await person.rowAction('a.test.js', 'Run with coverage');
+  await person.chooseToolchain(`Node.js ${process.versions.node}`);
+  await person.row('a.test.js').getByText(/\d%/).waitFor({ state: 'attached' });
+
+  await editing.open('m.js');
+  await editing.type('// Deep.\n');
+  await page.keyboard.press('Control+s');
+  await person.moreAction('Run affected tests');
+  const affected = page.getByRole('option', { name: 'Run affected tests (1)' });
+  await affected.getByText('a.test.js: covers m.js').waitFor();
+  await affected.click();
+  await expect.poll(() => person.results.getByRole('option').count()).toBe(2);
+  await summary.getByText(/1 passed, 0 failed.*a\.test\.js/).waitFor();
+  expect(await person.stateOf('b.test.js')).not.toBe('passed');
+});
