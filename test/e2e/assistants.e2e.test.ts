@@ -96,3 +96,28 @@ test('an agent explains a stop once the person has seen what it gets', { timeout
   await page.keyboard.press('F10');
   await panel.getByText('For the previous stop').waitFor();
 });
+
+test('a plugin that is switched off in mid-task ends it with one notice', { timeout: 300_000 }, async () => {
+  const folder = makeRepository({
+    'a.txt': 'const a = 1;\n',
+    'agent-script.json': JSON.stringify({ 'inline-chat': { report: {}, delayMs: 200_000 } }),
+  });
+  const { folder: sample } = await bundleAgentPlugin(makeFolder());
+  await using application = await startApplication({ folder, builtinPackages: [sample] });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('a.txt');
+  const chat = await askAboutSelection(application, 'Make it two');
+  const progress = page.locator('.ide-assistant-progress');
+  await progress.getByRole('button', { name: 'Cancel' }).waitFor(PATIENT);
+  await page.locator('[data-pinned=plugins]').click();
+  await page.locator('.plugin-card').getByRole('switch').uncheck();
+  await editing.tab('a.txt').click();
+  await chat.getByText('The plugin that runs the agents’ tasks is off or doesn’t answer').waitFor(PATIENT);
+  await progress.getByRole('button').first().waitFor({ state: 'detached' });
+  await application.takePicture('assistants-off');
+  await chat.waitFor({ state: 'detached' });
+  await page.getByText('const a = 1;').click({ button: 'right', position: { x: 20, y: 5 } });
+  await page.getByRole('menuitem').first().waitFor();
+  expect(await page.getByRole('menuitem', { name: 'AI', exact: true }).count()).toBe(0);
+});
