@@ -6,7 +6,7 @@ import { pluginNativeProfilesIssue } from '#contracts/plugin-api/native/profiles
 import type { AgentSessionEvent, AgentSessionEventType } from '#contracts/shared/ai-tasks/session-events.ts';
 import { startModelServer, type ModelStep } from '#test/agents/model-server.ts';
 import { agentSessionOperations, agentSessionProfiles } from '#test/agents/operations.ts';
-import { hasRealTools, type AgentToolName } from '#test/agents/tools.ts';
+import type { AgentToolName } from '#test/agents/tools.ts';
 import { makeProject } from '#test/driver/fixture.ts';
 import type { SessionGateway } from '../../../plugin-host/runtime/sidecars/gateway.ts';
 import { readNativeSessionUsage } from '../usage/reader.ts';
@@ -188,7 +188,7 @@ it('answers a question of Claude, switches its model, effort and mode, and adds 
   model.next({ text: 'Switched.' });
   const selection = { model: 'sonnet', effort: 'low', permissionMode: 'acceptEdits' };
   await (await turn(session, 'switch', selection)).ended();
-  expect(String(model.requests.at(-1)!.body['model'])).toMatch(hasRealTools ? /sonnet/ : /scripted/);
+  expect(String(model.requests.at(-1)!.body['model'])).toMatch(/sonnet/);
   expect(session.state.permissions?.current).toBe('acceptEdits');
   model.next({ text: 'As before.' });
   await (await turn(session, 'back', { ...DEFAULTS, permissionMode: 'default' })).ended();

@@ -82,9 +82,7 @@ export class ServiceRun {
     if (!answer.ok) throw codedError(answer.code, `${answer.code}: ${answer.message}`);
     this.#listener = answer.reservation;
     scope.own(() => answer.reservation.close(this.#isJoined));
-    scope.own(
-      this.#ports.registerDerivedListener(packageId, () => this.#tellAndStop(-1, undefined, 'service-stopped')),
-    );
+    scope.own(this.#ports.registerDerivedListener(packageId, () => this.#ports.stop('service-stopped')));
   }
 
   #classify(text: string): string | null {

@@ -106,7 +106,7 @@ test('a change is offered when it is the one that the agent told of', async () =
 
   answered = { ...report, revision: '2' };
   await ask();
-  await expect.poll(() => view.dom.textContent).toContain('ide_action_report_invalid');
+  await expect.poll(() => view.dom.textContent).toContain('answer can’t be used');
   answered = { ...report, replacement: '3' };
   await ask();
   await expect.poll(() => view.dom.textContent).toContain('more than the selection');
