@@ -250,16 +250,21 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     await debug.nothingLeft();
   });
 
-  test('a recording that is cancelled ends its program, and a second one is refused meanwhile', async () => {
-    const debug = await startDebugHost({ 'busy.js': BUSY });
-    const { api } = debug;
-    const record = async (id: string) =>
-      api.debugRecordLaunch(debug.launchOf({ program: debug.at('busy.js') }), await debug.admitted(), id, '');
-    const first = expect(record('first')).rejects.toThrow(/abort/);
-    await vi.waitFor(() => expect(debug.output()).toContain('busy\n'), PATIENCE);
-    await expect(record('second')).rejects.toThrow('Recording is closed or already active');
-    await api.debugCancelRecording('first');
-    await first;
-    await debug.nothingLeft();
-  });
+  // Now and then V8 itself fails a check while the scopes of a stop are read ("needs_context").
+  test(
+    'a recording that is cancelled ends its program, and a second one is refused meanwhile',
+    { retry: 2 },
+    async () => {
+      const debug = await startDebugHost({ 'busy.js': BUSY });
+      const { api } = debug;
+      const record = async (id: string) =>
+        api.debugRecordLaunch(debug.launchOf({ program: debug.at('busy.js') }), await debug.admitted(), id, '');
+      const first = record('first').catch((error: Error) => error.message);
+      await vi.waitFor(() => expect(debug.output()).toContain('busy\n'), PATIENCE);
+      await expect(record('second')).rejects.toThrow('Recording is closed or already active');
+      await api.debugCancelRecording('first');
+      expect(await first).toMatch(/abort/);
+      await debug.nothingLeft();
+    },
+  );
 });
