@@ -46,9 +46,14 @@ test('when the browser’s network process dies, saving goes on and nothing is l
 test('a program in the terminal gets the keys with which a browser reloads, unless a command has them', async () => {
   const folder = makeProject();
   await using application = await startApplication({ folder });
-  await runInTerminal(application, 'stty raw; READY; head -c 2 > keys');
-  // Not F5, which starts debugging.
-  await application.person.press('ctrl+r', 'ctrl+slash');
+  await runInTerminal(application, 'stty raw; READY; cat > keys');
   const keys = join(folder, 'keys');
-  await expect.poll(() => existsSync(keys) && readFileSync(keys, 'utf8')).toBe('\u0012\u001F');
+  async function pressed(): Promise<string> {
+    // On a busy machine the driver joins before the window has the keyboard, and the window then believes to have it.
+    await application.page.bringToFront();
+    // Not F5, which starts debugging.
+    await application.person.press('ctrl+r', 'ctrl+slash');
+    return existsSync(keys) ? readFileSync(keys, 'utf8') : '';
+  }
+  await expect.poll(pressed, { timeout: 30_000, interval: 500 }).toContain('\u0012\u001F');
 });
