@@ -21,12 +21,11 @@ export const activate = plugin(({ on, call, send }) => {
     const { cells, ...rest } = model;
     if (cells.some(({ source }: { readonly source: string }) => source.includes('unwritable')))
       return call('notebook.serialize', requestId, null, 'A cell can’t be written.');
-    const stored = cells.map(
-      ({ source, language: _, ...more }: { readonly source: string; readonly language: string }) => ({
-        code: source.split('\n'),
-        ...more,
-      }),
-    );
+    const stored = cells.map((cell: Record<string, string>) => {
+      const { source = '', ...more } = cell;
+      delete more['language'];
+      return { code: source.split('\n'), ...more };
+    });
     return call('notebook.serialize', requestId, `${JSON.stringify({ ...rest, cells: stored }, null, 1)}\n`);
   });
   send({ type: 'notebook-register', format: 'workbook' });

@@ -81,7 +81,7 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
         return path === undefined ? null : t('pluginTabs.unsavedInPlugin', { title: baseName(path) });
       },
       async prepare() {
-        await Promise.all(viewHosts().map(({ facets }) => facets.notebooks?.write()));
+        await Promise.all(viewHosts().map(async ({ facets }) => facets.notebooks?.write()));
       },
     },
     tabsChanged: () => viewHosts().forEach(({ facets }) => facets.files?.syncFilePaths()),

@@ -29,7 +29,6 @@ export interface NotebookDocumentPorts {
  */
 export class NotebookDocument {
   readonly #ports: NotebookDocumentPorts;
-  readonly #unfollow: () => void;
   #model: PluginNotebookModel | null = null;
   /** The text that the cells stand for, their unwritten changes apart. */
   #text: string | undefined;
@@ -37,16 +36,13 @@ export class NotebookDocument {
   #writtenEdits = 0;
   #hasFailed = false;
   #writing: Promise<void> | undefined;
+  #unfollow: (() => void) | undefined;
   #cancelWriting: CancelTimer | undefined;
   #cancelFollowing: CancelTimer | undefined;
   #isDisposed = false;
 
   constructor(ports: NotebookDocumentPorts) {
     this.#ports = ports;
-    this.#unfollow = ports.document.onDidChange(() => {
-      this.#cancelFollowing?.();
-      this.#cancelFollowing = ports.clock.after(CONVERSION_DELAY_MS, () => void this.#followText());
-    });
   }
 
   /** Null while the text is no notebook. */
@@ -63,11 +59,20 @@ export class NotebookDocument {
     return this.#hasFailed && this.hasUnwritten;
   }
 
-  /** Null when the file is no notebook. Fails with the plugin's reason. */
+  /** Null when the file is no notebook. Fails with the plugin's reason. The text is followed from then on. */
   async read(): Promise<PluginNotebookModel | null> {
-    const { text } = this.#ports.document.snapshot();
-    this.#text = text;
-    const model = await this.#ports.deserialize(text);
+    const { document, deserialize, clock } = this.#ports;
+    let model: unknown;
+    do {
+      this.#text = document.snapshot().text;
+      model = await deserialize(this.#text);
+    } while (!this.#isDisposed && document.snapshot().text !== this.#text);
+    if (!this.#isDisposed) {
+      this.#unfollow = document.onDidChange(() => {
+        this.#cancelFollowing?.();
+        this.#cancelFollowing = clock.after(CONVERSION_DELAY_MS, () => void this.#followText());
+      });
+    }
     return this.#take(isPluginNotebookModel(model) ? model : null);
   }
 
@@ -94,7 +99,7 @@ export class NotebookDocument {
     this.#isDisposed = true;
     this.#cancelWriting?.();
     this.#cancelFollowing?.();
-    this.#unfollow();
+    this.#unfollow?.();
   }
 
   async #writeOnce(): Promise<void> {

@@ -75,6 +75,7 @@ export class NotebookFiles implements ViewHostFacet {
     });
     try {
       const text = await file.document();
+      if (ended.signal.aborted) return;
       const document = new NotebookDocument({
         document: text,
         clock: ports.clock,
@@ -88,12 +89,10 @@ export class NotebookFiles implements ViewHostFacet {
             failure === undefined ? undefined : t('pluginTabs.notebookNotWritten', { error: pluginErrorText(failure) }),
           ),
       });
+      ended.signal.addEventListener('abort', () => document.dispose());
       const model = await document.read();
-      if (ended.signal.aborted) return document.dispose();
-      if (!model) {
-        document.dispose();
-        return file.showAsText();
-      }
+      if (ended.signal.aborted) return;
+      if (!model) return file.showAsText();
       const view = new NotebookView(pane, {
         edited: (cells) => document.edit(cells),
         showText: () => text.showSource(),
@@ -102,7 +101,6 @@ export class NotebookFiles implements ViewHostFacet {
       this.#open.add(notebook);
       ended.signal.addEventListener('abort', () => {
         this.#open.delete(notebook);
-        document.dispose();
         view.dispose();
       });
       file.onSave(() => document.write());

@@ -21,7 +21,7 @@ export class NotebookView {
     onClick: () => this.#add(0),
   });
   readonly #list = element('div', { class: 'notebook-cells', tabindex: -1 });
-  readonly #near = new IntersectionObserver((seen) => this.#show(seen), { rootMargin: '100%' });
+  readonly #near = new IntersectionObserver((seen) => this.#show(seen), { root: this.#list, rootMargin: '100% 0px' });
   readonly #removed: { readonly at: number; readonly cell: PluginNotebookCell }[] = [];
   #cells: NotebookCellView[] = [];
 
