@@ -1,18 +1,12 @@
-import { globSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApplication, type Application } from '../driver/application.ts';
+import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 
 const patience = { timeout: 30_000 };
-
-function storedSession({ userData }: Application): string {
-  return globSync(join(userData, '**/session.json'))
-    .map((path) => readFileSync(path, 'utf8'))
-    .join();
-}
 
 const stored = (...cells: readonly object[]): string => `${JSON.stringify({ kernel: 'py', cells }, null, 1)}\n`;
 
@@ -55,7 +49,7 @@ test('a notebook is shown, changed, kept over a crash and saved through its plug
   await shows('1 + 1 + 1', 'print(3)');
   await press('Add a cell below').last().click({ force: true });
   await application.page.keyboard.type('four');
-  await expect.poll(() => storedSession(application), patience).toContain('four');
+  await expect.poll(() => application.storedTexts().join(), patience).toContain('four');
   await application.kill();
   await application.start();
   await shows('1 + 1 + 1', 'print(3)', 'four');
