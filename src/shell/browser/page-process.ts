@@ -67,7 +67,10 @@ async function trace(session: ProtocolSession, frame: string): Promise<number | 
         () => true,
         () => false,
       );
-      if (await isStarted) return void (await session.ask('Tracing.end'));
+      if (await isStarted) {
+        await session.ask('Tracing.end');
+        return;
+      }
       await wait(RETRY_MS);
     }
   };
