@@ -34,10 +34,10 @@ test(
       await page.getByText(text).waitFor();
       await application.takePicture(`knowledge-${label}`);
       await editing.tab('letters.js').click();
+      await editing.run('Code layers');
+      await page.locator('.quick-pick-item', { hasText: 'Hide all layers' }).click();
     }
-    await editing.run('Code layers');
-    await page.locator('.quick-pick-item', { hasText: 'Hide all layers' }).click();
-    await editing.text.getByText('const wax').click();
+    await editing.text.getByText('return').click();
     await page.keyboard.press('Alt+Shift+F1');
     await page.getByRole('button', { name: 'Letters are sealed' }).click();
     await page.locator('.run-assistant', { hasText: 'Since the flood.' }).waitFor();
