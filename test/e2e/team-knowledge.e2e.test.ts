@@ -6,7 +6,7 @@ import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { bundleKnowledgePlugin } from '../plugins/elders/package.ts';
 
 const PATIENT = { timeout: 40_000 };
-const LETTERS = `export function seal(letter) {
+const LETTERS = `function seal(letter) {
   const wax = letter.length;
   if (wax > 3) throw new Error('no wax left');
   return \`[\${letter}]\`;
@@ -18,7 +18,7 @@ test(
   'the team tells of a symbol, and of an exception only when the person shares it',
   { timeout: 300_000 },
   async () => {
-    const folder = makeProject({ 'letters.js': LETTERS, 'package.json': '{ "type": "module" }\n' });
+    const folder = makeProject({ 'letters.js': LETTERS });
     const { folder: elders } = await bundleKnowledgePlugin(makeFolder());
     await using application = await startApplication({ folder, builtinPackages: [elders] });
     const { page, editing, panel, breakAt, stoppedAt } = debugging(application);
