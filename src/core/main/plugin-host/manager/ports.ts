@@ -101,10 +101,6 @@ export interface PluginConfigurationPorts {
   protectedDocuments(): unknown;
 }
 
-export interface PluginAgentPorts {
-  ledgerOwners(): unknown;
-}
-
 export interface PluginManagerPorts {
   readonly installs: PluginInstalls;
   /** Without one, drains are planned from the services that the manifests declare. */
@@ -133,7 +129,6 @@ export interface PluginManagerPorts {
     setting: (key: string) => unknown,
   ) => string | null;
   readonly configuration: PluginConfigurationPorts;
-  readonly agents: PluginAgentPorts;
   /** What this machine confines a program with, or null. */
   readonly containmentBackend: () => ContainmentBackend | null;
 }
@@ -184,9 +179,6 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
       driveAutomation() {},
       bindHostSources: refusing('config_target_unavailable'),
       protectedDocuments: () => null,
-    },
-    agents: {
-      ledgerOwners: () => null,
     },
     containmentBackend: () => null,
   };
