@@ -103,10 +103,10 @@ export function managerCollaborators(
     agentTaskOperations: (id) => manager.agentTaskConsent(id).operations,
     isGatewayConsumer: (id) => manager.composition.gateway?.source.consumerPluginId === id,
     ...declaredSidecars(manager),
-    resolveNativeProfile: (id, operationId, platform) => manager.resolveNativeProfile(id, operationId, platform),
     nativeLanguageServerCatalogue: () =>
       admitNativeLanguageServerCatalogue(manager.composition.nativeLanguageServerCatalogue ?? []),
     nativeDebugAdapterCatalogue: () =>
       admitNativeDebugAdapterCatalogue(manager.composition.nativeDebugAdapterCatalogue ?? []),
+    resolveNativeProfile: (id, operationId, platform) => manager.resolveNativeProfile(id, operationId, platform),
   };
 }

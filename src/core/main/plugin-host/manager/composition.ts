@@ -26,7 +26,7 @@ export interface PluginHostComposition
   /** By which tools tunnels are opened, and what they may open. The tunnel catalogue admits both lists. */
   readonly tunnelProviderAssets?: readonly unknown[];
   readonly tunnelOperationAssets?: readonly unknown[];
-  /** What the packages' native programs run as, where the host starts one as a language server or debug adapter. */
+  /** The executables behind native profiles that a package declares as its language servers and debug adapters. */
   readonly nativeLanguageServerCatalogue?: readonly unknown[];
   readonly nativeDebugAdapterCatalogue?: readonly unknown[];
   /** The only targets that the packages' descriptors may describe. */

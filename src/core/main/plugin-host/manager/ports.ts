@@ -110,6 +110,8 @@ export interface PluginManagerPorts {
   readonly uninstallPluginPackage: (options: PluginUninstallOptions) => Promise<boolean>;
   readonly uninstallEvidence: { inspect(pluginId: string, installationId: string): unknown };
   readonly privateListeners: { assertUnattendedMutationAllowed(packageId: string): void };
+  /** Looks again for what was not seen closed, and asks the person about the rest. False when they step back. */
+  readonly settlePrivateListeners: (packageId: string) => Promise<boolean>;
   /** For the package of a development session: whether that still runs. For any other, null. */
   readonly developmentSession: (id: string) => (() => boolean) | null;
   readonly activationPreparation: (page: Page) => PluginActivationPreparation | null;
@@ -161,6 +163,7 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
     uninstallPluginPackage: refusing('plugin_uninstall_retention_backend_unavailable'),
     uninstallEvidence: { inspect: refusing('uninstall retention evidence unavailable') },
     privateListeners: { assertUnattendedMutationAllowed() {} },
+    settlePrivateListeners: async () => true,
     developmentSession: () => null,
     activationPreparation: () => null,
     runtimePlan: null,

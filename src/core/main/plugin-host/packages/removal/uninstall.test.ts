@@ -139,6 +139,15 @@ it('asks before it discards data that cannot be kept', async () => {
   expect(existsSync(outside)).toBe(true);
 });
 
+it('asks before it removes a plugin whose tunnel was not seen closed', async () => {
+  const { host, api, shell, isInstalled } = await start();
+  host.plugins.markTunnelClosureUnknown('notes', 'open');
+  shell.answers.messageBox = () => 1;
+  expect([await api.pluginsUninstall('notes'), isInstalled()]).toEqual([false, true]);
+  shell.answers.messageBox = ({ message }) => (message.includes('may still be running') ? 0 : 1);
+  expect([await api.pluginsUninstall('notes'), isInstalled()]).toEqual([true, false]);
+});
+
 it('waits for a save that is under way, and exports into a linked folder', async () => {
   const host = await start();
   const link = path.join(temporaryFolder(), 'link');
