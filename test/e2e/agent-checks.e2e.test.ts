@@ -76,6 +76,7 @@ test.skipIf(lacks('debugpy', 'pytest', 'systemPython'))('an agent finds why a pr
   await page.getByRole('dialog').getByRole('button', { name: 'Find cause' }).click();
   await send(application);
   await panel.getByText('Nobody shares · confirmed').waitFor(PATIENT);
+  await panel.getByText('test_nobody.py: fails before the fix').waitFor();
   await application.takePicture('agent-cause');
   await panel.getByRole('button', { name: 'Show the fix and regression test' }).click();
   await page.getByRole('button', { name: 'Apply', exact: true }).click(PATIENT);
@@ -116,6 +117,7 @@ test.skipIf(lacks('pytest', 'pytestCov', 'systemPython'))('an agent covers a lin
     .row('test_shop.py')
     .getByText(/\d%/)
     .waitFor({ state: 'attached', ...PATIENT });
+  await editing.tab('shop.py').first().click();
   const mark = page.locator('.cm-coverage-status-uncovered:visible').first();
   await mark.waitFor(PATIENT);
   await application.takePicture('agent-coverage');
