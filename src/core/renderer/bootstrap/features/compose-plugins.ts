@@ -47,6 +47,18 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     agentsChanged();
   }
 
+  let switches = 0;
+  async function switchEnabled(change: () => Promise<unknown>): Promise<void> {
+    switches += 1;
+    try {
+      await change();
+    } finally {
+      switches -= 1;
+      // Also for what the settings said meanwhile, which nobody else acts on.
+      await syncEnabled();
+    }
+  }
+
   let first: ReturnType<typeof whenPresent> | undefined;
   const begin = (): ReturnType<typeof whenPresent> => {
     mayRun = true;
@@ -68,6 +80,9 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
       await activateApplicationServiceProviders(host.current.deferred, ids, deadline, () => undefined, systemClock);
     },
     syncEnabled,
+    get isSwitching() {
+      return switches > 0;
+    },
     async suspend() {
       mayRun = false;
       suspensions += 1;
@@ -119,6 +134,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     reload: async (id) => host.current?.reload(id),
     deactivate: async (id) => host.current?.deactivate(id),
     syncEnabled,
+    switchEnabled,
     getSetting: (id, key, fallback) => host.current?.getSetting(id, key, fallback) ?? fallback,
     setSetting(...values) {
       if (!host.current) throw new Error('this window runs no plugins');

@@ -12,6 +12,7 @@ import {
   type IdeInlineChatReport,
   type PreparedInlineEdit,
 } from './inline-chat-report.ts';
+import '../../kit/line-block.css';
 import './inline-chat.css';
 
 interface ReviewVerification {
@@ -92,7 +93,7 @@ class InlineChat {
     };
     this.#dom = element(
       'section',
-      { class: 'inline-chat', 'aria-label': t('ai.inline.title'), onkeydown },
+      { class: 'line-block inline-chat', 'aria-label': t('ai.inline.title'), onkeydown },
       this.#instruction,
       this.#answer,
       this.#actions,
