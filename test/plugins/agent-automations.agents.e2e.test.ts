@@ -2,17 +2,16 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { startModelServer } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn } from '#test/agents/tools.ts';
 import { startApplication } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
+import { PATIENT, SamplePanel } from './agent/panel.ts';
 
 /** Nothing can be asked to come sooner than in a minute. */
 const A_MINUTE = { timeout: 150_000 };
-const PATIENT = { timeout: 60_000 };
 const KEPT = ['DISPLAY', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'VORN_E2E', 'XAUTHORITY', 'TMPDIR'];
 
 const DOCUMENT = `---
@@ -27,28 +26,9 @@ output: reports/daily.md
 Write the report.
 `;
 
-class Automations {
-  readonly page: Page;
-
-  constructor(page: Page) {
-    this.page = page;
-  }
-
-  async open(): Promise<this> {
-    const control = this.page.getByRole('button', { name: 'Past runs' });
-    // The last session may have left the panel open: then the first press closes it.
-    for (let isShown = false; !isShown;) {
-      await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
-      isShown = await control.waitFor({ timeout: 15_000 }).then(
-        () => true,
-        () => false,
-      );
-    }
-    return this;
-  }
-
-  async press(name: string): Promise<void> {
-    await this.page.getByRole('button', { name, exact: true }).click(PATIENT);
+class Automations extends SamplePanel {
+  override open(): Promise<this> {
+    return super.open('Past runs');
   }
 
   async says(text: string, part = 'Automation'): Promise<void> {

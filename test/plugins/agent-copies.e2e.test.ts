@@ -2,47 +2,26 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, readlinkSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { inheritedDescriptors } from '#core/main/agents/containment/launch/inherited-descriptors.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
-
-const PATIENT = { timeout: 60_000 };
+import { PATIENT, SamplePanel } from './agent/panel.ts';
 
 function git(cwd: string, ...args: readonly string[]): string {
   const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org'];
   return execFileSync('git', [...identity, ...args], { cwd, encoding: 'utf8' }).trim();
 }
 
-class Copies {
-  readonly page: Page;
-
-  constructor(page: Page) {
-    this.page = page;
-  }
-
-  async open(): Promise<this> {
-    const control = this.page.getByRole('button', { name: 'Open copy' });
-    // The last session may have left the panel open: then the first press closes it.
-    for (let isShown = false; !isShown;) {
-      await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
-      isShown = await control.waitFor({ timeout: 15_000 }).then(
-        () => true,
-        () => false,
-      );
-    }
-    return this;
+class Copies extends SamplePanel {
+  override open(): Promise<this> {
+    return super.open('Open copy');
   }
 
   async fill(field: string, text: string): Promise<void> {
     await this.page.getByLabel(field, { exact: true }).fill(text);
-  }
-
-  async press(name: string): Promise<void> {
-    await this.page.getByRole('button', { name, exact: true }).click(PATIENT);
   }
 
   async says(text: string): Promise<void> {

@@ -27,9 +27,11 @@ class Agents {
     // The last session may have left the panel open: then the first press closes it.
     for (let isShown = false; !isShown;) {
       const retry = this.button('Retry');
-      // A machine that runs much else may take too long to start a plugin.
-      if (await retry.isVisible()) await retry.click(PATIENT);
-      else await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
+      // A machine that runs much else may take too long to start a plugin. Why it failed must not stay hidden.
+      if (await retry.isVisible()) {
+        console.error('Retry:', await retry.locator('xpath=../..').textContent());
+        await retry.click(PATIENT);
+      } else await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
       isShown = await this.button('New claude')
         .waitFor({ timeout: 30_000 })
         .then(

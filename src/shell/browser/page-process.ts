@@ -1,7 +1,13 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { ProtocolSession, Result } from './protocol.ts';
 
-/** A trace takes less than a second. One that takes this long is held up by a process that was stopped. */
-const TRACE_MS = 8_000;
+/**
+ * A trace takes less than a second, and many times that on a busy machine. Where one of its processes was stopped, the
+ * browser itself gives up waiting for it after 15 s, and the trace still names all frames.
+ */
+const TRACE_MS = 30_000;
+/** A trace that its reader has left runs on for a while, and the browser refuses the next one until then. */
+const RETRY_MS = 100;
 
 let last: Promise<unknown> = Promise.resolve();
 
@@ -38,22 +44,37 @@ export function readProcessId(session: ProtocolSession, frame: string): Promise<
 
 async function trace(session: ProtocolSession, frame: string): Promise<number | null> {
   let frames: readonly Result[] = [];
+  let isOver = false;
   const over = Promise.withResolvers<void>();
-  const deadline = setTimeout(over.resolve, TRACE_MS).unref();
+  const end = (): void => {
+    isOver = true;
+    over.resolve();
+  };
+  const deadline = setTimeout(end, TRACE_MS).unref();
   const stop = [
     session.on('Tracing.dataCollected', ({ value }) => {
       const started = (value as Result[]).findLast((event) => event['name'] === 'TracingStartedInBrowser');
       frames = started?.['args'].data.frames ?? frames;
     }),
-    session.on('Tracing.tracingComplete', () => over.resolve()),
+    session.on('Tracing.tracingComplete', end),
     // The last event of a page that closes never comes.
-    session.onEnd(over.resolve),
+    session.onEnd(end),
   ];
   const traceConfig = { includedCategories: ['disabled-by-default-devtools.timeline'] };
-  session
-    .ask('Tracing.start', { transferMode: 'ReportEvents', traceConfig })
-    .then(() => session.ask('Tracing.end'))
-    .catch(() => over.resolve());
+  const start = async (): Promise<void> => {
+    while (!isOver) {
+      const isStarted = session.ask('Tracing.start', { transferMode: 'ReportEvents', traceConfig }).then(
+        () => true,
+        () => false,
+      );
+      if (await isStarted) {
+        await session.ask('Tracing.end');
+        return;
+      }
+      await wait(RETRY_MS);
+    }
+  };
+  start().catch(end);
   await over.promise;
   clearTimeout(deadline);
   for (const remove of stop) remove();

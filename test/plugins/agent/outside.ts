@@ -4,9 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
-import type { Page } from 'playwright-core';
-
-export const PATIENT = { timeout: 90_000 };
+import { PATIENT, SamplePanel } from './panel.ts';
 
 export async function freePort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1');
@@ -27,28 +25,9 @@ export async function connectAgent(port: number, token: string): Promise<Client>
 
 export const textOf = (answer: unknown): string => (answer as { content: [{ text: string }] }).content[0].text;
 
-export class AgentPanel {
-  readonly page: Page;
-
-  constructor(page: Page) {
-    this.page = page;
-  }
-
-  async open(): Promise<this> {
-    const control = this.page.getByRole('button', { name: 'Start gateway' });
-    // The last session may have left the panel open: then the first press closes it.
-    for (let isShown = false; !isShown;) {
-      await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
-      isShown = await control.waitFor({ timeout: 15_000 }).then(
-        () => true,
-        () => false,
-      );
-    }
-    return this;
-  }
-
-  async press(name: string): Promise<void> {
-    await this.page.getByRole('button', { name, exact: true }).click(PATIENT);
+export class AgentPanel extends SamplePanel {
+  override open(): Promise<this> {
+    return super.open('Start gateway');
   }
 
   async says(part: string, text: string): Promise<void> {

@@ -79,7 +79,9 @@ export const activate = plugin((client) => {
       }),
       button('Choose', 'picker', (own) => own('agents.chooseProviders', 'worker')),
       button('Create', 'agent-task-create', async (own) => {
-        await own('agents.tasks.create', await admission(), { kind: 'review', title }, { idempotencyKey: title });
+        // The person may type the next title before the answers are here.
+        const intent = { kind: 'review', title };
+        await own('agents.tasks.create', await admission(), intent, { idempotencyKey: intent.title });
       }),
       button('Ask the worker', 'dialog', async () => {
         const { leaseId } = await call('agents.attempt', await admission());

@@ -1,7 +1,7 @@
 /** The MCP servers that the person's agents are to know. A credential's value is never part of an entry. */
 import { hasOnlyDataMembers } from '../records/members.ts';
 import { having, listOf, nullable, oneOf, shape, text, textLike, type Tested } from '../records/shapes.ts';
-import { isRegistryName } from './names.ts';
+import { isRegistryName, REGISTRY_AGENTS } from './names.ts';
 
 export const MCP_REGISTRY_POLICY = Object.freeze({
   schema: 1,
@@ -14,15 +14,7 @@ export const MCP_REGISTRY_POLICY = Object.freeze({
   publicationBytes: 8 * 1024,
 });
 
-export const MCP_REGISTRY_AGENTS = Object.freeze([
-  'claude',
-  'codex',
-  'copilot',
-  'gemini',
-  'opencode',
-  'vorn',
-  'zuzu',
-] as const);
+export const MCP_REGISTRY_AGENTS = REGISTRY_AGENTS;
 export type McpRegistryAgent = (typeof MCP_REGISTRY_AGENTS)[number];
 export const isMcpRegistryAgent = oneOf(...MCP_REGISTRY_AGENTS);
 

@@ -3,7 +3,7 @@ import { isReservedDeviceName } from '../files/portable-path.ts';
 import { utf8Length } from '../json/utf8.ts';
 import { hasOnlyDataMembers } from '../records/members.ts';
 import { distinct, having, listOf, oneOf, shape, text, type Tested } from '../records/shapes.ts';
-import { isRegistryName } from './names.ts';
+import { isRegistryName, REGISTRY_AGENTS } from './names.ts';
 
 export const SKILLS_REGISTRY_POLICY = Object.freeze({
   schema: 1,
@@ -15,15 +15,7 @@ export const SKILLS_REGISTRY_POLICY = Object.freeze({
   pathDepth: 8,
 });
 
-export const SKILLS_REGISTRY_TARGETS = Object.freeze([
-  'claude',
-  'codex',
-  'copilot',
-  'gemini',
-  'opencode',
-  'vorn',
-  'zuzu',
-] as const);
+export const SKILLS_REGISTRY_TARGETS = REGISTRY_AGENTS;
 export type SkillsRegistryTarget = (typeof SKILLS_REGISTRY_TARGETS)[number];
 
 export const SKILL_ENTRY_FILE = 'SKILL.md';

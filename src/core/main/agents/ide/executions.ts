@@ -14,8 +14,8 @@ import type { ExecuteProcess } from '../../platform/process/process-execution.ts
 import { checkCurrent, type IdeToolRequest, type PreparedIdeExecution } from './call.ts';
 import type { IdeDebugExecution, IdeExecutionContext, RetainDebug } from './debug/execution.ts';
 import { TASK_OUTPUT_CHARS } from './limits.ts';
-import { prepareCopyTask } from './verification/copy-task.ts';
-import { failuresOf, runCopyTests } from './verification/copy-tests.ts';
+import { type CopyTaskAuthority, prepareCopyTask } from './verification/copy-task.ts';
+import { failuresOf, prepareCopyTests, runCopyTests } from './verification/copy-tests.ts';
 
 /** Each belongs to the window that is named. Without one its tools are refused. */
 export interface IdeExecutionPorts {
@@ -36,21 +36,19 @@ function boundTo({ tool }: IdeToolRequest, { projectId, rootPath, taskId, attemp
   return { tool, category: 'execute', agentOrigin: true, projectId, rootPath, taskId, attemptId };
 }
 
+function authorityOf(context: IdeExecutionContext, directory: string): CopyTaskAuthority {
+  const { rootPath: originRoot, taskId, attemptId, signal, isCurrent } = context;
+  return { originRoot, directory, taskId, attemptId, signal, isCurrent };
+}
+
 async function prepareProjectTests(
   tests: TestPrepareService,
   request: IdeToolRequest,
   context: IdeExecutionContext,
   directory: string,
 ): Promise<PreparedIdeExecution> {
-  const { rootPath: originRoot, taskId, attemptId, signal, isCurrent, revision } = context;
-  const copy = await tests.forIdeSnapshot({
-    originRoot,
-    snapshotRoot: directory,
-    taskId,
-    attemptId,
-    signal,
-    isCurrent,
-  });
+  const { taskId, attemptId, revision } = context;
+  const copy = await prepareCopyTests(tests, authorityOf(context, directory));
   return {
     ...boundTo(request, context),
     id: 'project-tests',
@@ -83,9 +81,8 @@ async function prepareSnapshotTask(
   directory: string,
 ): Promise<PreparedIdeExecution> {
   const planId = String(request.args['planId']);
-  const { rootPath: originRoot, taskId, attemptId, signal, isCurrent } = context;
-  const authority = { originRoot, directory, taskId, attemptId, signal, isCurrent };
-  const task = await prepareCopyTask(tasks, execute, authority, planId);
+  const { taskId, attemptId } = context;
+  const task = await prepareCopyTask(tasks, execute, authorityOf(context, directory), planId);
   if (!task) throw new IdeToolError('ide_prepared_plan_unavailable', 'The project has no such task');
   const prepared: PreparedIdeExecution = {
     ...boundTo(request, context),

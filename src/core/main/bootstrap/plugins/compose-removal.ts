@@ -14,6 +14,7 @@ import {
 import { explainRemovalFailure } from '../../plugin-host/packages/removal/refusals.ts';
 import { uninstallPluginPackage } from '../../plugin-host/packages/removal/uninstall.ts';
 import type { PluginSchemaRuntime } from '../../plugin-host/packages/migration/schema-runtime.ts';
+import type { PluginPrivateListenerSupervisor } from '../../plugin-host/runtime/listeners/supervisor.ts';
 import { question } from '../../plugin-host/permissions/disclosure.ts';
 import type { HostFeature } from '../feature.ts';
 import type { PluginHostServices } from './feature.ts';
@@ -23,6 +24,7 @@ export function composeRemoval(
   host: PluginHostServices,
   installation: PluginInstallation,
   schemas: PluginSchemaRuntime,
+  listeners: PluginPrivateListenerSupervisor,
 ): HostFeature {
   const { manager, workspaces, secrets, registry, contexts, shell } = host;
   const { machineFile, packageFolds } = secrets;
@@ -58,6 +60,18 @@ export function composeRemoval(
     return (await confirm(message, losses.join('\n'), t('pluginErrors.removeAnyway'))) ? digest : null;
   }
 
+  async function settlePrivateListeners(id: string): Promise<boolean> {
+    await listeners.recheckClosures(id);
+    const unseen = listeners.closureUnknown(id);
+    // With nobody to ask, the removal is refused.
+    if (unseen.length === 0 || !askingWindow()) return true;
+    const detail = t('pluginErrors.removalOfListenerDetail');
+    if (!(await confirm(t('pluginErrors.removalOfListener', { id }), detail, t('pluginErrors.removeAnyway'))))
+      return false;
+    for (const closure of unseen) listeners.acknowledgeClosureUnknown(id, closure.id);
+    return true;
+  }
+
   // What is left over goes when its time is up, so a failure here must not hold up the removal.
   const forgetMigrations = (id: string): Promise<void> =>
     schemas.forget(id).catch((error: unknown) =>
@@ -82,8 +96,16 @@ export function composeRemoval(
       },
     },
   });
+  // Read from the disk: an earlier run can have left them, and agents' features may not be loaded.
+  manager.onUninstallWorkspaceGuard = async (_id, installationId) => {
+    const { agentCapacityStores } = await import('./compose-agent-containment.ts');
+    const { heldWorkspaces } = await import('../../agents/containment/capacity/held.ts');
+    const { recoveries } = await heldWorkspaces(agentCapacityStores(host.userDataDirectory));
+    return recoveries.some((pending) => pending.installationId === installationId);
+  };
   manager.usePorts({
     documentSlots: workspaces,
+    settlePrivateListeners,
     uninstallEvidence: { inspect },
     uninstallPluginPackage: ({ id, ...options }) =>
       uninstallPluginPackage({

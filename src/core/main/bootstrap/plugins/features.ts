@@ -83,6 +83,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
       host,
       await installation.load(),
       (await migration.load()).runtime,
+      (await processRights.load()).listeners,
     ),
   );
   plugins.lazy([pluginWorkerChannels], async (host) =>

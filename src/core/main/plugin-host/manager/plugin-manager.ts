@@ -140,6 +140,7 @@ export class PluginManager extends PluginManagerConfiguration {
     if (!isPluginId(id)) throw new Error(t('pluginErrors.invalidPluginId', { id }));
     if (this.isBuiltin(id)) throw new Error(t('pluginErrors.builtinRemove', { id }));
     const { installs, privateListeners, uninstallEvidence, uninstallPluginPackage } = this.ports;
+    if (!(await this.ports.settlePrivateListeners(id))) return false;
     privateListeners.assertUnattendedMutationAllowed(id);
     return await installs.exclusive(() => {
       const installationId = this.consent.knownInstallation(id) ?? id;

@@ -101,10 +101,6 @@ export interface PluginConfigurationPorts {
   protectedDocuments(): unknown;
 }
 
-export interface PluginAgentPorts {
-  ledgerOwners(): unknown;
-}
-
 export interface PluginManagerPorts {
   readonly installs: PluginInstalls;
   /** Without one, drains are planned from the services that the manifests declare. */
@@ -114,6 +110,8 @@ export interface PluginManagerPorts {
   readonly uninstallPluginPackage: (options: PluginUninstallOptions) => Promise<boolean>;
   readonly uninstallEvidence: { inspect(pluginId: string, installationId: string): unknown };
   readonly privateListeners: { assertUnattendedMutationAllowed(packageId: string): void };
+  /** Looks again for what was not seen closed, and asks the person about the rest. False when they step back. */
+  readonly settlePrivateListeners: (packageId: string) => Promise<boolean>;
   /** For the package of a development session: whether that still runs. For any other, null. */
   readonly developmentSession: (id: string) => (() => boolean) | null;
   readonly activationPreparation: (page: Page) => PluginActivationPreparation | null;
@@ -133,7 +131,6 @@ export interface PluginManagerPorts {
     setting: (key: string) => unknown,
   ) => string | null;
   readonly configuration: PluginConfigurationPorts;
-  readonly agents: PluginAgentPorts;
   /** What this machine confines a program with, or null. */
   readonly containmentBackend: () => ContainmentBackend | null;
 }
@@ -166,6 +163,7 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
     uninstallPluginPackage: refusing('plugin_uninstall_retention_backend_unavailable'),
     uninstallEvidence: { inspect: refusing('uninstall retention evidence unavailable') },
     privateListeners: { assertUnattendedMutationAllowed() {} },
+    settlePrivateListeners: async () => true,
     developmentSession: () => null,
     activationPreparation: () => null,
     runtimePlan: null,
@@ -184,9 +182,6 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
       driveAutomation() {},
       bindHostSources: refusing('config_target_unavailable'),
       protectedDocuments: () => null,
-    },
-    agents: {
-      ledgerOwners: () => null,
     },
     containmentBackend: () => null,
   };

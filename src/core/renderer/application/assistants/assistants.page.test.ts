@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { IdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import { fileUriOf, pathOfFileUri } from '#core/shared/files/file-uri.ts';
+import type { DocumentSymbolNode, DocumentSymbolSnapshot } from '../../model/symbols/contract.ts';
 import { createIdeAssistantComposition, type AssistantDocument } from './composition.ts';
 import { ExternalAgentRoutes, type ExternalRouteView } from './external-agents.ts';
 import { resolveProjectPath } from './project-paths.ts';
@@ -30,11 +31,13 @@ test('only an open folder has files, and one on a server keeps its host', () => 
 
 let documents: AssistantDocument[];
 let generation: number;
+let snapshot: DocumentSymbolSnapshot;
+const readSymbols = vi.fn(async () => undefined);
 const range = (start: number, end: number) => ({
   start: { line: start, character: 0 },
   end: { line: end, character: 9 },
 });
-const symbol = (name: string, start: number, end: number, ...children: object[]) => ({
+const symbol = (name: string, start: number, end: number, ...children: DocumentSymbolNode[]) => ({
   name,
   detail: '',
   kind: 12,
@@ -53,16 +56,8 @@ const compose = () =>
     recording: () => null,
     profileOrigin: () => null,
     outputOrigin: () => null,
-    cursorSymbol: () => ({
-      snapshot: {
-        status: 'ready',
-        symbols: [symbol('outer', 0, 9, symbol('inner', 2, 4))] as never,
-        revision: 1,
-        currentRevision: 1,
-        syntactic: false,
-      },
-      position: { line: 3, character: 1 },
-    }),
+    cursorSymbol: () => ({ snapshot, position: { line: 3, character: 1 } }),
+    readSymbols,
     review: { review: async () => 'applied' },
     tasks: { preparedEdit: vi.fn(), verification: vi.fn() },
   });
@@ -70,6 +65,9 @@ const compose = () =>
 beforeEach(() => {
   generation = 1;
   documents = [{ filePath: '/p/a.ts', root: '/p', revision: 3, dirty: false }];
+  const symbols = [symbol('outer', 0, 9, symbol('inner', 2, 4))];
+  snapshot = { status: 'ready', symbols, revision: 1, currentRevision: 1, syntactic: false };
+  readSymbols.mockReset();
 });
 
 test('what a task was started from stays so until its document or the project changes', () => {
@@ -93,6 +91,25 @@ test('a refactoring is about the innermost symbol, in a file that an agent can s
   documents = [{ ...documents[0]!, dirty: true }];
   expect(composition.capture('/p/a.ts')).toBeNull();
   expect(composition.changedFiles()).toEqual(['a.ts']);
+});
+
+test('a refactoring waits for a server that is still reading the file, and for no other', async () => {
+  const composition = compose();
+  const read = snapshot;
+  readSymbols.mockImplementation(async () => void (snapshot = read));
+  for (const unread of [{ status: 'loading' }, { status: 'unavailable' }, { currentRevision: 2 }] as const) {
+    snapshot = { ...read, ...unread };
+    expect((await composition.captureWhenRead('/p/a.ts'))?.target.symbol).toBe('inner');
+  }
+  expect(readSymbols).toHaveBeenCalledTimes(3);
+  snapshot = { ...read, symbols: [] };
+  expect(composition.captureWhenRead('/p/a.ts')).toBeNull();
+  snapshot = { ...read, status: 'no-server' };
+  expect(composition.captureWhenRead('/p/a.ts')).toBeNull();
+  documents = [{ ...documents[0]!, dirty: true }];
+  snapshot = { ...read, status: 'loading' };
+  expect(composition.captureWhenRead('/p/a.ts')).toBeNull();
+  expect(readSymbols).toHaveBeenCalledTimes(3);
 });
 
 test('an external agent is followed until its road closes, and each preview is shown once', async () => {

@@ -53,6 +53,8 @@ export interface AssistantCompositionPorts {
   outputOrigin(origin: IdeRuntimeOrigin): IdeRuntimeOrigin | null | undefined;
   /** Of the editor that shows the file. */
   cursorSymbol(filePath: string): CursorSymbol | undefined;
+  /** Settles once the server has answered for the file's present text. */
+  readSymbols(filePath: string): Promise<void>;
   readonly review: { review(edit: unknown, options: ReviewOptions): Promise<ReviewOutcome> };
   readonly tasks: {
     preparedEdit(taskId: string): Promise<PreparedAssistantEdit>;
@@ -144,6 +146,23 @@ export function createIdeAssistantComposition(ports: AssistantCompositionPorts) 
     };
   }
 
+  /** None in a file with unsaved changes, which an agent can't see. */
+  function savedCursor(filePath: string): CursorSymbol | undefined {
+    return documentAt(filePath)?.dirty === false ? ports.cursorSymbol(filePath) : undefined;
+  }
+
+  /** The innermost symbol under the cursor. */
+  function capture(filePath: string): RefactoringCapture | null {
+    const document = documentAt(filePath);
+    const cursor = savedCursor(filePath);
+    if (!document?.root || !cursor || !isCurrentServerSnapshot(cursor.snapshot)) return null;
+    const symbol = innermost(cursor.snapshot.symbols, cursor.position);
+    const path = workspaceRelativeDocumentPath(document.root, filePath, platform);
+    const origin = documentOrigin('ide-document:refactoring', document);
+    if (!symbol || !path || !origin) return null;
+    return { origin, target: { path, symbol: symbol.name, range: symbol.selectionRange } };
+  }
+
   return {
     documentSetRevision,
     liveOrigin,
@@ -155,16 +174,15 @@ export function createIdeAssistantComposition(ports: AssistantCompositionPorts) 
       return document ? documentOrigin('ide-document:inline-chat', document) : null;
     },
 
-    /** The innermost symbol under the cursor; null in a file with unsaved changes, which an agent can't see. */
-    capture(filePath: string): RefactoringCapture | null {
-      const document = documentAt(filePath);
-      const cursor = document && !document.dirty ? ports.cursorSymbol(filePath) : undefined;
-      if (!document?.root || !cursor || !isCurrentServerSnapshot(cursor.snapshot)) return null;
-      const symbol = innermost(cursor.snapshot.symbols, cursor.position);
-      const path = workspaceRelativeDocumentPath(document.root, filePath, platform);
-      const origin = documentOrigin('ide-document:refactoring', document);
-      if (!symbol || !path || !origin) return null;
-      return { origin, target: { path, symbol: symbol.name, range: symbol.selectionRange } };
+    capture,
+
+    /** The same, also of a server that is still reading the file. Null at once where there will be nothing. */
+    captureWhenRead(filePath: string): Promise<RefactoringCapture | null> | null {
+      const captured = capture(filePath);
+      if (captured) return Promise.resolve(captured);
+      const snapshot = savedCursor(filePath)?.snapshot;
+      if (!snapshot || snapshot.status === 'no-server' || isCurrentServerSnapshot(snapshot)) return null;
+      return ports.readSymbols(filePath).then(() => capture(filePath));
     },
 
     /** Answers whether all that was checked is in the project. */

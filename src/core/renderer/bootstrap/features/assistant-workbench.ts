@@ -121,6 +121,10 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
         neighbours.insights.workbench.current?.profiles.assistants.currentAssistantOrigin(origin),
       outputOrigin: (origin) => neighbours.runs.tasksAndRuns.current?.tasks.currentOutputOrigin(origin),
       cursorSymbol: (filePath) => this.#cursorSymbol(filePath),
+      async readSymbols(filePath) {
+        const tab = tabs.groups.findFileTab(filePath)?.tab;
+        if (tab) await (await neighbours.code.hub.services()).symbols.cache.refresh(tab.id);
+      },
       review: this.#review,
       tasks: this.#tasks,
     });
@@ -255,11 +259,15 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
 
   /** Has an agent plan a refactoring of the symbol under the cursor, and shows the plan. */
   async refactor(filePath: string): Promise<void> {
-    const captured = this.#composition.capture(filePath);
-    if (!captured) return this.#services.notify(t('ai.refactoring.unavailable'), true);
+    this.#code ??= await this.#neighbours.code.hub.services();
+    const capturing = this.#composition.captureWhenRead(filePath);
     const ok = (): string => t('ai.refactoring.title');
-    const goal = await promptDialog(() => t('ai.refactoring.goal'), { ok, multiline: true });
-    if (goal !== null) await this.#planRefactoring(filePath, goal, captured);
+    // A server that has just started takes its time: the person says meanwhile what they want.
+    const goal = capturing && (await promptDialog(() => t('ai.refactoring.goal'), { ok, multiline: true }));
+    if (capturing && goal === null) return;
+    const captured = await capturing;
+    if (captured && goal !== null) await this.#planRefactoring(filePath, goal, captured);
+    else this.#services.notify(t('ai.refactoring.unavailable'), true);
   }
 
   async #planRefactoring(

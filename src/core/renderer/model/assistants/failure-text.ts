@@ -41,3 +41,8 @@ export function plainAssistantFailure(message: string): string {
   if (!CODE.test(message)) return message;
   return t((Object.hasOwn(SENTENCES, message) && SENTENCES[message]) || 'ai.failures.other', { code: message });
 }
+
+/** Whether a task has failed because the plugin that ran it is gone or silent. */
+export function isProviderLoss(message: string): boolean {
+  return Object.hasOwn(SENTENCES, message) && SENTENCES[message] === NO_ANSWER;
+}

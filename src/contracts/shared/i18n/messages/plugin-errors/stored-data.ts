@@ -39,6 +39,14 @@ export const storedData = {
     en: 'What was typed into the open forms and dialogs of "{{id}}" will be lost',
     ru: 'Введённое в открытых формах и диалогах «{{id}}» будет потеряно',
   },
+  removalOfListener: {
+    en: 'A program or tunnel of "{{id}}" may still be running',
+    ru: 'Программа или туннель плагина «{{id}}», возможно, ещё работает',
+  },
+  removalOfListenerDetail: {
+    en: 'It was told to end, but nobody saw its connection close. Check that it has ended before you remove the plugin.',
+    ru: 'Команда завершиться отправлена, но закрытие соединения не подтвердилось. Прежде чем удалять плагин, убедитесь, что она завершилась.',
+  },
   removalConsumerBroken: {
     en: 'The plugin has not been removed, since these require it: {{consumers}}',
     ru: 'Плагин не удалён, потому что он нужен этим плагинам: {{consumers}}',

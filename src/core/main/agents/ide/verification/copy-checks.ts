@@ -10,7 +10,7 @@ import type { DocumentLoan } from '../../../language-services/document-loans.ts'
 import type { ExecuteProcess } from '../../../platform/process/process-execution.ts';
 import { type ChangedText, checkCopyDiagnostics } from './copy-diagnostics.ts';
 import { BUILD_PLAN, type CopyTaskAuthority, prepareCopyTask } from './copy-task.ts';
-import { runCopyTests } from './copy-tests.ts';
+import { prepareCopyTests, runCopyTests } from './copy-tests.ts';
 
 export interface CopyCheckPorts {
   readonly tests: () => Promise<TestPrepareService>;
@@ -73,21 +73,13 @@ async function checkTests(
   authority: CopyTaskAuthority,
   revision: string,
 ): Promise<IdeVerification['tests']> {
-  const { originRoot, directory, taskId, attemptId, signal, isCurrent } = authority;
+  const { directory, signal, isCurrent } = authority;
   const current = (): void => {
     signal.throwIfAborted();
     if (!isCurrent()) throw new Error('ide_call_cancelled');
   };
   try {
-    const tests = await ports.tests();
-    const copy = await tests.forIdeSnapshot({
-      originRoot,
-      snapshotRoot: directory,
-      taskId,
-      attemptId,
-      signal,
-      isCurrent,
-    });
+    const copy = await prepareCopyTests(await ports.tests(), authority);
     try {
       const { outcome, passed, total, reasons } = await runCopyTests({ ...copy, directory, revision, current });
       const status = outcome === 'unverified' ? 'unavailable' : outcome;

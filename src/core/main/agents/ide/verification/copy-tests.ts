@@ -2,13 +2,22 @@
 import type { TestResultNode, TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import type { DiscoveredTestFile } from '#contracts/shared/developer/test/requests.ts';
 import type { IdeTestSnapshot } from '../../../developer/test/ide/snapshots.ts';
+import type { TestPrepareService } from '../../../developer/test/test-prepare-service.ts';
 import { MAX_CHECKED_TEST_FILES } from '../limits.ts';
+import type { CopyTaskAuthority } from './copy-task.ts';
 
 export interface CopyTests extends Pick<IdeTestSnapshot, 'service' | 'signal'> {
   readonly directory: string;
   readonly revision: string;
   /** Throws once the copy or its attempt is another. */
   readonly current: () => void;
+}
+
+export function prepareCopyTests(
+  tests: TestPrepareService,
+  { directory, ...authority }: CopyTaskAuthority,
+): Promise<IdeTestSnapshot> {
+  return tests.forIdeSnapshot({ ...authority, snapshotRoot: directory });
 }
 
 export type TestOutcome = 'passed' | 'failed' | 'unverified';

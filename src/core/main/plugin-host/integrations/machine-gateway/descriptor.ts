@@ -25,7 +25,7 @@ export const MACHINE_GATEWAY_SCHEMA = 'machine-gateway@1';
 export const MACHINE_GATEWAY_FORMAT = 'vorn.machine-gateway@1';
 
 /** The slowest that a gateway may be; one may ask for less. */
-const TIMINGS = {
+export const GATEWAY_TIMINGS = {
   readyTimeoutMs: 15_000,
   pingIntervalMs: 10_000,
   leaseMs: 30_000,
@@ -34,7 +34,7 @@ const TIMINGS = {
   stopGraceMs: 3000,
   retryMs: 2000,
 } as const;
-const BOUNDS = {
+export const GATEWAY_BOUNDS = {
   toolsBytes: 1_048_576,
   resultBytes: 1_048_576,
   relayOpenMs: 10_000,
@@ -91,8 +91,8 @@ const isDescriptor = shape({
   routes: named(ROUTES, isPath),
   headers: named(['relay', 'project'], isHeader),
   health: named(['protocol'], isIdentifier as Test<string>),
-  timings: upTo(TIMINGS),
-  bounds: upTo(BOUNDS),
+  timings: upTo(GATEWAY_TIMINGS),
+  bounds: upTo(GATEWAY_BOUNDS),
 });
 export type MachineGatewayDescriptor = Tested<typeof isDescriptor>;
 /** What the product's composition pins of its gateway has the same form. */

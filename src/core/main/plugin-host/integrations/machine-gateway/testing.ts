@@ -3,7 +3,12 @@ import { sampleNativeProfile, SAMPLE_LISTENER } from '#contracts/plugin-api/nati
 import type { PluginNativeListenerPort } from '#contracts/plugin-api/native/listeners.ts';
 import type { PluginNativeProfile } from '#contracts/plugin-api/native/profile-vocabulary.ts';
 import type { SecretDecision } from '../../../settings/secrets/secrets-store.ts';
-import { MACHINE_GATEWAY_FORMAT, type MachineGatewayDescriptor } from './descriptor.ts';
+import {
+  GATEWAY_BOUNDS,
+  GATEWAY_TIMINGS,
+  MACHINE_GATEWAY_FORMAT,
+  type MachineGatewayDescriptor,
+} from './descriptor.ts';
 import { MACHINE_GATEWAY_PROFILE_ID } from './limits.ts';
 
 /** The native profiles of a gateway, one for each platform. */
@@ -73,25 +78,8 @@ export function gatewayDescriptor(
     },
     headers: { relay: 'X-Gateway-Relay', project: 'X-Gateway-Project' },
     health: { protocol: 'sample-gateway' },
-    timings: {
-      readyTimeoutMs: 15_000,
-      pingIntervalMs: 10_000,
-      leaseMs: 30_000,
-      renewMs: 10_000,
-      followerPollMs: 1000,
-      stopGraceMs: 3000,
-      retryMs: 2000,
-    },
-    bounds: {
-      toolsBytes: 1_048_576,
-      resultBytes: 1_048_576,
-      relayOpenMs: 10_000,
-      postMs: 10_000,
-      resultPostMs: 65_000,
-      healthMs: 1500,
-      pingMs: 5000,
-      exitMs: 1000,
-    },
+    timings: GATEWAY_TIMINGS,
+    bounds: GATEWAY_BOUNDS,
     ...change,
   };
 }

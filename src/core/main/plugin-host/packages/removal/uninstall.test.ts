@@ -102,8 +102,9 @@ it.each<[string, (host: Host) => unknown, string]>([
   ],
   ['data written meanwhile', duringDrain((host) => put(host.at(KEPT_NOTE), 'mine!')), 'evidence_changed'],
   [
-    'an agent at work',
-    (host) => (host.manager.onUninstallWorkspaceGuard = () => true),
+    'changes of an agent that were applied only half',
+    ({ at, installationId }) =>
+      put(at('agent-workspaces', 'leases', 'wl-1.json'), { owner: { installationId }, state: 'recovery-required' }),
     'agent_workspace_recovery_pending',
   ],
   [
@@ -136,6 +137,15 @@ it('asks before it discards data that cannot be kept', async () => {
   expect(await host.api.pluginsUninstall('notes')).toBe(true);
   expect(host.tombstone()).not.toHaveProperty([KEPT_NOTE]);
   expect(existsSync(outside)).toBe(true);
+});
+
+it('asks before it removes a plugin whose tunnel was not seen closed', async () => {
+  const { host, api, shell, isInstalled } = await start();
+  host.plugins.markTunnelClosureUnknown('notes', 'open');
+  shell.answers.messageBox = () => 1;
+  expect([await api.pluginsUninstall('notes'), isInstalled()]).toEqual([false, true]);
+  shell.answers.messageBox = ({ message }) => (message.includes('may still be running') ? 0 : 1);
+  expect([await api.pluginsUninstall('notes'), isInstalled()]).toEqual([true, false]);
 });
 
 it('waits for a save that is under way, and exports into a linked folder', async () => {

@@ -132,6 +132,15 @@ export class PluginPrivateListenerSupervisor {
     return true;
   }
 
+  /** Forgets those whose port refuses by now. One without a known port stays until somebody acknowledges it. */
+  async recheckClosures(packageId: string): Promise<void> {
+    const looks = this.closureUnknown(packageId).map(async ({ id, generation }) => {
+      const endpoint = this.#records.values().find((record) => record.generation === generation)?.endpoint;
+      if (endpoint && !(await this.#stillAccepts(endpoint))) this.acknowledgeClosureUnknown(packageId, id);
+    });
+    await Promise.all(looks);
+  }
+
   closureUnknown(packageId: string): readonly ListenerClosureRecord[] {
     return this.#audits.filter((audit) => audit.packageId === packageId);
   }
@@ -173,13 +182,18 @@ export class PluginPrivateListenerSupervisor {
   }
 
   async #close(record: ListenerRecord, joined: boolean): Promise<ListenerState> {
-    const { accepts, probeTimeoutMs } = this.#ports;
     const endpoint = record.state === 'ready' ? record.endpoint : undefined;
-    const stillAccepts = joined && endpoint && (await Promise.try(accepts, endpoint, probeTimeoutMs).catch(() => true));
+    const stillAccepts = joined && endpoint && (await this.#stillAccepts(endpoint));
     if (isSettled(record)) return record.state;
     if (joined && !stillAccepts) return this.#end(record, endpoint ? 'closed' : 'failed');
     this.#audit(record.owner.packageId, record.generation, joined ? 'socket-still-accepting' : 'tree-not-joined');
     return this.#end(record, 'closure-unknown');
+  }
+
+  /** A look that fails proves nothing. */
+  #stillAccepts(endpoint: ListenerEndpoint): Promise<boolean> {
+    const { accepts, probeTimeoutMs } = this.#ports;
+    return Promise.try(accepts, endpoint, probeTimeoutMs).catch(() => true);
   }
 
   #end(record: ListenerRecord, state: ListenerState): ListenerState {

@@ -1,4 +1,4 @@
-import { StateEffect, StateField } from '@codemirror/state';
+import { type EditorState, StateEffect, StateField } from '@codemirror/state';
 import { Decoration, EditorView, WidgetType, type DecorationSet } from '@codemirror/view';
 
 class ChatBlock extends WidgetType {
@@ -41,3 +41,9 @@ export const chatBlockField = StateField.define<DecorationSet>({
   },
   provide: (field) => EditorView.decorations.from(field),
 });
+
+/** Whether the element is the one that the editor holds, also while the editor itself is out of sight. */
+export function holdsChatBlock(state: EditorState, dom: HTMLElement): boolean {
+  const widget: unknown = state.field(chatBlockField, false)?.iter().value?.spec.widget;
+  return widget instanceof ChatBlock && widget.dom === dom;
+}

@@ -1,4 +1,4 @@
-import { EditorState } from '@codemirror/state';
+import { EditorState, StateEffect } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
@@ -111,6 +111,32 @@ test('a change is offered when it is the one that the agent told of', async () =
   await ask();
   await expect.poll(() => view.dom.textContent).toContain('more than the selection');
   expect(button('Review the change')).toBeUndefined();
+});
+
+test.each<[string, (view: EditorView) => void]>([
+  ['in sight', () => undefined],
+  ['behind another tab', (view) => view.dom.remove()],
+  ['without its chats', (view) => view.dispatch({ effects: StateEffect.reconfigure.of([]) })],
+])('the loss of the provider is told once, with the editor %s', async (_name, leave) => {
+  const { promise, reject } = Promise.withResolvers<unknown>();
+  const notify = vi.fn();
+  const cancel = vi.fn(async () => undefined);
+  const ports = {
+    supported: () => true,
+    capture: () => ({ origin: { revision: '1' }, sources: [], instruction: '' }) as unknown as AssistantRequest,
+    launch: async () => ({ taskId: 't', result: promise, cancel }),
+    notify,
+  } as unknown as InlineChatPorts;
+  const view = open({ state: EditorState.create({ doc: TEXT, extensions: inlineChatExtension(ports) }) });
+  openInlineChat(view);
+  view.dom.querySelector('textarea')!.value = 'Make it two';
+  view.dom.querySelector('button')!.click();
+  await expect.poll(() => view.dom.textContent).toContain('Open');
+  leave(view);
+  reject(new Error('provider_call_failed'));
+  await expect.poll(() => notify.mock.calls).toEqual([['provider_call_failed', true]]);
+  expect(view.dom.querySelector('.inline-chat')).toBeNull();
+  expect(cancel).not.toHaveBeenCalled();
 });
 
 test('an entry is there only while its action is', () => {

@@ -2,16 +2,17 @@ import { Facet, type Extension } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { isAssistantDeclined, type AssistantRequest, type AssistantTask } from '../../../model/assistants/contract.ts';
-import { plainAssistantFailure } from '../../../model/assistants/failure-text.ts';
+import { isProviderLoss, plainAssistantFailure } from '../../../model/assistants/failure-text.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
-import { chatBlockField, hideChatBlock, showChatBlock } from './chat-block.ts';
+import { chatBlockField, hideChatBlock, holdsChatBlock, showChatBlock } from './chat-block.ts';
 import {
   isIdeInlineChatReport,
   matchesInlinePreparedEdit,
   type IdeInlineChatReport,
   type PreparedInlineEdit,
 } from './inline-chat-report.ts';
+import '../../kit/line-block.css';
 import './inline-chat.css';
 
 interface ReviewVerification {
@@ -92,7 +93,7 @@ class InlineChat {
     };
     this.#dom = element(
       'section',
-      { class: 'inline-chat', 'aria-label': t('ai.inline.title'), onkeydown },
+      { class: 'line-block inline-chat', 'aria-label': t('ai.inline.title'), onkeydown },
       this.#instruction,
       this.#answer,
       this.#actions,
@@ -106,12 +107,16 @@ class InlineChat {
   }
 
   #close(): void {
-    this.#isOpen = false;
-    // Another chat may stand in its place.
-    if (this.#dom.isConnected) this.#view.dispatch({ effects: hideChatBlock.of(null) });
+    this.#hide();
     this.#view.focus();
     this.#task?.cancel().catch((error: unknown) => this.#ports.notify(messageOf(error), true));
     this.#task = undefined;
+  }
+
+  #hide(): void {
+    this.#isOpen = false;
+    // Another chat may stand in its place.
+    if (holdsChatBlock(this.#view.state, this.#dom)) this.#view.dispatch({ effects: hideChatBlock.of(null) });
   }
 
   async #ask(): Promise<void> {
@@ -133,7 +138,15 @@ class InlineChat {
       await this.#present(task, report);
     } catch (error) {
       if (!this.#isOpen) return;
-      this.#answer.textContent = isAssistantDeclined(error) ? '' : plainAssistantFailure(messageOf(error));
+      const message = messageOf(error);
+      if (isProviderLoss(message)) {
+        // The editor loses its chats as well, before or after this, and the person may be looking at something else.
+        const hadKeyboard = this.#dom.contains(document.activeElement);
+        this.#hide();
+        if (hadKeyboard) this.#view.focus();
+        return this.#ports.notify(message, true);
+      }
+      this.#answer.textContent = isAssistantDeclined(error) ? '' : plainAssistantFailure(message);
       this.#offer(this.#button('ai.inline.ask', () => this.#ask(), true));
     }
     this.#task = undefined;

@@ -1,6 +1,7 @@
 import { EditorView } from '@codemirror/view';
 import { element } from '../../../ui/kit/element.ts';
 import { hidePeekBlock, showPeekBlock } from './peek-block.ts';
+import '../../../ui/kit/line-block.css';
 import './line-peek.css';
 
 const PEEK_HEIGHT = 260;
@@ -46,7 +47,7 @@ export class LinePeek {
     const dom = element(
       'section',
       {
-        class: `line-peek ${className}`.trim(),
+        class: `line-block line-peek ${className}`.trim(),
         'aria-label': title,
         tabindex: -1,
         '--line-peek-height': `${height}px`,

@@ -1,3 +1,4 @@
+import '../../../ui/kit/line-block.css';
 import './navigation.css';
 import type { Extension } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';

@@ -89,7 +89,7 @@ export class PeekSession {
     const path = element('span', { class: 'peek-path' }, this.#path);
     this.root = element(
       'div',
-      { class: 'peek', role: 'group', onkeydown: (event) => this.#press(event) },
+      { class: 'line-block peek', role: 'group', onkeydown: (event) => this.#press(event) },
       element('div', { class: 'peek-header' }, this.#kind, symbol, this.#summary, path, this.#close),
       element('div', { class: 'peek-body' }, this.#previewHost, this.#list.el),
     );

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { readProcessId } from './page-process.ts';
+import { ProtocolSession } from './protocol.ts';
+
+/** A browser that refuses a trace as often as `refusals` says: another one is still under way. */
+function page(refusals: number, processId: number): ProtocolSession {
+  let left = refusals;
+  const session = new ProtocolSession('page', async (method) => {
+    if (method === 'Tracing.start' && left-- > 0) throw new Error('Tracing has already been started');
+    if (method === 'Tracing.end') {
+      const args = { data: { frames: [{ frame: 'frame', processId }] } };
+      session.deliver('Tracing.dataCollected', { value: [{ name: 'TracingStartedInBrowser', args }] });
+      session.deliver('Tracing.tracingComplete', {});
+    }
+    return {};
+  });
+  return session;
+}
+
+test('a process is found out also while the browser still ends an older trace', async () => {
+  const closed = page(Infinity, 1);
+  const [lost, found] = [readProcessId(closed, 'frame'), readProcessId(page(2, 42), 'frame')];
+  closed.end();
+  expect([await lost, await found]).toEqual([null, 42]);
+});
