@@ -5,7 +5,7 @@ import { Editing } from './editing.ts';
 /** The runners need a newer Node than the machine may have: here the person's Node is ours. */
 export function startWithOurNode(folder: string, environment: Record<string, string> = {}): Promise<Application> {
   const PATH = [dirname(process.execPath), process.env['PATH']].join(delimiter);
-  return startApplication({ folder, environment: { PATH, npm_lifecycle_event: undefined, ...environment } });
+  return startApplication({ folder, environment: { PATH, ...environment } });
 }
 
 /** What a person does and sees while running tests. */
