@@ -50,7 +50,7 @@ test('a ledger of an older version is upgraded, and one that the plugin itself k
       await tasks.first().waitFor({ timeout: 30_000 });
     };
     await vi.waitFor(look, PATIENT);
-    return tasks.allTextContents();
+    return await tasks.allTextContents();
   }
 
   expect(await tasksIn(upgraded)).toEqual(['1. Upgraded (running)']);

@@ -139,14 +139,16 @@ test(
     await agents.says('Session', 'awaiting-input, sound');
     expect(await agents.part('Session').textContent()).not.toContain(' 0 micros');
 
-    model.next({ text: ['Slowly ', 'done.'], pauseMs: 4000 }, ...Array.from({ length: 12 }, () => ({ status: 401 })));
+    const hidden = Promise.withResolvers<void>();
+    model.next({ text: 'Done.', until: hidden.promise }, ...Array.from({ length: 12 }, () => ({ status: 401 })));
     await agents.send('Take your time');
     await agents.send('Without a login', 'Queue');
     // Another task is in view, and the window out of sight, when the session fails.
     await agents.press('New codex');
-    await agents.says('Session', 'awaiting-input');
+    await agents.says('Last', 'New codex: done');
     const [window] = await application.person.windows();
     await application.person.minimize(window!);
+    hidden.resolve();
     const browser = application.page.context().browser()!;
     await expect.poll(() => noticesIn(browser), PATIENT).toEqual(['Vorn \u2014 Claude Code: The session has failed']);
     expect(await application.person.windows()).toEqual([]);
