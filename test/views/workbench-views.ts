@@ -248,12 +248,13 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
 
 /** The project and the sample plugins that `PLUGIN_VIEWS` need. */
 export async function withSamplePlugins(): Promise<{ folder: string; builtinPackages: string[] }> {
-  const names = ['stations', 'shipyard', 'almanac', 'logbook', 'signals', 'broken-panel'];
+  const names = ['stations', 'shipyard', 'almanac', 'logbook', 'signals', 'broken-panel', 'workbook'];
   const samples = await Promise.all(names.map((name) => bundleSamplePlugin(name, makeFolder())));
   const folder = makeTideProject({
     'build.log': '\x1b[1;32mok\x1b[m the \x1b[36mkeel\x1b[m is laid\n\x1b[31mfailed\x1b[m to raise the mast\n',
     'hull.diff': '--- a/hull.ts\n+++ b/hull.ts\n@@ -1 +1 @@\n-const draught = 2;\n+const draught = 3;\n',
     'notes.md': 'Launch at **high water**.\n',
+    'sums.workbook': '{"cells":[{"code":["high = 7"]},{"code":["print(high - 2)"]}]}',
     'tides.csv': 'Brest,7\nDover,6\n',
   });
   return { folder, builtinPackages: samples.map((sample) => sample.folder) };
@@ -303,6 +304,15 @@ export const PLUGIN_VIEWS: readonly WorkbenchView[] = [
       await page.keyboard.type('tides.csv');
       await page.getByRole('option', { name: 'tides.csv' }).click();
       await shown(page, 'Add row');
+    },
+  },
+  {
+    name: 'plugin-notebook',
+    async open(page) {
+      await page.keyboard.press('Control+P');
+      await page.keyboard.type('sums.workbook');
+      await page.getByRole('option', { name: 'sums.workbook' }).click();
+      await shown(page, 'Add cell');
     },
   },
   {

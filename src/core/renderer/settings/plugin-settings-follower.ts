@@ -10,6 +10,8 @@ export interface PluginSettingsHost {
   syncSettings(): void;
   /** Starts and stops plugins as the settings have them. */
   syncEnabled(): Promise<void>;
+  /** Somebody switches plugins, and starts and stops them right after. */
+  readonly isSwitching: boolean;
 }
 
 export interface PluginSettingsPorts {
@@ -19,15 +21,9 @@ export interface PluginSettingsPorts {
   readonly reportBackgroundError: (label: string, error: unknown) => void;
 }
 
-export interface PluginSettingsFollower extends SettingsFollower {
-  /** For code that changes which plugins run and starts or stops them itself: the next such change is dealt with. */
-  claimEnablement(): void;
-}
-
 /** Keeps the running plugins in line with the settings. */
-export function createPluginSettingsFollower(ports: PluginSettingsPorts): PluginSettingsFollower {
+export function createPluginSettingsFollower(ports: PluginSettingsPorts): SettingsFollower {
   let reconciled: string | undefined;
-  let isClaimed = false;
 
   const syncEnabled = (host: PluginSettingsHost, key: string): void => {
     host.syncEnabled().catch((error: unknown) => {
@@ -38,7 +34,6 @@ export function createPluginSettingsFollower(ports: PluginSettingsPorts): Plugin
   };
 
   return {
-    claimEnablement: () => void (isClaimed = true),
     applySettings(settings, { languageChanged, themeChanged }) {
       const host = ports.pluginHost();
       if (!host) return;
@@ -48,8 +43,7 @@ export function createPluginSettingsFollower(ports: PluginSettingsPorts): Plugin
       const key = enablementKey(settings);
       if (key === reconciled) return;
       reconciled = key;
-      if (isClaimed) isClaimed = false;
-      else syncEnabled(host, key);
+      if (!host.isSwitching) syncEnabled(host, key);
     },
   };
 }

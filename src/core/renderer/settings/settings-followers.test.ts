@@ -40,8 +40,14 @@ test('the first change after the start counts, the same settings again do not', 
   expect(refresh).toHaveBeenCalledOnce();
 });
 
-test('plugins start and stop with the settings: once for each change, again after a failure, never when claimed', async () => {
-  const host = { fireTheme: vi.fn(), fireLanguage: vi.fn(), syncSettings: vi.fn(), syncEnabled: vi.fn(async () => {}) };
+test('plugins start and stop with the settings: once for each change, again after a failure, never for a switch that does it itself', async () => {
+  const host = {
+    fireTheme: vi.fn(),
+    fireLanguage: vi.fn(),
+    syncSettings: vi.fn(),
+    syncEnabled: vi.fn(async () => {}),
+    isSwitching: false,
+  };
   const report = vi.fn();
   let isRunning = false;
   const follower = createPluginSettingsFollower({
@@ -59,8 +65,9 @@ test('plugins start and stop with the settings: once for each change, again afte
   choose(true);
   choose(true);
   expect(host.syncEnabled).toHaveBeenCalledTimes(2);
-  follower.claimEnablement();
+  host.isSwitching = true;
   choose(false);
+  host.isSwitching = false;
   expect(host.syncEnabled).toHaveBeenCalledTimes(2);
   choose(true);
   expect(host.syncEnabled).toHaveBeenCalledTimes(3);

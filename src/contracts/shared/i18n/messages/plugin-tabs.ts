@@ -25,4 +25,22 @@ export const pluginTabs = {
     en: 'A plugin has unsaved changes of “{{title}}”, which no session keeps.',
     ru: 'У плагина есть несохранённые изменения в «{{title}}», которые не сохраняются в сеансе.',
   },
+  notebookAdd: { en: 'Add cell', ru: 'Добавить ячейку' },
+  notebookAddBelow: { en: 'Add a cell below', ru: 'Добавить ячейку ниже' },
+  notebookRemove: { en: 'Remove cell', ru: 'Удалить ячейку' },
+  notebookCell: { en: 'Cell {{number}}', ru: 'Ячейка {{number}}' },
+  notebookCellText: { en: 'Text of the cell', ru: 'Текст ячейки' },
+  notebookShowText: { en: 'Show as text', ru: 'Показать как текст' },
+  notebookUnreadable: {
+    en: 'The plugin can’t read this file’s text as a notebook now.',
+    ru: 'Плагин сейчас не может прочитать текст файла как блокнот.',
+  },
+  notebookNotWritten: {
+    en: 'The latest changes are not in the file’s text yet. {{error}}',
+    ru: 'Последние изменения ещё не попали в текст файла. {{error}}',
+  },
+  notebookKept: {
+    en: 'The plugin ended before it had written the latest changes of “{{title}}”. The cells are in a new document.',
+    ru: 'Плагин завершился, не записав последние изменения «{{title}}». Ячейки сохранены в новом документе.',
+  },
 } satisfies Messages;

@@ -36,7 +36,7 @@ export interface AgentLedgers extends HostFeature {
 
 export function composeAgentLedgers(
   host: PluginHostServices,
-  installation: Pick<PluginInstallation, 'usePorts'>,
+  installation: Pick<PluginInstallation, 'usePorts' | 'installs'>,
   serviceProcesses: Pick<LazyFeature<ServiceProcesses>, 'load'>,
 ): AgentLedgers {
   const { channels, contexts, manager, plugins, registry } = host;
@@ -64,6 +64,12 @@ export function composeAgentLedgers(
   const imports = new LegacyLedgerImports({
     ledgers,
     privateData: (owner) => (manager.allows(owner, 'agent-orchestration') ? manager.pluginDataDir(owner) : null),
+    registerImport(owner, ...digests) {
+      const { health } = installation.installs;
+      const update = health.candidateSet(owner);
+      if (update?.state !== 'pending') return true;
+      return health.registerCandidateImport(owner, update.opId, update.revision, ...digests);
+    },
   });
   const bridge = new AgentSessionLedgerBridge(ledgers, (group, paths) => commitImages(group, paths));
   const openings = new LedgerOpenings({

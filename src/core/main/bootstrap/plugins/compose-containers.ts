@@ -15,6 +15,8 @@ import { createPluginRuntimeBudget } from '../../plugin-host/runtime/containers/
 import { PluginContainerSupervisor } from '../../plugin-host/runtime/containers/supervisor/supervisor.ts';
 import { describePluginContainerCapacity } from '../../plugin-host/runtime/containers/watchdog/capacity-report.ts';
 import { PluginContainerWatchdog } from '../../plugin-host/runtime/containers/watchdog/watchdog.ts';
+import { bindHostServiceRuntimeBudget } from '../../plugin-host/services/call-flights.ts';
+import { HOST_SERVICE_BACKGROUND_CEILINGS } from '../../plugin-host/services/limits.ts';
 import type { HostFeature } from '../feature.ts';
 import type { PluginHostServices } from './feature.ts';
 
@@ -88,6 +90,10 @@ export function composeContainers(host: PluginHostServices): PluginContainers {
       supervisor.kill(containerId, 'the shipped plugins have changed');
   });
   runtimeBudget.subscribe(() => events.budgetChanged(runtimeBudget));
+  const unbindHostServices = bindHostServiceRuntimeBudget({
+    subscribe: (listener) => runtimeBudget.subscribe(listener),
+    snapshot: () => HOST_SERVICE_BACKGROUND_CEILINGS[runtimeBudget.profile.name],
+  });
 
   registerPluginContainerIpc(host.channels, {
     clock,
@@ -125,6 +131,7 @@ export function composeContainers(host: PluginHostServices): PluginContainers {
     revoke: { containerSessions: ({ page, pluginId }) => supervisor.closePlugin(page.id, pluginId) },
     shutdown: {
       lifecycle() {
+        unbindHostServices();
         watchdog.stop();
         return supervisor.dispose();
       },

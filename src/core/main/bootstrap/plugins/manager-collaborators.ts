@@ -2,6 +2,10 @@ import { pluginFreeSecretScope, pluginSettingScope } from '#contracts/plugin-api
 import { pluginWritePaths } from '#contracts/plugin-api/packages/paths.ts';
 import { isPluginSecretKey, pluginSecretSlotForKey } from '#contracts/plugin-api/secrets/slots.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import {
+  admitNativeDebugAdapterCatalogue,
+  admitNativeLanguageServerCatalogue,
+} from '../../language-services/plugins/native-catalogues.ts';
 import type { PluginManager } from '../../plugin-host/manager/plugin-manager.ts';
 import { WHOLE_SCOPE_KEY } from '../../plugin-host/permissions/consent/scopes.ts';
 import { retainPluginFilePermission } from '../../plugin-host/permissions/projections.ts';
@@ -99,6 +103,10 @@ export function managerCollaborators(
     agentTaskOperations: (id) => manager.agentTaskConsent(id).operations,
     isGatewayConsumer: (id) => manager.composition.gateway?.source.consumerPluginId === id,
     ...declaredSidecars(manager),
+    nativeLanguageServerCatalogue: () =>
+      admitNativeLanguageServerCatalogue(manager.composition.nativeLanguageServerCatalogue ?? []),
+    nativeDebugAdapterCatalogue: () =>
+      admitNativeDebugAdapterCatalogue(manager.composition.nativeDebugAdapterCatalogue ?? []),
     resolveNativeProfile: (id, operationId, platform) => manager.resolveNativeProfile(id, operationId, platform),
   };
 }

@@ -1,8 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
+import { writeBuiltinDeployment } from '#product/main/declarations/builtin-deployment.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
+import { writePackage } from '../../plugin-host/packages/admission/testing.ts';
 import { scriptedServer, startLanguageHost, writeFiles } from '../testing/language-host.ts';
 import { NO_PLUGIN_PROCESSES } from './contract.ts';
 import { launchOfPluginAdapter, launchOfPluginServer, pluginAdapters, pluginServers } from './contributions.ts';
@@ -58,7 +62,7 @@ test('an adapter’s crash is counted, and a script that changed during its star
   expect(close).toHaveBeenCalledTimes(2);
 });
 
-const PROFILE = { ok: true, authority: { output: { stdout: 'framed-protocol' } } } as const;
+const PROFILE = { ok: true, authority: { output: { stdout: 'domain-text' } } } as const;
 const ROW = { packageId: 'p', command: 'tool', argvPrefix: ['--stdio'] };
 
 function nativePorts(change: Partial<PluginLaunchPorts> = {}): PluginLaunchPorts {
@@ -109,4 +113,25 @@ test('only a native server gets the root, and a prepared launch ends with its pr
     ['tool', '--stdio'],
   ]);
   await expect.poll(() => dispose.mock.calls.length).toBe(2);
+});
+
+test('a shipped plugin’s server is the program that the product names for it', async () => {
+  const built = join(realpathSync(temporaryFolder()), 'dist');
+  const start = { nativeProfile: 'service.start.tide' };
+  const contributes = {
+    languages: [{ id: 'tide', name: 'Tide', extensions: ['td'] }],
+    languageServers: [{ id: 'native', languages: ['tide'], start, transport: 'stdio' }],
+  };
+  const platform = process.platform as 'linux';
+  const nativeProfiles = [sampleNativeProfile({ id: 'service.start.tide', surface: 'sidecar', platform })];
+  writeBuiltinDeployment(built, [writePackage('tide', { capabilities: ['service'], contributes, nativeProfiles })]);
+  const { command, args } = scriptedServer('', { pushes: true });
+  const row = { packageId: 'tide', serverId: 'native', command, argvPrefix: args };
+  const window = await startLanguageHost([], [], { pluginHost: { nativeLanguageServerCatalogue: [row] } }, built);
+  await window.api.pluginsRuntimeList();
+  const document = { ...window.documentOf('a.td', 'ebb'), languageId: 'tide' };
+  await window.api.lspOpen(document);
+  await expect
+    .poll(() => window.events.at(-1))
+    .toMatchObject({ serverId: 'tide/native', diagnostics: [{ message: 'ebb' }] });
 });

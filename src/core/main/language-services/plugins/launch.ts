@@ -33,8 +33,8 @@ interface NativeStart {
   readonly lastArguments: readonly string[];
 }
 
-/** The routes on which a program's output reaches the host as it was written. */
-export const FORWARDING_STDOUT_ROUTES: readonly string[] = ['framed-protocol', 'private-child-protocol'];
+/** On this route a program's output reaches the host as it was written. The frames of a sidecar are another protocol. */
+export const FORWARDING_STDOUT_ROUTES: readonly string[] = ['domain-text'];
 
 /** The host ends its children by a request, which they answer with code 0, or by closing their input or signalling them. */
 export function superviseSidecarExit(child: PluginProcess, supervision: SidecarSupervision): void {

@@ -21,6 +21,7 @@ const WORKERS = {
   'protocol-json': '../protocol/protocol-json.worker.ts',
   'markdown-tokens': '../markdown/markdown-tokens.worker.ts',
   'process-exec': '../../platform/process/process-exec.worker.ts',
+  'plugin-package-publisher': '../../plugin-host/packages/admission/runtime/plugin-package-publisher.worker.ts',
 };
 
 /** A server for ".x" files that follows a script. */
@@ -44,8 +45,11 @@ export function writeFiles(folder: string, files: Readonly<Record<string, string
  * The whole host, offline, with a window on an awkwardly named project that it reaches through a
  * link. Without servers it has the default ones.
  */
-export async function startLanguageHost(servers?: readonly ConfiguredLanguageServer[]) {
-  const started = await startTestHost();
+export async function startLanguageHost(
+  servers?: readonly ConfiguredLanguageServer[],
+  ...product: Parameters<typeof startTestHost>
+) {
+  const started = await startTestHost(...product);
   const { shell, host } = started;
   const realFolder = join(started.folder, 'w é(1)+@');
   const folder = join(started.folder, 'link é(1)+@');

@@ -26,6 +26,9 @@ export interface PluginHostComposition
   /** By which tools tunnels are opened, and what they may open. The tunnel catalogue admits both lists. */
   readonly tunnelProviderAssets?: readonly unknown[];
   readonly tunnelOperationAssets?: readonly unknown[];
+  /** The executables behind native profiles that a package declares as its language servers and debug adapters. */
+  readonly nativeLanguageServerCatalogue?: readonly unknown[];
+  readonly nativeDebugAdapterCatalogue?: readonly unknown[];
   /** The only targets that the packages' descriptors may describe. */
   readonly configTargetIdentities?: readonly ConfigTargetIdentity[];
   /** The one builtin package with the program through which outside agents call the IDE's tools. */

@@ -12,6 +12,13 @@ export const HOST_SERVICE_CALL_FLIGHT_LIMITS = Object.freeze({
   queuedInstallation: 32,
 });
 
+/** Background calls on a machine of each runtime profile: a small one keeps its room for what a person waits for. */
+export const HOST_SERVICE_BACKGROUND_CEILINGS = Object.freeze({
+  compact: { serviceApplicationBackground: 2, serviceBackground: 1 },
+  balanced: { serviceApplicationBackground: 4, serviceBackground: 2 },
+  large: { serviceApplicationBackground: 4, serviceBackground: 2 },
+});
+
 /** Of a descriptor in a product package, which is parsed anew at every call. */
 export const PRODUCT_HOST_SOURCE_PARSE_LIMITS = Object.freeze({
   maxBytes: 256 * 1024,

@@ -18,6 +18,8 @@ export interface HandledFile {
   onDispose(listener: () => void): void;
   /** The plugin is about to stop. A tab with unsaved text goes on in the text editor. */
   handlerEnding(): void;
+  /** Leaves the file to the text editor. */
+  showAsText(): void;
 }
 
 /** A plugin's way to show files in a view of its own. */

@@ -16,7 +16,7 @@ export interface CloseWorkbenchTabPorts {
 }
 
 /**
- * Closes a tab without a question and releases what it holds. The parts that are told may give the tab another editor or
+ * Closes a tab without a question and releases what it holds, or parks it when its work goes on without it. The parts that are told may give the tab another editor or
  * file; the close then gives way and leaves the tab to them.
  */
 export function closeWorkbenchTab(ports: CloseWorkbenchTabPorts, id: string): void {
@@ -24,6 +24,11 @@ export function closeWorkbenchTab(ports: CloseWorkbenchTabPorts, id: string): vo
   const found = groups.findTab(id);
   if (!found) return;
   const { tab } = found;
+  if (groups.backgroundTab(id)) {
+    ports.updateToolbar();
+    ports.scheduleSession();
+    return;
+  }
   const { filePath } = tab;
   const editor = sessions.getEditor(id);
   const receipt = sessions.captureEditor(id);

@@ -81,9 +81,10 @@ it('lets a background program go on without its tab, until it ends', async () =>
   const { handle, tabId, reaches } = launch({ backgroundOnClose: true });
   await reaches('running');
   closeTab(tabId);
-  pty.data('meanwhile');
-  expect([handle.reveal(), pty.killed]).toEqual([true, []]);
+  pty.data('\u001B]0;half done\u0007meanwhile');
+  expect([groups.findTab(tabId), handle.reveal(), pty.killed]).toEqual([undefined, true, []]);
   await expect.poll(() => groups.activeTab?.pane.textContent).toContain('meanwhile');
+  expect(groups.activeTab).toMatchObject({ id: tabId, title: 'half done' });
   closeTab(tabId);
   pty.exit(0);
   await reaches('exited');

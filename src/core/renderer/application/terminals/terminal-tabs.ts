@@ -49,7 +49,7 @@ interface OpenTerminal {
 /** The window's terminals, each in a tab of its own. */
 export class TerminalTabs {
   readonly #ports: TerminalTabsPorts;
-  /** By the id of the tab, also while that is closed over a program that goes on. */
+  /** By the id of the tab, also while that is parked and its program goes on. */
   readonly #terminals = new Map<string, OpenTerminal>();
 
   constructor(ports: TerminalTabsPorts) {
@@ -154,6 +154,7 @@ export class TerminalTabs {
     if (!place) return;
     const pane = new TerminalPane({ window, launch, lifecycle: this.#lifecycleOf(terminal) });
     terminal.pane = pane;
+    if (request.backgroundOnClose) tab.closeBehavior = 'background';
     tab.pane.append(pane.el);
     const started = pane.start();
     if (place.group.tabManager.active === tab) {
@@ -169,17 +170,10 @@ export class TerminalTabs {
     const { groups, sessions, closeTab } = this.#ports;
     const { tab } = terminal;
     const { tabManager } = (replaced && groups.findTab(replaced.id)?.group) ?? groups.active;
-    sessions.setTerminal(tab.id, { dispose: () => this.#tabClosed(terminal) });
+    sessions.setTerminal(tab.id, { dispose: () => this.#dispose(terminal) });
     tabManager.attachTab(tab, replaced?.id, !quiet);
     if (quiet && tabManager.active === replaced) tabManager.activate(tab.id, false);
     if (replaced) closeTab(replaced.id);
-  }
-
-  #tabClosed(terminal: OpenTerminal): Promise<void> | undefined {
-    const { request, pane, life } = terminal;
-    if (!request.backgroundOnClose || !pane || life.hasEnded) return this.#dispose(terminal);
-    pane.setVisible(false);
-    return undefined;
   }
 
   #dispose({ tab, pane, life }: OpenTerminal): Promise<void> | undefined {
@@ -190,8 +184,7 @@ export class TerminalTabs {
 
   #reveal(terminal: OpenTerminal): boolean {
     if (!this.#terminals.has(terminal.tab.id)) return false;
-    if (!this.#ports.groups.activateTab(terminal.tab.id)) this.#addTab(terminal, false);
-    return true;
+    return this.#ports.groups.restoreBackgroundTab(terminal.tab.id);
   }
 
   /** The name, with a number when another terminal has it. */
@@ -204,17 +197,20 @@ export class TerminalTabs {
 
   /** Tells the handle what happens, and names the tab after its program until the person gives it a name. */
   #lifecycleOf(terminal: OpenTerminal): TerminalLifecycle {
-    const { groups } = this.#ports;
+    const { groups, sessions } = this.#ports;
     const { tab, request, life } = terminal;
     let given = tab.title;
     const rename = (title: string): void => {
       tab.titleKey = undefined;
       given = title;
-      groups.findTab(tab.id)?.group.tabManager.setTitle(tab.id, title);
+      const place = groups.findTab(tab.id);
+      if (place) place.group.tabManager.setTitle(tab.id, title);
+      else tab.title = title;
     };
     const ended = (): void => {
       terminal.isBusy = false;
-      if (this.#terminals.has(tab.id) && !groups.findTab(tab.id)) void this.#dispose(terminal);
+      tab.closeBehavior = undefined;
+      if (groups.dropBackgroundTab(tab.id)) sessions.disposeTab(tab.id);
     };
     return {
       running: (program) => {

@@ -45,6 +45,18 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     if (plugins && mayRun) await (plugins.lifecycle.hasStarted ? plugins.syncEnabled() : plugins.passes.start());
   }
 
+  let switches = 0;
+  async function switchEnabled(change: () => Promise<unknown>): Promise<void> {
+    switches += 1;
+    try {
+      await change();
+    } finally {
+      switches -= 1;
+      // Also for what the settings said meanwhile, which nobody else acts on.
+      await syncEnabled();
+    }
+  }
+
   let first: ReturnType<typeof whenPresent> | undefined;
   const begin = (): ReturnType<typeof whenPresent> => {
     mayRun = true;
@@ -63,6 +75,9 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
       await activateApplicationServiceProviders(host.current.deferred, ids, deadline, () => undefined, systemClock);
     },
     syncEnabled,
+    get isSwitching() {
+      return switches > 0;
+    },
     async suspend() {
       mayRun = false;
       suspensions += 1;
@@ -114,6 +129,7 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     reload: async (id) => host.current?.reload(id),
     deactivate: async (id) => host.current?.deactivate(id),
     syncEnabled,
+    switchEnabled,
     getSetting: (id, key, fallback) => host.current?.getSetting(id, key, fallback) ?? fallback,
     setSetting(...values) {
       if (!host.current) throw new Error('this window runs no plugins');

@@ -2,6 +2,8 @@ import { pluginDocumentProjectSessionId } from '#contracts/plugin-api/views/ids.
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import { openHandledFile, type HandledFilePorts } from '../../application/file-handlers/handled-file.ts';
+import type { FileHandlerSpec } from '../../application/file-handlers/file-handlers.ts';
+import { withTimeout } from '../../application/lifecycle/with-timeout.ts';
 import { createPluginTabLifecycle } from '../../application/tabs/plugin-tab-lifecycle.ts';
 import { publishPluginView, type PluginViewPorts } from '../../application/tabs/publish-plugin-view.ts';
 import type { PluginHostFeature, PluginWorkerRecord } from '../../plugin-host/feature.ts';
@@ -11,12 +13,16 @@ import { createViewDocumentIo } from '../../plugin-host/views/documents/view-io.
 import { FileViews } from '../../plugin-host/views/files/file-views.ts';
 import { pluginViewLayoutPorts } from '../../plugin-host/views/layout/layout-ports.ts';
 import { PluginWindowLayout } from '../../plugin-host/views/layout/window-layout.ts';
+import { NotebookFiles } from '../../plugin-host/views/notebooks/notebook-files.ts';
 import type { PluginTabWorkbench } from '../../plugin-host/views/tabs/contract.ts';
 import { TabInstances } from '../../plugin-host/views/tabs/tab-instances.ts';
 import '../../plugin-host/views/tabs/tabs.css';
 import type { WorkbenchServices } from '../features/contract.ts';
 
-/** Plugins' tabs, their own documents and the files that they draw, with their part of the session. It joins after the views. */
+/** How long a plugin that is stopped may take to write the notebooks that are open. */
+const LAST_WRITE_MS = 3000;
+
+/** Plugins' tabs, their own documents, the files that they draw and notebooks, with their part of the session. It joins after the views. */
 export function composeViewTabs(services: WorkbenchServices, host: PluginHost): PluginHostFeature {
   const { hostApi, tabs, lifecycle, settings, notify, status } = services;
   const { groups, session } = tabs;
@@ -68,14 +74,24 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
     closeGuard: {
       name: 'plugin-files',
       busyReason() {
-        const path = viewHosts().flatMap(({ facets }) => facets.files?.unsavedInPlugin() ?? [])[0];
+        const [path] = viewHosts().flatMap(({ facets: { files, notebooks } }) => [
+          ...(files?.unsavedInPlugin() ?? []),
+          ...(notebooks?.unwritable() ?? []),
+        ]);
         return path === undefined ? null : t('pluginTabs.unsavedInPlugin', { title: baseName(path) });
       },
-      prepare: async () => undefined,
+      async prepare() {
+        await Promise.all(viewHosts().map(async ({ facets }) => facets.notebooks?.write()));
+      },
     },
     tabsChanged: () => viewHosts().forEach(({ facets }) => facets.files?.syncFilePaths()),
   });
   session.pluginLayoutJoined();
+
+  function keepText(text: string): void {
+    const tabId = tabs.editorTabs.newFile(false);
+    tabs.sessions.getEditor(tabId)?.view.dispatch({ changes: { from: 0, insert: text } });
+  }
 
   function workbenchOf({ id, tabIds }: PluginWorkerRecord): PluginTabWorkbench {
     return {
@@ -119,14 +135,14 @@ export function composeViewTabs(services: WorkbenchServices, host: PluginHost): 
       });
       views.join('tabs', instances);
       views.join('documents', documents);
-      views.join(
-        'files',
-        new FileViews(views, {
-          registerFileHandler: (spec) => services.fileHandlers.register(pluginId, spec),
-          editorAi: () => host.features.ports.editorAi,
-        }),
-      );
-      return { activated: () => instances.restoreHeld() };
+      const registerFileHandler = (spec: FileHandlerSpec) => services.fileHandlers.register(pluginId, spec);
+      views.join('files', new FileViews(views, { registerFileHandler, editorAi: () => host.features.ports.editorAi }));
+      const notebooks = new NotebookFiles(views, { registerFileHandler, keepText, notify });
+      views.join('notebooks', notebooks);
+      return {
+        activated: () => instances.restoreHeld(),
+        stopping: () => worker.runtime?.active && withTimeout(notebooks.write(), LAST_WRITE_MS, 'notebooks.write'),
+      };
     },
   };
 }

@@ -37,7 +37,7 @@ async function openPane(entries: PluginPackageEntry[]) {
     retainedDocumentSummaries: vi.fn((): object[] => []),
     reload: vi.fn(),
     deactivate: vi.fn(),
-    syncEnabled: vi.fn(),
+    switchEnabled: (change: () => Promise<unknown>) => change(),
   };
   const [notify, openCapacity] = [vi.fn(), vi.fn()];
   const pane = new PluginsPane({ api, host, notify } as unknown as PluginAdministration, openCapacity);

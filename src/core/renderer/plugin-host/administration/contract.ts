@@ -43,6 +43,8 @@ export interface AdministeredPlugins extends PluginSettingStore, RetainedDocumen
   reload(pluginId: string): Promise<void>;
   deactivate(pluginId: string): Promise<void>;
   syncEnabled(): Promise<void>;
+  /** Runs what switches plugins on or off, then starts and stops them, once. */
+  switchEnabled(change: () => Promise<unknown>): Promise<void>;
 }
 
 export interface PluginAdministration {

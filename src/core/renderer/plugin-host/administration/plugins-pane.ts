@@ -96,8 +96,7 @@ export class PluginsPane {
     const { api, host } = this.#ports;
     try {
       if (!enabled) await host.deactivate(entry.id);
-      await api.pluginsSetEnabled(entry.id, enabled);
-      await host.syncEnabled();
+      await host.switchEnabled(() => api.pluginsSetEnabled(entry.id, enabled));
     } catch (error) {
       if (!enabled) await host.reload(entry.id);
       throw error;

@@ -234,6 +234,11 @@ export class GroupManager {
     return true;
   }
 
+  /** For a parked tab whose work has ended; whoever owns it releases the rest. False when it isn't parked. */
+  dropBackgroundTab(id: string): boolean {
+    return this.#parked.delete(id);
+  }
+
   /** Builds the grid around the groups' elements. None leaves the page: it would lose its scroll positions and frames. */
   render(): void {
     const columns = this.#columns.map((column, at) => {

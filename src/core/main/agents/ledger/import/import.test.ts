@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
@@ -87,7 +88,8 @@ function testImports(text: string) {
   const file = path.join(privateData, 'tasks', 'ledger.json');
   mkdirSync(path.dirname(file));
   writeFileSync(file, text);
-  const start = () => new LegacyLedgerImports({ ledgers: ledgers.store, privateData: () => privateData });
+  const start = (registerImport = (_owner: string, _source: string, _target: string) => true) =>
+    new LegacyLedgerImports({ ledgers: ledgers.store, privateData: () => privateData, registerImport });
   return { ...ledgers, file, start };
 }
 
@@ -115,3 +117,14 @@ test.each(['{"schemaVersion":7,"ledgerRevision":1,"records":[]}', 'no ledger'])(
     }
   },
 );
+
+test('an update whose record has another import gets none, until its record is free', async () => {
+  const { store, owner, start } = testImports(legacy(closed('task')));
+  const imports = start(() => false);
+  await imports.run(owner);
+  expect([imports.hasOpened(owner), store.read(owner).text]).toEqual([false, null]);
+  const registered: string[][] = [];
+  await start((...values) => registered.push(values) > 0).run(owner);
+  const { text } = store.read(owner);
+  expect(registered).toEqual([[owner, expect.stringMatching(/^sha256:/), `sha256:${hash('sha256', text!)}`]]);
+});

@@ -36,6 +36,11 @@ export interface LegacyImportPorts {
   readonly ledgers: Pick<AgentLedgerStore, 'place' | 'readPlace' | 'publishProject'>;
   /** The private data of a plugin in the asking window's project; null for one that never kept a ledger there. */
   readonly privateData: (owner: string) => string | null;
+  /**
+   * Told, before anything is stored, what is imported into what. False when the plugin's running update has taken over
+   * something else already.
+   */
+  readonly registerImport: (owner: string, sourceDigest: string, targetDigest: string) => boolean;
 }
 
 /**
@@ -69,6 +74,7 @@ export class LegacyLedgerImports {
     for (const { id, source, run } of MIGRATIONS.toReversed()) {
       if (markers.some((marker) => marker.id === id)) continue;
       const imported = isSupported(legacy, source.schemaVersions) ? run(legacy) : UNSUPPORTED;
+      if (imported.ok && !this.#ports.registerImport(owner, digestOf(legacy), digestOf(imported.text))) break;
       const code = imported.ok ? await this.#publish(owner, place.project, imported.text) : imported.code;
       // Another process was faster, with this very file.
       if (code === 'ledger_concurrent_owner') return;
@@ -90,6 +96,10 @@ export class LegacyLedgerImports {
     const published = await this.#ports.ledgers.publishProject(owner, project, null, ledger);
     return published.ok ? null : published.code;
   }
+}
+
+function digestOf(text: string): string {
+  return `sha256:${hash('sha256', text)}`;
 }
 
 const UNSUPPORTED = { ok: false, code: 'ledger_import_unsupported' } as const;

@@ -4,12 +4,16 @@ import { expect, test } from 'vitest';
 import { PLUGIN_SIDECAR_LIMITS } from '#contracts/plugin-api/sidecars/limits.ts';
 import { temporaryFolder } from '../../../filesystem/testing/temporary-folder.ts';
 import type { SidecarLaunchLease } from '../../../language-services/plugins/contract.ts';
-import { PluginSidecarLaunchCache, publishWindowsSidecarCacheEntry } from './sidecar-launch-cache.ts';
+import {
+  PluginSidecarLaunchCache,
+  publishWindowsSidecarCacheEntry,
+  type SidecarLaunchCachePorts,
+} from './sidecar-launch-cache.ts';
 
 const SCRIPT = Buffer.from('serve();');
 
-function launchCache(now?: () => number): PluginSidecarLaunchCache {
-  return new PluginSidecarLaunchCache({ cacheDir: join(temporaryFolder(), 'sidecars'), ...(now && { now }) });
+function launchCache(clock: Pick<SidecarLaunchCachePorts, 'now' | 'pause'> = {}): PluginSidecarLaunchCache {
+  return new PluginSidecarLaunchCache({ cacheDir: join(temporaryFolder(), 'sidecars'), ...clock });
 }
 
 test.each([
@@ -38,7 +42,7 @@ test.each([
 test('a burst of exits quarantines; old exits and other plugins do not count', () => {
   const { restartBurst, restartWindowMs } = PLUGIN_SIDECAR_LIMITS;
   let now = 0;
-  const cache = launchCache(() => now);
+  const cache = launchCache({ now: () => now });
   const exits = (count: number): boolean[] =>
     Array.from({ length: count }, () => cache.noteUnexpectedExit('ab', 'server'));
   exits(restartBurst - 1);
@@ -46,6 +50,24 @@ test('a burst of exits quarantines; old exits and other plugins do not count', (
   expect(exits(restartBurst).indexOf(true)).toBe(restartBurst - 1);
   cache.forget('a');
   expect(cache.isQuarantined('ab', 'server')).toBe(true);
+});
+
+test('a sidecar waits longer after each crash, and not at all once its plugin was forgotten', async () => {
+  let now = 0;
+  const waits: number[] = [];
+  const cache = launchCache({ now: () => now, pause: async (ms) => (waits.push(ms), (now += ms)) });
+  for (const _crash of ['first', 'second']) {
+    await cache.prepare('a', 'server', 'server.mjs', SCRIPT);
+    cache.noteUnexpectedExit('a', 'server');
+  }
+  now += 100;
+  await cache.prepare('a', 'server', 'server.mjs', SCRIPT);
+  await cache.prepare('a', 'other', 'server.mjs', SCRIPT);
+  expect(waits).toEqual([500, 900]);
+  cache.noteUnexpectedExit('a', 'server');
+  cache.forget('a');
+  await cache.prepare('a', 'server', 'server.mjs', SCRIPT);
+  expect(waits).toHaveLength(2);
 });
 
 test("the native publisher's statuses 0 and 2 are success", async () => {

@@ -4,6 +4,7 @@ import { type BigIntStats, closeSync, fstatSync, lstatSync, mkdirSync, openSync,
 import { link, open, rm } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { pluginSidecarRestartDelayMs } from '#contracts/plugin-api/packages/artifacts/sidecar-entries.ts';
 import { pluginSidecarQuarantine } from '#contracts/plugin-api/sidecars/quarantine.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { SAFE_READ_FLAGS } from '../../../filesystem/reads/authorized-open.ts';
@@ -28,6 +29,7 @@ export class PluginSidecarLaunchError extends Error {
 export interface SidecarLaunchCachePorts {
   readonly cacheDir: string;
   readonly now?: () => number;
+  readonly pause?: (ms: number) => Promise<unknown>;
   /** On Windows the native launcher publishes the copy. */
   readonly windows?: { launcher(): string; readonly executeProcess: ExecuteProcess };
 }
@@ -103,10 +105,12 @@ export class PluginSidecarLaunchCache {
     this.#ports = ports;
   }
 
-  /** `bytes` are the verified bytes of the package's file `entry`. */
+  /** `bytes` are the verified bytes of the package's file `entry`. A sidecar that has crashed of late waits first. */
   async prepare(pluginId: string, sidecarId: string, entry: string, bytes: Buffer): Promise<SidecarLaunchLease> {
     this.#assertAllowed(pluginId, sidecarId);
-    const { cacheDir } = this.#ports;
+    const { cacheDir, pause: wait = pause } = this.#ports;
+    const delay = pluginSidecarRestartDelayMs(this.#exits.get(`${pluginId}/${sidecarId}`), this.#now());
+    if (delay > 0) await wait(delay);
     const digest = await openedArtifactDigest(bytes);
     // The ending tells the runtime which kind of module it is.
     const scriptPath = join(cacheDir, digest + extname(entry));
@@ -137,7 +141,7 @@ export class PluginSidecarLaunchCache {
   /** Only for an exit that nobody asked for. Answers whether it has quarantined the sidecar. */
   noteUnexpectedExit(pluginId: string, sidecarId: string): boolean {
     const key = `${pluginId}/${sidecarId}`;
-    const now = this.#ports.now?.() ?? Date.now();
+    const now = this.#now();
     const { exits, quarantined } = pluginSidecarQuarantine([...(this.#exits.get(key) ?? []), now], now);
     this.#exits.set(key, exits);
     if (quarantined) this.#quarantined.add(key);
@@ -152,6 +156,10 @@ export class PluginSidecarLaunchCache {
     for (const known of [this.#exits, this.#quarantined]) {
       for (const key of known.keys()) if (key.startsWith(`${pluginId}/`)) known.delete(key);
     }
+  }
+
+  #now(): number {
+    return this.#ports.now?.() ?? Date.now();
   }
 
   #assertAllowed(pluginId: string, sidecarId: string): void {

@@ -100,8 +100,11 @@ export class DeferredActivation {
     return this.ownersOf(kind, target)[0] ?? null;
   }
 
+  /** The waiting plugin that would show the file: in a view of its own, or as the notebook that it reads. */
   ownerOfFile(path: string): string | null {
-    return this.#ports.fileOwnerAmong(this.withHeld(this.pending()), path);
+    const owner = this.#ports.fileOwnerAmong(this.withHeld(this.pending()), path);
+    const notebookOwner = owner === null ? this.declaredNotebookSerializerOwner(path)?.pluginId : undefined;
+    return owner ?? (notebookOwner !== undefined && this.isPending(notebookOwner) ? notebookOwner : null);
   }
 
   /** Who reads and writes the notebooks of this path's extension. A held plugin doesn't. */

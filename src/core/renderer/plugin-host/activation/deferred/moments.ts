@@ -1,4 +1,5 @@
 /** How a command, a view or a file reaches a plugin that may not run yet. */
+import { pluginFileTypeCandidates } from '#contracts/plugin-api/packages/paths.ts';
 import type { PluginLifecycleCoordinator } from '../lifecycle/coordinator.ts';
 import type { DeferredActivation } from './deferred-activation.ts';
 
@@ -90,11 +91,9 @@ export function demandFileOpen(
   path: string,
   languageIds: readonly string[],
 ): Promise<void> {
-  const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
-  const suffixes = Array.from(name.matchAll(/\./g), ({ index }) => name.slice(index + 1)).filter(Boolean);
   return deferred.activateForEvent([
     ...languageIds.flatMap((id) => deferred.ownersOf('onLanguage', id)),
-    ...suffixes.flatMap((suffix) => deferred.ownersOf('onFileType', suffix)),
+    ...pluginFileTypeCandidates(path).flatMap((type) => deferred.ownersOf('onFileType', type)),
     deferred.ownerOfFile(path),
   ]);
 }

@@ -21,6 +21,7 @@ import type { FileViews } from '../files/file-views.ts';
 import type { TabInstances } from '../tabs/tab-instances.ts';
 import type { ViewMarkdown } from '../markdown/view-markdown.ts';
 import type { ViewMedia } from '../media/view-media.ts';
+import type { NotebookFiles } from '../notebooks/notebook-files.ts';
 import type { ViewProviders } from '../providers/view-providers.ts';
 import type { PluginViewSurfacePorts, ViewSurface } from '../surface/contract.ts';
 import type { ViewRequestOptions, ViewRequestTable } from './request-table.ts';
@@ -102,6 +103,7 @@ export interface ViewHostFacets {
   tabs?: TabInstances;
   documents?: OwnDocuments;
   files?: FileViews;
+  notebooks?: NotebookFiles;
 
   widgets?: ViewHostFacet;
   providers?: ViewProviders;

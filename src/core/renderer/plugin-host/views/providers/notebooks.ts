@@ -4,7 +4,7 @@ import { NOTEBOOK_CONVERT_TIMEOUT_MS, PLUGIN_NOTEBOOK_SOURCE_LIMIT } from './lim
 
 /** Converts between a notebook's stored text and the plugin's model. A conversion fails only when the plugin says why. */
 export class PluginNotebookSerializers {
-  /** By view. Whoever shows a notebook keeps its model here, and it goes with the view. */
+  /** By view: the notebooks as they are shown. Each goes with its view. */
   readonly notebookModels = new Map<string, unknown>();
   readonly #host: ViewHost;
   readonly #notebookSerializers = new Set<string>();
@@ -18,9 +18,12 @@ export class PluginNotebookSerializers {
   }
 
   register(format: string): void {
-    const { pluginId, manifest } = this.#host.ports;
-    if (manifest.contributes?.notebooks?.some(({ type }) => type === format)) this.#notebookSerializers.add(format);
-    else this.#host.ports.onViolation(`${pluginId} registered an undeclared notebook format: ${format}`);
+    const { ports, facets } = this.#host;
+    const declared = ports.manifest.contributes?.notebooks?.find(({ type }) => type === format);
+    if (!declared) return ports.onViolation(`${ports.pluginId} registered an undeclared notebook format: ${format}`);
+    if (this.#notebookSerializers.has(format)) return;
+    this.#notebookSerializers.add(format);
+    facets.notebooks?.register(this, declared);
   }
 
   /** On null the file is opened as text. */

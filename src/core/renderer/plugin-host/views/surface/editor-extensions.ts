@@ -16,22 +16,28 @@ const MODIFIER = /^(?:mod|ctrl|control|cmd|meta|alt|shift)$/i;
 
 type CreateEditor = PluginViewOp<'create-editor'>;
 
-/** Tab is bound to nothing, so that it leaves the editor. */
+/** What every small editor in a view has. Tab is bound to nothing, so that it leaves the editor. */
+export function smallEditorExtensions(): Extension {
+  return [
+    // The offsets of an edit must be those of the plugin's text, also where that has carriage returns.
+    EditorState.lineSeparator.of('\n'),
+    EditorView.clipboardInputFilter.of((text) => text.replace(/\r\n?/g, '\n')),
+    editorTheme,
+    history(),
+    drawSelection(),
+    bracketMatching(),
+    codeColours,
+    keymap.of([...defaultKeymap, ...historyKeymap]),
+  ];
+}
+
 export function embeddedEditorExtensions(op: CreateEditor, ports: PluginViewSurfacePorts): Extension {
   const classes = Object.entries(op.highlight).map(([name, names]) => ({
     tag: tags[name as keyof typeof tags] as Tag,
     class: names,
   }));
   return [
-    // The offsets of an edit must be those of the plugin's text, also where that has carriage returns.
-    EditorState.lineSeparator.of('\n'),
-    EditorView.clipboardInputFilter.of((text) => text.replace(/\r\n?/g, '\n')),
     EditorState.readOnly.of(op.readOnly ?? false),
-    editorTheme,
-    history(),
-    drawSelection(),
-    bracketMatching(),
-    codeColours,
     classes.length > 0 ? syntaxHighlighting(tagHighlighter(classes)) : [],
     op.grammar ? declaredLanguage(op.grammar) : [],
     op.placeholder
@@ -43,7 +49,7 @@ export function embeddedEditorExtensions(op: CreateEditor, ports: PluginViewSurf
       ? [autocompletion({ override: [completionSource(op.id, ports)] }), tooltips({ position: 'fixed' })]
       : [],
     Prec.high(keymap.of((op.keys ?? []).flatMap(chordBinding))),
-    keymap.of([...defaultKeymap, ...historyKeymap]),
+    smallEditorExtensions(),
   ];
 }
 

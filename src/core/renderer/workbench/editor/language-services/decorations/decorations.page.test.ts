@@ -149,6 +149,38 @@ test('linked names change together and are undone together, until one is no name
   expect(editor.getDoc()).toBe('<ac d></ac>');
 });
 
+test('what is typed before the linked names are known is repeated once they are; an older answer unlinks nothing', async () => {
+  const { host, open, rest, clock } = await openTestCode({ settings: { linkedEditing: true } });
+  const answers: PromiseWithResolvers<LspAnswer>[] = [];
+  host.answers['textDocument/linkedEditingRange'] = () => {
+    answers.push(Promise.withResolvers());
+    return answers.at(-1)!.promise;
+  };
+  const linked = answered({ ranges: [range(0, 1, 2), range(0, 5, 6)] });
+  const editor = open(FILE, '<a></a>');
+  editor.view.dispatch({ selection: { anchor: 0 } });
+  await clock.advance(1000);
+  const outdated = answers.splice(0);
+  expect(outdated).not.toEqual([]);
+  editor.view.dispatch({ selection: { anchor: 2 } });
+  await clock.advance(1000);
+  type(editor, 'bc');
+  await clock.advance(1000);
+  expect([editor.getDoc(), answers.length]).toEqual(['<abc></a>', 1]);
+  answers[0]!.resolve(linked);
+  for (const { resolve } of outdated) resolve(answered(null));
+  await Promise.resolve();
+  await clock.advance(50);
+  expect(editor.getDoc()).toBe('<abc></abc>');
+  type(editor, 'd');
+  expect(editor.getDoc()).toBe('<abcd></abcd>');
+  undo(editor.view);
+  expect(editor.getDoc()).toBe('<a></a>');
+  host.answers['textDocument/linkedEditingRange'] = () => answered(null);
+  for (const { resolve } of answers) resolve(answered(null));
+  await rest();
+});
+
 test('punctuation is formatted as it is typed, unless the person has typed on', async () => {
   const { host, open, rest } = await openTestCode({ settings: { formatOnType: true } });
   host.answers['textDocument/onTypeFormatting'] = () => answered([{ range: range(0, 0, 1), newText: '' }]);

@@ -2,6 +2,7 @@ import {
   Annotation,
   StateEffect,
   StateField,
+  type ChangeSet,
   type EditorState,
   type Transaction,
   type TransactionSpec,
@@ -80,16 +81,27 @@ function wordPattern(source: string | undefined): RegExp {
   }
 }
 
+export function isTyped(transaction: Transaction): boolean {
+  if (transaction.annotation(typingEdit)) return false;
+  return transaction.isUserEvent('input') || transaction.isUserEvent('delete');
+}
+
+function editsOf(changes: ChangeSet): EditorChange[] {
+  const edits: EditorChange[] = [];
+  changes.iterChanges((from, to, _from, _to, inserted) => edits.push({ from, to, insert: inserted.toString() }));
+  return edits;
+}
+
+function rangeOfEdits({ ranges }: LinkedRanges, edits: readonly EditorChange[]): Span | undefined {
+  return ranges.find((range) => edits.every(({ from, to }) => holds(range, from) && holds(range, to)));
+}
+
 /** Repeats an edit of one linked range in the others, within the same transaction. */
 export function mirrorLinkedEdit(transaction: Transaction): Transaction | readonly TransactionSpec[] {
   const linked = transaction.startState.field(linkedRangesField, false);
-  if (!linked || !transaction.docChanged || transaction.annotation(typingEdit)) return transaction;
-  if (!transaction.isUserEvent('input') && !transaction.isUserEvent('delete')) return transaction;
-  const edits: EditorChange[] = [];
-  transaction.changes.iterChanges((from, to, _from, _to, inserted) =>
-    edits.push({ from, to, insert: inserted.toString() }),
-  );
-  const edited = linked.ranges.find((range) => edits.every(({ from, to }) => holds(range, from) && holds(range, to)));
+  if (!linked || !transaction.docChanged || !isTyped(transaction)) return transaction;
+  const edits = editsOf(transaction.changes);
+  const edited = rangeOfEdits(linked, edits);
   if (!edited) return transaction;
   const growth = transaction.newDoc.length - transaction.startState.doc.length;
   const text = transaction.newDoc.sliceString(edited.from, edited.to + growth);
@@ -103,4 +115,32 @@ export function mirrorLinkedEdit(transaction: Transaction): Transaction | readon
       return edits.map(({ from, to, insert }) => ({ from: from + distance, to: to + distance, insert }));
     });
   return [transaction, { changes }];
+}
+
+/**
+ * Repeats in the other ranges what was typed in one of them before they were known, so that a slow server leaves no two
+ * names where one was. Null when that was typed elsewhere, or is no name.
+ */
+export function repeatTyped(state: EditorState, linked: LinkedRanges, typed: ChangeSet): TransactionSpec | null {
+  const edited = rangeOfEdits(linked, editsOf(typed));
+  if (!edited) return null;
+  const insert = state.sliceDoc(typed.mapPos(edited.from, -1), typed.mapPos(edited.to, 1));
+  if (insert.length > MAX_LINKED_TEXT_CHARS || !linked.pattern.test(insert)) return null;
+  const ranges = linked.ranges.map(({ from, to }) =>
+    from === edited.from
+      ? { from: typed.mapPos(from, -1), to: typed.mapPos(to, 1) }
+      : { from: typed.mapPos(from, 1), to: typed.mapPos(to, -1) },
+  );
+  const changes = state.changes(
+    linked.ranges.flatMap((range, index) => (range === edited ? [] : { ...ranges[index]!, insert })),
+  );
+  const after = ranges.map(({ from, to }) => ({ from: changes.mapPos(from, -1), to: changes.mapPos(to, 1) }));
+  return {
+    changes,
+    effects: setLinkedRanges.of({ ...linked, ranges: after }),
+    // Undone together with what was typed.
+    userEvent: 'input.type.compose',
+    annotations: typingEdit.of(true),
+    filter: false,
+  };
 }

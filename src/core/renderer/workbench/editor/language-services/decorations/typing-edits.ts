@@ -1,5 +1,5 @@
 import { getIndentUnit, indentUnit } from '@codemirror/language';
-import { EditorState, Transaction, type Extension } from '@codemirror/state';
+import { ChangeSet, EditorState, Transaction, type Extension } from '@codemirror/state';
 import { ViewPlugin, type EditorView, type PluginValue, type ViewUpdate } from '@codemirror/view';
 import { normalizeLinkedEditingRanges } from '#contracts/shared/lsp/presentation.ts';
 import { normalizeTextEdits } from '#contracts/shared/lsp/protocol.ts';
@@ -10,7 +10,9 @@ import { RestartableTimer } from '../restartable-timer.ts';
 import { LINKED_RANGES_DELAY_MS } from './limits.ts';
 import {
   linkedRangesField,
+  isTyped,
   mirrorLinkedEdit,
+  repeatTyped,
   resolveLinkedRanges,
   setLinkedRanges,
   typingEdit,
@@ -59,10 +61,17 @@ export function typedCharacter(transaction: Transaction): string | null {
   return /^[^\p{L}\p{N}_\s]$/u.test(text) ? text : null;
 }
 
+/** A question about linked ranges that is under way, with what was typed since. */
+interface Asked {
+  readonly state: EditorState;
+  typed: ChangeSet;
+}
+
 class TypingEditsView implements PluginValue {
   readonly #view: EditorView;
   readonly #ports: TypingEditsPorts;
   readonly #timer: RestartableTimer;
+  #asked: Asked | null = null;
   #isDestroyed = false;
 
   constructor(view: EditorView, ports: TypingEditsPorts) {
@@ -76,6 +85,9 @@ class TypingEditsView implements PluginValue {
     const last = transactions.at(-1);
     const character = last && this.#ports.formatOnType() ? typedCharacter(last) : null;
     if (character !== null) void this.#formatOnType(character);
+    if (docChanged) this.#follow(transactions);
+    // The answer for where the caret was says nothing of where it is.
+    else if (selectionSet && this.#asked?.typed.empty) this.#asked = null;
     if (docChanged || selectionSet || last?.reconfigured) this.askSoon();
   }
 
@@ -89,6 +101,14 @@ class TypingEditsView implements PluginValue {
     this.#timer.cancel();
   }
 
+  #follow(transactions: readonly Transaction[]): void {
+    for (const transaction of transactions) {
+      if (!this.#asked || !transaction.docChanged) continue;
+      if (isTyped(transaction)) this.#asked.typed = this.#asked.typed.compose(transaction.changes);
+      else this.#asked = null;
+    }
+  }
+
   #fence(): () => boolean {
     const { doc } = this.#view.state;
     const generation = this.#ports.generation();
@@ -97,17 +117,40 @@ class TypingEditsView implements PluginValue {
 
   async #refreshLinkedRanges(): Promise<void> {
     const view = this.#view;
-    const { doc, selection } = view.state;
-    const position = positionAtOffset(doc, selection.main.head);
-    const isWanted = this.#ports.linkedEditing();
+    const { state } = view;
+    const active = state.field(linkedRangesField);
+    if (!this.#ports.linkedEditing()) {
+      this.#asked = null;
+      if (active) view.dispatch({ effects: setLinkedRanges.of(null) });
+      return;
+    }
     // No server links two names that are empty for the moment.
-    if (isWanted && view.state.field(linkedRangesField)?.ranges.every(({ from, to }) => from === to)) return;
-    const answer = isWanted
-      ? await this.#ports.request({ method: 'textDocument/linkedEditingRange', position }, this.#fence())
-      : null;
-    if (answer === undefined) return;
-    const linked = resolveLinkedRanges(view.state, normalizeLinkedEditingRanges(answer));
-    if (linked || view.state.field(linkedRangesField)) view.dispatch({ effects: setLinkedRanges.of(linked) });
+    if (active?.ranges.every(({ from, to }) => from === to)) return;
+    // Names that differ by what was typed are linked only by the answer for the text before.
+    if (!active && this.#asked?.typed.empty === false) return;
+    const asked: Asked = { state, typed: ChangeSet.empty(state.doc.length) };
+    this.#asked = asked;
+    const generation = this.#ports.generation();
+    const isCurrent = (): boolean =>
+      !this.#isDestroyed && this.#asked === asked && this.#ports.generation() === generation;
+    const position = positionAtOffset(state.doc, state.selection.main.head);
+    const answer = await this.#ports.request({ method: 'textDocument/linkedEditingRange', position }, isCurrent);
+    if (this.#asked !== asked) return;
+    this.#asked = null;
+    if (answer !== undefined) this.#link(asked, answer);
+    if (!asked.typed.empty) this.askSoon();
+  }
+
+  #link({ state, typed }: Asked, answer: unknown): void {
+    const view = this.#view;
+    const active = view.state.field(linkedRangesField);
+    const linked = resolveLinkedRanges(state, normalizeLinkedEditingRanges(answer));
+    if (typed.empty) {
+      if (linked || active) view.dispatch({ effects: setLinkedRanges.of(linked) });
+    } else if (linked && !active) {
+      const repeated = repeatTyped(view.state, linked, typed);
+      if (repeated) view.dispatch(repeated);
+    }
   }
 
   async #formatOnType(ch: string): Promise<void> {
