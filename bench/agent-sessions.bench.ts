@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
@@ -13,12 +14,9 @@ import { AgentLedgerStore } from '#core/main/agents/ledger/store.ts';
 import { AgentSessionHost } from '#core/main/agents/sessions/host/agent-session-host.ts';
 import { SessionTranscript } from '#core/main/agents/sessions/transcripts/transcript.ts';
 import { trySession } from '#core/main/agents/sessions/transport/testing.ts';
-import { startModelServer } from '#test/agents/model-server.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
 import type { Bench } from './harness.ts';
 
-const PIECES = Array.from({ length: 2000 }, (_, index) => `word${index} `);
-const PAUSE_MS = 5;
 const TASKS = 100;
 const SELECTION = { model: 'default', effort: null };
 const NS_PER_MS = 1e6;
@@ -26,7 +24,10 @@ const NS_PER_MS = 1e6;
 /** A long answer of an agent: how soon its last word is stored, and what the host's other work feels of it. */
 const bench: Bench = async (compare) => {
   const folder = makeFolder();
-  const model = await startModelServer();
+  const model = spawn(process.execPath, [join(import.meta.dirname, 'programs/long-answers.ts')], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const [address] = (await once(model.stdout, 'data')) as [Buffer];
   const stores = join(folder, 'stores');
   mkdirSync(stores);
   const ledgers = new AgentLedgerStore(join(stores, 'ledgers'), {
@@ -54,7 +55,7 @@ const bench: Bench = async (compare) => {
   const session = await trySession({
     tool: 'claude',
     folder,
-    modelUrl: model.url,
+    modelUrl: String(address).trim(),
     heard({ taskId: _taskId, attemptId: _attemptId, ...event }) {
       heard({ ...event, taskId: identity.taskId, attemptId: identity.attemptId } as AgentSessionEvent);
     },
@@ -77,7 +78,6 @@ const bench: Bench = async (compare) => {
 
   /** Until every word can be read from the stores. */
   async function answer(): Promise<void> {
-    model.next({ text: PIECES, pauseMs: PAUSE_MS });
     await host.input(identity, 'Go', SELECTION);
     while (ledger.sessions.read(identity)?.state !== 'awaiting-input') await delay(5);
   }
@@ -90,7 +90,6 @@ const bench: Bench = async (compare) => {
   });
   const lines = createInterface({ input: bare.stdout })[Symbol.asyncIterator]();
   async function bareAnswer(): Promise<void> {
-    model.next({ text: PIECES, pauseMs: PAUSE_MS });
     bare.stdin.write(`${JSON.stringify({ type: 'user', message: { role: 'user', content: 'Go' } })}\n`);
     for (;;) {
       const line = await lines.next();
@@ -120,7 +119,7 @@ const bench: Bench = async (compare) => {
     bare.kill();
     await host.close().catch(() => null);
     await session.end();
-    await model.close();
+    model.kill();
   }
 };
 
