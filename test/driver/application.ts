@@ -102,6 +102,8 @@ export class Application implements AsyncDisposable {
         cwd: root,
         env: {
           ...process.env,
+          // With it the application would take the front of the search path for npm's own.
+          npm_lifecycle_event: undefined,
           HOME: this.home,
           XDG_CONFIG_HOME: join(this.home, '.config'),
           XDG_DATA_HOME: join(this.home, '.local/share'),

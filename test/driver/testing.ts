@@ -1,11 +1,15 @@
 import { delimiter, dirname } from 'node:path';
-import { type Application, startApplication } from './application.ts';
+import { type Application, type ApplicationOptions, startApplication } from './application.ts';
 import { Editing } from './editing.ts';
 
 /** The runners need a newer Node than the machine may have: here the person's Node is ours. */
-export function startWithOurNode(folder: string, environment: Record<string, string> = {}): Promise<Application> {
+export function startWithOurNode(
+  folder: string,
+  environment: Record<string, string> = {},
+  options: Pick<ApplicationOptions, 'builtinPackages'> = {},
+): Promise<Application> {
   const PATH = [dirname(process.execPath), process.env['PATH']].join(delimiter);
-  return startApplication({ folder, environment: { PATH, npm_lifecycle_event: undefined, ...environment } });
+  return startApplication({ ...options, folder, environment: { PATH, ...environment } });
 }
 
 /** What a person does and sees while running tests. */

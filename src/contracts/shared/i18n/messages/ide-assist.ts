@@ -19,6 +19,8 @@ export const ideAssist = {
   hypothesisChecking: { en: 'checking', ru: 'проверяется' },
   hypothesisConfirmed: { en: 'confirmed', ru: 'подтверждена' },
   hypothesisRefuted: { en: 'refuted', ru: 'опровергнута' },
+  failsBeforeFix: { en: '{{path}}: fails before the fix', ru: '{{path}}: до исправления падает' },
+  passesAfterFix: { en: '{{path}}: passes after the fix', ru: '{{path}}: после исправления проходит' },
   showFix: { en: 'Show the fix and regression test', ru: 'Показать исправление и регрессионный тест' },
   teamSeen: { en: 'The team has investigated this before: {{title}}', ru: 'Команда уже разбирала это: {{title}}' },
   saveMemory: { en: 'Save to team memory', ru: 'Сохранить в память команды' },

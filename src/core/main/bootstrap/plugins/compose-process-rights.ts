@@ -141,7 +141,8 @@ export function composeProcessRights(host: PluginHostServices): PluginProcessRig
       },
       consumeSignedTerminalLaunch: (token, ownerId, pluginId) => terminalLaunches.consume(token, ownerId, pluginId),
       resolveTerminalSecret: (pluginId, { key, scope }) => resolveSecret(pluginId, key, scope),
-      markTunnelClosureUnknown: (pluginId) => void listeners.recordTunnelClosureUnknown(pluginId),
+      markTunnelClosureUnknown: (pluginId, _operationId, stopAgain) =>
+        void listeners.recordTunnelClosureUnknown(pluginId, stopAgain),
     },
     release: { nativeTerminalLaunches: ({ ownerId }) => terminalLaunches.forgetOwner(ownerId) },
     revoke: { terminals: ({ ownerId, pluginId }) => terminalLaunches.forgetOwner(ownerId, pluginId) },

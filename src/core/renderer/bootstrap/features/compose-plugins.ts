@@ -43,7 +43,9 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
   /** Also for the first package of a window that had none. */
   async function syncEnabled(): Promise<void> {
     const plugins = mayRun ? await whenPresent() : undefined;
-    if (plugins && mayRun) await (plugins.lifecycle.hasStarted ? plugins.syncEnabled() : plugins.passes.start());
+    if (!plugins || !mayRun) return;
+    await (plugins.lifecycle.hasStarted ? plugins.syncEnabled() : plugins.passes.start());
+    agentsChanged();
   }
 
   let switches = 0;
@@ -81,7 +83,10 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
         const preparation = begin().then((plugins) => plugins?.passes.prepared());
         return preparation.finally(markPlanned);
       },
-      start: async () => (await begin())?.passes.start(),
+      async start() {
+        await (await begin())?.passes.start();
+        agentsChanged();
+      },
       ended: markPlanned,
     },
     loaded: () => host.current,

@@ -6,7 +6,12 @@ import type { DebugAssistantContext, DebugAssistantView } from '../../developer/
 import { action, withFocusKey } from '../../developer/debug/controls.ts';
 import { promptDialog } from '../../dialogs/prompt-dialog.ts';
 import { element } from '../../kit/element.ts';
-import type { ConditionProposal, DebugMemoryReceipt, IdeDebugAssistant } from './debug-assistant.ts';
+import type {
+  ConditionProposal,
+  DebugAssistantCard,
+  DebugMemoryReceipt,
+  IdeDebugAssistant,
+} from './debug-assistant.ts';
 import type { DebugKnowledgeStop, IdeDebugKnowledge } from './debug-knowledge.ts';
 import './debug-assistant.css';
 
@@ -104,7 +109,7 @@ export function createDebugAssistantView<Scope>(
       element('strong', {}, t(isInvestigation ? 'ideAssist.investigation' : 'ideAssist.explanation')),
       stale && element('span', { class: 'v-hint' }, t('ideAssist.previousStop')),
       typeof summary === 'string' && element('p', {}, summary),
-      ...hypotheses.map((each) => hypothesis(each, stale, context)),
+      ...hypotheses.map((each) => hypothesis(each, shown, context)),
       ...textsOf(report['nextSteps']).map((step) => element('p', { class: 'v-hint' }, step)),
     );
     if (proof && !stale) {
@@ -116,12 +121,14 @@ export function createDebugAssistantView<Scope>(
 
   function hypothesis(
     each: IdeDebugReport['hypotheses'][number],
-    stale: boolean,
+    { report, stale }: DebugAssistantCard,
     { reportError }: DebugAssistantContext,
   ): HTMLElement {
     const { title } = each as { readonly title?: unknown };
     const status = Object.hasOwn(STATUS, each.status) ? t(STATUS[each.status as keyof typeof STATUS]) : each.status;
-    const evidence = each.evidence.filter(isRecord).flatMap(({ label, frameId, variableName }) => {
+    const evidence = each.evidence.filter(isRecord).flatMap((entry) => {
+      const { frameId, variableName } = entry;
+      const label = proofLabel(entry, report) ?? entry['label'];
       if (typeof label !== 'string') return [];
       const link = {
         frameId: typeof frameId === 'number' ? frameId : undefined,
@@ -178,6 +185,14 @@ export function createDebugAssistantView<Scope>(
       host.append(...memoryRows(context));
     },
   };
+}
+
+/** The two runs of the host's proof, in the person's language. */
+function proofLabel({ kind, runId }: Readonly<Record<string, unknown>>, { proof }: IdeDebugReport): string | undefined {
+  if (kind !== 'test' || !proof) return undefined;
+  const { testPath: path, beforeRunId, afterRunId } = proof;
+  if (runId === beforeRunId) return t('ideAssist.failsBeforeFix', { path });
+  return runId === afterRunId ? t('ideAssist.passesAfterFix', { path }) : undefined;
 }
 
 function textsOf(value: unknown): string[] {
