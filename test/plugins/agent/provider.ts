@@ -159,7 +159,9 @@ export function provideTasks(
       const isPassed = found?.outcome === 'passed';
       record.task.state = found ? (isPassed ? 'ready_to_apply' : 'review_required') : 'completed';
       record.attempts.at(-1).endedAt = now;
-      addReport(record, { reportJson: JSON.stringify(report), files, artifactDigest: task.artifactDigest });
+      // The ledger refuses texts that look like markup.
+      const reportJson = JSON.stringify(report).replaceAll('<', '\\u003c');
+      addReport(record, { reportJson, files, artifactDigest: task.artifactDigest });
       if (found) addVerification(record, now, found);
     });
     if (task.admission) await call('agents.tasks.releaseAttempt', task.admission);
