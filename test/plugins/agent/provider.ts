@@ -4,12 +4,11 @@
  */
 import { IDE_GENERATED_TEST_VERIFIER, IDE_PROJECT_CHECKS_VERIFIER } from '#contracts/plugin-api/agents/ide-tools.ts';
 import {
-  IDE_ASSISTANT_REPORT,
   IDE_ASSISTANT_VERIFIERS,
   type IdeAssistantRequest,
   type IdeAssistantSubjectData,
 } from '#contracts/plugin-api/agents/ide-assistants.ts';
-import { createAgentActionLedgerState } from '#contracts/shared/ai-tasks/reports.ts';
+import { createAgentActionLedgerState, IDE_ASSISTANT_REPORT } from '#contracts/shared/ai-tasks/reports.ts';
 import { ideToolWireName } from '#contracts/shared/ai-tasks/ide/tools.ts';
 import { verificationEffectDigest } from '#contracts/shared/ai-tasks/ledger/verification-currency.ts';
 import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
@@ -159,9 +158,7 @@ export function provideTasks(
       const isPassed = found?.outcome === 'passed';
       record.task.state = found ? (isPassed ? 'ready_to_apply' : 'review_required') : 'completed';
       record.attempts.at(-1).endedAt = now;
-      // The ledger refuses texts that look like markup.
-      const reportJson = JSON.stringify(report).replaceAll('<', '\\u003c');
-      addReport(record, { reportJson, files, artifactDigest: task.artifactDigest });
+      addReport(record, { reportJson: JSON.stringify(report), files, artifactDigest: task.artifactDigest });
       if (found) addVerification(record, now, found);
     });
     if (task.admission) await call('agents.tasks.releaseAttempt', task.admission);
