@@ -22,6 +22,9 @@ const bench: Bench = async (compare) => {
     for (const each of [plain, window]) {
       await each.focusEditor();
       await each.press('x');
+      // A language server that still reads the text would be measured with it.
+      await each.waitFor('.cm-lintRange-error');
+      await costOfKey(each);
     }
     await compare({
       name: 'a key press in an editor with assistants',
