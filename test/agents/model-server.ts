@@ -12,15 +12,17 @@ export interface ModelUsage {
   readonly cacheRead?: number;
 }
 
-export type ModelStep = { readonly usage?: ModelUsage } & (
-  | { readonly text: string | readonly string[]; readonly pauseMs?: number }
-  | { readonly tool: string; readonly input: Readonly<Record<string, unknown>> }
-  /** The request is never answered. */
-  | { readonly silence: true }
-  /** Pieces of text without an end. */
-  | { readonly endless: string }
-  | { readonly status: number }
-);
+export type ModelStep = { readonly usage?: ModelUsage } &
+  /** With `until` the answer begins only then. */
+  (
+    | { readonly text: string | readonly string[]; readonly pauseMs?: number; readonly until?: Promise<unknown> }
+    | { readonly tool: string; readonly input: Readonly<Record<string, unknown>> }
+    /** The request is never answered. */
+    | { readonly silence: true }
+    /** Pieces of text without an end. */
+    | { readonly endless: string }
+    | { readonly status: number }
+  );
 
 export interface ModelRequest {
   readonly path: string;
@@ -214,6 +216,7 @@ async function answer(step: ModelStep, dialect: Dialect, response: ServerRespons
   const hasTool = 'tool' in step;
   if (hasTool) dialect.tool(send, freshId('call'), step.tool, step.input);
   else {
+    await step.until;
     const pieces = typeof step.text === 'string' ? [step.text] : step.text;
     for (const piece of pieces) {
       dialect.piece(send, piece);

@@ -8,6 +8,7 @@ import { startModelServer, type ModelServer, type ModelStep } from '#test/agents
 import { agentEnvironment, agentToolsIn, hasRealTools } from '#test/agents/tools.ts';
 import { startApplication, type Application } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { clickNotice, noticesIn } from '../driver/notices.ts';
 import { processesWith } from '../driver/processes.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
@@ -138,9 +139,21 @@ test(
     await agents.says('Session', 'awaiting-input, sound');
     expect(await agents.part('Session').textContent()).not.toContain(' 0 micros');
 
-    model.next({ text: ['Slowly ', 'done.'], pauseMs: 4000 }, ...Array.from({ length: 12 }, () => ({ status: 401 })));
+    const hidden = Promise.withResolvers<void>();
+    model.next({ text: 'Done.', until: hidden.promise }, ...Array.from({ length: 12 }, () => ({ status: 401 })));
     await agents.send('Take your time');
     await agents.send('Without a login', 'Queue');
+    // Another task is in view, and the window out of sight, when the session fails.
+    await agents.press('New codex');
+    await agents.says('Last', 'New codex: done');
+    const [window] = await application.person.windows();
+    await application.person.minimize(window!);
+    hidden.resolve();
+    const browser = application.page.context().browser()!;
+    await expect.poll(() => noticesIn(browser), PATIENT).toEqual(['Vorn \u2014 Claude Code: The session has failed']);
+    expect(await application.person.windows()).toEqual([]);
+    await clickNotice(browser);
+    await expect.poll(() => application.person.windows(), PATIENT).toEqual([window]);
     await agents.says('Session', 'failed, claude_authentication_failed');
   },
 );
@@ -194,6 +207,17 @@ test(
       await agents.part('Find').fill('UNBREAKABLE');
       await agents.press('Search');
       await agents.says('Found', 'Task of copilot: unbreakable');
+
+      // It asks for nothing once it may do everything, and goes on after a turn that was cancelled.
+      await agents.part('Permission mode').fill('on');
+      const free = join(folder, 'free.txt');
+      model.next({ tool: 'create', input: { path: free, file_text: 'free' } }, { endless: 'and on ' });
+      await agents.send('Write freely');
+      await agents.says('Talk', 'and on and on');
+      expect(readFileSync(free, 'utf8')).toBe('free');
+      await agents.press('Interrupt');
+      await agents.says('Talk', 'turn: interrupted');
+      await agents.says('Session', 'awaiting-input');
 
       model.next({ endless: 'on ' });
       await agents.send('Talk');

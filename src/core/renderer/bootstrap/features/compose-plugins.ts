@@ -42,7 +42,9 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
   /** Also for the first package of a window that had none. */
   async function syncEnabled(): Promise<void> {
     const plugins = mayRun ? await whenPresent() : undefined;
-    if (plugins && mayRun) await (plugins.lifecycle.hasStarted ? plugins.syncEnabled() : plugins.passes.start());
+    if (!plugins || !mayRun) return;
+    await (plugins.lifecycle.hasStarted ? plugins.syncEnabled() : plugins.passes.start());
+    agentsChanged();
   }
 
   let switches = 0;
@@ -66,7 +68,10 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
   const pluginHost: WindowPluginHost = {
     startup: {
       prepare: async () => (await begin())?.passes.prepared(),
-      start: async () => (await begin())?.passes.start(),
+      async start() {
+        await (await begin())?.passes.start();
+        agentsChanged();
+      },
     },
     loaded: () => host.current,
     async activateServiceProviders(ids) {
