@@ -21,6 +21,12 @@ const TASKS = 100;
 const SELECTION = { model: 'default', effort: null };
 const NS_PER_MS = 1e6;
 
+async function timeOf(work: () => Promise<void>): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
 /** A long answer of an agent: how soon its last word is stored, and what the host's other work feels of it. */
 const bench: Bench = async (compare) => {
   const folder = makeFolder();
@@ -99,10 +105,13 @@ const bench: Bench = async (compare) => {
 
   try {
     await compare({
-      name: 'store an answer of 2,000 pieces over 10 s',
-      run: answer,
-      peer: { name: 'read it from the bare tool', run: bareAnswer },
-      atMost: { ratio: 1.1 },
+      name: 'store an answer of 2,000 pieces over 10 s, against reading it from the bare tool at the same time',
+      unit: '×',
+      async run() {
+        const [stored, read] = await Promise.all([timeOf(answer), timeOf(bareAnswer)]);
+        return stored / read;
+      },
+      atMost: { value: 1.1 },
     });
     await compare({
       name: 'delay of other work in the host meanwhile, with 100 tasks, 99th percentile',

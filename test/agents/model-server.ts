@@ -21,7 +21,8 @@ export type ModelStep = { readonly usage?: ModelUsage } &
     | { readonly silence: true }
     /** Pieces of text without an end. */
     | { readonly endless: string }
-    | { readonly status: number }
+    /** With `until` the answer comes only then. */
+    | { readonly status: number; readonly until?: Promise<unknown> }
   );
 
 export interface ModelRequest {
@@ -194,6 +195,7 @@ async function bodyOf(request: IncomingMessage): Promise<Record<string, unknown>
 async function answer(step: ModelStep, dialect: Dialect, response: ServerResponse): Promise<void> {
   if ('silence' in step) return;
   if ('status' in step) {
+    await step.until;
     const error = { type: 'authentication_error', message: 'invalid api key', code: 'invalid_api_key' };
     response.writeHead(step.status, { 'content-type': 'application/json' });
     response.end(JSON.stringify({ type: 'error', error }));
@@ -216,7 +218,6 @@ async function answer(step: ModelStep, dialect: Dialect, response: ServerRespons
   const hasTool = 'tool' in step;
   if (hasTool) dialect.tool(send, freshId('call'), step.tool, step.input);
   else {
-    await step.until;
     const pieces = typeof step.text === 'string' ? [step.text] : step.text;
     for (const piece of pieces) {
       dialect.piece(send, piece);

@@ -128,6 +128,13 @@ export class Application implements AsyncDisposable {
     );
   }
 
+  /** Until the next `join` the pages know whether they have the keyboard: the driver makes them believe that they do. */
+  async release(): Promise<void> {
+    await this.#driver?.close();
+    this.#driver = null;
+    this.#page = null;
+  }
+
   async #join(): Promise<void> {
     await this.#driver?.close();
     this.#driver = await chromium.connectOverCDP(await this.#endpoint());
@@ -193,9 +200,7 @@ export class Application implements AsyncDisposable {
 
   /** Ends the host without any chance to save, as a power failure would, and everything that it had started. */
   async kill(): Promise<void> {
-    await this.#driver?.close();
-    this.#driver = null;
-    this.#page = null;
+    await this.release();
     this.#host?.kill('SIGKILL');
     if (this.#host) await this.ended();
     this.#host = null;

@@ -1,5 +1,5 @@
 /** Sessions with agent tools in the whole application, through the sample plugin. */
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { PNG } from 'pngjs';
@@ -139,24 +139,41 @@ test(
     await agents.says('Session', 'awaiting-input, sound');
     expect(await agents.part('Session').textContent()).not.toContain(' 0 micros');
 
-    const hidden = Promise.withResolvers<void>();
-    model.next({ text: 'Done.', until: hidden.promise }, ...Array.from({ length: 12 }, () => ({ status: 401 })));
+    model.next({ text: ['Slowly ', 'done.'], pauseMs: 4000 }, ...Array.from({ length: 12 }, () => ({ status: 401 })));
     await agents.send('Take your time');
     await agents.send('Without a login', 'Queue');
-    // Another task is in view, and the window out of sight, when the session fails.
-    await agents.press('New codex');
-    await agents.says('Last', 'New codex: done');
-    const [window] = await application.person.windows();
-    await application.person.minimize(window!);
-    hidden.resolve();
-    const browser = application.page.context().browser()!;
-    await expect.poll(() => noticesIn(browser), PATIENT).toEqual(['Vorn \u2014 Claude Code: The session has failed']);
-    expect(await application.person.windows()).toEqual([]);
-    await clickNotice(browser);
-    await expect.poll(() => application.person.windows(), PATIENT).toEqual([window]);
     await agents.says('Session', 'failed, claude_authentication_failed');
   },
 );
+
+test('a session that fails while its window is minimized leads back to itself', { timeout: 600_000 }, async () => {
+  const { model, start } = await startWith();
+  await using application = await start();
+  const agents = await new Agents(application.page).open();
+  await agents.begin('claude');
+  const hidden = Promise.withResolvers<void>();
+  const refusals = Array.from({ length: 12 }, () => ({ status: 401, until: hidden.promise }));
+  model.next(...refusals);
+  await agents.send('Without a login');
+  await agents.begin('codex');
+  const [window] = await application.person.windows();
+  await application.release();
+  await application.person.minimize(window!);
+  hidden.resolve();
+  const ledgers = join(application.userData, 'agent-ledgers/sample.agents/*.json');
+  const stored = (): string =>
+    globSync(ledgers)
+      .map((file) => readFileSync(file, 'utf8'))
+      .join('');
+  await expect.poll(stored, PATIENT).toContain('claude_authentication_failed');
+  await application.join();
+  const browser = application.page.context().browser()!;
+  await expect.poll(() => noticesIn(browser), PATIENT).toEqual(['Vorn \u2014 Claude Code: The session has failed']);
+  expect(await application.person.windows()).toEqual([]);
+  await clickNotice(browser);
+  await expect.poll(() => application.person.windows(), PATIENT).toEqual([window]);
+  await new Agents(application.page).says('Session', 'failed, claude_authentication_failed');
+});
 
 test('Codex runs a command, sees a picture, and comes back after a restart', { timeout: 600_000 }, async () => {
   const { model, folder, start } = await startWith();
