@@ -17,6 +17,11 @@ export function extensionOf(filePath: string): string {
   return dot > 0 ? name.slice(dot + 1).toLowerCase() : '';
 }
 
+/** Whether the file's extension is that of a language which every server knows by one name. */
+export function hasStandardLanguage(filePath: string): boolean {
+  return LANGUAGE_BY_EXTENSION.has(extensionOf(filePath));
+}
+
 /**
  * The language id that servers are told for a file: the configured one, else the standard one, else
  * its extension. Null for a file without an extension.
