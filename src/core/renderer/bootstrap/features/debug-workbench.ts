@@ -35,8 +35,8 @@ async function chooseProjectPython(
   { environment, pickEnvironmentCandidate }: DebugWorkbenchPorts['toolchains'],
   { configuration, workspaceRoot }: LaunchEntry,
 ): Promise<boolean> {
-  const { type, request, program = '', python, pythonPath } = configuration;
-  const isPython = type === 'python' || type === 'debugpy' || /\.pyw?$/i.test(program);
+  const { type, request, program, python, pythonPath } = configuration;
+  const isPython = type === 'python' || type === 'debugpy' || /\.pyw?$/i.test(String(program));
   if (!isPython || request !== 'launch' || (python ?? pythonPath) !== undefined) return true;
   const isChosen = async (): Promise<boolean> => {
     const { languages } = await environment.snapshotFor(workspaceRoot);
