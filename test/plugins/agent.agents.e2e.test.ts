@@ -1,6 +1,7 @@
 /** Sessions with agent tools in the whole application, through the sample plugin. */
 import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
 import { PNG } from 'pngjs';
 import { expect, onTestFailed, onTestFinished, test } from 'vitest';
@@ -166,6 +167,8 @@ test('a session that fails while its window is minimized leads back to itself', 
       .map((file) => readFileSync(file, 'utf8'))
       .join('');
   await expect.poll(stored, PATIENT).toContain('claude_authentication_failed');
+  // The notice comes a moment later. The driver would make the page believe again that it has the keyboard.
+  await pause(5000);
   await application.join();
   const browser = application.page.context().browser()!;
   await expect.poll(() => noticesIn(browser), PATIENT).toEqual(['Vorn \u2014 Claude Code: The session has failed']);
