@@ -250,9 +250,7 @@ export class ShellPage implements Page {
       notify: (channel, values) => this.#notify(document, channel, values),
       broken: () => this.lost('unreadable', 0),
     });
-    const process = new DocumentProcess(this.#session as ProtocolSession, this.#frame, () =>
-      this.#ports.browser.metrics.refresh(),
-    );
+    const process = new DocumentProcess(this.#ports.browser, this.#session as ProtocolSession, this.#frame);
     const document: PageDocument = { id: this.documentId, context: uniqueId, origin, connection, process, views: null };
     this.#document = document;
     this.#sendStoppedKeys();
