@@ -10,6 +10,7 @@ import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { publishJsDebug } from '../src/core/main/developer/debug/shipped-adapters.ts';
 import { publishShellIntegration } from '../src/core/main/terminal/integration/manifest.ts';
+import { bareChannelTable } from './bridge-table.mjs';
 import { buildConfigFilePublisher } from './config-file-publisher.mjs';
 import { buildRuntimeScripts } from './runtime-scripts.mjs';
 import { writeBuiltinDeployment } from '../src/product/main/declarations/builtin-deployment.ts';
@@ -97,8 +98,13 @@ const page = {
   plugins: [keepStartTogether(join(root, 'src'), join(root, 'src/core/renderer/bootstrap/start.ts'))],
 };
 const pageWorkers = { ...modules, entryPoints: entries('src/core/renderer/**/*.worker.ts', 'workers/') };
-const scripts = { ...common, platform: 'browser', format: 'iife' };
-const bridge = { ...scripts, outdir: join(staging, 'bridge'), entryPoints: { bridge: 'src/core/bridge/bridge.ts' } };
+const scripts = { ...common, platform: 'browser', format: 'iife', minify: true, keepNames: true };
+const bridge = {
+  ...scripts,
+  outdir: join(staging, 'bridge'),
+  entryPoints: { bridge: 'src/core/bridge/bridge.ts' },
+  plugins: [bareChannelTable(join(root, 'src'))],
+};
 const shell = { ...scripts, outdir: join(staging, 'shell'), entryPoints: entries('src/shell/**/*.page.ts') };
 
 /** Has the browser fetch every part of a script at once, not only when it has read the script. */

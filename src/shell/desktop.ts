@@ -169,6 +169,8 @@ export class Desktop {
       },
       { started: (session) => void this.#browserStarted(session), died: (end) => this.#browserDied(end) },
     );
+    const { name, firstWindow } = this.#options;
+    if (firstWindow) browser.expect({ title: name, ...firstWindow() });
     return { browser, profile, server };
   }
 

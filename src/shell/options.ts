@@ -1,3 +1,5 @@
+import type { Rect } from '#contracts/shared/shell/index.ts';
+
 /** What the composition root knows and the shell needs. */
 export interface ShellOptions {
   readonly name: string;
@@ -14,6 +16,8 @@ export interface ShellOptions {
   readonly icon: string;
   /** The person's choice of a browser, if any. */
   readonly browser?: string | undefined;
+  /** How the first window will probably look. The browser starts with it while the host is still loading. */
+  readonly firstWindow?: () => { readonly bounds: Rect; readonly background: string };
   /** True only in end-to-end runs: an outside driver may then join the windows. */
   readonly automation: boolean;
   /** Ends the process. */

@@ -12,15 +12,18 @@ export interface ModelUsage {
   readonly cacheRead?: number;
 }
 
-export type ModelStep = { readonly usage?: ModelUsage } & (
-  | { readonly text: string | readonly string[]; readonly pauseMs?: number }
-  | { readonly tool: string; readonly input: Readonly<Record<string, unknown>> }
-  /** The request is never answered. */
-  | { readonly silence: true }
-  /** Pieces of text without an end. */
-  | { readonly endless: string }
-  | { readonly status: number }
-);
+export type ModelStep = { readonly usage?: ModelUsage } &
+  /** With `until` the answer begins only then. */
+  (
+    | { readonly text: string | readonly string[]; readonly pauseMs?: number; readonly until?: Promise<unknown> }
+    | { readonly tool: string; readonly input: Readonly<Record<string, unknown>> }
+    /** The request is never answered. */
+    | { readonly silence: true }
+    /** Pieces of text without an end. */
+    | { readonly endless: string }
+    /** With `until` the answer comes only then. */
+    | { readonly status: number; readonly until?: Promise<unknown> }
+  );
 
 export interface ModelRequest {
   readonly path: string;
@@ -192,6 +195,7 @@ async function bodyOf(request: IncomingMessage): Promise<Record<string, unknown>
 async function answer(step: ModelStep, dialect: Dialect, response: ServerResponse): Promise<void> {
   if ('silence' in step) return;
   if ('status' in step) {
+    await step.until;
     const error = { type: 'authentication_error', message: 'invalid api key', code: 'invalid_api_key' };
     response.writeHead(step.status, { 'content-type': 'application/json' });
     response.end(JSON.stringify({ type: 'error', error }));

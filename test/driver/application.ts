@@ -102,6 +102,8 @@ export class Application implements AsyncDisposable {
         cwd: root,
         env: {
           ...process.env,
+          // With it the application would take the front of the search path for npm's own.
+          npm_lifecycle_event: undefined,
           HOME: this.home,
           XDG_CONFIG_HOME: join(this.home, '.config'),
           XDG_DATA_HOME: join(this.home, '.local/share'),
@@ -124,6 +126,13 @@ export class Application implements AsyncDisposable {
     await this.#until(JOIN_TIMEOUT_MS, 'the windows could not be joined', () =>
       Promise.race([this.#join().then(() => true), pause(JOIN_ATTEMPT_MS, undefined, { ref: false })]),
     );
+  }
+
+  /** Until the next `join` the pages know whether they have the keyboard: the driver makes them believe that they do. */
+  async release(): Promise<void> {
+    await this.#driver?.close();
+    this.#driver = null;
+    this.#page = null;
   }
 
   async #join(): Promise<void> {
@@ -191,9 +200,7 @@ export class Application implements AsyncDisposable {
 
   /** Ends the host without any chance to save, as a power failure would, and everything that it had started. */
   async kill(): Promise<void> {
-    await this.#driver?.close();
-    this.#driver = null;
-    this.#page = null;
+    await this.release();
     this.#host?.kill('SIGKILL');
     if (this.#host) await this.ended();
     this.#host = null;

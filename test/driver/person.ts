@@ -39,6 +39,10 @@ export class Person {
     await this.#xdotool('key', '--clearmodifiers', ...keys);
   }
 
+  async minimize(window: string): Promise<void> {
+    await this.#xdotool('windowminimize', '--sync', window);
+  }
+
   async close(window: string): Promise<void> {
     await this.#xdotool('windowactivate', '--sync', window);
     await this.press('alt+F4');

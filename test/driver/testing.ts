@@ -10,8 +10,7 @@ export function startWithOurNode(
   options: Pick<ApplicationOptions, 'builtinPackages'> = {},
 ): Promise<Application> {
   const PATH = [dirname(process.execPath), process.env['PATH']].join(delimiter);
-  const variables = { PATH, npm_lifecycle_event: undefined, ...environment };
-  return startApplication({ ...options, folder, environment: variables });
+  return startApplication({ ...options, folder, environment: { PATH, ...environment } });
 }
 
 /** What a person does and sees while running tests. */

@@ -164,9 +164,12 @@ test('a colour is picked and undone in one step; both tags of an element change;
   await editing.open('page.html');
   // Until the text has its colours the whole line would match, whose middle lies behind its end.
   await editing.text.getByText('section', { exact: true }).first().click();
-  await page.locator('.cm-lsp-linked').first().waitFor();
+  // The server may only start now.
   await page.keyboard.type('xy');
-  expect(await textOf(editing.text)).toMatch(/^<(\w+xy\w+)>tide<\/\1>/);
+  await expect.poll(() => textOf(editing.text)).toMatch(/^<(\w+xy\w+)>tide<\/\1>/);
+  await page.locator('.cm-lsp-linked').first().waitFor();
+  await page.keyboard.type('z');
+  expect(await textOf(editing.text)).toMatch(/^<(\w+xyz\w+)>tide<\/\1>/);
 });
 
 test('clangd, added in the settings, brings inlay hints, semantic colours and a type hierarchy', async () => {

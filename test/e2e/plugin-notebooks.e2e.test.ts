@@ -84,4 +84,14 @@ test('a notebook is shown, changed, kept over a crash and saved through its plug
   await editing.text.getByText('{ not json').waitFor();
   await open('empty.workbook');
   await expect.poll(() => editing.text.textContent(), patience).toBe('');
+
+  // A plugin that ends with changes that it can't write leaves them to the person.
+  await application.page.getByRole('tab', { name: 'sums.workbook' }).click();
+  await type(0, ' unwritable');
+  await application.page.getByText('A cell can’t be written.').first().waitFor();
+  await application.page.locator('[data-pinned=plugins]').click();
+  await press('Reload').click();
+  await application.page.getByText('The cells are in a new document').first().waitFor();
+  await application.page.getByRole('tab', { name: 'Untitled' }).click();
+  await editing.text.getByText('from elsewhere! unwritable').waitFor();
 });

@@ -139,8 +139,8 @@ test('the window and two visuals have three processes, and the death of one visu
   ]);
 
   process.kill(processIds[0]!, 'SIGKILL');
-  await expect.poll(() => commandLine(processIds[0]!), patience).toBe('');
-  // The driver takes the death of a frame for that of its page.
+  // The driver takes the death of a frame for that of its page, also one that it hears of after it has joined anew.
+  await expect.poll(() => application.output, patience).toContain('visual_process_gone');
   await application.join();
   await expect.poll(() => application.page.locator('iframe[title=Fuel]').count(), patience).toBe(0);
   await expect.poll(level('Water'), patience).toBe('Level 1');

@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -97,22 +97,47 @@ test('a write with one key arrives once, over a crash and after the person has s
   expect(quorvane.requests).toHaveLength(1);
 }, 240_000);
 
-test('a key goes to the running agent once the person agrees', async () => {
+/** A home folder with one key, and an agent without any. */
+async function startSshAgent(passphrase: string) {
   const home = makeFolder();
   mkdirSync(join(home, '.ssh'));
-  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-C', 'boat', '-N', '', '-f', join(home, '.ssh/boat')]);
+  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-C', 'boat', '-N', passphrase, '-f', join(home, '.ssh/boat')]);
   const socket = join(home, 'agent');
   const agent = spawn('ssh-agent', ['-D', '-a', socket], { stdio: ['ignore', 'pipe', 'inherit'] });
   onTestFinished(() => void agent.kill());
   await once(agent.stdout, 'data');
+  const env = { SSH_AUTH_SOCK: socket, PATH: process.env['PATH'] };
+  return { home, socket, keys: () => spawnSync('ssh-add', ['-l'], { env, encoding: 'utf8' }).stdout };
+}
+
+test('a key goes to the running agent once the person agrees', async () => {
+  const { home, socket, keys } = await startSshAgent('');
   await using application = await start(home, { SSH_AUTH_SOCK: socket });
   const { press, says } = await openCompanion(application);
   await press('Add keys');
   await application.page.getByRole('button', { name: 'Add key', exact: true }).click();
   await says('boat: ok');
-  const env = { SSH_AUTH_SOCK: socket, PATH: process.env['PATH'] };
-  expect(execFileSync('ssh-add', ['-l'], { env, encoding: 'utf8' })).toContain('boat');
+  expect(keys()).toContain('boat');
 });
+
+test('a key with a passphrase is finished in a terminal, where the person types it', async () => {
+  const { home, socket, keys } = await startSshAgent('low tide');
+  await using application = await start(home, { SSH_AUTH_SOCK: socket });
+  const { page } = application;
+  const { press } = await openCompanion(application);
+  await press('Add keys');
+  await page.getByRole('button', { name: 'Add key', exact: true }).click();
+  await page.getByRole('button', { name: 'Open terminal', exact: true }).click({ timeout: 60_000 });
+  const shown = () => page.locator('.xterm-rows').allTextContents();
+  await expect.poll(shown, { timeout: 60_000 }).toContainEqual(expect.stringMatching(/Enter passphrase for .*boat/));
+  expect(keys()).not.toContain('boat');
+  await application.takePicture('ssh-passphrase');
+  await page.bringToFront();
+  await page.keyboard.type('low tide');
+  await page.keyboard.press('Enter');
+  await expect.poll(keys, { timeout: 30_000 }).toContain('boat');
+  await expect.poll(shown).toContainEqual(expect.stringMatching(/Identity added/));
+}, 240_000);
 
 test("an agent's session runs in a terminal, and nothing of it outlives a killed application", async () => {
   const home = makeFolder();
@@ -137,3 +162,18 @@ test("an agent's session runs in a terminal, and nothing of it outlives a killed
   await application.kill();
   await expect.poll(() => processes.filter(isProcessAlive), { timeout: 15_000 }).toEqual([]);
 });
+
+test('a window that is closed while the runtime starts leaves none of it', async () => {
+  const home = makeFolder();
+  const identity = standInRuntime(home);
+  const file = join(home, 'runtime.json');
+  writeFileSync(file, JSON.stringify(identity));
+  await using application = await start(home, { VORN_E2E_MANAGED_RUNTIME_IDENTITY: file });
+  const { press } = await openCompanion(application);
+  const runtimes = () => spawnSync('pgrep', ['-f', identity.executable], { encoding: 'utf8' }).stdout;
+  await press('Start without end');
+  await expect.poll(runtimes, { timeout: 60_000 }).not.toBe('');
+  await application.person.close((await application.person.windows())[0]!);
+  expect(await application.ended()).toBe(0);
+  expect(runtimes()).toBe('');
+}, 240_000);

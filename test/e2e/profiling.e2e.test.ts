@@ -29,7 +29,7 @@ const start = (folder: string) =>
     folder,
     home: makeProject({ '.config/Vorn/settings.json': JSON.stringify({ languageServers: [] }) }),
     // The person's Node is ours: the machine's own may be too old for a loader.
-    environment: { PATH: `${dirname(process.execPath)}:${process.env['PATH']}`, npm_lifecycle_event: undefined },
+    environment: { PATH: `${dirname(process.execPath)}:${process.env['PATH']}` },
   });
 
 function personAt(application: Application) {

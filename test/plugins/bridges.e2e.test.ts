@@ -98,7 +98,13 @@ test('a plugin colours the explorer from git, runs tools, launches terminals, gi
     revealed: true,
     second: expect.stringMatching(/consent_required|action_context/),
   });
-  await page.locator('.terminal-tab').getByText('job-42').waitFor();
+  const job = page.locator('.terminal-tab').getByText('job-42');
+  await job.waitFor();
+  await editing.tab('Sample job').getByTitle('Close').click();
+  await editing.tab('Sample job').waitFor({ state: 'detached' });
+  await editing.run('Sample: Show the terminal');
+  expect(await report('reveal')).toBe(true);
+  await job.waitFor();
 
   await editing.run('Sample: Type a line');
   expect(await report('line')).toBeNull();

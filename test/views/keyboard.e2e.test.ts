@@ -82,7 +82,8 @@ test("Tab leads through each of a plugin's views and out of it, and is seen at e
   const options = await withSamplePlugins();
   await using application = await startApplication(options);
   const { page } = application;
-  const isInside = () => page.evaluate(`document.activeElement.closest('.plugin-view, .plugin-view-failure') !== null`);
+  const isInside = () =>
+    page.evaluate(`document.activeElement.closest('.plugin-view, .plugin-view-failure, .notebook') !== null`);
   const unseen: string[] = [];
   for (const view of PLUGIN_VIEWS) {
     await dismissPopups(page);

@@ -41,6 +41,12 @@ interface Opening {
   readonly window: PromiseWithResolvers<BrowserWindow>;
 }
 
+/** The window with which the browser starts, until somebody asks for one. */
+interface ExpectedWindow {
+  readonly opening: Opening;
+  owner: BrowserWindowEvents | null;
+}
+
 /**
  * The browser as a maker of windows. It starts with the first one and ends with the last, as browsers do;
  * a later window starts it again.
@@ -61,6 +67,7 @@ export class Browser {
   });
   #process: BrowserProcess | null = null;
   #opening: Opening | null = null;
+  #expected: ExpectedWindow | null = null;
   /** Whether the running browser has shown that it works. */
   #hadWindow = false;
   #last: Promise<unknown> = Promise.resolve();
@@ -68,6 +75,35 @@ export class Browser {
   constructor(options: BrowserOptions, events: BrowserEvents) {
     this.#options = options;
     this.#events = events;
+  }
+
+  /**
+   * Starts the browser, which takes longer than all else, with a window that the next `open` gets. When that comes to
+   * nothing before, `open` starts anew and tells what fails.
+   */
+  expect(place: WindowPlace): void {
+    const expected: ExpectedWindow = {
+      opening: {
+        place,
+        events: {
+          gone: () => (expected.owner ? expected.owner.gone() : (this.#expected = null)),
+          crashed: (reason, exitCode) => expected.owner?.crashed(reason, exitCode),
+        },
+        window: Promise.withResolvers(),
+      },
+      owner: null,
+    };
+    this.#expected = expected;
+    this.#opening = expected.opening;
+    expected.opening.window.promise.then(
+      ({ session }) => {
+        session.tell('Runtime.runIfWaitingForDebugger');
+        // Until it has an owner, keys would be commands to the browser.
+        if (!expected.owner) session.tell('Input.setIgnoreInputEvents', { ignore: true });
+      },
+      () => null,
+    );
+    this.#start(place);
   }
 
   /** Windows open one after the other, since nothing but the order tells which is which. */
@@ -117,12 +153,25 @@ export class Browser {
   }
 
   async #open(place: WindowPlace, events: BrowserWindowEvents): Promise<BrowserWindow> {
+    if (this.#expected) return await this.#takeExpected(this.#expected, events);
     const opening: Opening = { place, events, window: Promise.withResolvers() };
-    const timer = setTimeout(() => this.#giveUp(opening), OPEN_TIMEOUT_MS);
     this.#opening = opening;
     const running = this.#process;
     if (running) void handOver(this.#options, [`--app=${firstDocument(place)}`], () => this.#process === running);
     else this.#start(place);
+    return await this.#opened(opening);
+  }
+
+  async #takeExpected(expected: ExpectedWindow, events: BrowserWindowEvents): Promise<BrowserWindow> {
+    this.#expected = null;
+    expected.owner = events;
+    const window = await this.#opened(expected.opening);
+    window.session.tell('Input.setIgnoreInputEvents', { ignore: false });
+    return window;
+  }
+
+  async #opened(opening: Opening): Promise<BrowserWindow> {
+    const timer = setTimeout(() => this.#giveUp(opening), OPEN_TIMEOUT_MS);
     try {
       return await opening.window.promise;
     } finally {
@@ -226,6 +275,12 @@ export class Browser {
     const windows = [...this.#windows.values(), ...(opening ? [opening.events] : [])];
     this.#process = null;
     this.#targets.clear();
+    if (this.#expected) {
+      this.#expected = null;
+      this.#opening = null;
+      this.#windows.clear();
+      return;
+    }
     // A browser ends with its last window, also when the next one is just being asked for.
     if (opening && this.#windows.size === 0 && this.#hadWindow && end.status === 0) {
       this.#start(opening.place);

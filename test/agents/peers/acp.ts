@@ -64,10 +64,7 @@ function recordUsage(input: number, output: number): void {
   appendFileSync(file, `${JSON.stringify(row)}\n`);
 }
 
-async function useTool(id: string, input: Json): Promise<boolean> {
-  const path = String(input['path']);
-  const call = { toolCallId: id, kind: 'edit', status: 'pending', rawInput: input, locations: [{ path }] };
-  update('tool_call', { ...call, title: `Creating ${path}` });
+async function mayUse(toolCall: Json): Promise<boolean> {
   const { promise, resolve } = Promise.withResolvers<Json>();
   const rpcId = requestId++;
   asked.set(rpcId, resolve);
@@ -76,7 +73,6 @@ async function useTool(id: string, input: Json): Promise<boolean> {
     kind,
     name: kind,
   }));
-  const toolCall = { ...call, title: 'Create file' };
   send({
     jsonrpc: '2.0',
     id: rpcId,
@@ -84,7 +80,14 @@ async function useTool(id: string, input: Json): Promise<boolean> {
     params: { sessionId: session?.id, toolCall, options },
   });
   const { outcome } = (await promise) as { outcome: { optionId?: string } };
-  const isAllowed = outcome.optionId?.startsWith('allow') ?? false;
+  return outcome.optionId?.startsWith('allow') ?? false;
+}
+
+async function useTool(id: string, input: Json): Promise<boolean> {
+  const path = String(input['path']);
+  const call = { toolCallId: id, kind: 'edit', status: 'pending', rawInput: input, locations: [{ path }] };
+  update('tool_call', { ...call, title: `Creating ${path}` });
+  const isAllowed = values['allow_all'] === 'on' || (await mayUse({ ...call, title: 'Create file' }));
   if (isAllowed) writeText(path, String(input['file_text']));
   const rawOutput = isAllowed ? { content: `Created file ${path}` } : { message: 'The user rejected this tool call.' };
   update('tool_call_update', { toolCallId: id, status: isAllowed ? 'completed' : 'failed', rawOutput });

@@ -59,12 +59,14 @@ export const activate = plugin((client) => {
     };
   });
 
+  let job: unknown;
   reporting('terminal', async (call) => {
-    const options = { title: 'Sample job', cwd: await projectOf(call) };
+    const options = { title: 'Sample job', cwd: await projectOf(call), backgroundOnClose: true };
     const launch = ['terminal.launch', 'sh', ['-c', 'echo job-$((6*7)); exec cat'], options] as const;
-    const { terminal } = await call(...launch);
-    return { revealed: await call('terminal.reveal', terminal), second: await refusal(call(...launch)) };
+    job = (await call(...launch)).terminal;
+    return { revealed: await call('terminal.reveal', job), second: await refusal(call(...launch)) };
   });
+  reporting('reveal', (call) => call('terminal.reveal', job));
 
   reporting('line', (call) => call('terminal.run', 'echo line-$((6*7))', {}));
   reporting('operation', (call) =>

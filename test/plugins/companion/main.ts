@@ -39,6 +39,9 @@ export const activate = plugin((client) => {
         return `${first.displayName}: ${code ?? outcome}`;
       },
       Start: (call) => service(call, 'runtime', 'start', START),
+      // The stand-in for the runtime never says then that it listens.
+      'Start without end': (call) =>
+        service(call, 'runtime', 'start', { ...START, config: { ...START.config, username: 'silent' } }),
       Models: (call) => call('http.request', { url: `${RUNTIME}/provider`, method: 'GET' }),
       Config: (call) => call('http.request', { url: `${RUNTIME}/config`, method: 'GET' }),
       async Session(call) {

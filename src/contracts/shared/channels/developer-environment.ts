@@ -2,18 +2,12 @@ import {
   type DeveloperEnvironmentSnapshot as Snapshot,
   type EnvironmentSelectionPatch,
   environmentSelectionPatch,
-  environmentSnapshot,
-  isDeveloperEnvironmentSnapshot,
 } from '../developer/environment.ts';
 import { event, request } from './channel.ts';
 import { filePath } from './file-arguments.ts';
+import { checkDeveloperEnvironment, developerEnvironment } from './received.ts';
 
-const ANSWERS_SNAPSHOT = {
-  checkAnswer(answer: unknown): void {
-    const fault = environmentSnapshot(answer, 'snapshot');
-    if (fault !== null) throw new TypeError(fault);
-  },
-};
+const ANSWERS_SNAPSHOT = { checkAnswer: checkDeveloperEnvironment };
 
 /** The toolchains of a folder, which must be one of the window's roots. */
 export const developerEnvironmentChannels = {
@@ -26,7 +20,5 @@ export const developerEnvironmentChannels = {
     ANSWERS_SNAPSHOT,
   ),
   /** Every new snapshot of the window's project folder. */
-  onDevEnvChanged: event<Snapshot>('dev-env:changed', {
-    filter: (payload) => (isDeveloperEnvironmentSnapshot(payload) ? payload : null),
-  }),
+  onDevEnvChanged: event<Snapshot>('dev-env:changed', { filter: developerEnvironment }),
 };

@@ -81,26 +81,27 @@ export const ideIntelligenceChannels = {
     root,
     file,
   ]),
-  ideRunManifests: request<(root: string) => RunManifestSet>('ide-run:manifests', [root]),
+  ideRunManifests: request<(root: string) => RunManifestSet>('ide-intelligence:run-manifests', [root]),
   ideRunPrepareProposals: request<
     (root: string, digest: string, proposals: readonly RunProposal[]) => RunProposalsAnswer
-  >('ide-run:prepare-proposals', [root, digest, list(proved(isRunProposal, 'a proposal'), MAX_PROPOSALS)]),
-  ideRunProposals: request<(root: string) => readonly RunProposal[]>('ide-run:proposals', [root]),
+  >('ide-intelligence:run-prepare', [root, digest, list(proved(isRunProposal, 'a proposal'), MAX_PROPOSALS)]),
+  ideRunProposals: request<(root: string) => readonly RunProposal[]>('ide-intelligence:run-proposals', [root]),
   /** Writes the chosen ones, all or none of a file. */
-  ideRunSave: request<(root: string, ids: readonly string[]) => void>('ide-run:save', [
+  ideRunSave: request<(root: string, ids: readonly string[]) => void>('ide-intelligence:run-save', [
     root,
     list(text({ min: 1, max: 8192 }), MAX_PROPOSALS),
   ]),
   ideRuntimeConsent: request<(root: string, value: SettingsSnapshot['ai.runtimeContext']) => void>(
-    'ide-runtime:consent',
+    'ide-intelligence:runtime-consent',
     [root, oneOf('ask', 'always', 'never')],
   ),
-  ideRuntimeReadConsent: request<(root: string) => SettingsSnapshot['ai.runtimeContext']>('ide-runtime:read-consent', [
-    root,
-  ]),
+  ideRuntimeReadConsent: request<(root: string) => SettingsSnapshot['ai.runtimeContext']>(
+    'ide-intelligence:runtime-consent-read',
+    [root],
+  ),
   /** Null when nobody provides the service. */
   ideKnowledgePrepare: request<(root: string, service: KnowledgeService) => KnowledgeSession | null>(
-    'ide-knowledge:prepare',
+    'ide-intelligence:knowledge-prepare',
     [root, oneOf('symbol-knowledge', 'knowledge')],
   ),
   /** The handler checks the arguments by the service's contract. */
@@ -112,7 +113,13 @@ export const ideIntelligenceChannels = {
       operation: string,
       args: readonly unknown[],
     ) => KnowledgeAnswer
-  >('ide-knowledge:call', [root, name, oneOf('symbol-knowledge', 'knowledge'), name, list(parsedLater<unknown>(), 1)]),
+  >('ide-intelligence:knowledge-call', [
+    root,
+    name,
+    oneOf('symbol-knowledge', 'knowledge'),
+    name,
+    list(parsedLater<unknown>(), 1),
+  ]),
   /** The state of an index that this window uses. */
   onIdeIntelligenceState: event<SemanticIndexNews>('ide-intelligence:state'),
 };

@@ -1,11 +1,5 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
-import {
-  LSP_INSTALL_STATES,
-  PACKAGE_INSTALL_STATES,
-  sanitizeProgress,
-  type InstallProgress,
-  type LspInstallProgress,
-} from '../lsp/install-progress.ts';
+import type { InstallProgress, LspInstallProgress } from '../lsp/install-progress.ts';
 import {
   LSP_DOCUMENT_MAX_CHARS,
   MAX_LANGUAGE_ID_CHARS,
@@ -35,6 +29,7 @@ import { event, oneWay, request } from './channel.ts';
 import { flag, having, isPlainRecord, list, oneOf, optional, record, text, wholeNumber, type Check } from './checks.ts';
 import { filePath } from './file-arguments.ts';
 import { pluginPrincipal, type PluginPrincipal } from './principal.ts';
+import { lspInstallProgress, packageInstallProgress } from './received.ts';
 
 const documentText = text({ max: LSP_DOCUMENT_MAX_CHARS });
 const offset = wholeNumber({ min: 0, max: LSP_DOCUMENT_MAX_CHARS });
@@ -107,9 +102,7 @@ export const lspChannels = {
   lspDispose: request<() => void>('lsp:dispose', [], { binding: 'window' }),
   onLspDiagnostics: event<LspDiagnosticsEvent>('lsp:diagnostics'),
   onLspApplyEdit: event<LspApplyEditRequest>('lsp:apply-edit'),
-  onLspInstallProgress: event<LspInstallProgress>('lsp:install-progress', {
-    filter: (payload) => sanitizeProgress(payload, LSP_INSTALL_STATES),
-  }),
+  onLspInstallProgress: event<LspInstallProgress>('lsp:install-progress', { filter: lspInstallProgress }),
 };
 
 /** Library packages that the product installs for its own plugins. */
@@ -123,7 +116,5 @@ export const packageChannels = {
     record({ handle: identifier, revision: identifier }),
     pluginPrincipal,
   ]),
-  onPackageInstallProgress: event<InstallProgress>('pkg:install-progress', {
-    filter: (payload) => sanitizeProgress(payload, PACKAGE_INSTALL_STATES),
-  }),
+  onPackageInstallProgress: event<InstallProgress>('pkg:install-progress', { filter: packageInstallProgress }),
 };

@@ -1,10 +1,7 @@
-import {
-  type ManagedRuntimeInstallProgress,
-  type ManagedRuntimeProjection,
-  sanitizeManagedRuntimeInstallProgress,
-} from '../lsp/managed-runtime.ts';
+import type { ManagedRuntimeInstallProgress, ManagedRuntimeProjection } from '../lsp/managed-runtime.ts';
 import { event, request } from './channel.ts';
 import { pluginPrincipal, type PluginPrincipal } from './principal.ts';
+import { managedRuntimeProgress } from './received.ts';
 
 /** The agent runtime that the product installs, for plugins with the capability "managed-opencode". */
 export const managedRuntimeChannels = {
@@ -18,6 +15,6 @@ export const managedRuntimeChannels = {
     [pluginPrincipal],
   ),
   onManagedRuntimeInstallProgress: event<ManagedRuntimeInstallProgress>('managed-runtime:install-progress', {
-    filter: sanitizeManagedRuntimeInstallProgress,
+    filter: managedRuntimeProgress,
   }),
 };

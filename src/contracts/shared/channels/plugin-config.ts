@@ -1,6 +1,5 @@
 import {
   isPluginConfigProtectedContent,
-  isPluginConfigProtectedOpenPayload,
   type PluginConfigProtectedCloseResult,
   type PluginConfigProtectedEditResult,
   type PluginConfigProtectedOpenPayload,
@@ -17,11 +16,10 @@ import {
   type PluginConfigApplyOptions,
   type PluginConfigTargetRequest,
 } from '../../plugin-api/configuration/apply-many.ts';
-import {
-  isPluginConfigAutomationNotice,
-  type PluginConfigAutomationConfigureResult,
-  type PluginConfigAutomationInspection,
-  type PluginConfigAutomationNotice,
+import type {
+  PluginConfigAutomationConfigureResult,
+  PluginConfigAutomationInspection,
+  PluginConfigAutomationNotice,
 } from '../../plugin-api/configuration/automation.ts';
 import type {
   PluginConfigMutationLookup,
@@ -38,6 +36,7 @@ import { isIdentifier } from '../../plugin-api/workers/argument-primitives/primi
 import { event, request } from './channel.ts';
 import { having, list, oneOf, optional, parsedLater, record, text, wholeNumber } from './checks.ts';
 import { pluginPrincipal, type PluginPrincipal } from './principal.ts';
+import { configAutomationNotice, configProtectedOpen } from './received.ts';
 
 const documentId = having(text(), isPluginConfigProtectedDocumentIdentity, 'must name a protected document');
 const revision = wholeNumber({ min: 0 });
@@ -68,12 +67,12 @@ export const pluginConfigChannels = {
     (documentId: string, expectedRevision: number) => PluginConfigProtectedCloseResult
   >('core:config-target-protected-close', [documentId, revision], ofWindow),
   onPluginConfigProtectedOpen: event<PluginConfigProtectedOpenPayload>('core:config-target-protected-open', {
-    filter: (payload) => (isPluginConfigProtectedOpenPayload(payload) ? payload : null),
+    filter: configProtectedOpen,
   }),
 
   /** Nobody was asked, so the window tells what was done. */
   onPluginConfigAutomationNotice: event<PluginConfigAutomationNotice>('core:config-target-automation-notice', {
-    filter: (payload) => (isPluginConfigAutomationNotice(payload) ? payload : null),
+    filter: configAutomationNotice,
   }),
 
   configRecoveryList: request<() => readonly PluginConfigRecoveryTombstone[]>(

@@ -74,6 +74,7 @@ const sidecarCall = [id, text({ max: 256 }), passing(isSidecarRequest, 'a sideca
 const localId = passing(isNativeLocalId, 'a declared id');
 const operation = [localId, localId, passing(isNativeParameters, 'a record of parameters')] as const;
 const runOptions = given(isNativeRunOptions, 'the options of a run');
+const startOptions = given(isNativeStartOptions, 'the options of a process');
 /** What ends something must work also when the window has just left its project. */
 const ending = { binding: 'window' } as const;
 
@@ -171,7 +172,7 @@ export const pluginNativeChannels = {
   nativeCancel: request<(runId: string, principal: PluginPrincipal) => void>('native:cancel', [id, principal], ending),
   nativeStart: request<NativeCall<NativeStartOptions, [receiptId?: string], NativeStartAnswer>>('native:start', [
     ...operation,
-    given(isNativeStartOptions, 'the options of a process'),
+    startOptions,
     principal,
     optional(id),
   ]),
@@ -197,8 +198,8 @@ export const pluginNativeChannels = {
   ),
   /** The token is the `launch` of one `ptyCreate` with the same principal. */
   nativePrepareTerminal: request<
-    NativeCall<NativeRunOptions, [], { readonly runToken: string; readonly backgroundOnClose: boolean }>
-  >('native:prepare-terminal', [...operation, runOptions, principal]),
+    NativeCall<NativeStartOptions, [], { readonly runToken: string; readonly backgroundOnClose: boolean }>
+  >('native:prepare-terminal', [...operation, startOptions, principal]),
 };
 
 export interface TextStreamProgress {

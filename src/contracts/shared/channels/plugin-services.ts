@@ -1,7 +1,4 @@
-import {
-  isPluginServiceControlRequest,
-  type PluginServiceControlRequest,
-} from '../../plugin-api/services/control-requests.ts';
+import type { PluginServiceControlRequest } from '../../plugin-api/services/control-requests.ts';
 import {
   isPluginServiceControlIdentity,
   isPluginServiceControlResponse,
@@ -10,10 +7,7 @@ import {
   type PluginServiceControlResponse,
   type PluginSubscriptionSourcePacket,
 } from '../../plugin-api/services/control.ts';
-import {
-  isPluginSubscriptionSourceRequest,
-  type PluginSubscriptionSourceRequest,
-} from '../../plugin-api/services/subscription-sources.ts';
+import type { PluginSubscriptionSourceRequest } from '../../plugin-api/services/subscription-sources.ts';
 import { isPluginOpaqueRef, type PluginRef } from '../../plugin-api/contracts/refs.ts';
 import {
   isPluginServiceRefLifetime,
@@ -27,6 +21,7 @@ import type { Test } from '../../plugin-api/workers/argument-primitives/shapes.t
 import { event, oneWay, request } from './channel.ts';
 import { having, optional, parsedLater, type Check } from './checks.ts';
 import { pluginPrincipal, type PluginPrincipal } from './principal.ts';
+import { serviceControl, subscriptionSource } from './received.ts';
 
 const passing = <Value>(test: Test<Value>, fault: string): Check<Value> => having(parsedLater<Value>(), test, fault);
 
@@ -36,7 +31,7 @@ export const PLUGIN_SERVICE_CONTROL_CHANNEL = 'plugins:service-control';
 /** What the host needs of a window for a service call between plugins. */
 export const pluginServiceControlChannels = {
   onPluginServiceControl: event<PluginServiceControlRequest>(PLUGIN_SERVICE_CONTROL_CHANNEL, {
-    filter: (payload) => (isPluginServiceControlRequest(payload) ? payload : null),
+    filter: serviceControl,
   }),
   /** Every request but "release" is answered once. */
   pluginServiceControlAnswer: oneWay<(response: PluginServiceControlResponse) => void>(
@@ -91,7 +86,7 @@ export const pluginServiceRefChannels = {
 /** The events of a window that plugins follow. The host decides which of them a plugin gets. */
 export const pluginSubscriptionSourceChannels = {
   onPluginSubscriptionSource: event<PluginSubscriptionSourceRequest>('plugins:subscription-source', {
-    filter: (payload) => (isPluginSubscriptionSourceRequest(payload) ? payload : null),
+    filter: subscriptionSource,
   }),
   pluginSubscriptionSourceEvent: oneWay<(packet: PluginSubscriptionSourcePacket) => void>(
     'plugins:subscription-source-event',

@@ -17,10 +17,9 @@ import {
   type PluginSecretWritten as Written,
 } from '../../plugin-api/secrets/changes.ts';
 import { isPluginSecretDraftIngress, type PluginSecretDraftIngress } from '../../plugin-api/secrets/drafts.ts';
-import {
-  isPluginSecretDraftProjection,
-  type PluginSecretDraftProjection,
-  type PluginStorageSettingsProjection,
+import type {
+  PluginSecretDraftProjection,
+  PluginStorageSettingsProjection,
 } from '../../plugin-api/secrets/projections.ts';
 import { isSecretRef, type CapturedSecretRef, type SecretRef } from '../../plugin-api/secrets/refs.ts';
 import {
@@ -31,6 +30,7 @@ import {
 import { event, request } from './channel.ts';
 import { list, oneOf, optional, parsedLater, proved, text } from './checks.ts';
 import { pluginPrincipal as principal, type PluginPrincipal as Principal } from './principal.ts';
+import { secretDraft } from './received.ts';
 
 const handle = proved(isPluginRefHandle, 'a handle');
 const ref = proved(isPluginOpaqueRef, 'a ref');
@@ -168,7 +168,7 @@ export const pluginStorageSessionChannels = {
     (principal: Principal, generation: string, update: PluginSecretDraftIngress) => void
   >('plugin-secrets:draft-ingress', [principal, name, proved(isPluginSecretDraftIngress, 'a draft update')]),
   onPluginSecretDraftState: event<PluginSecretDraftProjection>('plugin-secrets:draft-state', {
-    filter: (payload) => (isPluginSecretDraftProjection(payload) ? payload : null),
+    filter: secretDraft,
   }),
   onPluginStorageSettings: event<PluginStorageSettingsProjection>('plugin-storage:settings'),
 };

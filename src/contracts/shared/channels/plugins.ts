@@ -1,10 +1,8 @@
 import {
-  isPluginCatalogueProgress,
   isPluginCatalogueRequestId,
   type PluginCatalogueProgress,
 } from '../../plugin-api/activation/catalogue-progress.ts';
 import type { PluginRuntimeEntry, PluginRuntimePlan } from '../../plugin-api/activation/runtime-plan.ts';
-import { parseTrustedHostActionCatalogue } from '../../plugin-api/agents/host-action-catalogue.ts';
 import {
   AGENT_TASK_PROFILE_ROLES,
   type AgentTaskAccessReview,
@@ -44,6 +42,7 @@ import {
   wholeNumber,
 } from './checks.ts';
 import { pluginPrincipal, type PluginPrincipal } from './principal.ts';
+import { catalogueProgress, checkHostActions } from './received.ts';
 
 export const PLUGIN_CATALOGUE_PROGRESS_CHANNEL = 'plugins:catalogue-progress';
 
@@ -72,9 +71,7 @@ export const pluginListingChannels = {
   pluginsList: request<() => readonly PluginPackageEntry[]>('plugins:list', []),
   /** The text of the catalogue, or null when there is none for this window. */
   pluginsHostActions: request<() => string | null>('plugins:host-actions', [], {
-    checkAnswer(answer) {
-      if (answer !== null) parseTrustedHostActionCatalogue(answer);
-    },
+    checkAnswer: checkHostActions,
   }),
   /** Issues the principals, and revokes those of plugins that no longer run. With an id, progress events come. */
   pluginsRuntimeList: request<(requestId?: string) => readonly PluginRuntimeEntry[]>(
@@ -88,7 +85,7 @@ export const pluginListingChannels = {
     asGiven,
   ),
   onPluginCatalogueProgress: event<PluginCatalogueProgress>(PLUGIN_CATALOGUE_PROGRESS_CHANNEL, {
-    filter: (payload) => (isPluginCatalogueProgress(payload) ? payload : null),
+    filter: catalogueProgress,
   }),
 };
 

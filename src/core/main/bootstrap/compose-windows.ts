@@ -8,11 +8,12 @@ import { themeCssVars } from '#core/shared/themes/css-variables.ts';
 import type { Theme } from '#core/shared/themes/theme.ts';
 import { VersionedDocumentStore } from '../filesystem/durable/versioned-document-store.ts';
 import type { SettingsStore } from '../settings/settings-store.ts';
+import { rememberFirstColour } from '../windows/first-window.ts';
 import { MAX_WINDOW_STATE_BYTES } from '../windows/limits.ts';
 import { createOutsideNavigation, displayHost } from '../windows/navigation.ts';
 import type { WorkbenchWindowRegistry } from '../windows/registry.ts';
 import { createWorkbenchWindow } from '../windows/workbench-window.ts';
-import { windowStateSchema, WindowStateStore } from '../windows/window-state.ts';
+import { WINDOW_STATE_FILE, windowStateSchema, WindowStateStore } from '../windows/window-state.ts';
 import type { MainStartupMetrics } from './startup-metrics.ts';
 import type { WindowLifecycles } from './window-lifecycles.ts';
 
@@ -50,7 +51,7 @@ export function composeWindows(ports: WindowCompositionPorts): (folder: string |
   const { shell, built, settings, registry, lifecycles, metrics, automation } = ports;
   const store = new WindowStateStore(
     new VersionedDocumentStore({
-      file: path.join(ports.userDataDirectory, 'window-state.json'),
+      file: path.join(ports.userDataDirectory, WINDOW_STATE_FILE),
       maxBytes: MAX_WINDOW_STATE_BYTES,
       schema: windowStateSchema,
       setsDamagedAside: true,
@@ -73,8 +74,10 @@ export function composeWindows(ports: WindowCompositionPorts): (folder: string |
     return answer === 0;
   };
 
-  return (folder) =>
-    createWorkbenchWindow({
+  return (folder) => {
+    const background = firstColour(settings);
+    rememberFirstColour(ports.userDataDirectory, background);
+    return createWorkbenchWindow({
       shell,
       pageUrl: pathToFileURL(path.join(built, 'page/index.html')).href,
       page: {
@@ -86,7 +89,7 @@ export function composeWindows(ports: WindowCompositionPorts): (folder: string |
           automation,
         }),
       },
-      background: firstColour(settings),
+      background,
       store,
       registry,
       folder,
@@ -104,4 +107,5 @@ export function composeWindows(ports: WindowCompositionPorts): (folder: string |
         ports.onPageConsole(level, text);
       },
     });
+  };
 }

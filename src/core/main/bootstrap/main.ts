@@ -1,7 +1,9 @@
 import path from 'node:path';
 import { isAutomationRun } from '#contracts/shared/channels/bridge-arguments.ts';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
+import type { Shell } from '#contracts/shared/shell/index.ts';
 import { startShell } from '#shell/index.ts';
+import { guessFirstWindow } from '../windows/first-window.ts';
 import { BUILD_FACTS, PRODUCT_VERSION } from '../platform/build-facts.ts';
 import { automationPath } from './automation-run.ts';
 import { outliveOutputReaders } from './closed-output.ts';
@@ -22,7 +24,7 @@ export async function startMainApplication(built: string, composeProduct: () => 
 
   outliveOutputReaders();
   const metrics = new MainStartupMetrics();
-  const shell = startShell({
+  const shell: Shell = startShell({
     name: 'Vorn',
     version: PRODUCT_VERSION,
     packaged: BUILD_FACTS.packaged || packagedResources !== undefined,
@@ -32,6 +34,7 @@ export async function startMainApplication(built: string, composeProduct: () => 
     styleSheet: path.join(built, 'page/workbench.css'),
     icon: path.join(built, 'page/icon.svg'),
     browser: process.env['VORN_BROWSER'],
+    firstWindow: () => guessFirstWindow(shell),
     automation,
     exit: (status) => process.exit(status),
   });

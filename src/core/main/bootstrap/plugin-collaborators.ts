@@ -70,7 +70,8 @@ export interface PluginCollaborators
   resolveLeaseForSidecar(ownerId: string, installationId: string, lease: unknown, binding: unknown): unknown;
   /** Draining the leased package must stop this process. */
   recordPackageUser(leased: unknown, user: { page: Page; pluginId: string; processId: string }): void;
-  markTunnelClosureUnknown(pluginId: string, operationId: string): void;
+  /** `stopAgain` answers whether the tunnel is closed by now. */
+  markTunnelClosureUnknown(pluginId: string, operationId: string, stopAgain?: () => Promise<boolean>): void;
 
   /** The project of an assistant's debug task; throws where the window may not set or clear breakpoints for it. */
   readonly debugTaskOwner: NonNullable<DebugCollaborators['taskOwner']>;

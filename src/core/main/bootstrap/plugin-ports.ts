@@ -99,8 +99,13 @@ export function onProjectActivated(host: Host<'contexts' | 'reportFailure'>, own
   if (page !== null) plugins.reconcileAutomations(page);
 }
 
-export function reportClosureUnknown(host: Host<'reportFailure'>, pluginId: string, operationId: string): void {
-  host.plugins.markTunnelClosureUnknown(pluginId, operationId);
+export function reportClosureUnknown(
+  host: Host<'reportFailure'>,
+  pluginId: string,
+  operationId: string,
+  stopAgain?: () => Promise<boolean>,
+): void {
+  host.plugins.markTunnelClosureUnknown(pluginId, operationId, stopAgain);
   host.reportFailure({
     ownerId: `main:plugins:${pluginId}`,
     operationId: 'plugin.tunnel.stop',

@@ -1,5 +1,13 @@
-import type { Rect, ShellWindow } from '#contracts/shared/shell/index.ts';
-import { MAX_ABSOLUTE_COORDINATE, MAX_WINDOW_DIMENSION, MIN_WINDOW_SIZE, WINDOW_STATE_DELAY_MS } from './limits.ts';
+import type { Rect, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
+import {
+  DEFAULT_WINDOW_SIZE,
+  MAX_ABSOLUTE_COORDINATE,
+  MAX_WINDOW_DIMENSION,
+  MIN_WINDOW_SIZE,
+  WINDOW_STATE_DELAY_MS,
+} from './limits.ts';
+
+export const WINDOW_STATE_FILE = 'window-state.json';
 
 /** Where a window was when it was last seen. */
 export interface WindowState {
@@ -129,4 +137,14 @@ export function fitIntoWorkArea(bounds: Rect, area: Rect): Rect {
     width,
     height,
   };
+}
+
+export function defaultBounds(shell: Pick<Shell, 'workArea'>): Rect {
+  const area = shell.workArea({ x: 0, y: 0, ...DEFAULT_WINDOW_SIZE });
+  const centred = {
+    x: area.x + Math.round((area.width - DEFAULT_WINDOW_SIZE.width) / 2),
+    y: area.y + Math.round((area.height - DEFAULT_WINDOW_SIZE.height) / 2),
+    ...DEFAULT_WINDOW_SIZE,
+  };
+  return fitIntoWorkArea(centred, area);
 }

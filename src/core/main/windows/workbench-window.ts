@@ -1,17 +1,16 @@
-import type {
-  ConsoleLevel,
-  KeyInput,
-  PagePreferences,
-  Rect,
-  Shell,
-  ShellWindow,
-} from '#contracts/shared/shell/index.ts';
+import type { ConsoleLevel, KeyInput, PagePreferences, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import { RUNNING_TERMINAL } from '#contracts/shared/terminal/running-terminal.ts';
-import { DEFAULT_WINDOW_SIZE, MIN_WINDOW_SIZE } from './limits.ts';
+import { MIN_WINDOW_SIZE } from './limits.ts';
 import { LOCKED_KEYS } from './locked-keys.ts';
 import { installNavigationGuards } from './navigation.ts';
 import type { WorkbenchWindowRegistry } from './registry.ts';
-import { fitIntoWorkArea, type WindowState, type WindowStateStore, WindowStateTracker } from './window-state.ts';
+import {
+  defaultBounds,
+  fitIntoWorkArea,
+  type WindowState,
+  type WindowStateStore,
+  WindowStateTracker,
+} from './window-state.ts';
 
 /** Decides a window's closes; made anew for every window. */
 export interface WindowLifecycle {
@@ -52,16 +51,6 @@ function savedPlace(ports: WorkbenchWindowPorts): WindowState | null {
     console.error('[window-state] failed to restore window geometry:', error);
     return null;
   }
-}
-
-function defaultBounds(shell: WorkbenchWindowPorts['shell']): Rect {
-  const area = shell.workArea({ x: 0, y: 0, ...DEFAULT_WINDOW_SIZE });
-  const centred = {
-    x: area.x + Math.round((area.width - DEFAULT_WINDOW_SIZE.width) / 2),
-    y: area.y + Math.round((area.height - DEFAULT_WINDOW_SIZE.height) / 2),
-    ...DEFAULT_WINDOW_SIZE,
-  };
-  return fitIntoWorkArea(centred, area);
 }
 
 /**

@@ -58,7 +58,7 @@ export class App {
       restoreSession: (preparePlugins) => session.restore(preparePlugins),
       sessionRestoreFailed: reportFailure('session restore'),
       pluginStartFailed: reportFailure('plugin start'),
-      pluginsPrepared: () => {},
+      pluginsPrepared: () => pluginHostSlot.current?.startup.ended?.(),
       sessionFinished() {
         runtime.refresh();
         startupMetrics.reach('session');

@@ -19,7 +19,7 @@ export interface WindowPluginHost extends PluginSettingsHost, MarkdownPluginHost
   activateServiceProviders(ids: readonly string[]): Promise<void>;
   /** For the workbench's own assistants. Undefined in a window without plugins, which may change with every package. */
   coreIdeTaskPorts(): CoreIdeTaskPorts | undefined;
-  /** Told whenever what `coreIdeTaskPorts` answers, or what its ports offer, may have changed. */
+  /** Told whenever what `coreIdeTaskPorts` answers, what its ports offer, or who serves the application may be others. */
   onAgentsChanged(listener: () => void): () => void;
   /** The plugin host itself, once there is a package and its code has come. */
   loaded(): PluginHost | undefined;

@@ -17,6 +17,12 @@ export function extensionOf(filePath: string): string {
   return dot > 0 ? name.slice(dot + 1).toLowerCase() : '';
 }
 
+/** Whether the file is known as text or code by its extension, or by having none. */
+export function isCommonText(filePath: string): boolean {
+  const extension = extensionOf(filePath);
+  return extension === '' || LANGUAGE_BY_EXTENSION.has(extension);
+}
+
 /**
  * The language id that servers are told for a file: the configured one, else the standard one, else
  * its extension. Null for a file without an extension.

@@ -126,6 +126,7 @@ export const ai = {
     failure: { en: 'Test failures', ru: 'Ошибки тестов' },
     owner: { en: 'Owners', ru: 'Владельцы' },
     review: { en: 'Review findings', ru: 'Замечания проверки' },
+    decision: { en: 'Decision', ru: 'Решение' },
     churn: { en: 'Recent changes, days ago', ru: 'Недавние изменения, дней назад' },
     covered: { en: 'Reached by tests', ru: 'Выполняется тестами' },
     uncovered: { en: 'Not reached by tests', ru: 'Не выполняется тестами' },

@@ -71,6 +71,10 @@ export class ContentIndexStore {
     } catch (error) {
       if (error instanceof AggregateError) throw error;
       checkContent(current);
+      // A writer put a new index in its place between the opening of the old one and the look at its name.
+      if (errorCode(error) === 'ESTALE' && Date.now() < operation.deadlineAt) {
+        return await this.readAsync(current, operation, taskIds);
+      }
       return this.#unread(error);
     }
   }

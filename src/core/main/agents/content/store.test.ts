@@ -206,3 +206,20 @@ test('two processes never lose each other’s content', async () => {
     },
   });
 });
+
+test('a read sees the index whole while others replace it', async () => {
+  const { store } = testContent();
+  const kept = await stage(store, 'one', 'kept');
+  let isWriting = true;
+  const write = async (): Promise<void> => {
+    for (let index = 0; index < 60; index += 1) await stage(store, 'two', `text ${index}`);
+    isWriting = false;
+  };
+  const read = async (): Promise<void> => {
+    while (isWriting) {
+      const [bytes] = await store.readManyAsync('one', [{ blobId: kept.blobId }], current);
+      expect(String(bytes)).toBe('kept');
+    }
+  };
+  await Promise.all([write(), ...Array.from({ length: 8 }, read)]);
+});

@@ -192,6 +192,11 @@ export interface InteractiveJoin extends ProcessJoin {
   stopAndJoin(): Promise<void>;
 }
 
+export interface LeaseSession {
+  readonly cwd: string;
+  readonly processJoin: InteractiveJoin;
+}
+
 export interface RedeemedLeaseLaunch {
   readonly command: string;
   readonly args: readonly string[];
@@ -267,6 +272,8 @@ export interface AgentWorkspaceLeases {
   openInteractive(leaseId: string, launch: LeaseTerminalLaunch): Answer<{ readonly runToken: string }>;
   consumeRunToken(runToken: string, expectedLeaseId?: string): Promise<RedeemedLeaseLaunch | null>;
   ownsRunToken(runToken: string): boolean;
+  /** For a program that the host itself has made ready: its terminal must follow the join, or tell it of the failure. */
+  openSession(owner: LeaseOwner, leaseId: string): Answer<LeaseSession>;
   /** For host code alone: no plugin may see the directory. */
   runtimeDirectory(owner: LeaseOwner, leaseId: string): Answer<{ readonly directory: string }>;
 

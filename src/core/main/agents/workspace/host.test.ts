@@ -239,6 +239,25 @@ test("a terminal starts once with its token, and ends before the lease's copy is
   expect(await host.consumeRunToken(pending)).toBeNull();
 });
 
+test('a scan ends the program of a signed launch, and waits for none that was never started', async () => {
+  const leases = new TestLeases(FILES);
+  const { host } = leases;
+  const { leaseId } = await leases.open();
+  const [dropped, started] = [
+    valueOf(await host.openSession(OWNER, leaseId)),
+    valueOf(await host.openSession(OWNER, leaseId)),
+  ];
+  expect(started.cwd).toContain('workspace');
+  dropped.processJoin.spawnFailed(new Error('nobody redeemed it'));
+  const stop = vi.fn(() => void started.processJoin.disposed?.());
+  started.processJoin.beforeSpawn?.(stop);
+  started.processJoin.backendStarted?.();
+  valueOf(await host.scan(OWNER, leaseId));
+  expect(stop).toHaveBeenCalledOnce();
+  expect(await host.openSession(OWNER, leaseId)).toMatchObject({ ok: false });
+  expect(await host.openSession({ ...OWNER, installationId: 'other' }, leaseId)).toMatchObject({ ok: false });
+});
+
 test.each([
   [{ more: 1 }, 'the request carries an unknown field'],
   [{ baseRevision: 'git:abc' }, 'the base revision is not a full commit id'],

@@ -183,6 +183,7 @@ export class AgentWorkspaceLeaseHost implements AgentWorkspaceLeases {
   readonly openInteractive: Operation<'openInteractive'> = (...given) => this.#runs.openInteractive(...given);
   readonly consumeRunToken: Operation<'consumeRunToken'> = (...given) => this.#runs.consumeRunToken(...given);
   readonly ownsRunToken: Operation<'ownsRunToken'> = (runToken) => this.#runs.ownsRunToken(runToken);
+  readonly openSession: Operation<'openSession'> = (...given) => this.#runs.openSession(...given);
   readonly runtimeDirectory: Operation<'runtimeDirectory'> = (...given) => this.#runs.runtimeDirectory(...given);
 
   readonly assertSessionLease: Operation<'assertSessionLease'> = (...given) =>

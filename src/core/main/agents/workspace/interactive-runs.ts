@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import type { LeaseAnswer, LeaseTerminalLaunch } from '#contracts/shared/ai-tasks/leases.ts';
 import { GENERATION_GONE, leaseFailure, leaseSuccess, NO_SUCH_LEASE, wrongState } from './answers.ts';
-import type { InteractiveJoin, LeaseOwner, LeaseRecord, RedeemedLeaseLaunch } from './contract.ts';
+import type { InteractiveJoin, LeaseOwner, LeaseRecord, LeaseSession, RedeemedLeaseLaunch } from './contract.ts';
 import type { LeaseCore } from './core.ts';
 import { leaseDirectory, type LeaseDirectory } from './lease-files.ts';
 import { AGENT_WORKSPACE_LEASE_LIMITS } from './limits.ts';
@@ -93,22 +93,16 @@ export class LeaseInteractiveRuns {
     if (expectedLeaseId !== undefined && expectedLeaseId !== leaseId) return null;
     await this.#ports.load();
     if (!this.#ports.get(leaseId)) return null;
-    const answer = await this.#ports.serial(leaseId, async (record) => {
-      if (runRefusal(record, '')) return leaseSuccess(null);
-      const directory = await this.#directoryOf(record, spec.relativeCwd);
-      if (!directory.ok) return leaseSuccess(null);
-      const processJoin = this.registerInteractiveSession(record);
-      try {
-        if (record.state === 'ready') await this.#ports.write(record, { state: 'running' });
-      } catch (error) {
-        processJoin.spawnFailed(error);
-        throw error;
-      }
-      const { command, args, env } = spec;
-      const launch = { command, args: [...args], cwd: directory.cwd, processJoin, ...(env && { env: { ...env } }) };
-      return leaseSuccess(Object.freeze(launch));
-    });
-    return answer.ok ? answer.value : null;
+    const session = await this.#ports.serial(leaseId, (record) => this.#begin(record, spec.relativeCwd));
+    if (!session.ok) return null;
+    const { command, args, env } = spec;
+    return Object.freeze({ command, args: [...args], ...session.value, ...(env && { env: { ...env } }) });
+  }
+
+  async openSession(owner: LeaseOwner, leaseId: string): Promise<LeaseAnswer<LeaseSession>> {
+    await this.#ports.load();
+    if (!this.#ports.owned(owner, leaseId)) return NO_SUCH_LEASE;
+    return await this.#ports.serial(leaseId, (record) => this.#begin(record));
   }
 
   ownsRunToken(runToken: string): boolean {
@@ -146,6 +140,21 @@ export class LeaseInteractiveRuns {
 
   isRunning(leaseId: string): boolean {
     return this.#sessions.has(leaseId);
+  }
+
+  async #begin(record: LeaseRecord, relativeCwd?: string): Promise<LeaseAnswer<LeaseSession>> {
+    const refusal = runRefusal(record, 'opens an interactive run');
+    if (refusal) return refusal;
+    const directory = await this.#directoryOf(record, relativeCwd);
+    if (!directory.ok) return leaseFailure(directory.code, directory.detail);
+    const processJoin = this.registerInteractiveSession(record);
+    try {
+      if (record.state === 'ready') await this.#ports.write(record, { state: 'running' });
+    } catch (error) {
+      processJoin.spawnFailed(error);
+      throw error;
+    }
+    return leaseSuccess({ cwd: directory.cwd, processJoin });
   }
 
   async #directoryOf(record: LeaseRecord, relativeCwd?: string): Promise<LeaseDirectory> {

@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { containmentBackendFor } from '../../agents/containment/backends/backend.ts';
 import { createContainmentProbes } from '../../agents/containment/backends/probes.ts';
+import type { CapacityStore } from '../../agents/containment/capacity/held.ts';
 import { AgentWorkspaceSharedCapacity } from '../../agents/containment/capacity/shared-capacity.ts';
 import { PLUGIN_CONTAINMENT_POLICY } from '../../agents/containment/launch/policy.ts';
 import { createContainedAgentComposition } from '../../agents/containment/route/composition.ts';
@@ -31,13 +32,18 @@ export function agentContainmentStore(userDataDirectory: string): string {
   return path.join(userDataDirectory, 'agent-containment');
 }
 
+/** All that holds copies of projects for agents. */
+export function agentCapacityStores(userDataDirectory: string): readonly CapacityStore[] {
+  return [
+    { root: agentWorkspaceStore(userDataDirectory), records: 'leases' },
+    { root: agentContainmentStore(userDataDirectory), records: 'attempts' },
+  ];
+}
+
 export function composeAgentContainment(host: PluginHostServices): AgentContainment {
   const { manager, person, processes, userDataDirectory } = host;
   const root = agentContainmentStore(userDataDirectory);
-  const sharedCapacity = new AgentWorkspaceSharedCapacity([
-    { root: agentWorkspaceStore(userDataDirectory), records: 'leases' },
-    { root, records: 'attempts' },
-  ]);
+  const sharedCapacity = new AgentWorkspaceSharedCapacity(agentCapacityStores(userDataDirectory));
   const findGit = (): string | null => {
     const searchPath = person.user.pathWithUserToolDirectories(person.variables['PATH']);
     return findExecutableSync('git', { cwd: path.parse(root).root, env: { PATH: searchPath } });

@@ -94,8 +94,7 @@ export function composeAgentLedgers(
     gatewayAttempts: async () => (await serviceProcesses.load()).services.gatewayAttempts,
   });
   let commitImages: CommitImageSource = async (_group, paths) => paths.map(() => null);
-  const agentLedgerOwners = (): readonly string[] =>
-    manager.executablePluginIds().filter((id) => manager.agentLedgerOwnerAdmitted(id));
+  const agentLedgerOwners = (): readonly string[] => manager.agentLedgerOwners();
   const attributeGitCommit = createGitAttributionRootPorts({
     ledgers,
     contexts,

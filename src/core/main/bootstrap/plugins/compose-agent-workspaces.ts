@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
+import type { LeaseAnswer } from '#contracts/shared/ai-tasks/leases.ts';
 import type { Call } from '#contracts/shared/channels/host.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { AgentWorkspaceSharedCapacity } from '../../agents/containment/capacity/shared-capacity.ts';
@@ -131,11 +132,17 @@ export function composeAgentWorkspaces(
     openLeaseTerminal: (...request) => terminals.open(...request),
   });
   const stopTerminals = host.terminalLaunches.register((request) => terminals.redeem(request));
-  hooks.verifyLease = async ({ ownerId, pluginId, installationId }, ref) => {
-    const owner = { pluginId, installationId };
-    const answer = await leases.verificationCopy(owner, refs.leaseOf({ ownerId, ...owner }, ref));
+  const valueOf = <Value>(answer: LeaseAnswer<Value>): Value => {
     if (!answer.ok) throw new PluginNativeRunError(answer.code, answer.detail);
     return answer.value;
+  };
+  hooks.verifyLease = async ({ ownerId, pluginId, installationId }, ref) => {
+    const owner = { pluginId, installationId };
+    return valueOf(await leases.verificationCopy(owner, refs.leaseOf({ ownerId, ...owner }, ref)));
+  };
+  hooks.openLeaseSession = async ({ ownerId, pluginId, installationId }, ref) => {
+    const owner = { pluginId, installationId };
+    return valueOf(await leases.openSession(owner, refs.leaseOf({ ownerId, ...owner }, ref)));
   };
 
   const recovery = leases.recover().catch((error: unknown) => {

@@ -151,6 +151,7 @@ export function composeNativeOperations(
     resolveRootCwd: (...place) => resolveRootCwd(rootPorts, ...place),
     attributeCommit: plugins.attributeGitCommit,
     verifyLease: (caller, lease) => hooks.verifyLease(caller, lease),
+    openLeaseSession: (caller, lease) => hooks.openLeaseSession(caller, lease),
     terminalLaunches: rights.terminalLaunches,
     nativeOutput: {
       bundled: (pluginId) => manager.isBuiltin(pluginId),

@@ -5,7 +5,7 @@ import type { SidecarResponse } from '#contracts/plugin-api/sidecars/answers.ts'
 import type { SidecarEndpoint } from '#contracts/plugin-api/sidecars/network-endpoints.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import type { VerifyLease } from '../../ipc/terminal/native-contract.ts';
+import type { OpenLeaseSession, VerifyLease } from '../../ipc/terminal/native-contract.ts';
 import type { PluginProcess } from '../../language-services/plugins/contract.ts';
 import { childEnd } from '../../platform/process/child-end.ts';
 import { spawnDirectly } from '../../platform/process/supervised-child.ts';
@@ -44,6 +44,7 @@ export interface PluginProcessHooks {
     | ((principal: PluginPrincipal, ownerId: string, handle: PluginRef) => Promise<SidecarEndpoint>)
     | undefined;
   verifyLease: VerifyLease;
+  openLeaseSession: OpenLeaseSession;
   /** Sees every answer of a sidecar to its plugin, and says what of it the plugin gets. */
   passSidecarAnswer: (call: AnsweredSidecarCall) => SidecarResponse;
 }
@@ -132,6 +133,7 @@ export function composeProcessRights(host: PluginHostServices): PluginProcessRig
       resolveEndpoint: undefined,
       passSidecarAnswer: ({ response }) => response,
       verifyLease: refusing('native_cwd_refused', 'this host runs no process in a lease'),
+      openLeaseSession: refusing('native_cwd_refused', 'this host opens no terminal in a lease'),
     },
     provides: {
       ...languageProcessPorts(host, locate),
@@ -141,7 +143,8 @@ export function composeProcessRights(host: PluginHostServices): PluginProcessRig
       },
       consumeSignedTerminalLaunch: (token, ownerId, pluginId) => terminalLaunches.consume(token, ownerId, pluginId),
       resolveTerminalSecret: (pluginId, { key, scope }) => resolveSecret(pluginId, key, scope),
-      markTunnelClosureUnknown: (pluginId) => void listeners.recordTunnelClosureUnknown(pluginId),
+      markTunnelClosureUnknown: (pluginId, _operationId, stopAgain) =>
+        void listeners.recordTunnelClosureUnknown(pluginId, stopAgain),
     },
     release: { nativeTerminalLaunches: ({ ownerId }) => terminalLaunches.forgetOwner(ownerId) },
     revoke: { terminals: ({ ownerId, pluginId }) => terminalLaunches.forgetOwner(ownerId, pluginId) },

@@ -96,6 +96,13 @@ export function composeRemoval(
       },
     },
   });
+  // Read from the disk: an earlier run can have left them, and agents' features may not be loaded.
+  manager.onUninstallWorkspaceGuard = async (_id, installationId) => {
+    const { agentCapacityStores } = await import('./compose-agent-containment.ts');
+    const { heldWorkspaces } = await import('../../agents/containment/capacity/held.ts');
+    const { recoveries } = await heldWorkspaces(agentCapacityStores(host.userDataDirectory));
+    return recoveries.some((pending) => pending.installationId === installationId);
+  };
   manager.usePorts({
     documentSlots: workspaces,
     settlePrivateListeners,

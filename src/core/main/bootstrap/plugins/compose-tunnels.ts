@@ -59,7 +59,7 @@ export function composeTunnels(
     onDispatchedEffect: (packageId) => plugins.onDispatchedEffect(packageId),
     windowFor: host.confirmations.windowFor,
     show: host.confirmations.show,
-    reportClosureUnknown: (packageId, operationId) => reportClosureUnknown(host, packageId, operationId),
+    reportClosureUnknown: (...closure) => reportClosureUnknown(host, ...closure),
     startService: (...start) => services.startTunnel(...start),
   });
   return {

@@ -20,7 +20,7 @@ export interface TunnelChannelPorts extends Omit<TunnelEffectPorts, 'pageOf'> {
   readonly authorize: (page: Page, principal: PluginPrincipal) => string;
   /** The same for what only watches or ends a tunnel. */
   readonly resolvePlugin: (page: Page, principal: PluginPrincipal) => string;
-  readonly reportClosureUnknown: (packageId: string, operationId: string) => void;
+  readonly reportClosureUnknown: (packageId: string, operationId: string, stopAgain: () => Promise<boolean>) => void;
   /** Passes a start on to the call that pays for it, which comes back by `startDelegated`. */
   readonly startService: PluginRootServices['startTunnel'];
 }
@@ -57,7 +57,8 @@ export function registerTunnelIpc(channels: ChannelRegistrar, ports: TunnelChann
         return false;
       }
     },
-    onClosureUnknown: ({ packageId }, { operationId }) => ports.reportClosureUnknown(packageId, operationId),
+    onClosureUnknown: ({ packageId }, { operationId }, stopAgain) =>
+      ports.reportClosureUnknown(packageId, operationId, stopAgain),
   });
 
   function principalSubject(page: Page, principal: PluginPrincipal, packageId: string): TunnelSubject {

@@ -40,6 +40,7 @@ export interface SignedTerminalLaunch {
   readonly cwd?: string;
   /** The native profile that governs it. */
   readonly profile?: string;
+  readonly processJoin?: ProcessJoin;
   /** Removes the private files that were written for it. */
   readonly release: () => Promise<void>;
 }

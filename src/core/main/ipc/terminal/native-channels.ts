@@ -12,7 +12,9 @@ import { PluginNativeRunError, type PreparedNativeOperation } from '../../plugin
 import { isSignedGitIndexCommit } from '../../plugin-host/runtime/native/launch/git-index-commit.ts';
 import { scrubRootedNativeResult } from '../../plugin-host/runtime/native/output/fold.ts';
 import { routeSignedNativeOutput, type SignedOutputContext } from '../../plugin-host/runtime/native/output/routing.ts';
+import type { NativeTerminalLaunch } from '../../plugin-host/runtime/native/runner.ts';
 import { dispatchNativeStartWithState, type NativeCaller } from '../../plugin-host/runtime/native/start-dispatch.ts';
+import type { ProcessJoin } from '../../terminal/pty/contract.ts';
 import { createPluginExecComposition } from './exec-composition.ts';
 import { leasedPlace, nativePlaceOf, resolveIssuedCaller, resolveNativeCaller } from './native-caller.ts';
 import type { NativeChannelPorts, TextStreamProducerPorts } from './native-contract.ts';
@@ -112,21 +114,38 @@ function registerRuns(channels: ChannelRegistrar, ports: NativeChannelPorts): vo
 
   channels.handle(rows.nativePrepareTerminal, ({ page }, toolId, operationId, params, given, principal) => {
     const caller = resolveNativeCaller(page, principal, ports);
-    const place = nativePlaceOf(ports, page, principal, caller, given ?? {});
+    const { bindings, lease } = given ?? {};
     return jobs.ownExec(page, caller.pluginId, undefined, async (signal) => {
-      const launch = await runner.prepareTerminalLaunch({
-        ...caller,
-        ...place,
-        toolId,
-        operationId,
-        params,
-        bindings: given?.bindings,
-        signal,
-      });
-      const runToken = ports.terminalLaunches.prepare(caller.ownerId, caller.pluginId, launch);
-      return { runToken, backgroundOnClose: launch.backgroundOnClose };
+      const leased = lease && (await ports.openLeaseSession(caller, lease));
+      try {
+        const place = leased
+          ? leasedPlace(leased.cwd, ports.homeDirectory)
+          : nativePlaceOf(ports, page, principal, caller, given ?? {});
+        const launch = await runner.prepareTerminalLaunch({
+          ...caller,
+          ...place,
+          toolId,
+          operationId,
+          params,
+          bindings,
+          signal,
+        });
+        const prepared = leased ? inLease(launch, leased.processJoin) : launch;
+        const runToken = ports.terminalLaunches.prepare(caller.ownerId, caller.pluginId, prepared);
+        return { runToken, backgroundOnClose: launch.backgroundOnClose };
+      } catch (error) {
+        leased?.processJoin.spawnFailed?.(error);
+        throw error;
+      }
     });
   });
+}
+
+/** A launch that nobody redeems must not keep the lease waiting for its program. */
+function inLease(launch: NativeTerminalLaunch, processJoin: ProcessJoin): NativeTerminalLaunch {
+  const release = (): Promise<void> =>
+    launch.release().finally(() => processJoin.spawnFailed?.(new Error('the launch was released')));
+  return { ...launch, processJoin, release };
 }
 
 function registerLongProcesses(channels: ChannelRegistrar, ports: NativeChannelPorts): void {

@@ -11,6 +11,7 @@ import type { SignedTerminalLaunches } from '../../plugin-host/runtime/native/la
 import type { PluginNativeProcesses } from '../../plugin-host/runtime/native/processes.ts';
 import type { PluginNativeOperationRunner } from '../../plugin-host/runtime/native/runner.ts';
 import type { NativeCaller } from '../../plugin-host/runtime/native/start-dispatch.ts';
+import type { ProcessJoin } from '../../terminal/pty/contract.ts';
 import type { TerminalPluginCollaborators } from './contract.ts';
 import type { ExecJobs } from './exec-jobs.ts';
 
@@ -34,6 +35,12 @@ export type VerifyLease = (
   caller: NativeCaller,
   lease: PluginRef,
 ) => Promise<{ readonly directory: string; release(): unknown }>;
+
+/** The leased workspace itself, for a program in a terminal whose life the lease follows. */
+export type OpenLeaseSession = (
+  caller: NativeCaller,
+  lease: PluginRef,
+) => Promise<{ readonly cwd: string; readonly processJoin: ProcessJoin }>;
 
 /**
  * Asked before the git provider commits the index: it answers what to call with the commit's success, if anything.
@@ -65,6 +72,7 @@ export interface NativeChannelPorts
     pluginId: string,
   ) => string;
   readonly verifyLease: VerifyLease;
+  readonly openLeaseSession: OpenLeaseSession;
   readonly attributeCommit: AttributeGitCommit;
   readonly homeDirectory: string;
   /** In which the tools' own configuration is found. */

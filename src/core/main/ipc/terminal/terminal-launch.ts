@@ -136,7 +136,8 @@ async function redeem(
     authorizedCwd,
     secretEnv,
   });
-  return { ...launch, cwd, signed: true, profile: signed.profile, releasePrivateFiles: signed.release };
+  const { profile, processJoin, release: releasePrivateFiles } = signed;
+  return { ...launch, cwd, signed: true, profile, releasePrivateFiles, ...(processJoin && { processJoin }) };
 }
 
 function profileProgram(

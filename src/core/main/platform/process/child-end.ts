@@ -4,6 +4,7 @@ import { GROUP_CHECK_MS, GROUP_WATCH_MS, PIPE_DRAIN_MS } from './limits.ts';
 import { hasEnded, ownsProcessGroup, posixProcessGroupExists } from './process-group.ts';
 import { killProcessTree } from './process-tree.ts';
 import type { SupervisedChild } from './supervised-child.ts';
+import { signalStrays, straysOf } from './strays.ts';
 import { rememberSurvivingProcess } from './surviving-processes.ts';
 
 export interface ChildEnd {
@@ -83,11 +84,20 @@ export interface TreeEnding {
 }
 
 /**
- * Ends a detached child with its whole group, also when only descendants are left. Answers whether all are gone;
- * what is not is tried again when the application ends.
+ * Ends a detached child with its whole group, also when only descendants are left, and the descendants that left the
+ * group. Answers whether the group is gone; what is not is tried again when the application ends.
  */
 export async function endProcessTree(child: SupervisedChild, ending: TreeEnding): Promise<boolean> {
   if (child.started) await child.started;
+  const strays = hasEnded(child) ? [] : await straysOf(child.pid);
+  try {
+    return await endProcessGroup(child, ending);
+  } finally {
+    await signalStrays(strays, 'SIGKILL');
+  }
+}
+
+async function endProcessGroup(child: SupervisedChild, ending: TreeEnding): Promise<boolean> {
   if (await isTreeGoneWithin(child, 0)) return true;
   if (ending.graceMs > 0 && !ending.hurry?.aborted) {
     await killProcessTree(child, 'SIGTERM');

@@ -52,3 +52,6 @@ export const PIPE_DRAIN_MS = 2000;
 
 /** A tool that can't tell its version in this time is not admitted. */
 export const TOOL_VERSION_TIMEOUT_MS = 10_000;
+
+/** Longest wait for the system's list of processes, where a program has to be asked for it. */
+export const PROCESS_TABLE_TIMEOUT_MS = 2000;

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { expect, test, vi } from 'vitest';
 import { failOnHostLeaks } from '#core/shared/lifecycle/testing/host.ts';
+import { endProcessTree } from './child-end.ts';
 import { ownsProcessGroup, posixProcessGroupExists, signalProcessGroup, watchProcessGroup } from './process-group.ts';
 import { killProcessTree, terminateProcessTree, terminateProcessTreeSettled } from './process-tree.ts';
 import { rememberSurvivingProcess, survivingProcesses, terminateSurvivingProcesses } from './surviving-processes.ts';
@@ -25,6 +26,16 @@ test('a tree outlives the soft end while a descendant ignores it, but not the fo
   expect(posixProcessGroupExists(child.pid)).toBe(true);
   await killProcessTree(child, 'SIGKILL');
   await expect.poll(() => posixProcessGroupExists(child.pid)).toBe(false);
+});
+
+test('a descendant that leads a group of its own ends with the tree', async () => {
+  const script = `setsid sh -c 'echo $$; sleep 1000 & wait' & wait`;
+  const child = spawn('/bin/sh', ['-c', script], { detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
+  const [first] = (await once(child.stdout, 'data')) as [Buffer];
+  const stray = Number(String(first));
+  expect(posixProcessGroupExists(stray)).toBe(true);
+  expect(await endProcessTree(child, { graceMs: 1000, confirmMs: 1000, label: 'shell' })).toBe(true);
+  await expect.poll(() => posixProcessGroupExists(stray)).toBe(false);
 });
 
 test('the id of a group that is empty is never signalled again', async () => {

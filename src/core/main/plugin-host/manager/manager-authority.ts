@@ -195,8 +195,9 @@ export class PluginManagerAuthority extends PluginManagerConsent {
     return this.ports.gatewayEndpoint(manifest, process.platform, setting);
   }
 
-  agentLedgerOwners(): unknown {
-    return this.ports.agents.ledgerOwners();
+  /** The plugins that may keep a ledger of their agents' tasks. */
+  agentLedgerOwners(): readonly string[] {
+    return this.executablePluginIds().filter((id) => this.agentLedgerOwnerAdmitted(id));
   }
 
   /** What runs agents in a sandbox, once that is there. */

@@ -101,10 +101,6 @@ export interface PluginConfigurationPorts {
   protectedDocuments(): unknown;
 }
 
-export interface PluginAgentPorts {
-  ledgerOwners(): unknown;
-}
-
 export interface PluginManagerPorts {
   readonly installs: PluginInstalls;
   /** Without one, drains are planned from the services that the manifests declare. */
@@ -135,7 +131,6 @@ export interface PluginManagerPorts {
     setting: (key: string) => unknown,
   ) => string | null;
   readonly configuration: PluginConfigurationPorts;
-  readonly agents: PluginAgentPorts;
   /** What this machine confines a program with, or null. */
   readonly containmentBackend: () => ContainmentBackend | null;
 }
@@ -187,9 +182,6 @@ export function defaultPluginManagerPorts(): PluginManagerPorts {
       driveAutomation() {},
       bindHostSources: refusing('config_target_unavailable'),
       protectedDocuments: () => null,
-    },
-    agents: {
-      ledgerOwners: () => null,
     },
     containmentBackend: () => null,
   };

@@ -142,7 +142,7 @@ test('an end that nobody could see is reported once, and stays until the plugin 
   const { tunnel } = await broker.start(SUBJECT, REQUEST);
   const stops = [broker.stop(SUBJECT, tunnel), broker.stop(SUBJECT, tunnel)];
   expect((await Promise.all(stops)).map(({ state }) => state)).toEqual(['closure-unknown', 'closure-unknown']);
-  expect(ports.onClosureUnknown).toHaveBeenCalledExactlyOnceWith(SUBJECT, operation);
+  expect(ports.onClosureUnknown).toHaveBeenCalledExactlyOnceWith(SUBJECT, operation, expect.any(Function));
   await clock.advance(TERMINAL_TUNNEL_MS * 2);
   broker.collect();
   expect(broker.snapshot(SUBJECT, tunnel).state).toBe('closure-unknown');

@@ -62,7 +62,8 @@ export interface TunnelBrokerPorts {
   ): Promise<void>;
   /** Whether the plugin still runs in its window, and may open tunnels. */
   isOwnerCurrent(subject: TunnelSubject): boolean;
-  onClosureUnknown?(subject: TunnelSubject, operation: TunnelOperation): void;
+  /** `stopAgain` tells the program once more to end, and answers whether it is closed now. */
+  onClosureUnknown?(subject: TunnelSubject, operation: TunnelOperation, stopAgain: () => Promise<boolean>): void;
 }
 
 export interface StartedTunnel {
@@ -347,7 +348,8 @@ export class PluginTunnelBroker {
     const outcome = await this.#endProgram(record);
     if (outcome === 'closed') return this.#publish(record, 'closed');
     try {
-      this.#ports.onClosureUnknown?.(record.subject, record.operation);
+      const stopAgain = async (): Promise<boolean> => (await this.#endProgram(record)) === 'closed';
+      this.#ports.onClosureUnknown?.(record.subject, record.operation, stopAgain);
     } catch (error) {
       console.error('[tunnels] an unknown end could not be reported:', error);
     }

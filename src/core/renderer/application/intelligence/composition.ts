@@ -102,6 +102,13 @@ export function createIdeIntelligenceComposition(ports: IntelligenceCompositionP
     if (knowledge === known) knowledge = null;
   }
 
+  /** What the layers' marks and the answers to "why" were made from, so that these can show it whole. */
+  let entries = { generation: -1, byId: new Map<string, SymbolCitation>() };
+  function remember(found: readonly SymbolCitation[]): void {
+    if (entries.generation !== generation()) entries = { generation: generation(), byId: new Map() };
+    for (const citation of found) entries.byId.set(citation.id, citation);
+  }
+
   async function citations(symbol: IntelligenceSymbol): Promise<readonly SymbolCitation[] | null> {
     const folder = rootOf(symbol.filePath);
     const file = folder && relativeOf(folder, symbol.filePath);
@@ -114,7 +121,10 @@ export function createIdeIntelligenceComposition(ports: IntelligenceCompositionP
     try {
       await (known.started ??= ports.activateProviders(prepared.providers));
       const answer = await host.ideKnowledgeCall(folder, prepared.session, 'symbol-knowledge', 'lookup', [query]);
-      return answer && (answer.value as readonly SymbolCitation[]);
+      if (!answer) return null;
+      const found = answer.value as readonly SymbolCitation[];
+      if (known.generation === generation()) remember(found);
+      return found;
     } catch (error) {
       // Its provider may have ended, and another begun.
       forget(known);
@@ -229,6 +239,17 @@ export function createIdeIntelligenceComposition(ports: IntelligenceCompositionP
       ports.openCoreView(`${commit.slice(0, 8)} · ${baseName(file)}`, (pane) =>
         pane.append(element('pre', { class: 'commit-content', tabindex: 0 }, content)),
       );
+    },
+
+    async openKnowledge(id) {
+      const entry = entries.generation === generation() ? entries.byId.get(id) : undefined;
+      if (!entry) throw new Error(t('ai.intelligence.unavailable'));
+      const { kind, title, text } = entry;
+      ports.openCoreView(title || t(`ai.intelligence.${kind}`), (pane) => {
+        pane.classList.add('run-assistant');
+        const label = element('p', { class: 'v-hint' }, t(`ai.intelligence.${kind}`));
+        pane.append(element('h2', {}, title), label, element('p', {}, text));
+      });
     },
 
     supported: (command) => assistants.supported(command),

@@ -54,6 +54,8 @@ export interface IntelligencePorts {
   /** Symbols by their names. */
   readonly named: (query: string) => Promise<readonly IntelligenceSymbol[]>;
   readonly openCommit: (commit: string, file: string) => Promise<void>;
+  /** Shows an entry of the team's knowledge that was cited before. */
+  readonly openKnowledge: (id: string) => Promise<void>;
   readonly supported: (command: IdeAssistantCommand) => boolean;
   readonly action: (
     command: IdeAssistantCommand,

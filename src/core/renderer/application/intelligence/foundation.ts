@@ -83,7 +83,6 @@ export class AppIdeIntelligenceFoundation {
     const openSource = (source: FactSource): Promise<void> => this.openSource(source);
     this.runPresentation = createIntelligenceRunPresentation(ports, this.run, () => this.disposed, openSource);
     this.peek = new WhyPeek({
-      canOpen: ({ kind }) => kind !== 'knowledge',
       open: (source) => background('open why source', () => openSource(source)),
     });
     this.reviews = new ReviewFindings({
@@ -242,7 +241,12 @@ export class AppIdeIntelligenceFoundation {
   openSource(source: FactSource): Promise<void> {
     const { openFile, openTask, engine } = this.ports;
     return openIntelligenceSource(
-      { openFile, openTask, openCommit: (commit, file) => engine.openCommit(commit, file) },
+      {
+        openFile,
+        openTask,
+        openCommit: (commit, file) => engine.openCommit(commit, file),
+        openKnowledge: (id) => engine.openKnowledge(id),
+      },
       source,
     );
   }

@@ -1,6 +1,9 @@
-import { expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import { createIdeIntelligenceComposition, type IntelligenceCompositionPorts } from './composition.ts';
 import { AppIdeIntelligenceFoundation, type IntelligenceFoundationPorts } from './foundation.ts';
+
+beforeAll(() => setLanguage('en'));
 
 const range = { start: { line: 2, character: 0 }, end: { line: 5, character: 1 } };
 const CITATIONS = [
@@ -23,6 +26,7 @@ function window() {
   };
   const symbols = [{ name: 'seal', kind: 12, range, children: [] }];
   const snapshot = { status: 'ready', symbols, revision: 4, documentRevision: 4, source: 'server' };
+  const opened: [string, string][] = [];
   const engine = createIdeIntelligenceComposition({
     host,
     folders: () => ['/p'],
@@ -32,6 +36,11 @@ function window() {
     revisionOf: () => '4',
     symbolsOf: () => snapshot,
     activateProviders: vi.fn(async () => undefined),
+    openCoreView: (title: string, render: (pane: HTMLElement) => void) => {
+      const pane = document.createElement('div');
+      render(pane);
+      opened.push([title, pane.textContent]);
+    },
     assistants: { supported: () => false },
   } as unknown as IntelligenceCompositionPorts);
   const symbol = { filePath: '/p/a.ts', name: 'seal', kind: 12, range, revision: '4' };
@@ -45,7 +54,7 @@ function window() {
     pick,
     background: (_label: string, work: () => Promise<unknown>) => void work(),
   } as unknown as IntelligenceFoundationPorts);
-  return { host, engine, foundation, symbol, pick, switchProject: () => (generation += 1) };
+  return { host, engine, foundation, symbol, pick, opened, switchProject: () => (generation += 1) };
 }
 
 test('one session serves every question to the team’s knowledge, until the project is another', async () => {
@@ -61,7 +70,7 @@ test('one session serves every question to the team’s knowledge, until the pro
 });
 
 test('the layers of owners and reviews show what the team’s knowledge says of a file', async () => {
-  const { host, foundation, pick } = window();
+  const { host, foundation, pick, opened, switchProject } = window();
   await foundation.layers();
   expect(JSON.stringify(pick.mock.calls)).toMatch(/"owner".*"review"/);
   foundation.readKnowledge('/p/a.ts');
@@ -72,6 +81,13 @@ test('the layers of owners and reviews show what the team’s knowledge says of 
     { kind: 'review', label: 'Too long', range },
   ]);
   expect(host.ideKnowledgeCall).toHaveBeenCalledTimes(1);
+  for (const { source } of foundation.facts.facts('/p/a.ts')) await foundation.openSource(source);
+  expect(opened).toEqual([
+    ['Ada', 'AdaOwners'],
+    ['Review findings', 'Review findingsToo long'],
+  ]);
+  switchProject();
+  await expect(foundation.openSource({ kind: 'knowledge', id: 'o' })).rejects.toThrow('can’t be shown');
   foundation.reset();
   expect(foundation.facts.facts('/p/a.ts')).toEqual([]);
 });

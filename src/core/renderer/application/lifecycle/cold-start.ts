@@ -12,6 +12,8 @@ export interface PluginStartup {
   prepare(): Promise<unknown> | void;
   /** Starts all of them; runs beside the preparation. */
   start(): Promise<unknown>;
+  /** The window's start is over, even if it never came to the plugins. */
+  ended?(): void;
 }
 
 export interface ColdStartPorts {

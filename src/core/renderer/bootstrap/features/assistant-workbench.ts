@@ -461,7 +461,7 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
     const root = tabs.workspace.primary;
     const binding = (this.#knowledgeBinding = Symbol('binding'));
     this.#knowledgeService = null;
-    if (!this.#knowledge || !this.#plugins || root === null) return;
+    if (!this.#knowledge || root === null) return;
     runBackground('debug knowledge', async () => {
       const prepared = await hostApi.ideKnowledgePrepare(root, 'knowledge');
       if (!prepared || binding !== this.#knowledgeBinding) return;

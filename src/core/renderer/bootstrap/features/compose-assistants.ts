@@ -52,9 +52,14 @@ export function composeAssistants(services: WorkbenchServices, collaborators: Co
     changed: () => listeners.forEach((listener) => listener()),
     reported: (...report) => reportListeners.forEach((listener) => listener(...report)),
   };
+  let plugins: Parameters<Assistants['connectPlugins']>[0];
   const workbench = lazy(
     () => import('./assistant-workbench.ts'),
-    ({ AssistantWorkbench }) => new AssistantWorkbench(services, neighbours),
+    ({ AssistantWorkbench }) => {
+      const built = new AssistantWorkbench(services, neighbours);
+      built.connectPlugins(plugins?.coreIdeTaskPorts());
+      return built;
+    },
     lifecycle.signal,
   );
   type Workbench = Awaited<ReturnType<typeof workbench.load>>;
@@ -108,7 +113,8 @@ export function composeAssistants(services: WorkbenchServices, collaborators: Co
       },
     },
     onReport: (listener) => void reportListeners.push(listener),
-    connectPlugins(plugins) {
+    connectPlugins(given) {
+      plugins = given;
       const connect = (): void => {
         const ports = plugins?.coreIdeTaskPorts();
         // Without an action of the product's there is nothing to ask of an agent.
@@ -116,8 +122,7 @@ export function composeAssistants(services: WorkbenchServices, collaborators: Co
           ?.actions()
           .some(({ pluginId, kind }) => pluginId === 'builtin' && kind === 'agent.action@1');
         if (workbench.current) workbench.current.connectPlugins(ports);
-        else if (isServed)
-          runBackground('assistants', async () => (await workbench.load()).connectPlugins(plugins?.coreIdeTaskPorts()));
+        else if (isServed) runBackground('assistants', () => workbench.load());
       };
       plugins?.onAgentsChanged(connect);
       connect();

@@ -1,5 +1,6 @@
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import { lazy } from '#core/shared/lifecycle/lazy.ts';
+import { isCommonText } from '#core/shared/lsp/language-ids.ts';
 import type { AdministeredPlugins } from '../../plugin-host/administration/contract.ts';
 import { pluginSettingsSource } from '../../plugin-host/administration/settings-source.ts';
 import type { WindowPluginHost } from '../../plugin-host/contract.ts';
@@ -42,7 +43,9 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
   /** Also for the first package of a window that had none. */
   async function syncEnabled(): Promise<void> {
     const plugins = mayRun ? await whenPresent() : undefined;
-    if (plugins && mayRun) await (plugins.lifecycle.hasStarted ? plugins.syncEnabled() : plugins.passes.start());
+    if (!plugins || !mayRun) return;
+    await (plugins.lifecycle.hasStarted ? plugins.syncEnabled() : plugins.passes.start());
+    agentsChanged();
   }
 
   let switches = 0;
@@ -63,10 +66,28 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     return (first ??= whenPresent());
   };
 
+  /** Until then nobody can tell which plugin shows a file. */
+  let isPlanned = false;
+  const planned = Promise.withResolvers<void>();
+  const markPlanned = (): void => {
+    isPlanned = true;
+    planned.resolve();
+  };
+
+  const openWhenHandlerArrives: WindowPluginHost['openFileWhenHandlerArrives'] = (...request) =>
+    host.current?.openFileWhenHandlerArrives(...request) ?? false;
+
   const pluginHost: WindowPluginHost = {
     startup: {
-      prepare: async () => (await begin())?.passes.prepared(),
-      start: async () => (await begin())?.passes.start(),
+      prepare: async () => {
+        const preparation = begin().then((plugins) => plugins?.passes.prepared());
+        return preparation.finally(markPlanned);
+      },
+      async start() {
+        await (await begin())?.passes.start();
+        agentsChanged();
+      },
+      ended: markPlanned,
     },
     loaded: () => host.current,
     async activateServiceProviders(ids) {
@@ -112,7 +133,12 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     tabClosed: (tabId, filePath) => host.current?.onTabClosed(tabId, filePath),
     prepareClose: async (tabId, capture) => host.current?.prepareDocumentClose(tabId, capture) ?? true,
     demandFileOpen: (path) => host.current?.demandFileOpen(path),
-    openFileWhenHandlerArrives: (...values) => host.current?.openFileWhenHandlerArrives(...values) ?? false,
+    openFileWhenHandlerArrives(path, open, undelivered) {
+      // Common text is not worth the wait.
+      if (isPlanned || isCommonText(path)) return openWhenHandlerArrives(path, open, undelivered);
+      void planned.promise.then(() => openWhenHandlerArrives(path, open, undelivered) || undelivered());
+      return true;
+    },
     activateForMarkdownFence: (language) => host.current?.activateForMarkdownFence(language),
     activateForMarkdownDocument: () => host.current?.activateForMarkdownDocument(),
     markdownRules: {

@@ -64,7 +64,9 @@ test.each([
 
 test('the keyboard reaches every command', async () => {
   const log: string[] = [];
-  showContextMenu(10, 10, entries(log));
+  // An earlier test's pointer may rest where the menu opens, and choose an entry.
+  await userEvent.hover(before);
+  showContextMenu(200, 200, entries(log));
   await userEvent.keyboard('{ArrowUp}{ArrowUp}{ArrowRight}{ArrowDown}');
   expect(document.activeElement?.textContent).toBe('Name');
   await userEvent.keyboard('{ArrowLeft}');

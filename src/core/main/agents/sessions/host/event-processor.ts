@@ -141,7 +141,6 @@ async function act(live: LiveSession, event: AgentSessionEvent, ports: SessionEv
         live.asks.delete(requestId);
       }
       await finishTurn(live, event.payload.turnId, ports);
-      indexTurnMessages(live, ports);
       live.awaitingInput = event.payload.awaitingInput;
       return await reported(() => live.queue.advance());
     }
@@ -169,6 +168,8 @@ export const processSessionEvent: ProcessSessionEvent = async (live, event, host
   // Events of the tool and of the host come together only here, so only here they can be numbered.
   const stored: AgentSessionEvent = { ...event, seq: record.lastSeq + 1 };
   const patch = recordPatch(record, stored, ports);
+  // Whoever sees that the turn has ended can find its words.
+  if (stored.type === 'turn-end') indexTurnMessages(live, ports);
   try {
     await ports.transcript.append(
       sessionNamespace(binding),

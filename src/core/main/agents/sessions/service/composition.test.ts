@@ -152,9 +152,7 @@ test('sessions are listed, read and found; they end with their task and their wi
     events: [{ type: 'turn-end', seq: 43 }],
     resumeInput: { kind: 'structured-session', runtimeId: 'claude', workspaceChoice: 'project' },
   });
-  await vi.waitFor(async () =>
-    expect(await value('search', { query: 'UNBREAKABLE' })).toMatchObject({ hits: [{ title: 'Task task' }] }),
-  );
+  expect(await value('search', { query: 'UNBREAKABLE' })).toMatchObject({ hits: [{ title: 'Task task' }] });
   await vi.waitFor(() => expect(badges.at(-1)).toBe(1));
   expect(sessions.core.taskCaller(page, LEDGER_PROJECT, 'task').windowId).toBe(1);
 

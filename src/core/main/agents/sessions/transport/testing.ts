@@ -53,6 +53,8 @@ export interface TrySession {
   readonly gateway?: SessionGateway;
   readonly ports?: Partial<NativeSessionPorts>;
   readonly attempt?: Readonly<Record<string, unknown>>;
+  /** Told of each event as it comes. */
+  readonly heard?: (event: AgentSessionEvent) => void;
 }
 
 const WINDOW_OWNER = 'window-1';
@@ -170,7 +172,10 @@ export async function trySession(input: TrySession): Promise<TriedSession> {
     signal: scope.signal,
     resumeSessionId,
     events: {
-      emit: (event) => void events.push(event),
+      emit(event) {
+        events.push(event);
+        input.heard?.(event);
+      },
       degraded: (reason) => void degraded.push(reason),
       modelCatalogue: (catalogue) => void (state.models = catalogue),
       permissionCatalogue: (catalogue) => void (state.permissions = catalogue),

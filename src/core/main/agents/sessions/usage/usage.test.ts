@@ -6,7 +6,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { makeProject } from '#test/driver/fixture.ts';
 import { codexRolloutCandidates, codexThreadRollouts, dayFolders } from './codex-rollouts.ts';
 import { createFileHolderProbe } from './holders/probe.ts';
-import { processTree } from './holders/process-tree.ts';
+import { processTree } from '../../../platform/process/descendants.ts';
 import { nativeProviderSessionIdentity } from './profiles.ts';
 import { claudeRows, codexRows, copilotRows, zuzuRows } from './providers.ts';
 import { sumUsage } from './rows.ts';

@@ -102,8 +102,9 @@ it.each<[string, (host: Host) => unknown, string]>([
   ],
   ['data written meanwhile', duringDrain((host) => put(host.at(KEPT_NOTE), 'mine!')), 'evidence_changed'],
   [
-    'an agent at work',
-    (host) => (host.manager.onUninstallWorkspaceGuard = () => true),
+    'changes of an agent that were applied only half',
+    ({ at, installationId }) =>
+      put(at('agent-workspaces', 'leases', 'wl-1.json'), { owner: { installationId }, state: 'recovery-required' }),
     'agent_workspace_recovery_pending',
   ],
   [

@@ -54,16 +54,19 @@ it('holds a port that still accepts against its package until somebody has seen 
   expect([first.state, reserved(supervisor).ready(endpoint)]).toEqual(['closed', { ok: true }]);
 });
 
-it('forgets a port that has closed by itself, but no listener whose port it never knew', async () => {
+it('forgets what has closed meanwhile, but nothing that it can’t look at', async () => {
   const server = createServer((socket) => socket.destroy()).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const supervisor = new PluginPrivateListenerSupervisor({ probeTimeoutMs: 20_000 });
   const [ready, starting] = [reserved(supervisor), reserved(supervisor)];
   ready.ready({ host: '127.0.0.1', port: (server.address() as AddressInfo).port });
   await Promise.all([ready.close(true), starting.close(false)]);
+  const isTunnelClosed = vi.fn(async () => false);
+  supervisor.recordTunnelClosureUnknown('db', isTunnelClosed);
   supervisor.recordTunnelClosureUnknown('db');
   await supervisor.recheckClosures('db');
-  expect(supervisor.closureUnknown('db')).toHaveLength(3);
+  expect(supervisor.closureUnknown('db')).toHaveLength(4);
+  isTunnelClosed.mockResolvedValue(true);
   await server[Symbol.asyncDispose]();
   await supervisor.recheckClosures('db');
   expect(supervisor.closureUnknown('db').map(({ cause }) => cause)).toEqual(['tree-not-joined', 'tunnel-not-closed']);

@@ -72,6 +72,7 @@ const keyOf = ({ packageId, windowId }: ListenerOwner): string => `${packageId}\
 export class PluginPrivateListenerSupervisor {
   readonly #ports: Required<ListenerPorts>;
   readonly #records = new Set<ListenerRecord>();
+  readonly #looks = new WeakMap<ListenerClosureRecord, () => Promise<boolean>>();
   #audits: readonly ListenerClosureRecord[] = [];
   #generation = 0;
 
@@ -117,8 +118,9 @@ export class PluginPrivateListenerSupervisor {
     return { ok: true, reservation };
   }
 
-  recordTunnelClosureUnknown(packageId: string): ListenerClosureRecord {
-    return this.#audit(packageId, 0, 'tunnel-not-closed');
+  /** `isClosed` looks at it again. */
+  recordTunnelClosureUnknown(packageId: string, isClosed?: () => Promise<boolean>): ListenerClosureRecord {
+    return this.#audit(packageId, 0, 'tunnel-not-closed', isClosed);
   }
 
   /** Somebody has seen the socket gone. */
@@ -132,11 +134,13 @@ export class PluginPrivateListenerSupervisor {
     return true;
   }
 
-  /** Forgets those whose port refuses by now. One without a known port stays until somebody acknowledges it. */
+  /** Forgets those that are closed by now. One that can't be looked at stays until somebody acknowledges it. */
   async recheckClosures(packageId: string): Promise<void> {
-    const looks = this.closureUnknown(packageId).map(async ({ id, generation }) => {
-      const endpoint = this.#records.values().find((record) => record.generation === generation)?.endpoint;
-      if (endpoint && !(await this.#stillAccepts(endpoint))) this.acknowledgeClosureUnknown(packageId, id);
+    const looks = this.closureUnknown(packageId).map(async (audit) => {
+      const isClosed = await this.#looks
+        .get(audit)?.()
+        .catch(() => false);
+      if (isClosed) this.acknowledgeClosureUnknown(packageId, audit.id);
     });
     await Promise.all(looks);
   }
@@ -186,7 +190,9 @@ export class PluginPrivateListenerSupervisor {
     const stillAccepts = joined && endpoint && (await this.#stillAccepts(endpoint));
     if (isSettled(record)) return record.state;
     if (joined && !stillAccepts) return this.#end(record, endpoint ? 'closed' : 'failed');
-    this.#audit(record.owner.packageId, record.generation, joined ? 'socket-still-accepting' : 'tree-not-joined');
+    const cause = joined ? 'socket-still-accepting' : 'tree-not-joined';
+    const isClosed = endpoint && (async () => !(await this.#stillAccepts(endpoint)));
+    this.#audit(record.owner.packageId, record.generation, cause, isClosed);
     return this.#end(record, 'closure-unknown');
   }
 
@@ -203,8 +209,14 @@ export class PluginPrivateListenerSupervisor {
     return state;
   }
 
-  #audit(packageId: string, generation: number, cause: ListenerClosureRecord['cause']): ListenerClosureRecord {
+  #audit(
+    packageId: string,
+    generation: number,
+    cause: ListenerClosureRecord['cause'],
+    isClosed?: () => Promise<boolean>,
+  ): ListenerClosureRecord {
     const audit = Object.freeze({ id: randomUUID(), packageId, generation, cause, at: this.#ports.now() });
+    if (isClosed) this.#looks.set(audit, isClosed);
     this.#audits = [...this.#audits, audit].slice(-MAX_LISTENER_CLOSURE_RECORDS);
     return audit;
   }

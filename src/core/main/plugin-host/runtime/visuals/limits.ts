@@ -14,7 +14,8 @@ export const VISUAL_SESSION_LIMITS = Object.freeze({
 
 export const RATE_DRAIN_MS = 100;
 export const MAX_USED_MARKERS = 128;
-export const VISUAL_LOAD_TIMEOUT_MS = 5000;
+/** On a busy machine the browser alone takes ten seconds for a new process. A visual that failed stays failed. */
+export const VISUAL_LOAD_TIMEOUT_MS = 30_000;
 /** A page that has drawn no model for so long is looping, and its process is given back. */
 export const PRESENTATION_TIMEOUT_MS = 20_000;
 /** Each render is a process too, and holds its output in the host's memory. */

@@ -20,8 +20,6 @@ export interface WhyPeekReport {
 }
 
 export interface WhyPeekPorts {
-  /** False for what can only be read where it stands. */
-  readonly canOpen: (source: FactSource) => boolean;
   readonly open: (source: FactSource) => void;
 }
 
@@ -83,9 +81,7 @@ export class WhyPeek {
   }
 
   #row(text: string, source: FactSource): HTMLElement {
-    const { canOpen, open } = this.#ports;
-    if (!canOpen(source)) return element('li', {}, element('span', {}, text));
-    return element('li', {}, element('button', { type: 'button', onclick: () => open(source) }, text));
+    return element('li', {}, element('button', { type: 'button', onclick: () => this.#ports.open(source) }, text));
   }
 }
 

@@ -1,6 +1,6 @@
 import type { ExecuteProcess } from '../../../../platform/process/process-execution.ts';
 import { onlyHeld, PROBE_TIMEOUT_MS } from './only-held.ts';
-import { processTree } from './process-tree.ts';
+import { processTree } from '../../../../platform/process/descendants.ts';
 
 export async function darwinHeld(
   execute: ExecuteProcess,

@@ -1,6 +1,6 @@
 import { readdir, readFile, readlink } from 'node:fs/promises';
 import { onlyHeld } from './only-held.ts';
-import { processTree } from './process-tree.ts';
+import { processTree } from '../../../../platform/process/descendants.ts';
 
 async function parentTable(): Promise<Map<number, number>> {
   const parents = new Map<number, number>();

@@ -2,7 +2,7 @@ import { win32 } from 'node:path';
 import { isRecord } from '#contracts/shared/records/members.ts';
 import type { ExecuteProcess } from '../../../../platform/process/process-execution.ts';
 import { onlyHeld, PROBE_TIMEOUT_MS } from './only-held.ts';
-import { processTree } from './process-tree.ts';
+import { processTree } from '../../../../platform/process/descendants.ts';
 
 const MAX_OUTPUT_BYTES = 1024 * 1024;
 

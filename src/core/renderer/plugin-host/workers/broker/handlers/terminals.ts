@@ -1,18 +1,30 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
+import type { PluginMethodArguments } from '#contracts/plugin-api/workers/methods/table.ts';
 import { presentMembers } from '../../../api/facades/contract.ts';
 import type { PluginTerminalOptions } from '../../bridges/terminal-launches.ts';
 import { portOf, spendActionSlot, type BrokerCall, type BrokerHandlers } from '../contract.ts';
 import { nativeOptionsForHost } from './processes.ts';
 
+type LaunchSpec = PluginMethodArguments<'terminal.launchSpec'>[0];
+
+/** For a task that the person let start, or admitted ahead of time, that pays. */
+function payFor({ task, tool, operation }: LaunchSpec): (call: BrokerCall) => void {
+  return (call) => {
+    const isPaid = task && call.host.actions.authorizeTerminalLaunchLease(task, `${tool}/${operation}`);
+    if (!isPaid) spend(call);
+  };
+}
+
 const spend = ({ host, invocation }: BrokerCall): void => spendActionSlot(host, 'terminal-launch', invocation);
 const held = ({ host }: BrokerCall, ref: PluginRef) => host.refs.resolve('TerminalRef', ref);
 
-/** `prepare` runs once the person's gesture has paid. */
+/** `prepare` runs once `pay` has not refused: a person's gesture stands behind every launch. */
 export async function launch(
   call: BrokerCall,
   command: string,
   args: readonly string[],
   prepare: () => PluginTerminalOptions | Promise<PluginTerminalOptions>,
+  pay = spend,
 ): Promise<object> {
   const bridge = portOf(call, 'terminalLaunches');
   const { refs } = call.host;
@@ -22,7 +34,7 @@ export async function launch(
     onClose: () => bridge.release({ handle }),
   }));
   try {
-    spend(call);
+    pay(call);
     const options = await prepare();
     call.effect?.signal.throwIfAborted();
     return { terminal: dto, snapshot: await bridge.start(dto, command, args, options) };
@@ -56,13 +68,13 @@ export const terminals: BrokerHandlers = {
   'terminal.launch': (call, [command, args, options]) => launch(call, command, args, () => options),
   'terminal.launchSpec'(call, [spec]) {
     const { tool, operation, params = {} } = spec;
-    if (spec.task || spec.lease) throw new Error('agent_task_unavailable: this window runs no agent tasks');
-    const options = nativeOptionsForHost(call, presentMembers(spec, ['cwd', 'bindings']));
-    return launch(call, '', [], async () => ({
+    const options = nativeOptionsForHost(call, presentMembers(spec, ['cwd', 'bindings', 'lease']));
+    const prepare = async (): Promise<PluginTerminalOptions> => ({
       ...presentMembers(spec, ['remote', 'historyMode', 'title']),
       ...(await call.api.nativePrepareTerminal(tool, operation, params, options, call.principal)),
       ...(spec.backgroundOnClose === false && { backgroundOnClose: false }),
-    }));
+    });
+    return launch(call, '', [], prepare, payFor(spec));
   },
   'terminal.launchPrepared': (call, [{ prepared, ...options }]) =>
     launch(call, '', [], () => ({ ...options, historyMode: 'off', runToken: prepared })),

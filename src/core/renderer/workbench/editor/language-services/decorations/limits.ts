@@ -21,5 +21,7 @@ export const COMMENT_SCAN_DELAY_MS = 250;
 
 /** What is linked are names. */
 export const MAX_LINKED_TEXT_CHARS = 256;
-/** Short enough to be over between a click into a name and the first key. */
+/** Linked ranges follow what is typed in them by themselves. */
 export const LINKED_RANGES_DELAY_MS = 100;
+/** Over before a quick person types at the place: no server finds the names linked any more once one has changed. */
+export const LINKED_RANGES_MOVE_DELAY_MS = 20;

@@ -7,7 +7,7 @@ import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { positionAtOffset } from '../../base/positions.ts';
 import type { LanguageRequest } from '../../code/contract.ts';
 import { RestartableTimer } from '../restartable-timer.ts';
-import { LINKED_RANGES_DELAY_MS } from './limits.ts';
+import { LINKED_RANGES_DELAY_MS, LINKED_RANGES_MOVE_DELAY_MS } from './limits.ts';
 import {
   linkedRangesField,
   isTyped,
@@ -88,12 +88,13 @@ class TypingEditsView implements PluginValue {
     if (docChanged) this.#follow(transactions);
     // The answer for where the caret was says nothing of where it is.
     else if (selectionSet && this.#asked?.typed.empty) this.#asked = null;
-    if (docChanged || selectionSet || last?.reconfigured) this.askSoon();
+    if (docChanged) this.askSoon();
+    else if (selectionSet || last?.reconfigured) this.askSoon(LINKED_RANGES_MOVE_DELAY_MS);
   }
 
-  askSoon(): void {
+  askSoon(delayMs = LINKED_RANGES_DELAY_MS): void {
     const isLinked = this.#view.state.field(linkedRangesField, false);
-    if (!this.#isDestroyed && (isLinked || this.#ports.linkedEditing())) this.#timer.start(LINKED_RANGES_DELAY_MS);
+    if (!this.#isDestroyed && (isLinked || this.#ports.linkedEditing())) this.#timer.start(delayMs);
   }
 
   destroy(): void {

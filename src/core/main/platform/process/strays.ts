@@ -1,0 +1,77 @@
+/** Descendants of a program that left its process group: shells start background work that way, and agents their shells. */
+import { execFile } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { promisify } from 'node:util';
+import { processTree } from './descendants.ts';
+import { PROCESS_TABLE_TIMEOUT_MS } from './limits.ts';
+import { signalProcessGroup } from './process-group.ts';
+
+interface ProcessRow {
+  readonly parent: number;
+  readonly group: number;
+  /** With the id it names one process: ids come again. */
+  readonly startedAt: string;
+}
+
+export interface Stray extends ProcessRow {
+  readonly pid: number;
+}
+
+const PARENT = 1;
+const GROUP = 2;
+const STARTED_AT = 19;
+
+function linuxRow(pid: number): ProcessRow | null {
+  try {
+    const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
+    // The program's name stands in brackets and may itself hold any sign.
+    const facts = status.slice(status.lastIndexOf(')') + 2).split(' ');
+    return { parent: Number(facts[PARENT]), group: Number(facts[GROUP]), startedAt: facts[STARTED_AT] ?? '' };
+  } catch {
+    // It has ended.
+    return null;
+  }
+}
+
+async function processTable(): Promise<ReadonlyMap<number, ProcessRow>> {
+  const table = new Map<number, ProcessRow>();
+  if (process.platform === 'linux') {
+    for (const name of readdirSync('/proc')) {
+      const row = /^\d+$/.test(name) ? linuxRow(Number(name)) : null;
+      if (row) table.set(Number(name), row);
+    }
+    return table;
+  }
+  const options = { timeout: PROCESS_TABLE_TIMEOUT_MS, env: { LC_ALL: 'C' } };
+  const { stdout } = await promisify(execFile)('/bin/ps', ['-A', '-o', 'pid=,ppid=,pgid=,lstart='], options);
+  for (const [, pid, parent, group, startedAt = ''] of stdout.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s+(.*?)\s*$/gm)) {
+    table.set(Number(pid), { parent: Number(parent), group: Number(group), startedAt });
+  }
+  return table;
+}
+
+/** Ask while the program still runs: once it has ended, nothing tells whose they were. Windows ends trees itself. */
+export async function straysOf(pid: number | undefined): Promise<readonly Stray[]> {
+  if (pid === undefined || process.platform === 'win32') return [];
+  const table = await processTable().catch(() => new Map<number, ProcessRow>());
+  const parents = new Map(Array.from(table, ([each, { parent }]) => [each, parent]));
+  return [...processTree(pid, parents)].flatMap((each) => {
+    const row = table.get(each);
+    return row && row.group !== pid && each !== pid ? [{ pid: each, ...row }] : [];
+  });
+}
+
+/** Signals those that still run, with the groups that they lead. */
+export async function signalStrays(strays: readonly Stray[], signal: NodeJS.Signals): Promise<void> {
+  if (strays.length === 0) return;
+  const table = await processTable().catch(() => null);
+  for (const { pid, group, startedAt } of strays) {
+    if (table?.get(pid)?.startedAt !== startedAt) continue;
+    try {
+      if (group === pid) signalProcessGroup(pid, signal);
+      else process.kill(pid, signal);
+    } catch {
+      // It has ended, or is another person's.
+    }
+  }
+}
