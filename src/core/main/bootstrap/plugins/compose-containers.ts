@@ -78,7 +78,7 @@ export function composeContainers(host: PluginHostServices): PluginContainers {
     clock,
     profile,
     containers: () => supervisor.snapshot(),
-    metrics: () => shell.metrics(),
+    metrics: () => shell.metrics(supervisor.snapshot().flatMap(({ pid }) => pid ?? [])),
     ping: (containerId) => supervisor.ping(containerId),
     deadlineAt: (containerId) => supervisor.deadlineAt(containerId),
     kill: (containerId, reason) => supervisor.kill(containerId, reason),
