@@ -17,9 +17,10 @@ export function extensionOf(filePath: string): string {
   return dot > 0 ? name.slice(dot + 1).toLowerCase() : '';
 }
 
-/** Whether the file's extension is that of a language which every server knows by one name. */
-export function hasStandardLanguage(filePath: string): boolean {
-  return LANGUAGE_BY_EXTENSION.has(extensionOf(filePath));
+/** Whether the file is known as text or code by its extension, or by having none. */
+export function isCommonText(filePath: string): boolean {
+  const extension = extensionOf(filePath);
+  return extension === '' || LANGUAGE_BY_EXTENSION.has(extension);
 }
 
 /**

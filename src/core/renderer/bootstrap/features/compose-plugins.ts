@@ -1,6 +1,6 @@
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import { lazy } from '#core/shared/lifecycle/lazy.ts';
-import { hasStandardLanguage } from '#core/shared/lsp/language-ids.ts';
+import { isCommonText } from '#core/shared/lsp/language-ids.ts';
 import type { AdministeredPlugins } from '../../plugin-host/administration/contract.ts';
 import { pluginSettingsSource } from '../../plugin-host/administration/settings-source.ts';
 import type { WindowPluginHost } from '../../plugin-host/contract.ts';
@@ -134,8 +134,8 @@ export function composePlugins(services: WorkbenchServices, neighbours: PluginNe
     prepareClose: async (tabId, capture) => host.current?.prepareDocumentClose(tabId, capture) ?? true,
     demandFileOpen: (path) => host.current?.demandFileOpen(path),
     openFileWhenHandlerArrives(path, open, undelivered) {
-      // What the workbench knows as code is not worth the wait.
-      if (isPlanned || hasStandardLanguage(path)) return openWhenHandlerArrives(path, open, undelivered);
+      // Common text is not worth the wait.
+      if (isPlanned || isCommonText(path)) return openWhenHandlerArrives(path, open, undelivered);
       void planned.promise.then(() => openWhenHandlerArrives(path, open, undelivered) || undelivered());
       return true;
     },
