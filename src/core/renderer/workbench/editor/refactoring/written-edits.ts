@@ -112,7 +112,10 @@ export class WrittenEdits {
     }
   }
 
-  #remember({ label, source, undoOperation, renamedFiles = [] }: WriteRequest, effects: readonly WorkspaceEffect[]): void {
+  #remember(
+    { label, source, undoOperation, renamedFiles = [] }: WriteRequest,
+    effects: readonly WorkspaceEffect[],
+  ): void {
     const { writer, clock, notify, changed } = this.#ports;
     const lasting = effects.filter((effect) => effect.kind !== 'text' || effect.file.before !== effect.file.after);
     if (lasting.length === 0 && !undoOperation) return;
