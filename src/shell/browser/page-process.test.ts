@@ -19,7 +19,8 @@ function page(refusals: number, processId: number): ProtocolSession {
 
 test('a process is found out also while the browser still ends an older trace', async () => {
   const closed = page(Infinity, 1);
-  const [lost, found] = [readProcessId(closed, 'frame'), readProcessId(page(2, 42), 'frame')];
+  const browser = new ProtocolSession('', async () => ({ processInfo: [{ type: 'browser', id: 7 }] }));
+  const [lost, found] = [readProcessId(closed, 'frame', browser), readProcessId(page(2, 42), 'frame', browser)];
   closed.end();
   expect([await lost, await found]).toEqual([null, 42]);
 });

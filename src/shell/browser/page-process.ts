@@ -1,4 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Browser } from './browser.ts';
+import { ownTraceConfig } from './own-trace.ts';
 import type { ProtocolSession, Result } from './protocol.ts';
 
 /**
@@ -8,6 +10,9 @@ import type { ProtocolSession, Result } from './protocol.ts';
 const TRACE_MS = 30_000;
 /** A trace that its reader has left runs on for a while, and the browser refuses the next one until then. */
 const RETRY_MS = 100;
+const UNDER_WAY = 'already been started';
+
+const WHOLE_TRACE = { traceConfig: { includedCategories: ['disabled-by-default-devtools.timeline'] } };
 
 let last: Promise<unknown> = Promise.resolve();
 
@@ -17,12 +22,12 @@ export class DocumentProcess {
   #reading: Promise<number | null> | null = null;
   known: number | null = null;
 
-  /** `found` is awaited before anybody learns the id. */
-  constructor(session: ProtocolSession, frame: string, found: (processId: number) => Promise<void>) {
+  constructor(browser: Pick<Browser, 'protocol' | 'metrics'>, session: ProtocolSession, frame: string) {
     this.#read = async () => {
-      const processId = await readProcessId(session, frame);
+      const processId = await readProcessId(session, frame, browser.protocol.browser);
       if (processId === null) this.#reading = null;
-      else await found(processId);
+      // Whoever learns the id may ask for the figures of the process.
+      else await browser.metrics.refresh();
       return (this.known = processId);
     };
   }
@@ -36,13 +41,27 @@ export class DocumentProcess {
  * The operating-system process that draws a frame, or null when that can't be found out. Only a trace names it, and the
  * browser runs one trace at a time.
  */
-export function readProcessId(session: ProtocolSession, frame: string): Promise<number | null> {
-  const reading = last.then(() => trace(session, frame));
+export function readProcessId(
+  session: ProtocolSession,
+  frame: string,
+  browser: ProtocolSession,
+): Promise<number | null> {
+  const reading = last.then(async () => {
+    const own = await ownTrace(browser);
+    return (own && (await trace(session, frame, own))) ?? (await trace(session, frame, WHOLE_TRACE));
+  });
   last = reading;
   return reading;
 }
 
-async function trace(session: ProtocolSession, frame: string): Promise<number | null> {
+/** Null where the browser doesn't tell its own process. */
+async function ownTrace(browser: ProtocolSession): Promise<Result | null> {
+  const answer = await browser.ask('SystemInfo.getProcessInfo').catch(() => null);
+  const own = (answer?.['processInfo'] as readonly Result[] | undefined)?.find(({ type }) => type === 'browser');
+  return own ? { perfettoConfig: ownTraceConfig(own['id']) } : null;
+}
+
+async function trace(session: ProtocolSession, frame: string, settings: Result): Promise<number | null> {
   let frames: readonly Result[] = [];
   let isOver = false;
   const over = Promise.withResolvers<void>();
@@ -53,24 +72,26 @@ async function trace(session: ProtocolSession, frame: string): Promise<number | 
   const deadline = setTimeout(end, TRACE_MS).unref();
   const stop = [
     session.on('Tracing.dataCollected', ({ value }) => {
-      const started = (value as Result[]).findLast((event) => event['name'] === 'TracingStartedInBrowser');
+      const events = (value as Result[]).flatMap((event) => (event['traceEvents'] as Result[] | undefined) ?? event);
+      const started = events.findLast((event) => event['name'] === 'TracingStartedInBrowser');
       frames = started?.['args'].data.frames ?? frames;
     }),
     session.on('Tracing.tracingComplete', end),
     // The last event of a page that closes never comes.
     session.onEnd(end),
   ];
-  const traceConfig = { includedCategories: ['disabled-by-default-devtools.timeline'] };
   const start = async (): Promise<void> => {
     while (!isOver) {
-      const isStarted = session.ask('Tracing.start', { transferMode: 'ReportEvents', traceConfig }).then(
-        () => true,
-        () => false,
+      const refusal = await session.ask('Tracing.start', { transferMode: 'ReportEvents', ...settings }).then(
+        () => null,
+        (error: Error) => error,
       );
-      if (await isStarted) {
+      if (!refusal) {
         await session.ask('Tracing.end');
         return;
       }
+      // A browser that doesn't know such settings will not learn them.
+      if (!refusal.message.includes(UNDER_WAY)) throw refusal;
       await wait(RETRY_MS);
     }
   };

@@ -79,7 +79,7 @@ export class ShellHiddenPage implements HiddenPage {
     const socket = await this.#unlessOver(this.#navigate(target, address));
     // The open socket stays. Only from here on may foreign code come, which it does through the ports.
     await this.#unlessOver(setHostPermission(target.browser, address.origin, 'denied', target.context));
-    this.#process = new DocumentProcess(target.session, target.id, () => browser.metrics.refresh());
+    this.#process = new DocumentProcess(browser, target.session, target.id);
     await this.#unlessOver(this.#process.read());
     this.#pagePorts.connect((frame) => socket.send(frame));
   }

@@ -136,7 +136,7 @@ export class ViewFrame {
       this.#session.ask('Runtime.evaluate', { expression, uniqueContextId: uniqueId }).catch(() => null);
     });
     const { browser, session } = this.#ports.layer;
-    this.#document = { ports, process: new DocumentProcess(session, this.#id, () => browser.metrics.refresh()) };
+    this.#document = { ports, process: new DocumentProcess(browser, session, this.#id) };
   }
 
   #note(json: string): void {

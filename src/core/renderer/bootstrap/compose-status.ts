@@ -34,7 +34,8 @@ export interface StatusPorts {
 
 export interface Status {
   readonly bar: StatusBar;
-  notify(message: string, isError?: boolean, action?: NoticeAction): void;
+  /** Answers how to take the message back, once it no longer holds. */
+  notify(message: string, isError?: boolean, action?: NoticeAction): () => void;
   /** Something that the status bar shows has changed. Cheap: it draws once a frame. */
   update(): void;
   dispose(): void;

@@ -9,6 +9,7 @@ import { runConcurrentCleanup } from '#core/shared/lifecycle/cleanup-sequence.ts
 import type { SnapshotGit } from '../../agents/containment/snapshot/snapshot-git.ts';
 import type { Environment } from '../../platform/process/environment.ts';
 import type { ExecuteProcess } from '../../platform/process/process-execution.ts';
+import { readsTypeScript } from '../debug/launch/generated-launch.ts';
 import { PerRootMap } from '../environment/per-root-map.ts';
 import type { DeveloperWorkflow } from './developer-workflow.ts';
 
@@ -42,6 +43,7 @@ type ToolchainExecutables = Record<`${ProfiledLanguage}Executable`, string | nul
 export interface ProfilingFacts extends NativeProfilerTools, Readonly<ToolchainExecutables> {
   readonly platform: NodeJS.Platform;
   readonly recordingInstance: string;
+  readonly nodeReadsTypeScript: boolean;
   /** The person's own tool: it counts only once profiling has found and verified it. */
   readonly pySpyExecutable: null;
 }
@@ -126,10 +128,12 @@ export class ProfilingPorts<Owner extends ProfileOwner> {
     signal?.throwIfAborted();
     await workflow.environment.snapshotFor(root);
     const executables: Partial<ToolchainExecutables> = {};
+    let nodeReadsTypeScript = false;
     for (const language of PROFILED_LANGUAGES) {
       const facts = await workflow.resolveToolchain(root, language, signal).catch(() => null);
       signal?.throwIfAborted();
       executables[`${language}Executable`] = facts?.executablePath ?? null;
+      if (language === 'node') nodeReadsTypeScript = readsTypeScript(facts?.version ?? null);
     }
     const instance = createHash('sha256').update(`${windowId() ?? 'closed'}:${root}`);
     return {
@@ -137,6 +141,7 @@ export class ProfilingPorts<Owner extends ProfileOwner> {
       ...this.#collaborators.nativeProfilerTools(profilerSelections(), resolveUserTool),
       platform: process.platform,
       recordingInstance: `VornProfile${instance.digest('hex').slice(0, 24)}`,
+      nodeReadsTypeScript,
       pySpyExecutable: null,
     };
   };

@@ -478,6 +478,7 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
     const { debugging, insights, changed } = this.#neighbours;
     debugging.workbench.current?.refreshPanels();
     insights.workbench.current?.profiles.refreshLabels();
+    insights.workbench.current?.ui.refreshCoverageOffers();
     changed();
   }
 

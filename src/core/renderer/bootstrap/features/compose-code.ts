@@ -2,7 +2,7 @@ import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { LanguageServerConfig } from '#core/shared/lsp/capabilities.ts';
 import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 import { whenChanged } from '../../settings/settings-followers.ts';
-import { showContextMenu } from '../../ui/menus/context-menu.ts';
+import { showCursorMenu } from '../../ui/menus/context-menu.ts';
 import type { CodeServices } from '../../workbench/editor/code/code-services.ts';
 import { CodeWorkbenchController } from '../../workbench/editor/code/code-workbench.ts';
 import { readFilePreview } from '../../workbench/editor/contract.ts';
@@ -54,7 +54,7 @@ export function composeCode(services: WorkbenchServices, { workspaceEdits }: Edi
       for (const { id } of tabs.dirtyTabs()) await editorTabs.openings.load(id);
     },
     fileMoved: (oldPath, newPath) => workspace.retargetTabsForRename(oldPath, newPath),
-    showContextMenu: (x, y, entries) => showContextMenu(x, y, entries),
+    showContextMenu: showCursorMenu,
     notify,
     runBackground,
     updateStatus: () => status.update(),

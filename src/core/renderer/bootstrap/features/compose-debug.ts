@@ -15,6 +15,7 @@ import {
 import type { TerminalLaunchHandle } from '../../workbench/terminal/contract.ts';
 import type { Code } from './compose-code.ts';
 import type { Runs } from './compose-runs.ts';
+import type { Environment } from './compose-environment.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
 import type { DebugWorkbench } from './debug-workbench.ts';
 
@@ -29,14 +30,19 @@ export interface Debugging extends WindowFeature {
 }
 
 /** Breakpoints are there from the start. All else of the debugger comes with its first use. */
-export function composeDebug(services: WorkbenchServices, { hub }: Code, { taskPort, runFile }: Runs): Debugging {
+export function composeDebug(
+  services: WorkbenchServices,
+  { hub }: Code,
+  { taskPort, runFile }: Runs,
+  toolchains: Environment,
+): Debugging {
   const { hostApi, docks, settings, tabs, runBackground } = services;
   const breakpoints = new BreakpointStore(pathComparison(hostApi.platform).comparable);
   const ended = new AbortController();
   let additions: DebugPanelAdditions = {};
   const workbench = lazy(
     () => import('./debug-workbench.ts'),
-    (code) => new code.DebugWorkbench(services, { hub, taskPort, breakpoints, additions: () => additions }),
+    (code) => new code.DebugWorkbench(services, { hub, taskPort, toolchains, breakpoints, additions: () => additions }),
     ended.signal,
   );
   const present = (): DebugController | undefined => workbench.current?.controller;

@@ -125,7 +125,8 @@ export interface WorkbenchServices {
   readonly editorExtFactories: EditorExtensionFactories;
   /** Undefined before the workbench stands, in a window without plugins, and once they have stopped. */
   readonly pluginHost: () => WindowPluginHost | undefined;
-  readonly notify: (message: string, isError?: boolean, action?: NoticeAction) => void;
+  /** Answers how to take the message back, once it no longer holds. */
+  readonly notify: (message: string, isError?: boolean, action?: NoticeAction) => () => void;
   /** Runs work that nobody waits for, and tells the person of its failure. */
   readonly runBackground: (label: string, operation: () => Promise<unknown>) => void;
   readonly reportBackgroundError: (label: string, error: unknown) => void;

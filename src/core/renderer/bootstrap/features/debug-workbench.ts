@@ -2,7 +2,7 @@ import { wholeText } from '#contracts/shared/channels/long-text.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import type { BreakpointStore } from '../../model/developer/debug/breakpoints/breakpoint-store.ts';
-import type { DebugPick } from '../../model/developer/debug/contract.ts';
+import type { DebugPick, LaunchEntry } from '../../model/developer/debug/contract.ts';
 import { DebugController } from '../../model/developer/debug/debug-controller.ts';
 import { createDebugConfiguration } from '../../model/developer/debug/launch/launch-templates.ts';
 import { DebugHoverEvaluateWorkflow } from '../../model/developer/debug/stop/hover-evaluation.ts';
@@ -16,13 +16,36 @@ import { relativeTo } from '../../ui/palette/paths.ts';
 import { showQuickPick } from '../../ui/quick-pick/quick-pick.ts';
 import type { RunningWorkRow } from '../../ui/views/running/running-work.ts';
 import type { CodeWorkbenchController } from '../../workbench/editor/code/code-workbench.ts';
+import type { Environment } from './compose-environment.ts';
 import type { WorkbenchServices } from './contract.ts';
 
 export interface DebugWorkbenchPorts {
   readonly hub: CodeWorkbenchController;
   readonly taskPort: TaskPort;
   readonly breakpoints: BreakpointStore;
+  readonly toolchains: Pick<Environment, 'environment' | 'pickEnvironmentCandidate'>;
   readonly additions: () => DebugPanelAdditions;
+}
+
+/**
+ * A project's own Python runs only once it is chosen, and any other would lack the project's packages. So the first
+ * start asks. Answers false when the person chose none.
+ */
+async function chooseProjectPython(
+  { environment, pickEnvironmentCandidate }: DebugWorkbenchPorts['toolchains'],
+  { configuration, workspaceRoot }: LaunchEntry,
+): Promise<boolean> {
+  const { type, request, program, python, pythonPath } = configuration;
+  const isPython = type === 'python' || type === 'debugpy' || /\.pyw?$/i.test(String(program));
+  if (!isPython || request !== 'launch' || (python ?? pythonPath) !== undefined) return true;
+  const isChosen = async (): Promise<boolean> => {
+    const { languages } = await environment.snapshotFor(workspaceRoot);
+    const found = languages.find(({ language }) => language === 'python');
+    return found?.selectedCandidateId !== null || found.candidates.every(({ source }) => source !== 'project-venv');
+  };
+  if (await isChosen()) return true;
+  await pickEnvironmentCandidate(workspaceRoot, 'python');
+  return await isChosen();
 }
 
 const pick: DebugPick = async (items, placeholder) => (await showQuickPick({ items, placeholder }))?.id;
@@ -61,6 +84,7 @@ export class DebugWorkbench {
         revealFrame: (filePath, line) =>
           this.#open(filePath, line, document.activeElement?.closest('.cm-editor') != null),
         pickConfiguration: pick,
+        chooseToolchain: (entry) => chooseProjectPython(ports.toolchains, entry),
         promptAttachPort: async (value) =>
           (await promptDialog(() => t('debug.attachPort'), { value, ok: () => t('debug.attach') })) ?? undefined,
         multiSessionEnabled: () => settings.current.debugMultiSession,

@@ -37,6 +37,12 @@ export function showContextMenu(x: number, y: number, entries: readonly MenuEntr
   openMenu.open(x, y);
 }
 
+/** The same for a menu that opens at the cursor, whose first entry Enter takes at once. */
+export function showCursorMenu(x: number, y: number, entries: readonly MenuEntry[]): void {
+  showContextMenu(x, y, entries);
+  openMenu?.focusFirst();
+}
+
 export function closeContextMenu(): void {
   openMenu?.close();
   openMenu = undefined;
@@ -66,6 +72,10 @@ class ContextMenu {
     this.#menu.focus({ preventScroll: true });
     window.addEventListener('pointerdown', (event) => this.#onPress(event), { capture: true, signal });
     window.addEventListener('blur', ({ target }) => target === window && closeContextMenu(), { signal });
+  }
+
+  focusFirst(): void {
+    this.#menu.querySelector<HTMLElement>('.ctx-item:not([aria-disabled])')?.focus({ preventScroll: true });
   }
 
   close(): void {

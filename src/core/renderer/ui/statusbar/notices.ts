@@ -23,7 +23,7 @@ export interface NoticePorts {
 
 /**
  * Short messages in the status bar. An ordinary one goes away by itself or with the next; an error stays until the
- * person dismisses it.
+ * person dismisses it, or until whoever told it takes it back.
  */
 export class StatusNotices {
   readonly #slot: HTMLElement;
@@ -38,7 +38,8 @@ export class StatusNotices {
     slot.setAttribute('aria-live', 'polite');
   }
 
-  notify(text: string, isError = false, action?: NoticeAction): void {
+  /** Answers how to take the message back, once it no longer holds. */
+  notify(text: string, isError = false, action?: NoticeAction): () => void {
     this.#endPassing();
     const notice = { text, isError, action };
     if (isError) {
@@ -51,6 +52,7 @@ export class StatusNotices {
       });
     }
     this.#draw();
+    return () => this.#withdraw(notice);
   }
 
   dispose(): void {
@@ -67,6 +69,10 @@ export class StatusNotices {
   #draw(): void {
     const notice = this.#passing ?? this.#errors.at(-1);
     this.#slot.replaceChildren(...(notice ? [this.#noticeButton(notice), ...this.#actionButton(notice)] : []));
+  }
+
+  #withdraw(notice: Notice): void {
+    if (notice === this.#passing || this.#errors.includes(notice)) this.#dismiss(notice);
   }
 
   #dismiss(notice: Notice): void {

@@ -38,7 +38,8 @@ export function withGeneratedNodeRuntime(
   return { outFiles: [], ...launch, ...(!readsTypeScript(selectedVersion) && { runtimeExecutable: process.execPath }) };
 }
 
-function readsTypeScript(nodeVersion: string | null): boolean {
+/** Whether a Node runs TypeScript by itself, each position as written. */
+export function readsTypeScript(nodeVersion: string | null): boolean {
   const [major = 0, minor = 0] = nodeVersion?.match(/\d+/g)?.map(Number) ?? [];
   return major >= 24 || (major === 23 && minor >= 6) || (major === 22 && minor >= 18);
 }

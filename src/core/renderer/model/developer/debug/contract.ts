@@ -13,7 +13,8 @@ export interface DebugPickItem {
 
 /** Answers the id of the chosen item. */
 export type DebugPick = (items: readonly DebugPickItem[], placeholder: string) => Promise<string | undefined>;
-export type Notify = (message: string, isError?: boolean) => void;
+/** May answer how to take the message back. */
+export type Notify = (message: string, isError?: boolean) => (() => void) | void;
 
 export interface DebugUiPorts {
   readonly host: DebugHost;
@@ -28,6 +29,8 @@ export interface DebugUiPorts {
   /** This line counts from zero. */
   readonly revealFrame: (filePath: string, line: number) => void;
   readonly pickConfiguration: DebugPick;
+  /** Asks what the program shall run with, where that isn't settled. False gives the start up. */
+  readonly chooseToolchain?: ((entry: LaunchEntry) => Promise<boolean>) | undefined;
   readonly promptAttachPort?: ((defaultPort: string) => Promise<string | undefined>) | undefined;
   readonly multiSessionEnabled: () => boolean;
 }

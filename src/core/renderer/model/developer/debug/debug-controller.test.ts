@@ -55,7 +55,7 @@ describe('a start', () => {
   });
 
   test('that fails keeps what the adapter said until the next one, which works', async () => {
-    const { controller, host, emit, start, progress, consoleText } = openTestDebugger();
+    const { controller, host, world, emit, start, progress, consoleText } = openTestDebugger();
     host.debugStart.mockImplementationOnce(async (_configuration, { admissionId }) => {
       for (const state of ['checking', 'checking', 'installing', 'ready'] as const)
         progress({ serverId: 'debug-adapter', packageId: 'devtool-delve', state });
@@ -65,8 +65,20 @@ describe('a start', () => {
     await start();
     expect(controller.session).toMatchObject({ status: 'failed', error: 'Build failed' });
     expect(consoleText()).toMatch(/^Installing.*delve…\n.*delve is ready\nno go.mod\nBuild failed\n$/);
+    expect(world.notices).toContain('Debugging failed: Build failed');
     await controller.restartSession();
     expect([controller.isActive, consoleText()]).toEqual([true, '']);
+    expect(world.notices).not.toContain('Debugging failed: Build failed');
+  });
+
+  test('whose toolchain nobody chooses is given up, and frees the way', async () => {
+    const { controller, host, ui, start } = openTestDebugger();
+    const chooseToolchain = vi.fn(async () => false);
+    Object.assign(ui, { chooseToolchain });
+    expect(await start()).toBeUndefined();
+    expect([host.debugStart.mock.calls, controller.canStart]).toEqual([[], true]);
+    chooseToolchain.mockResolvedValue(true);
+    expect(await start()).toBe('a');
   });
 
   test('that is given up frees the way at once, and its late session is ended', async () => {

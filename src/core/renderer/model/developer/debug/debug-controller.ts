@@ -30,6 +30,7 @@ export class DebugController extends DebugModel {
   #lastStart: LaunchEntry | undefined;
   /** Of the last start that failed, or of the last session. */
   #leftState: DebugSessionState | undefined;
+  #withdrawFailure: (() => void) | void = undefined;
   #pinnedPresentation: string | undefined;
   #isDisposed = false;
 
@@ -197,7 +198,7 @@ export class DebugController extends DebugModel {
     slot.stateRevision += 1;
     slot.stackRequest += 1;
     const failure = error ?? slot.state.error;
-    if (failure !== undefined) this.ports.notify(t('debug.startFailed', { error: failure }), true);
+    if (failure !== undefined) this.#tellFailure(failure);
     // The members that a failed start stops again must not talk its failure away.
     if (failure !== undefined) this.#leftState = { ...slot.state, status: 'failed', error: failure };
     else if (this.#leftState?.status !== 'failed') this.#leftState = { ...slot.state, status: 'terminated' };
@@ -227,6 +228,7 @@ export class DebugController extends DebugModel {
     const claim = starts.claim();
     this.#startEvents.clear();
     this.#leftState = undefined;
+    this.#withdrawFailure?.();
     const ports = composeDebugStart({
       ui: this.ports,
       slots: this.slots,
@@ -274,7 +276,11 @@ export class DebugController extends DebugModel {
       capabilities: {},
       error,
     };
-    this.ports.notify(t('debug.startFailed', { error }), true);
+    this.#tellFailure(error);
+  }
+
+  #tellFailure(error: string): void {
+    this.#withdrawFailure = this.ports.notify(t('debug.startFailed', { error }), true);
   }
 
   /** A key that is held down sends nothing while the program runs. */

@@ -98,7 +98,10 @@ export function openTestDebugger(capabilities: DebugCapabilities = {}) {
     workspaceRevision: () => world.folders.length,
     activeFilePath: () => world.activeFile,
     readFileIfExists: async (path) => world.files[path],
-    notify: (message) => void world.notices.push(message),
+    notify(message) {
+      world.notices.push(message);
+      return () => (world.notices = world.notices.filter((each) => each !== message));
+    },
     onChange: vi.fn(),
     onConsoleChange: vi.fn(),
     refreshEditors: vi.fn(),

@@ -29,6 +29,7 @@ const FACTS: ProfilingFacts = {
   asyncProfilerLibrary: '/libasyncProfiler.so',
   platform: 'linux',
   recordingInstance: 'VornProfile1',
+  nodeReadsTypeScript: false,
 };
 
 function project(files: Readonly<Record<string, string>>): string {
@@ -68,6 +69,14 @@ test.for<[ProfilerId, string, Record<string, string>, Partial<ProfilingFacts>, s
   ['go-pprof', 'm.go', {}, {}, 'target-unsupported'],
   ['go-pprof', 'm.go', {}, { goExecutable: null }, 'runtime-not-selected'],
   ['node-cpu-prof', 'a.ts', {}, {}, 'target-unsupported'],
+  [
+    'node-cpu-prof',
+    'a.ts',
+    {},
+    { nodeReadsTypeScript: true },
+    '/node --cpu-prof --cpu-prof-dir .vorn/profiles --cpu-prof-name a-0d18d4eb.cpuprofile a.ts',
+  ],
+  ['node-cpu-prof', 'a.tsx', {}, { nodeReadsTypeScript: true }, 'target-unsupported'],
   [
     'dotnet-trace',
     'app/a.cs',

@@ -45,11 +45,13 @@ export function planGoPprof({ goExecutable }: PlanningFacts, target: ProfilingTa
   });
 }
 
-export function planNodeCpuProf({ nodeExecutable, nodeLoader }: PlanningFacts, target: ProfilingTarget): ProfilePreset {
+export function planNodeCpuProf(facts: PlanningFacts, target: ProfilingTarget): ProfilePreset {
+  const { nodeExecutable, nodeLoader, nodeReadsTypeScript } = facts;
   if (!nodeExecutable) return unavailable('node-cpu-prof', 'runtime-not-selected');
   const { path, artifactStem } = target;
   const loader = NEEDS_LOADER.test(path) ? nodeLoader : null;
-  if (!isWorkspaceRelativePath(path) || !(loader || /\.[cm]?js$/i.test(path))) {
+  const runsByItself = nodeReadsTypeScript ? /\.[cm]?[jt]s$/i : /\.[cm]?js$/i;
+  if (!isWorkspaceRelativePath(path) || !(loader || runsByItself.test(path))) {
     return unavailable('node-cpu-prof', 'target-unsupported');
   }
   const args = [

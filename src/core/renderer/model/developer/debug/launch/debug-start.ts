@@ -147,6 +147,8 @@ function runPreLaunchTask({ claim, lifecycle, starts, ui }: DebugStartPorts, ent
 async function startOne(ports: DebugStartPorts, given: LaunchEntry, member?: Membership): Promise<string | undefined> {
   const { claim, starts, ui } = ports;
   const { workspaceRoot } = given;
+  if (ui.chooseToolchain && !(await ui.chooseToolchain(given))) return undefined;
+  if (!starts.isCurrent(claim, workspaceRoot)) return undefined;
   // The task comes first: it may start the very process that is attached to.
   if (!(await runPreLaunchTask(ports, given))) return undefined;
   const configuration = await resolveAttachConfiguration(given.configuration, {

@@ -29,7 +29,10 @@ export async function requestOnSession(
   operation: (sessionId: string, threadId: number | undefined) => Promise<unknown>,
 ): Promise<void> {
   const sessionId = ports.sessionId();
-  if (sessionId === undefined) return ports.notify(t('debug.noSession'));
+  if (sessionId === undefined) {
+    ports.notify(t('debug.noSession'));
+    return;
+  }
   try {
     await operation(sessionId, ports.threadId());
   } catch (error) {
