@@ -53,7 +53,7 @@ test('a window that is hidden only believes to have the keyboard, and has it whe
 
 test('a window that the person minimizes has the keyboard no more', async () => {
   const { desktop } = application;
-  const { window, run } = await application.open();
+  const { window } = await application.open();
   await soon(() => expect(desktop.focusedWindow).toBe(window));
   const person = new Person(process.env['DISPLAY']!);
   const [shown] = await person.windows('Test');
