@@ -26,7 +26,8 @@ export function gatewayNodes({ call: background }: Client, view: View, routed: R
     if (name === 'wait') return;
     if (route) {
       const text = await routed(route, name, JSON.parse(argsJson)).then(JSON.stringify, String);
-      return void (await background('agents.gateway.result', id, { content: [{ type: 'text', text }] }));
+      await background('agents.gateway.result', id, { content: [{ type: 'text', text }] });
+      return;
     }
     const { text = '' } = JSON.parse(argsJson);
     await background('agents.gateway.result', id, { content: [{ type: 'text', text: `${name}: ${text}` }] });
