@@ -123,7 +123,6 @@ test('a day in a TypeScript project with Vitest', { timeout: LONG }, async () =>
   await editing.tab('tides.ts').click();
   await page.keyboard.press('Control+Home');
   await editing.type('// High water.\n');
-  const tabs = await page.getByRole('tab').allTextContents();
   await application.person.close((await application.person.windows())[0] as string);
   expect(await application.ended()).toBe(0);
   await application.kill();
@@ -131,8 +130,12 @@ test('a day in a TypeScript project with Vitest', { timeout: LONG }, async () =>
   await application.start();
   await editing.text.getByText('// High water.').waitFor({ timeout: PATIENCE_MS });
   await application.takePicture('workday-again');
-  expect(await application.page.getByRole('tab').allTextContents()).toEqual(tabs);
+  for (const name of ['main.ts', 'tides.ts, unsaved', 'tides.test.ts'])
+    await editing.tab(name).waitFor({ timeout: PATIENCE_MS });
   expect(read('src/tides.ts')).not.toContain('High water');
+  await application.page.keyboard.press('Control+Shift+D');
+  // It went along with its line.
+  await application.page.getByText('tides.ts:11', { exact: true }).waitFor({ timeout: PATIENCE_MS });
 });
 
 const PYTHON = {
