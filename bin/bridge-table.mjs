@@ -51,7 +51,7 @@ export function bareChannelTable(sources) {
         resolveDir: channels,
       }));
       // It shows no text: whoever words a refusal for a person runs elsewhere.
-      build.onLoad({ filter: /\/i18n\/messages\/index\.ts$/ }, () => ({ contents: 'export {};' }));
+      build.onLoad({ filter: /\/i18n\/texts\.ts$/ }, () => ({ contents: 'export const textsOf = () => null;' }));
     },
   };
 }

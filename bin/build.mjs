@@ -15,6 +15,7 @@ import { buildConfigFilePublisher } from './config-file-publisher.mjs';
 import { buildRuntimeScripts } from './runtime-scripts.mjs';
 import { writeBuiltinDeployment } from '../src/product/main/declarations/builtin-deployment.ts';
 import { keepStartTogether } from './start-chunk.mjs';
+import { textsFromFiles, writeTexts } from './texts.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const target = join(root, 'dist');
@@ -38,6 +39,7 @@ const common = {
   target: 'esnext',
   logLevel: 'warning',
   legalComments: 'none',
+  charset: 'utf8',
   loader: { '.svg': 'text', '.woff2': 'file', '.woff': 'empty', '.ttf': 'empty' },
 };
 
@@ -79,9 +81,16 @@ const host = {
 const hostStart = {
   ...host,
   entryPoints: { main: 'src/product/main/main.ts' },
-  plugins: [keepStartTogether(join(root, 'src'), join(root, 'src/core/main/bootstrap/host.ts'))],
+  plugins: [
+    keepStartTogether(join(root, 'src'), join(root, 'src/core/main/bootstrap/host.ts')),
+    textsFromFiles('host'),
+  ],
 };
-const hostWorkers = { ...host, entryPoints: entries('src/core/main/**/*.worker.ts', 'workers/') };
+const hostWorkers = {
+  ...host,
+  entryPoints: entries('src/core/main/**/*.worker.ts', 'workers/'),
+  plugins: [textsFromFiles('host')],
+};
 const modules = {
   ...common,
   platform: 'browser',
@@ -95,7 +104,10 @@ const page = {
   ...modules,
   metafile: true,
   entryPoints: { workbench: 'src/product/renderer/main.ts' },
-  plugins: [keepStartTogether(join(root, 'src'), join(root, 'src/core/renderer/bootstrap/start.ts'))],
+  plugins: [
+    keepStartTogether(join(root, 'src'), join(root, 'src/core/renderer/bootstrap/start.ts')),
+    textsFromFiles('page'),
+  ],
 };
 const pageWorkers = { ...modules, entryPoints: entries('src/core/renderer/**/*.worker.ts', 'workers/') };
 const scripts = { ...common, platform: 'browser', format: 'iife', minify: true, keepNames: true };
@@ -137,6 +149,7 @@ try {
   host.define.CONFIG_FILE_PUBLISHER_DIGEST = JSON.stringify(await buildConfigFilePublisher(staging));
   const [{ metafile }] = await Promise.all([page, pageWorkers, hostStart, hostWorkers, bridge, shell].map(build));
   cpSync(join(root, 'resources/page'), join(staging, 'page'), { recursive: true });
+  writeTexts(join(staging, 'page'));
   publishJsDebug({ appPath: root, built: staging });
   writeBuiltinDeployment(staging, []);
   preloadParts(join(staging, 'page/index.html'), 'workbench.js', metafile);

@@ -139,8 +139,8 @@ export class Desktop {
     return new ShellHiddenPage(options, { browser, server, scripts: this.#scripts });
   }
 
-  metrics(): readonly ProcessMetrics[] {
-    return this.#ready?.browser.metrics.read() ?? [];
+  metrics(processIds?: readonly number[]): readonly ProcessMetrics[] {
+    return this.#ready?.browser.metrics.read(processIds) ?? [];
   }
 
   /** Where an outside driver joins, as the browser wrote it down. */

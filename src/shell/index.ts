@@ -41,7 +41,7 @@ export function startShell(options: ShellOptions): Shell {
     session: (partition) => desktop.sessions.get(partition),
     createPage: (page) => desktop.createPage(page),
     channel: createChannel,
-    metrics: () => desktop.metrics(),
+    metrics: (processIds) => desktop.metrics(processIds),
     automationEndpoint: () => desktop.automationEndpoint(),
   };
 }

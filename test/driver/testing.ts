@@ -1,4 +1,5 @@
 import { delimiter, dirname } from 'node:path';
+import { expect } from 'vitest';
 import { type Application, type ApplicationOptions, startApplication } from './application.ts';
 import { Editing } from './editing.ts';
 
@@ -37,8 +38,17 @@ export function testing(application: Application) {
       await page.getByRole('option', { name }).first().click();
     },
     async rowAction(name: string, action: string) {
-      await row(name).hover();
-      await row(name).getByRole('button', { name: action, exact: true }).click();
+      const button = row(name).getByRole('button', { name: action, exact: true });
+      const offered = async (): Promise<boolean> => {
+        await row(name).hover();
+        return await button.click({ trial: true, timeout: 5000 }).then(
+          () => true,
+          () => false,
+        );
+      };
+      // The rows that are still being found push this one away from under the pointer.
+      await expect.poll(offered, { timeout: 60_000 }).toBe(true);
+      await button.click();
     },
     async moreAction(name: string) {
       await view.getByRole('button', { name: 'Test actions' }).click();

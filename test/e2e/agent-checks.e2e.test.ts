@@ -120,6 +120,8 @@ test.skipIf(lacks('pytest', 'pytestCov', 'systemPython'))('an agent covers a lin
   await editing.tab('shop.py').first().click();
   const mark = page.locator('.cm-coverage-status-uncovered:visible').first();
   await mark.waitFor(PATIENT);
+  // It becomes an offer as soon as the agents' plugin runs.
+  await page.locator('.cm-coverage-status-uncovered[data-offer]:visible').first().waitFor(PATIENT);
   await application.takePicture('agent-coverage');
   await mark.click({ button: 'right' });
   await page.getByRole('button', { name: 'Apply', exact: true }).click(PATIENT);

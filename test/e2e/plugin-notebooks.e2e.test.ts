@@ -10,32 +10,36 @@ const patience = { timeout: 30_000 };
 
 const stored = (...cells: readonly object[]): string => `${JSON.stringify({ kernel: 'py', cells }, null, 1)}\n`;
 
-test('a notebook is shown, changed, kept over a crash and saved through its plugin, with all that the plugin keeps in it', async () => {
-  const print = { code: ['print(3)'] };
-  const sum = { code: ['1 + 1'], outputs: ['2'] };
+const print = { code: ['print(3)'] };
+const sum = { code: ['1 + 1'], outputs: ['2'] };
+
+async function startWithWorkbook() {
   const folder = makeProject({
     'sums.workbook': stored(sum, print),
     'empty.workbook': '',
     'damaged.workbook': '{ not json',
   });
-  const file = join(folder, 'sums.workbook');
   const sample = await bundleSamplePlugin('workbook', makeProject());
-  await using application = await startApplication({ folder, builtinPackages: [sample.folder] });
-  const editing = new Editing(application);
+  const application = await startApplication({ folder, builtinPackages: [sample.folder] });
   const cells = () => application.page.locator('.notebook .cm-content').filter({ visible: true });
-  const shows = (...texts: string[]) =>
-    expect
-      .poll(() => cells().evaluateAll((all) => all.map((cell) => (cell as HTMLElement).innerText.trim())), patience)
-      .toEqual(texts);
-  const open = (name: string) => application.page.getByRole('treeitem', { name }).click();
-
-  const press = (name: string) => application.page.getByRole('button', { name, exact: true }).filter({ visible: true });
-  const type = async (cell: number, text: string): Promise<void> => {
-    await cells().nth(cell).click();
-    await application.page.keyboard.press('Control+End');
-    await application.page.keyboard.type(text);
+  const texts = () => cells().evaluateAll((all) => all.map((cell) => (cell as HTMLElement).innerText.trim()));
+  return {
+    application,
+    file: join(folder, 'sums.workbook'),
+    shows: (...expected: string[]) => expect.poll(texts, patience).toEqual(expected),
+    open: (name: string) => application.page.getByRole('treeitem', { name }).click(),
+    press: (name: string) => application.page.getByRole('button', { name, exact: true }).filter({ visible: true }),
+    async type(cell: number, text: string): Promise<void> {
+      await cells().nth(cell).click();
+      await application.page.keyboard.press('Control+End');
+      await application.page.keyboard.type(text);
+    },
   };
+}
 
+test('a notebook is changed and saved through its plugin, with all that the plugin keeps in it, and survives a crash', async () => {
+  const { application: started, file, shows, open, press, type } = await startWithWorkbook();
+  await using application = started;
   await open('sums.workbook');
   await shows('1 + 1', 'print(3)');
   await type(0, ' + 1');
@@ -53,20 +57,28 @@ test('a notebook is shown, changed, kept over a crash and saved through its plug
   await application.kill();
   await application.start();
   await shows('1 + 1 + 1', 'print(3)', 'four');
+});
 
+test('a notebook follows its text, and nothing is lost when the window or the plugin ends', async () => {
+  const { application: started, file, shows, open, press, type } = await startWithWorkbook();
+  await using application = started;
+  const editing = new Editing(application);
+
+  await open('sums.workbook');
+  await shows('1 + 1', 'print(3)');
   await press('Show as text').click();
   await editing.text.getByText('"print(3)"').click();
   await application.page.keyboard.press('End');
   await application.page.keyboard.type(',"5"');
   await press('Back to the view').click();
-  await shows('1 + 1 + 1', 'print(3)\n5', 'four');
-  await type(2, ' unwritable');
+  await shows('1 + 1', 'print(3)\n5');
+  await type(1, ' unwritable');
   await application.page.getByText('A cell can’t be written.').first().waitFor();
   await application.page.keyboard.press('Control+S');
   expect(readFileSync(file, 'utf8')).not.toContain('print(3)",\n');
   for (let key = 0; key < 'unwritable'.length; key++) await application.page.keyboard.press('Backspace');
   await application.page.keyboard.press('Control+S');
-  const mended = stored({ ...sum, code: ['1 + 1 + 1'] }, { code: ['print(3)', '5'] }, { code: ['four '] });
+  const mended = stored(sum, { code: ['print(3)', '5 '] });
   await expect.poll(() => readFileSync(file, 'utf8'), patience).toBe(mended);
 
   writeFileSync(file, stored({ code: ['from elsewhere'] }));

@@ -15,6 +15,7 @@ test.each([
     });
     await metrics.refresh();
     expect(metrics.read()).toEqual([{ pid: 71, workingSetKiB: 20_480, cpuSeconds: 1.5, createdAt }]);
+    expect(metrics.read([72])).toEqual([]);
     isFailing = true;
     await metrics.refresh();
     expect(metrics.read()).toEqual([]);

@@ -39,10 +39,13 @@ export class Metrics {
     this.#ports = ports;
   }
 
-  read(): readonly ProcessMetrics[] {
+  /** Of all processes, or only of the wanted ones. */
+  read(wanted?: readonly number[]): readonly ProcessMetrics[] {
     const isLinux = this.#ports.platform === 'linux';
     if (performance.now() - this.#refreshedAt > (isLinux ? LIST_MS : MIRROR_MS)) void this.refresh();
-    return isLinux ? this.#processIds.flatMap((pid) => readLinux(pid) ?? []) : this.#mirror;
+    const isWanted = (pid: number): boolean => wanted?.includes(pid) ?? true;
+    if (!isLinux) return this.#mirror.filter(({ pid }) => isWanted(pid));
+    return this.#processIds.filter(isWanted).flatMap((pid) => readLinux(pid) ?? []);
   }
 
   /** Answers when `read` knows every process that runs now. */

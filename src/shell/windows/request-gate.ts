@@ -8,6 +8,8 @@ export interface RequestGatePorts {
   /** The page's own frame: its document is the page itself. */
   readonly mainFrame: string;
   readonly hostPort: number;
+  /** Settles when the browser has taken the scripts that run before the page's own. */
+  readonly installed: Promise<unknown>;
   /** Whether the page may go to this address; asked for documents of the main frame only. */
   mayNavigate(url: string): boolean;
   /** Answers true when the request is that of a view, which has taken it. */
@@ -15,12 +17,15 @@ export interface RequestGatePorts {
 }
 
 /** Answers every request of a page and its workers from the served folders and refuses all others. */
-export function gateRequests({ session, files, mainFrame, hostPort, mayNavigate, isOfView }: RequestGatePorts): void {
+export function gateRequests(ports: RequestGatePorts): void {
+  const { session, files, mainFrame, hostPort, installed, mayNavigate, isOfView } = ports;
   holdRequests(session, async (paused) => {
     if (isOfView(paused)) return;
     const { request, resourceType, frameId } = paused;
     const isPage = resourceType === 'Document' && frameId === mainFrame;
     const served = isPage && !mayNavigate(request.url) ? null : await files.answer(request.url);
+    // The document's process starts meanwhile. It knows only scripts that were taken before the document came.
+    if (isPage) await installed;
     if (!served) refuseRequest(session, paused);
     else answerRequest(session, paused, isPage ? { ...served, body: withHostPort(served.body, hostPort) } : served);
   });

@@ -68,7 +68,6 @@ export class ShellPage implements Page {
   /** The address that the host itself is loading: no guard is asked about it. */
   #loading: string | null = null;
   #wanted: { readonly url: string; readonly loaded: PromiseWithResolvers<void> } | null = null;
-  #installed: Promise<void> = Promise.resolve();
   #isReady = false;
   destroyed = false;
 
@@ -94,8 +93,10 @@ export class ShellPage implements Page {
     session.on('Page.windowOpen', ({ url }) => this.#guard?.popup(url));
     session.on('Page.lifecycleEvent', (event) => this.#follow(event));
     mirrorConsole(session, (level, text) => this.#events.emit('console', level, text));
+    const installed = Promise.withResolvers<void>();
     gateRequests({
       session,
+      installed: installed.promise.catch(() => null),
       files: this.#ports.files,
       mainFrame: frame,
       isOfView: (paused) => this.#document?.views?.takes(paused) ?? false,
@@ -105,8 +106,7 @@ export class ShellPage implements Page {
     session.tell('Page.enable');
     session.tell('Page.setLifecycleEventsEnabled', { enabled: true });
     session.tell('Runtime.enable');
-    this.#installed = installScripts(session, this.#ports.scripts, this.#ports.server.port, this.#preferences);
-    this.#installed.catch(() => null);
+    installed.resolve(installScripts(session, this.#ports.scripts, this.#ports.server.port, this.#preferences));
     if (this.#wanted) this.#navigate(this.#wanted.url, this.#wanted.loaded);
   }
 
@@ -225,9 +225,8 @@ export class ShellPage implements Page {
     const requested = address.href.slice(0, address.href.length - address.hash.length);
     this.#loading = requested;
     void setHostPermission(session, address.origin, 'granted');
-    // The new document may get another process, which knows only scripts that were taken before.
-    this.#installed
-      .then(() => session.ask('Page.navigate', { url: address.href }))
+    session
+      .ask('Page.navigate', { url: address.href })
       .then(({ errorText }) => {
         if (errorText) throw new Error(`${url} could not be loaded: ${errorText}`);
         loaded.resolve();

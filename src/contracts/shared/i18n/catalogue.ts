@@ -1,4 +1,6 @@
-import * as groups from './messages/index.ts';
+import { FALLBACK_LANGUAGE, LANGUAGE_CODES, type LanguageCode } from './languages.ts';
+import type * as groups from './messages/index.ts';
+import { textsOf } from './texts.ts';
 
 /** One message in every language of the interface, in the format of `formatMessage`. */
 export interface MessageText {
@@ -20,27 +22,23 @@ type KeysOf<Group, Prefix extends string> = {
 /** The dotted path of a message: `"dialogs.save"`. */
 export type MessageKey = KeysOf<typeof groups, ''>;
 
-const catalogue: Messages = groups;
-const found = new Map<string, MessageText>();
-
-/** The message of a key that comes from outside the type system, such as a page attribute. */
-export function findMessage(key: string): MessageText | undefined {
-  const known = found.get(key);
-  if (known) return known;
-  let entry: Messages | MessageText | undefined = catalogue;
-  for (const name of key.split('.')) {
-    if (!entry || isMessageText(entry) || !Object.hasOwn(entry, name)) return undefined;
-    entry = entry[name];
+/** The text of a message in a language, or else in English, or in whichever is loaded. */
+export function findText(key: string, language: LanguageCode): string | undefined {
+  for (const code of [language, FALLBACK_LANGUAGE, ...LANGUAGE_CODES]) {
+    const texts = textsOf(code);
+    if (texts && Object.hasOwn(texts, key)) return texts[key];
   }
-  if (!entry || !isMessageText(entry)) return undefined;
-  found.set(key, entry);
-  return entry;
+  return undefined;
 }
 
+/** A message in all languages, for whoever asks a person whose language another process knows. */
+export function findMessage(key: string): MessageText | undefined {
+  const en = findText(key, 'en');
+  const ru = findText(key, 'ru');
+  return en === undefined || ru === undefined ? undefined : { en, ru };
+}
+
+/** Also for a key that comes from outside the type system, such as a page attribute. */
 export function isMessageKey(key: string): key is MessageKey {
-  return findMessage(key) !== undefined;
-}
-
-export function isMessageText(entry: Messages | MessageText): entry is MessageText {
-  return typeof entry['en'] === 'string';
+  return findText(key, FALLBACK_LANGUAGE) !== undefined;
 }

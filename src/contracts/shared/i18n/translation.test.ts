@@ -1,9 +1,10 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
-import { isMessageText, type Messages, type MessageText } from './catalogue.ts';
 import { localeForLanguage } from './languages.ts';
 import { resolveLocalizedText } from './localized-text.ts';
 import { formatMessage, messageSelectors } from './message-format.ts';
 import * as groups from './messages/index.ts';
+import type { Messages, MessageText } from './catalogue.ts';
+import { isMessageText } from './texts.ts';
 import { currentLanguage, initI18n, onLanguageChanged, setLanguage, t } from './translation.ts';
 
 afterEach(() => setLanguage('ru'));

@@ -1,4 +1,4 @@
-import { findMessage, type MessageKey } from './catalogue.ts';
+import { findText, type MessageKey } from './catalogue.ts';
 import { DEFAULT_LANGUAGE, isLanguageCode, localeForLanguage, type LanguageCode } from './languages.ts';
 import { formatMessage, type MessageVariables } from './message-format.ts';
 
@@ -33,6 +33,6 @@ export function onLanguageChanged(listener: () => void): () => void {
  * screen. The result is plain text: never use it as markup.
  */
 export function t(key: MessageKey, variables?: MessageVariables): string {
-  const message = findMessage(key);
-  return message ? formatMessage(message[language], variables, localeForLanguage(language)) : key;
+  const text = findText(key, language);
+  return text === undefined ? key : formatMessage(text, variables, localeForLanguage(language));
 }

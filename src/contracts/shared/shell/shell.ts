@@ -89,8 +89,11 @@ export interface Shell {
   fork(script: string, options: ForkOptions): UtilityProcess;
   /** Two connected ports. */
   channel(): [Port, Port];
-  /** A row for each process of the browser that can be measured, among them every page whose process id was read. */
-  metrics(): readonly ProcessMetrics[];
+  /**
+   * A row for each process of the browser that can be measured, among them every page whose process id was read. Whoever
+   * asks again and again names those that it wants.
+   */
+  metrics(processIds?: readonly number[]): readonly ProcessMetrics[];
 
   /** Replaces the application menu. Its shortcuts work although no menu bar is shown. */
   setMenu(items: readonly MenuItem[]): void;

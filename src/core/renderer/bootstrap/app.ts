@@ -1,4 +1,5 @@
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
+import { loadTexts } from '#contracts/shared/i18n/texts.ts';
 import { initI18n } from '#contracts/shared/i18n/translation.ts';
 import { AppLifecycle } from '../application/lifecycle/app-lifecycle.ts';
 import { runColdStart } from '../application/lifecycle/cold-start.ts';
@@ -31,6 +32,7 @@ export class App {
     const { hostApi, product, settings, startupMetrics } = this.#dependencies;
     const pluginHostSlot = this.#pluginHostSlot;
     await settings.load();
+    await loadTexts(settings.current.language);
     startupMetrics.reach('settings');
     initI18n(settings.current.language);
     const runtime = this.runtime.commit(

@@ -1,6 +1,11 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { lazy } from '#core/shared/lifecycle/lazy.ts';
-import { onSettingsApplied, type SettingsFollower, whenChanged } from '../settings/settings-followers.ts';
+import {
+  afterTheirTexts,
+  onSettingsApplied,
+  type SettingsFollower,
+  whenChanged,
+} from '../settings/settings-followers.ts';
 import { createPluginSettingsFollower } from '../settings/plugin-settings-follower.ts';
 import type { SettingsService } from '../settings/settings-service.ts';
 import { applyDomTranslations } from '../ui/kit/translate-page.ts';
@@ -65,7 +70,9 @@ export function composeSettings(ports: SettingsCompositionPorts): WindowFeature 
     { applySettings: () => status.update() },
     { applySettings: (...values) => screen.current?.applySettings?.(...values) },
   ];
-  settings.onApplied((snapshot, change) => onSettingsApplied([...before, ...features.all, ...after], snapshot, change));
+  settings.onApplied(
+    afterTheirTexts((snapshot, change) => onSettingsApplied([...before, ...features.all, ...after], snapshot, change)),
+  );
 
   const openScreen = async (): Promise<void> => {
     // The screen opens also without the rows of a feature that fails.

@@ -1,7 +1,8 @@
 import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
+import { loadTexts, textsOf } from '#contracts/shared/i18n/texts.ts';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
-import type { SettingsChange } from './settings-service.ts';
+import type { SettingsChange, SettingsListener } from './settings-service.ts';
 
 /** A part of the workbench that shows settings or texts. */
 export interface SettingsFollower {
@@ -22,6 +23,29 @@ export function onSettingsApplied(
 ): void {
   if (change.languageChanged) applyLanguage(followers, settings.language);
   for (const follower of followers) attempt(() => follower.applySettings?.(settings, change));
+}
+
+/**
+ * Follows settings in their order, each when the texts of its language are there. Where these can't be loaded, the
+ * interface keeps the language that it has.
+ */
+export function afterTheirTexts(follow: SettingsListener): SettingsListener {
+  let waiting = 0;
+  let last = Promise.resolve();
+  return (settings, change) => {
+    if (waiting === 0 && textsOf(settings.language)) {
+      follow(settings, change);
+      return;
+    }
+    waiting += 1;
+    last = last
+      .then(() => loadTexts(settings.language))
+      .catch((error: unknown) => console.error('[settings] a language could not be loaded:', error))
+      .then(() => {
+        waiting -= 1;
+        follow(settings, change);
+      });
+  };
 }
 
 /** Switches the language of the interface in everything that is on screen. */

@@ -20,7 +20,7 @@ export const DRAFT_REST_FACTOR = 10;
 export const MAX_DRAFT_REST_MS = 2_000 - SESSION_SAVE_DELAY_MS;
 
 /**
- * So many pieces of a text go to the host before an answer is waited for. Every answer queues behind the person's
- * keystrokes; a million characters at once hold the page for a few milliseconds.
+ * So many pieces of a text go to the host before an answer is waited for, since every answer queues behind the person's
+ * keystrokes.
  */
 export const DRAFT_PIECES_AT_ONCE = 16;

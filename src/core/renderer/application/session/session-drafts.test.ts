@@ -1,7 +1,7 @@
 import { Text } from '@codemirror/state';
 import { expect, test } from 'vitest';
 import { createTestClock } from '#core/shared/lifecycle/testing/clock.ts';
-import { SESSION_SAVE_DELAY_MS } from './limits.ts';
+import { DRAFT_PIECES_AT_ONCE, SESSION_SAVE_DELAY_MS } from './limits.ts';
 import { SessionDrafts, type UnsavedText } from './session-drafts.ts';
 
 function unsaved(length: number, revision = 1, baseRevision: string | null = null): UnsavedText {
@@ -20,23 +20,27 @@ test('only a long text is left alone after it was stored, and for two seconds at
   expect(drafts.isResting('huge')).toBe(false);
 });
 
-test('a long text waits for the host now and then, not for each piece', async () => {
-  let [waits, length] = [0, 0];
-  let answer: Promise<void> | undefined;
+test('a long text goes one piece a turn, and waits for the host now and then, not for each piece', async () => {
+  let length = 0;
+  let inThisTurn = 0;
+  let mostInOneTurn = 0;
   const pieces: number[] = [];
-  const drafts = new SessionDrafts((_folder, _id, piece, text) => {
+  const unanswered: (() => void)[] = [];
+  const drafts = new SessionDrafts((_folder, _id, piece, text, isLast) => {
     pieces.push(piece);
     length += text.length;
-    answer ??= Promise.resolve().then(() => {
-      waits += 1;
-      answer = undefined;
-    });
-    return answer;
+    mostInOneTurn = Math.max(mostInOneTurn, ++inThisTurn);
+    queueMicrotask(() => (inThisTurn = 0));
+    const { promise, resolve } = Promise.withResolvers<void>();
+    unanswered.push(resolve);
+    // Whoever waits for an answer to fewer pieces waits for ever.
+    if (isLast || unanswered.length === DRAFT_PIECES_AT_ONCE)
+      setImmediate(() => unanswered.splice(0).forEach((answer) => answer()));
+    return promise;
   }, createTestClock());
   await drafts.store('huge', unsaved(11_500_000), null);
   expect([length, pieces]).toEqual([11_500_000, [...pieces.keys()]]);
-  expect(waits).toBeGreaterThan(1);
-  expect(waits).toBeLessThan(pieces.length / 10);
+  expect(mostInOneTurn).toBe(1);
 });
 
 test('a text of which one piece was refused does not count as stored', async () => {

@@ -4,6 +4,7 @@ import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import { DRAFT_PIECE_UNITS, type SessionDraft } from '#contracts/shared/workspace/session.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { wholeCharacters } from '#core/shared/text/whole-characters.ts';
+import { yieldBrowserTask } from '../../ui/kit/yield-browser-task.ts';
 import { DRAFT_PIECES_AT_ONCE, DRAFT_REST_FACTOR, DRAFT_REST_LENGTH, MAX_DRAFT_REST_MS } from './limits.ts';
 
 /** The unsaved text of an open document as it is now. */
@@ -62,7 +63,7 @@ export class SessionDrafts {
     return { id: stored.id, baseRevision, encoding, eol };
   }
 
-  /** Stores a text in pieces small enough that no turn of the page or the host gets long. */
+  /** Stores a text in pieces, one a turn, so that no turn of the page or the host gets long. */
   async store(tabId: string, unsaved: UnsavedText, folder: string | null): Promise<void> {
     if (this.isStored(tabId, unsaved, folder)) return;
     const known = this.#stored.get(tabId);
@@ -75,8 +76,12 @@ export class SessionDrafts {
       const part = wholeCharacters(text.sliceString(from, from + DRAFT_PIECE_UNITS), text.length - from);
       from += part.length;
       const isLast = from === text.length;
-      underWay.push(this.#write(folder, id, piece++, part, isLast));
+      const sent = this.#write(folder, id, piece++, part, isLast);
+      // Told below, which may be some turns later.
+      sent.catch(() => null);
+      underWay.push(sent);
       if (isLast || underWay.length === DRAFT_PIECES_AT_ONCE) await Promise.all(underWay.splice(0));
+      else await yieldBrowserTask();
     } while (from < text.length);
     this.#stored.set(tabId, { id, folder, revision, baseRevision });
     if (text.length < DRAFT_REST_LENGTH) return;

@@ -145,6 +145,11 @@ export class AppDeveloperWorkflowUi {
   connectTestingAssistant(assistant: CoverageAssistant | undefined): void {
     this.#testingAi = assistant;
     this.refreshCoverageDecorations();
+    this.refreshCoverageOffers();
+  }
+
+  /** What agents can be asked for may be other now. */
+  refreshCoverageOffers(): void {
     for (const { view } of this.#coverageAiViews.values()) redrawCoverageGutter(view);
   }
 

@@ -142,6 +142,19 @@ test('an assistant is offered only the uncovered lines of current coverage', asy
   expect(cover.mock.calls).toEqual([['src/a.js', 2]]);
 });
 
+test('a line becomes an offer when an agent can be asked, and no longer is one without', async () => {
+  const { ui, view } = openWindow();
+  let isEnabled = false;
+  await ui.acceptTestCoverage('/p', coverage([1, 0]));
+  ui.connectTestingAssistant({ enabled: () => isEnabled, cover: async () => undefined });
+  const offers = (): number => view.dom.querySelectorAll('.cm-coverage-status[data-offer] svg').length;
+  for (const enabled of [true, false]) {
+    isEnabled = enabled;
+    ui.refreshCoverageOffers();
+    expect(offers()).toBe(Number(enabled));
+  }
+});
+
 test.each([
   ['/p/LCOV.INFO', () => t('insights.coverageImported', { covered: 1, instrumented: 2, files: 1 })],
   ['/p/coverage.json', () => t('insights.coverageFormatUnsupported')],

@@ -4,6 +4,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { CoverageLineIndex, type CoveredLine, retainedCoverageIndex } from './coverage-index.ts';
 import { coverageSlot, fillSlot } from './gutter-slots.ts';
+import { icon } from '../../../ui/kit/icon.ts';
 import './insights.css';
 
 export interface CoverageProjection {
@@ -41,7 +42,8 @@ function createCoverageMarkerElement(kind: CoverageKind, ai: boolean): HTMLEleme
   const label = t(ai ? 'insights.aiCover' : LABEL_KEYS[kind]);
   const classes = `cm-coverage-status cm-coverage-status-${kind}`;
   const attributes = { class: classes, role: 'img', title: label, 'aria-label': label, 'data-offer': ai };
-  return element('span', attributes, ai ? '✨' : kind === 'stale' ? '▏' : '▌');
+  // A machine without a font for emoji has no glyph for the sparkle.
+  return element('span', attributes, ai ? icon('sparkle') : kind === 'stale' ? '▏' : '▌');
 }
 
 class CoverageMarker extends GutterMarker {
