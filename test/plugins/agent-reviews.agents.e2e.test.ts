@@ -10,6 +10,7 @@ import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
+import { bundleSamplePlugin } from './bundle.ts';
 
 const PATIENT = { timeout: 60_000 };
 const KEPT = ['DISPLAY', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'VORN_E2E', 'XAUTHORITY', 'TMPDIR'];
@@ -18,7 +19,7 @@ function git(cwd: string, ...args: readonly string[]): string {
   return execFileSync('git', args, { cwd, encoding: 'utf8', stdio: 'pipe' }).trim();
 }
 
-async function startInRepository(files: Readonly<Record<string, string>>) {
+async function startInRepository(files: Readonly<Record<string, string>>, packages: readonly string[] = []) {
   const model = await startModelServer();
   onTestFinished(() => model.close());
   const home = makeFolder();
@@ -35,7 +36,7 @@ async function startInRepository(files: Readonly<Record<string, string>>) {
   const none = Object.keys(process.env).filter((name) => !KEPT.includes(name));
   const environment = { ...Object.fromEntries(none.map((name) => [name, undefined])), ...own };
   const { folder: sample } = await bundleAgentPlugin(makeFolder());
-  const application = await startApplication({ folder, home, environment, builtinPackages: [sample] });
+  const application = await startApplication({ folder, home, environment, builtinPackages: [sample, ...packages] });
   const { page } = application;
   const button = (name: string | RegExp): Locator => page.getByRole('button', { name, exact: true }).first();
   const part = (name: string): Locator => page.getByLabel(name, { exact: true });
@@ -114,6 +115,25 @@ test('hunks and turns are taken back to the byte, and the Timeline brings one ba
     .click(PATIENT);
   await application.takePicture('agent-timeline');
   await expect.poll(() => editing.text.textContent(), PATIENT).toContain('LINE 1');
+});
+
+test('a view that shows a file by its rows lets the person decide about each', { timeout: 400_000 }, async () => {
+  const { folder: almanac } = await bundleSamplePlugin('almanac', makeFolder());
+  const files = { 'tides.csv': 'Brest,4\nDover,6\nCalais,5\n' };
+  const { application, folder, page, press, says, run } = await startInRepository(files, [almanac]);
+  await using _ = application;
+  const rows = (): string => readFileSync(join(folder, 'tides.csv'), 'utf8');
+  await press('New claude', 'New claude');
+  await press('Take context', 'Take context');
+  await run("sed -i -e 's/4/8/' -e 's/6/9/' tides.csv");
+  await says('Reviews', 'Turn 1: pending');
+  await page.getByRole('treeitem', { name: 'tides.csv' }).click();
+  await page.getByRole('button', { name: 'reject Brest,8' }).click(PATIENT);
+  await expect.poll(rows, PATIENT).toBe('Brest,4\nDover,9\nCalais,5\n');
+  await application.takePicture('agent-elements');
+  await page.getByRole('button', { name: 'accept Dover,9' }).click(PATIENT);
+  await says('Reviews', 'Turn 1: accepted');
+  expect(rows()).toBe('Brest,4\nDover,9\nCalais,5\n');
 });
 
 test(
