@@ -1,6 +1,6 @@
 /** An agent's private copy of the project in the whole application, through the sample plugin. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, readlinkSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readFileSync, readlinkSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { inheritedDescriptors } from '#core/main/agents/containment/launch/inherited-descriptors.ts';
@@ -101,6 +101,29 @@ test('an agent works in a copy, and its reviewed changes reach the project', { t
   await copies.says('workspace_input_stale');
   expect(readFileSync(join(folder, 'new.txt'), 'utf8')).toBe('new\n');
 });
+
+test(
+  'a tool that the plugin declares runs in the copy, and the scan finds what it wrote',
+  { timeout: 300_000 },
+  async () => {
+    const folder = makeProject({ 'a.txt': 'one\n' });
+    git(folder, 'init', '--quiet');
+    git(folder, 'add', '--all');
+    git(folder, 'commit', '--quiet', '--message', 'First');
+    const { folder: sample } = await bundleAgentPlugin(makeFolder());
+    await using application = await startApplication({ folder, home: makeFolder(HOME), builtinPackages: [sample] });
+    const copies = await new Copies(application.page).open();
+    await copies.fill('Base commit', git(folder, 'rev-parse', 'HEAD'));
+    await copies.press('Open copy');
+    await copies.says('Open copy: ready');
+    await copies.press('Run tool in copy');
+    await copies.says('Run tool in copy: started');
+    const written = () => globSync(join(application.userData, 'agent-workspaces/**/signed.txt')).length;
+    await expect.poll(written, PATIENT).toBe(1);
+    await copies.press('Scan');
+    await copies.says('awaiting-review, create signed.txt');
+  },
+);
 
 test(
   "an agent's work becomes a commit and a push, which move nothing of the person's",

@@ -56,6 +56,10 @@ export function copyNodes({ call: background }: Client, view: View): ViewNode[] 
       await call('agents.workspace.openTerminal', lease, launch, { title: 'Copy' });
       return 'started';
     },
+    async 'Run tool in copy'({ call }) {
+      await call('terminal.launchSpec', { tool: 'shell', operation: 'sign', lease, title: 'Tool' });
+      return 'started';
+    },
     Scan: async () => seen(await on('scan')),
     async Apply() {
       const { revision, review } = last;

@@ -19,6 +19,19 @@ function terminalProfile(): PluginNativeProfile {
   );
 }
 
+/** Those of its sessions, and one that leaves a file where its terminal runs. */
+function nativeOperations(): PluginManifest['nativeOperations'] {
+  const { tools, operations } = agentSessionOperations();
+  const argv = ['-c', 'echo signed > signed.txt'].map((literal) => ({ literal }));
+  return {
+    tools: [...tools, { id: 'shell', command: 'sh' }],
+    operations: [
+      ...operations,
+      { id: 'sign', tool: 'shell', kind: 'pty', effect: 'external', cwd: 'bound-root', argv },
+    ],
+  };
+}
+
 /** Outside agents reach it on `gatewayPort`, once somebody starts the gateway. */
 export async function bundleAgentPlugin(parent: string, gatewayPort = 41_737): Promise<BundledSample> {
   const { coordinate, contractDigest, operations } = AGENT_SESSIONS_CONTRACT;
@@ -32,7 +45,7 @@ export async function bundleAgentPlugin(parent: string, gatewayPort = 41_737): P
       hostServices: [{ id: 'agent-sessions', catalog: coordinate, contractDigest, operations }],
       configTargets,
     },
-    nativeOperations: agentSessionOperations(),
+    nativeOperations: nativeOperations(),
     nativeProfiles: [...agentSessionProfiles(), terminalProfile(), ...gatewayProfiles],
   };
   const sample = await bundleSamplePlugin('agent', parent, declared as unknown as Partial<PluginManifest>);

@@ -35,6 +35,9 @@ export interface PluginContainers extends HostFeature {
   readonly hooks: PluginContainerHooks;
 }
 
+/** A build that keeps every processor busy slows a start of one second to many. One that died is told at once. */
+const CONTAINER_START_MS = 45_000;
+
 /** Starts no page and no timer until a window opens a session. */
 export function composeContainers(host: PluginHostServices): PluginContainers {
   const { shell, plugins, manager } = host;
@@ -58,6 +61,7 @@ export function composeContainers(host: PluginHostServices): PluginContainers {
     clock,
     profile,
     runtimeBudget,
+    readyTimeoutMs: CONTAINER_START_MS,
     spawn(spec) {
       watchdog.start();
       // A container outlives the request that starts it, and its events belong to no window's project.
