@@ -101,11 +101,15 @@ test('a file that is renamed in the tree takes its imports along, and one undo t
   await editing.open('main.ts');
   await page.locator('.cm-lsp-diagnostic-error').waitFor();
 
-  await page.getByRole('treeitem', { name: 'tides.ts' }).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Rename' }).click();
-  await page.locator('.tree-input').fill('water.ts');
-  await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: /^Apply/ }).waitFor();
+  const rename = async (): Promise<void> => {
+    await page.getByRole('treeitem', { name: 'tides.ts' }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Rename' }).click();
+    await page.locator('.tree-input').fill('water.ts');
+    await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: /^Apply/ }).waitFor();
+  };
+  const present = (): readonly boolean[] => ['tides.ts', 'water.ts'].map((name) => existsSync(join(folder, name)));
+  await rename();
   await application.takePicture('code-move');
   await page.getByRole('button', { name: /^Apply/ }).click();
   await page.getByRole('treeitem', { name: 'water.ts' }).waitFor();
@@ -114,7 +118,14 @@ test('a file that is renamed in the tree takes its imports along, and one undo t
 
   await editing.run('Undo last refactoring');
   await editing.text.getByText("'./tides'").waitFor();
-  expect(['tides.ts', 'water.ts'].map((name) => existsSync(join(folder, name)))).toEqual([true, false]);
+  expect(present()).toEqual([true, false]);
+
+  await rename();
+  await page.getByRole('button', { name: 'Only move the file' }).click();
+  await page.getByRole('treeitem', { name: 'water.ts' }).waitFor();
+  await editing.run('Undo last refactoring');
+  await page.getByRole('treeitem', { name: 'tides.ts' }).waitFor();
+  expect(present()).toEqual([true, false]);
 });
 
 test('in CSS a warning comes and goes while typing, and a completion replaces all that was typed', async () => {

@@ -10,6 +10,13 @@ import type { LanguageDocumentSync } from './document-sync.ts';
 import { FILE_MOVE_EDIT_WAIT_MS } from './limits.ts';
 import { errorFromFailure, failureFromError } from './synced-documents.ts';
 
+/** What a review's move came to, for its undo. */
+interface Moved {
+  files: readonly LspFileRename[];
+  /** Those that the person had moved without the edit. */
+  readonly alone: LspFileRename[];
+}
+
 /** Moves files with the running servers' help: their edits of imports and the move are reviewed and undone as one. */
 export class FileMoves {
   readonly #context: CodeContext;
@@ -27,10 +34,14 @@ export class FileMoves {
     const edit = policy === 'never' ? null : await this.#editFor(renames);
     if (signal?.aborted) return false;
     if (edit) {
-      const outcome = await this.#review(renames, edit, policy === 'always');
+      const moved: Moved = { files: [], alone: [] };
+      const outcome = await this.#review(renames, edit, policy === 'always', moved);
       if (outcome === 'cancelled') return false;
       // An edit that can't be applied was reported, and keeps no file from its new name.
-      if (outcome !== 'failed') return this.#announce(await this.#arrived(renames));
+      if (outcome !== 'failed') {
+        moved.files = await this.#arrived(renames);
+        return this.#announce(moved.files);
+      }
     }
     const done: LspFileRename[] = [];
     try {
@@ -61,7 +72,7 @@ export class FileMoves {
     }
   }
 
-  #review(renames: readonly LspFileRename[], edit: object, consented: boolean) {
+  #review(renames: readonly LspFileRename[], edit: object, consented: boolean, moved: Moved) {
     const [first] = renames;
     const label =
       renames.length === 1
@@ -71,17 +82,33 @@ export class FileMoves {
       label,
       source: 'refactor',
       consented,
+      renamedFiles: renames,
       recompute: () => this.#editFor(renames),
-      moveOnly: () => this.#moveAlone(renames, []).then(() => true),
+      moveOnly: () => this.#moveAlone(renames, moved.alone).then(() => true),
+      undoOperation: () => this.#moveBack(moved),
     });
   }
 
+  /** Goes on where it failed before. */
   async #moveAlone(renames: readonly LspFileRename[], done: LspFileRename[]): Promise<void> {
-    for (const rename of renames) {
-      await this.#context.host.rename(rename.oldPath, rename.newPath);
-      this.#context.fileMoved(rename.oldPath, rename.newPath);
+    for (const rename of renames.slice(done.length)) {
+      await this.#rename(rename.oldPath, rename.newPath);
       done.push(rename);
     }
+  }
+
+  /** The review takes back what it moved itself. The servers hear of all. */
+  async #moveBack({ files, alone }: Moved): Promise<void> {
+    for (let last = alone.at(-1); last; last = alone.at(-1)) {
+      await this.#rename(last.newPath, last.oldPath);
+      alone.pop();
+    }
+    this.#announce(files.toReversed().map((file) => ({ ...file, oldPath: file.newPath, newPath: file.oldPath })));
+  }
+
+  async #rename(from: string, to: string): Promise<void> {
+    await this.#context.host.rename(from, to);
+    this.#context.fileMoved(from, to);
   }
 
   /** In a review a person can leave out a move like any other change. */

@@ -129,10 +129,11 @@ export class WorkspaceEditReview {
     await this.#changePlan((steps) => steps.fix(id));
   }
 
-  /** Writes the checked changes. */
+  /** Writes the checked changes. With none, a review of moved files moves them alone. */
   async apply(): Promise<void> {
     const review = this.#pending;
-    if (!review?.view().canApply || review.checked.size === 0) return;
+    if (!review?.view().canApply) return;
+    if (review.checked.size === 0) return this.moveOnly();
     await this.#whileBusy(review, () => this.#alone(() => this.#applyReview(review)));
   }
 
@@ -183,7 +184,9 @@ export class WorkspaceEditReview {
     const { moveOnly } = review?.options ?? {};
     if (!review || review.busy || !moveOnly) return;
     await this.#whileBusy(review, async () => {
-      if (await moveOnly()) this.#finish(review, 'applied');
+      if (!(await moveOnly())) return;
+      this.#edits.moved({ ...review.options, source: review.source });
+      this.#finish(review, 'applied');
     });
   }
 

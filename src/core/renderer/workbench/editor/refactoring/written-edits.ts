@@ -5,6 +5,7 @@ import type {
   EditSource,
   ReviewOptions,
   ReviewOutcome,
+  TouchedFile,
   WorkspaceEditPlan,
   WorkspaceEffect,
   WorkspaceReviewWriter,
@@ -58,10 +59,10 @@ export class WrittenEdits {
     if (!first && request.afterApply && !(await this.#runAfterApply(request, isComplete))) {
       const reversed = await reverseWorkspaceEffects(writer, effects);
       const rest = effects.filter((effect) => !reversed.has(effect));
-      this.#remember(request, rest);
+      if (rest.length > 0) this.#remember(request, rest);
       return rest.length > 0 ? 'conflict' : 'failed';
     }
-    this.#remember(request, effects);
+    if (!first || effects.length > 0) this.#remember(request, effects);
     if (!first) return 'applied';
     const { filePath, reason } = first;
     notify(t('refactorPreview.fileFailed', { file: filePath, reason, more: failed.length - 1 }), true);
@@ -93,6 +94,11 @@ export class WrittenEdits {
     changed();
   }
 
+  /** Files were moved without the edit that belongs to their move. */
+  moved(request: WriteRequest): void {
+    this.#remember(request, []);
+  }
+
   async #runAfterApply({ afterApply, verification }: ReviewOptions, complete: boolean): Promise<boolean> {
     this.#isFinishing = true;
     try {
@@ -106,11 +112,17 @@ export class WrittenEdits {
     }
   }
 
-  #remember({ label, source, undoOperation }: WriteRequest, effects: readonly WorkspaceEffect[]): void {
+  #remember(
+    { label, source, undoOperation, renamedFiles = [] }: WriteRequest,
+    effects: readonly WorkspaceEffect[],
+  ): void {
     const { writer, clock, notify, changed } = this.#ports;
     const lasting = effects.filter((effect) => effect.kind !== 'text' || effect.file.before !== effect.file.after);
     if (lasting.length === 0 && !undoOperation) return;
-    const files = touchedFiles(writer, lasting);
+    const files =
+      lasting.length > 0
+        ? touchedFiles(writer, lasting)
+        : renamedFiles.map(({ newPath }): TouchedFile => ({ filePath: newPath }));
     if (files.length > 1) notify(t('language.editedFiles', { count: files.length }));
     const record = this.#records.add({ label, source, time: clock.now(), files, effects: lasting, undoOperation });
     if (!record) notify(t('refactorPreview.tooLargeToUndo', { label }), true);
