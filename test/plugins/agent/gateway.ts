@@ -1,19 +1,27 @@
 /** The part of the sample by which outside agents call tools of this window, through the machine's gateway. */
+import { ideToolInputSchema, ideToolWireName } from '#contracts/shared/ai-tasks/ide/tools.ts';
 import type { Client, Invocation } from '../client.ts';
 import { h, type View, type ViewNode } from '../view-builder.ts';
+import type { IdeForOutsiders } from './provider.ts';
 
 // oxlint-disable-next-line typescript/no-explicit-any
 type Loose = any;
 
 const object = (properties: object) => ({ type: 'object', properties });
+const IDE_TOOL = 'ide.symbols';
 const TOOLS = [
+  {
+    name: ideToolWireName(IDE_TOOL),
+    description: 'Lists what a file declares.',
+    inputSchema: ideToolInputSchema(IDE_TOOL),
+  },
   { name: 'echo', description: 'Answers what it gets.', inputSchema: object({ text: { type: 'string' } }) },
   { name: 'remember', description: 'Keeps a text.', inputSchema: object({ text: { type: 'string' } }) },
   { name: 'wait', description: 'Never answers by itself.', inputSchema: object({}) },
 ];
 const MUTATING = ['remember'];
 
-export function gatewayNodes({ call: background }: Client, view: View): ViewNode[] {
+export function gatewayNodes({ call: background }: Client, view: View, ide: IdeForOutsiders): ViewNode[] {
   let isOn = false;
   let said = 'off';
   let published = '';
@@ -23,8 +31,12 @@ export function gatewayNodes({ call: background }: Client, view: View): ViewNode
   async function answer({ id, name, argsJson }: Loose): Promise<void> {
     seen.push(`call ${name} ${argsJson}`);
     if (name === 'wait') return;
-    const { text = '' } = JSON.parse(argsJson);
-    await background('agents.gateway.result', id, { content: [{ type: 'text', text: `${name}: ${text}` }] });
+    const args = JSON.parse(argsJson);
+    const isIde = name === ideToolWireName(IDE_TOOL);
+    const found = isIde
+      ? await ide(IDE_TOOL, args).then(JSON.stringify, (error: Error) => error.message)
+      : (args.text ?? '');
+    await background('agents.gateway.result', id, { content: [{ type: 'text', text: `${name}: ${found}` }] });
   }
 
   async function serve(): Promise<void> {
@@ -40,7 +52,7 @@ export function gatewayNodes({ call: background }: Client, view: View): ViewNode
       if (!serving) published = '';
       for (const item of items) {
         if (item.kind === 'cancel') seen.push('cancel');
-        else await answer(item);
+        else void answer(item).catch((error: Error) => seen.push(error.message));
       }
       show();
     }

@@ -34,7 +34,7 @@ class Talk {
     }
     // A call comes again as its input grows.
     if (type === 'tool-call') put(`tool: ${payload.name}`, payload.callId);
-    if (type === 'tool-result') put(`result: ${payload.status}`);
+    if (type === 'tool-result') put(`result: ${payload.status} ${payload.text}`);
     if (type === 'opaque') put(`note: ${payload.text}`);
     if (type === 'turn-end') put(`turn: ${payload.outcome}`);
     if (type === 'permission-request' || type === 'question-request') this.requests.set(payload.requestId, payload);
@@ -255,14 +255,14 @@ export const activate = plugin((client) => {
         button('Search', search),
         part('found', 'list', 'Found'),
         ...copyNodes(client, mounted),
-        ...gatewayNodes(client, mounted),
+        ...gatewayNodes(client, mounted, ide),
         ...registryNodes(client, mounted),
         ...automations.nodes(mounted),
       ),
     );
   }
 
-  provideTasks(client, () => view && update(), automations);
+  const ide = provideTasks(client, () => view && update(), automations);
   client.on('agent-ledger-changed', ({ openSession }) => {
     if (openSession) talk = new Talk(openSession);
     void update();

@@ -9,7 +9,7 @@ import {
   type IdeAssistantSubjectData,
 } from '#contracts/plugin-api/agents/ide-assistants.ts';
 import { createAgentActionLedgerState, IDE_ASSISTANT_REPORT } from '#contracts/shared/ai-tasks/reports.ts';
-import { ideToolWireName } from '#contracts/shared/ai-tasks/ide/tools.ts';
+import { ideToolWireName, type IdeToolName } from '#contracts/shared/ai-tasks/ide/tools.ts';
 import { verificationEffectDigest } from '#contracts/shared/ai-tasks/ledger/verification-currency.ts';
 import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
 import { sha256Hex } from '#contracts/shared/json/sha256.ts';
@@ -48,11 +48,14 @@ interface Running {
   artifactDigest?: string;
 }
 
+/** Calls a tool of the workbench for an agent outside of it, within a task that the plugin keeps for all of them. */
+export type IdeForOutsiders = (tool: IdeToolName, args: object) => Promise<object>;
+
 export function provideTasks(
   { call, agentContribution }: Client,
   changed: () => unknown,
   automations: Pick<Automations, 'accept' | 'cancel'>,
-): void {
+): IdeForOutsiders {
   const running = new Map<string, Running>();
   const admitted = new Map<string, Promise<Attempt>>();
   const watches = new Map<string, Loose>();
@@ -232,10 +235,20 @@ export function provideTasks(
     return answer;
   }
 
-  async function admit({ invocation, title, workspace }: Loose, start: unknown): Promise<Attempt> {
+  async function admit(request: Loose, start: unknown): Promise<Attempt> {
     if (start !== undefined && !(await call('agents.tasks.redeemStart', start))) {
       throw new Refusal('agent_start_grant_invalid');
     }
+    const { invocation } = request;
+    const task = await open(request);
+    const { taskId } = task.attempt;
+    const asked: IdeAssistantRequest = JSON.parse((invocation.subject.data as IdeAssistantSubjectData).requestJson);
+    void work(task, asked, invocation).catch((error: Error) => end(taskId, 'failed', error.message.slice(0, 128)));
+    return task.attempt;
+  }
+
+  /** A task in the ledger, with an attempt that may begin. */
+  async function open({ invocation, title, workspace }: Loose): Promise<Running> {
     const now = new Date().toISOString();
     const taskId = `task-${crypto.randomUUID()}`;
     const attempt = { taskId, attemptId: `attempt-${crypto.randomUUID()}`, generation: 1 };
@@ -293,9 +306,23 @@ export function provideTasks(
     });
     task.admission = admission.admission;
     announce();
-    const request: IdeAssistantRequest = JSON.parse((data as IdeAssistantSubjectData).requestJson);
-    void work(task, request, invocation).catch((error: Error) => end(taskId, 'failed', error.message.slice(0, 128)));
-    return attempt;
+    return task;
+  }
+
+  let outside: Promise<Running> | undefined;
+  const OUTSIDE = { kind: 'gateway', schemaId: 'sample.gateway', schemaVersion: 1, id: 'gateway', revision: '1' };
+
+  async function openForOutsiders(): Promise<Running> {
+    const [rootRef] = await call('workspace.roots');
+    const { value } = await call('hostservice.call', 'agent-sessions', 'fileSessions', { rootRef, path: 'any' });
+    const invocation = {
+      actionId: 'sample.agents/outside',
+      descriptorRevision: digestOf('outside'),
+      subject: { ...OUTSIDE, data: {} },
+      requestedMode: 'diagnose',
+      idempotencyKey: crypto.randomUUID(),
+    };
+    return open({ invocation, title: 'Outside agents', workspace: value });
   }
 
   const operations: Record<string, (request: Loose, start?: unknown) => Promise<Loose>> = {
@@ -385,6 +412,7 @@ export function provideTasks(
       return { ok: false, error: { code: (error as Loose).code ?? (error as Error).message } };
     }
   });
+  return async (tool, args) => useTool(await (outside ??= openForOutsiders()), OUTSIDE.revision, tool, args);
 }
 
 function contextOf({ attemptId }: Attempt, subject: Loose, createdAt: string): Loose {
