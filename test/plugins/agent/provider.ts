@@ -256,7 +256,7 @@ export function provideTasks(
     const [ownerPlugin] = invocation.actionId.split('/');
     const { subject } = invocation;
     const association = { namespace: ownerPlugin, kind: subject.kind, id: subject.id, revision: subject.revision };
-    const { data, ...identity } = subject;
+    const { data: _, ...identity } = subject;
     const prepares = invocation.requestedMode === 'diagnose-and-prepare';
     const action = {
       actionId: invocation.actionId,
