@@ -2,7 +2,7 @@
 import { ideToolInputSchema, ideToolWireName } from '#contracts/shared/ai-tasks/ide/tools.ts';
 import type { Client, Invocation } from '../client.ts';
 import { h, type View, type ViewNode } from '../view-builder.ts';
-import type { IdeForOutsiders } from './provider.ts';
+import type { RoutedCall } from './provider.ts';
 
 // oxlint-disable-next-line typescript/no-explicit-any
 type Loose = any;
@@ -21,22 +21,20 @@ const TOOLS = [
 ];
 const MUTATING = ['remember'];
 
-export function gatewayNodes({ call: background }: Client, view: View, ide: IdeForOutsiders): ViewNode[] {
+export function gatewayNodes({ call: background }: Client, view: View, routed: RoutedCall): ViewNode[] {
   let isOn = false;
   let said = 'off';
   let published = '';
   const seen: string[] = [];
   const show = (): void => view.fill('gateway', [said, published, ...seen.slice(-4)].join(', '));
 
-  async function answer({ id, name, argsJson }: Loose): Promise<void> {
+  async function answer({ id, name, argsJson, route }: Loose): Promise<void> {
     seen.push(`call ${name} ${argsJson}`);
     if (name === 'wait') return;
     const args = JSON.parse(argsJson);
-    const isIde = name === ideToolWireName(IDE_TOOL);
-    const found = isIde
-      ? await ide(IDE_TOOL, args).then(JSON.stringify, (error: Error) => error.message)
-      : (args.text ?? '');
-    await background('agents.gateway.result', id, { content: [{ type: 'text', text: `${name}: ${found}` }] });
+    const isIde = route || name === ideToolWireName(IDE_TOOL);
+    const text = isIde ? await routed(route, name, args).then(JSON.stringify, String) : `${name}: ${args.text ?? ''}`;
+    await background('agents.gateway.result', id, { content: [{ type: 'text', text }] });
   }
 
   async function serve(): Promise<void> {
@@ -52,7 +50,8 @@ export function gatewayNodes({ call: background }: Client, view: View, ide: IdeF
       if (!serving) published = '';
       for (const item of items) {
         if (item.kind === 'cancel') seen.push('cancel');
-        else void answer(item).catch((error: Error) => seen.push(error.message));
+        else if (item.name.startsWith('ide_')) void answer(item);
+        else await answer(item);
       }
       show();
     }
