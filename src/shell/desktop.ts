@@ -37,7 +37,7 @@ import { ServedFiles } from './windows/served-files.ts';
 const OLDEST_BROWSER = 140;
 
 /** A browser that tells nothing for so long gets its window where a usual display would have it. */
-const DISPLAYS_MS = 10_000;
+const DISPLAYS_MS = 30_000;
 
 interface Running {
   readonly browser: Browser;
