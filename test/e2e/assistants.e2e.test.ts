@@ -1,5 +1,5 @@
 /** What the workbench asks of agents, with the sample plugin that runs them and a scripted agent. */
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -76,7 +76,6 @@ test('an agent explains a stop once the person has seen what it gets', { timeout
     'agent-script.json': JSON.stringify({
       'debug.explain-stop': {
         report: { identity: '$stop', summary: 'The count is negative.', hypotheses: [], nextSteps: [] },
-        signs: true,
       },
     }),
   });
@@ -94,9 +93,6 @@ test('an agent explains a stop once the person has seen what it gets', { timeout
   await panel.getByRole('button', { name: 'Explain stop' }).click();
   await question.getByRole('button', { name: 'Send' }).click();
   await panel.getByText('The count is negative.').waitFor(PATIENT);
-  // The person's start has paid for the agent's terminal.
-  await expect.poll(() => existsSync(join(folder, 'signed.txt')), PATIENT).toBe(true);
-  await editing.tab('main.js').click();
   await page.keyboard.press('F10');
   await panel.getByText('For the previous stop').waitFor();
 });

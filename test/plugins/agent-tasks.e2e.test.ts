@@ -1,5 +1,5 @@
 /** Agents' tasks in the whole application: who works on them, who sees them, and how several instances share them. */
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
@@ -10,6 +10,7 @@ import { action, tool } from '#core/renderer/plugin-host/agents/contributions/te
 import { type Application, startApplication } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { bundleSamplePlugin } from './bundle.ts';
+import { SIGNING, terminalProfile } from './terminal-tool.ts';
 
 const PATIENT = { timeout: 60_000 };
 type Bridged = { readonly vorn: HostApi };
@@ -71,13 +72,18 @@ class Panel {
 
 async function samples() {
   const parent = makeFolder();
-  const builtin = await Promise.all(['desk', 'clerk'].map((name) => bundleSamplePlugin(name, parent)));
+  const nativeOperations = { tools: [SIGNING.tool], operations: [SIGNING.operation] };
+  const builtin = await Promise.all([
+    bundleSamplePlugin('desk', parent, { nativeOperations, nativeProfiles: [terminalProfile()] }),
+    bundleSamplePlugin('clerk', parent),
+  ]);
   const installedPackages = await Promise.all(['Left', 'Right'].map((name) => helper(name, parent)));
   return { builtinPackages: builtin.map(({ folder }) => folder), installedPackages };
 }
 
 test('the person chooses who works on tasks, and which plugins see them', { timeout: 300_000 }, async () => {
-  await using application = await startApplication({ folder: makeProject({ 'a.txt': 'one\n' }), ...(await samples()) });
+  const folder = makeProject({ 'a.txt': 'one\n' });
+  await using application = await startApplication({ folder, ...(await samples()) });
   const { page } = application;
   for (const id of ['sample.left', 'sample.right']) {
     await page.evaluate((plugin) => (globalThis as unknown as Bridged).vorn.pluginsSetEnabled(plugin, true), id);
@@ -94,6 +100,10 @@ test('the person chooses who works on tasks, and which plugins see them', { time
   // The plugin that was chosen starts with the first call of its tool.
   await desk.press('Ask the worker');
   await desk.says('sample.right has looked');
+
+  await desk.press('Sign for First');
+  await desk.says('Sign for First: "done"');
+  await expect.poll(() => existsSync(join(folder, 'signed.txt')), PATIENT).toBe(true);
 
   await desk.press('Open First');
   await page.getByText('This is task-').waitFor(PATIENT);

@@ -45,8 +45,6 @@ interface Running {
   readonly stopped: AbortController;
   /** By which the window and its gateway know the attempt. */
   admission?: string;
-  /** What the person let start. */
-  started?: Loose;
   lease?: Loose;
   artifactDigest?: string;
 }
@@ -136,10 +134,6 @@ export function provideTasks(
     const script = await scriptedWork(call, root, request.command);
     if (script.delayMs) await new Promise((resolve) => setTimeout(resolve, script.delayMs));
     if (stopped.signal.aborted) return;
-    if (script.signs) {
-      const cwd = { root, relativePath: '' };
-      await call('terminal.launchSpec', { tool: 'shell', operation: 'sign', cwd, task: task.started, title: 'Agent' });
-    }
     const answers: Loose[] = [];
     for (const [tool, args] of script.tools ?? []) answers.push(await useTool(task, revision, tool, args));
     const report = filledIn(script.report, request, revision, answers);
@@ -297,10 +291,8 @@ export function provideTasks(
       provider: { canonicalId: 'sample.agents/tasks', catalogGeneration: '1' },
       runtime: { profileId: 'script' },
       costCeiling: { tier: 'free', maxCalls: 100 },
-      ...(start !== undefined && { start: { target: 'shell/sign' } }),
     });
     task.admission = admission.admission;
-    task.started = admission.task;
     announce();
     const request: IdeAssistantRequest = JSON.parse((data as IdeAssistantSubjectData).requestJson);
     void work(task, request, invocation).catch((error: Error) => end(taskId, 'failed', error.message.slice(0, 128)));

@@ -19,8 +19,6 @@ export interface ScriptedWork {
   /** The workbench's tools that the agent calls first, each with its arguments. */
   readonly tools?: readonly (readonly [tool: string, args: object])[];
   readonly delayMs?: number;
-  /** The agent leaves its file in the project, from a terminal that the person's start pays for. */
-  readonly signs?: boolean;
 }
 
 export async function scriptedWork(call: Call, root: unknown, command: string): Promise<ScriptedWork> {
