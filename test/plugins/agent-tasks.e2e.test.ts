@@ -9,7 +9,7 @@ import { AUTOMATION_STORE_FILENAME } from '#core/main/agents/automations/limits.
 import { action, tool } from '#core/renderer/plugin-host/agents/contributions/testing.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
-import { bundleSamplePlugin } from './bundle.ts';
+import { bundleSamplePlugin, type BundledSample } from './bundle.ts';
 import { SIGNING, terminalProfile } from './terminal-tool.ts';
 
 const PATIENT = { timeout: 60_000 };
@@ -70,13 +70,22 @@ class Panel {
   }
 }
 
+/** One that may start agents' sessions: only such a plugin has automations, and attempts of its own. */
+function bundleDesk(parent: string): Promise<BundledSample> {
+  const { coordinate, contractDigest } = AGENT_SESSIONS_CONTRACT;
+  const service = { id: 'agent-sessions', catalog: coordinate, contractDigest, operations: ['start'] };
+  const changes = {
+    capabilities: ['agent-orchestration', 'host-service', 'exec', 'files-workspace'],
+    dependencies: { hostServices: [service] },
+    nativeOperations: { tools: [SIGNING.tool], operations: [SIGNING.operation] },
+    nativeProfiles: [terminalProfile()],
+  };
+  return bundleSamplePlugin('desk', parent, changes as unknown as Partial<PluginManifest>);
+}
+
 async function samples() {
   const parent = makeFolder();
-  const nativeOperations = { tools: [SIGNING.tool], operations: [SIGNING.operation] };
-  const builtin = await Promise.all([
-    bundleSamplePlugin('desk', parent, { nativeOperations, nativeProfiles: [terminalProfile()] }),
-    bundleSamplePlugin('clerk', parent),
-  ]);
+  const builtin = await Promise.all([bundleDesk(parent), bundleSamplePlugin('clerk', parent)]);
   const installedPackages = await Promise.all(['Left', 'Right'].map((name) => helper(name, parent)));
   return { builtinPackages: builtin.map(({ folder }) => folder), installedPackages };
 }
@@ -160,20 +169,10 @@ output: daily.md
 Write the report.
 `;
 
-/** Only a plugin that may start agents' sessions has to do with automations. */
-async function deskWithSessions(): Promise<string> {
-  const { coordinate, contractDigest } = AGENT_SESSIONS_CONTRACT;
-  const service = { id: 'agent-sessions', catalog: coordinate, contractDigest, operations: ['start'] };
-  const changes = {
-    capabilities: ['agent-orchestration', 'host-service'],
-    dependencies: { hostServices: [service] },
-  } as unknown as Partial<PluginManifest>;
-  return (await bundleSamplePlugin('desk', makeFolder(), changes)).folder;
-}
-
 test('an automation runs through a plugin that nobody has opened since the start', { timeout: 400_000 }, async () => {
   const folder = makeProject({ '.vorn/automations/daily.md': AUTOMATION });
-  await using application = await startApplication({ folder, builtinPackages: [await deskWithSessions()] });
+  const { folder: sample } = await bundleDesk(makeFolder());
+  await using application = await startApplication({ folder, builtinPackages: [sample] });
   const desk = await new Panel(application, 'Desk').open('Choose');
   await desk.press('Enable automation');
   await desk.press('Enable');

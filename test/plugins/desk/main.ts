@@ -26,6 +26,7 @@ export const activate = plugin((client) => {
       schemaVersion: 1,
       task: key,
       attempt: 'signing',
+      generation: 1,
       provider: { canonicalId: 'sample.desk/tasks', catalogGeneration: '1' },
       runtime: { profileId: 'shell' },
       costCeiling: { tier: 'free', maxCalls: 1 },
