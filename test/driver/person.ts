@@ -14,8 +14,8 @@ export class Person {
   }
 
   /** The application's windows that are in sight, the oldest first. */
-  async windows(): Promise<string[]> {
-    const text = await this.#xdotool('search', '--onlyvisible', '--class', 'Vorn').catch(() => '');
+  async windows(application = 'Vorn'): Promise<string[]> {
+    const text = await this.#xdotool('search', '--onlyvisible', '--class', application).catch(() => '');
     return text.split('\n').filter(Boolean);
   }
 

@@ -12,11 +12,11 @@ import { bundleAgentPlugin } from '../plugins/agent/package.ts';
 const PATIENT = { timeout: 60_000 };
 
 /** The row comes once the plugin has said what its agents can do. */
-async function askAboutSelection({ page }: Application, instruction: string): Promise<Locator> {
+async function askAboutSelection({ page }: Application, instruction: string, line = 'const a = 1;'): Promise<Locator> {
   const offer = async (): Promise<void> => {
     await page.keyboard.press('Control+Home');
     await page.keyboard.press('Shift+End');
-    await page.getByText('const a = 1;').click({ button: 'right', position: { x: 20, y: 5 } });
+    await page.getByText(line).click({ button: 'right', position: { x: 20, y: 5 } });
     await page.getByRole('menuitem', { name: 'AI', exact: true }).hover({ timeout: 2000 });
   };
   await expect
@@ -37,18 +37,18 @@ async function askAboutSelection({ page }: Application, instruction: string): Pr
 }
 
 test('an agent changes the selected text of a file, and the person applies it', { timeout: 300_000 }, async () => {
-  const text = 'const a = 1;\r\nconst b = a;\r\n';
+  const text = '<p>1 tea</p>\r\n<p>More</p>\r\n';
   const folder = makeRepository({
-    'a.txt': text,
+    'a.html': text,
     'agent-script.json': JSON.stringify({
       'inline-chat': {
         report: {
           schema: 'ide.inline-chat@1',
           revision: '$request.origin.revision',
           explanation: 'It is two now.',
-          replacement: 'const a = 2;',
+          replacement: '<p>2 tea</p>',
         },
-        files: { 'a.txt': text.replace('1', '2') },
+        files: { 'a.html': text.replace('1', '2') },
       },
     }),
   });
@@ -56,18 +56,18 @@ test('an agent changes the selected text of a file, and the person applies it', 
   await using application = await startApplication({ folder, builtinPackages: [sample] });
   const { page } = application;
   const editing = new Editing(application);
-  await editing.open('a.txt');
-  const chat = await askAboutSelection(application, 'Make it two');
+  await editing.open('a.html');
+  const chat = await askAboutSelection(application, 'Make it two', '<p>1 tea</p>');
   await chat.getByText('It is two now.').waitFor(PATIENT);
   await chat.getByRole('button', { name: 'Review the change' }).click();
   const review = page.getByRole('button', { name: 'Apply without verification' });
   await review.waitFor();
-  expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe(text);
+  expect(readFileSync(join(folder, 'a.html'), 'utf8')).toBe(text);
   await review.click();
   await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
-  await editing.text.getByText('const a = 2;').waitFor(PATIENT);
+  await editing.text.getByText('<p>2 tea</p>').waitFor(PATIENT);
   await page.keyboard.press('Control+s');
-  await expect.poll(() => readFileSync(join(folder, 'a.txt'), 'utf8'), PATIENT).toBe(text.replace('1', '2'));
+  await expect.poll(() => readFileSync(join(folder, 'a.html'), 'utf8'), PATIENT).toBe(text.replace('1', '2'));
 });
 
 test('an agent explains a stop once the person has seen what it gets', { timeout: 300_000 }, async () => {

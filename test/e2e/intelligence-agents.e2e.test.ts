@@ -1,13 +1,13 @@
 /** Code intelligence with the sample plugin that runs agents' tasks, and a scripted agent. */
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import { DEFAULT_LANGUAGE_SERVERS, ESLINT_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { makeFolder, makeProject, makeRepository } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from '../plugins/agent/package.ts';
 
 const ESLINT = fileURLToPath(new URL('../../node_modules/eslint', import.meta.url));
@@ -85,4 +85,60 @@ test('an agent explains and fixes a problem, and proposes how the project is run
   await expect.poll(launch, PATIENT).toContain('"name": "Start the server"');
   expect(launch()).toContain('// The one that I use.');
   expect(launch()).toContain('{ "name": "Mine", "type": "node" }');
+});
+
+test('an agent explains why a task failed, and its command runs only at a click', { timeout: 400_000 }, async () => {
+  const harvest = { label: 'harvest', type: 'process', command: 'cat', args: ['apples'] };
+  const command = { id: 'one', command: 'echo ripe > apples', cwd: '$request.origin.projectId', shell: '/bin/sh' };
+  const folder = makeRepository({
+    '.vscode/tasks.json': JSON.stringify({ version: '2.0.0', tasks: [harvest] }),
+    'agent-script.json': JSON.stringify({
+      'run.explain-failure': {
+        report: {
+          cause: 'code',
+          explanation: '<b>There are no apples.</b>',
+          sources: [],
+          commands: [{ ...command, explanation: 'Grow some.', changesEnvironment: false }],
+          configurationFix: null,
+        },
+      },
+    }),
+  });
+  const { folder: sample } = await bundleAgentPlugin(makeFolder());
+  await using application = await startApplication({ folder, builtinPackages: [sample] });
+  const { page } = application;
+  const editing = new Editing(application);
+  const why = page.getByRole('button', { name: 'Why the run failed' });
+  // Both are offered once the plugin has said what its agents can do, and the list of commands is made as it opens.
+  const isOffered = async (): Promise<boolean> => {
+    await page.keyboard.press('Control+Shift+P');
+    await page.locator('.quick-pick-input').fill('>Propose run');
+    const offered = page.getByRole('option', { name: 'Propose run configurations' });
+    const isThere = await offered.waitFor({ timeout: 2000 }).then(
+      () => true,
+      () => false,
+    );
+    await page.keyboard.press('Escape');
+    return isThere;
+  };
+  await expect.poll(isOffered, PATIENT).toBe(true);
+  await editing.run('Run task');
+  await page.getByRole('option', { name: 'harvest' }).click();
+  await why.click();
+  const question = page.getByRole('dialog');
+  await question.getByText('No such file or directory').waitFor();
+  await application.takePicture('task-context');
+  await question.getByRole('button', { name: 'Send' }).click();
+  const report = page.locator('.run-assistant');
+  await report.getByText('<b>There are no apples.</b>').waitFor(PATIENT);
+  await report.getByText('echo ripe > apples').waitFor();
+  await application.takePicture('task-why');
+  const apples = join(folder, 'apples');
+  expect(existsSync(apples)).toBe(false);
+  await report.getByRole('button', { name: 'Run' }).click();
+  const confirmation = await application.dialog();
+  await confirmation.getByText('echo ripe > apples').waitFor();
+  expect(existsSync(apples)).toBe(false);
+  await application.answer('Run Task');
+  await expect.poll(() => existsSync(apples) && readFileSync(apples, 'utf8'), PATIENT).toBe('ripe\n');
 });

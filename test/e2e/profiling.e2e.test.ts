@@ -68,12 +68,11 @@ test('a script is profiled after confirming, its flame graph zooms, and its sour
   cpSync(resolve('node_modules/tsx'), join(folder, 'node_modules/tsx'), { recursive: true });
   symlinkSync(resolve('node_modules/esbuild'), join(folder, 'node_modules/esbuild'));
   await using application = await start(folder);
-  const { page, box, hotLines, selectToolchain, ask, confirm, openSource } = personAt(application);
+  const { page, box, hotLines, ask, confirm, openSource } = personAt(application);
 
   await ask('busy.js');
-  await page.getByText('No toolchain is selected for this language').first().waitFor();
-  await selectToolchain(/Node/);
-  await ask('busy.js');
+  await page.getByPlaceholder('Choose a toolchain').waitFor();
+  await page.getByRole('option').first().click();
   await page.getByText('--cpu-prof-dir').waitFor();
   await application.takePicture('profile-confirm');
   await confirm('--cpu-prof-dir .vorn/profiles');

@@ -1,6 +1,7 @@
 /** Sessions with agent tools in the whole application, through the sample plugin. */
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
 import { PNG } from 'pngjs';
 import { expect, onTestFailed, onTestFinished, test } from 'vitest';
@@ -8,6 +9,7 @@ import { startModelServer, type ModelServer, type ModelStep } from '#test/agents
 import { agentEnvironment, agentToolsIn, hasRealTools } from '#test/agents/tools.ts';
 import { startApplication, type Application } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { clickNotice, noticesIn } from '../driver/notices.ts';
 import { processesWith } from '../driver/processes.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
@@ -144,6 +146,37 @@ test(
     await agents.says('Session', 'failed, claude_authentication_failed');
   },
 );
+
+test('a session that fails while its window is minimized leads back to itself', { timeout: 600_000 }, async () => {
+  const { model, start } = await startWith();
+  await using application = await start();
+  const agents = await new Agents(application.page).open();
+  await agents.begin('claude');
+  const hidden = Promise.withResolvers<void>();
+  const refusals = Array.from({ length: 12 }, () => ({ status: 401, until: hidden.promise }));
+  model.next(...refusals);
+  await agents.send('Without a login');
+  await agents.begin('codex');
+  const [window] = await application.person.windows();
+  await application.release();
+  await application.person.minimize(window!);
+  hidden.resolve();
+  const ledgers = join(application.userData, 'agent-ledgers/sample.agents/*.json');
+  const stored = (): string =>
+    globSync(ledgers)
+      .map((file) => readFileSync(file, 'utf8'))
+      .join('');
+  await expect.poll(stored, PATIENT).toContain('claude_authentication_failed');
+  // The notice comes a moment later. The driver would make the page believe again that it has the keyboard.
+  await pause(5000);
+  await application.join();
+  const browser = application.page.context().browser()!;
+  await expect.poll(() => noticesIn(browser), PATIENT).toEqual(['Vorn \u2014 Claude Code: The session has failed']);
+  expect(await application.person.windows()).toEqual([]);
+  await clickNotice(browser);
+  await expect.poll(() => application.person.windows(), PATIENT).toEqual([window]);
+  await new Agents(application.page).says('Session', 'failed, claude_authentication_failed');
+});
 
 test('Codex runs a command, sees a picture, and comes back after a restart', { timeout: 600_000 }, async () => {
   const { model, folder, start } = await startWith();

@@ -6,12 +6,12 @@ import {
   RESERVED_AGENT_CONTRIBUTION_OWNER as pluginId,
 } from '#contracts/plugin-api/agents/host-contributions.ts';
 import {
-  IDE_ASSISTANT_REPORT,
   IDE_ASSISTANT_REPORT_CHARS,
   IDE_ASSISTANT_SUBJECT,
   type IdeAssistantCommand,
 } from '#contracts/plugin-api/agents/ide-assistants.ts';
 import { freezeTree } from '#contracts/plugin-api/contracts/freeze-tree.ts';
+import { IDE_ASSISTANT_REPORT } from '#contracts/shared/ai-tasks/reports.ts';
 
 const SUBJECT_BYTES = 1024 * 1024;
 /** Each unit of the report may take six bytes as JSON. */

@@ -1,3 +1,4 @@
+import { Person } from '#test/driver/person.ts';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startTestDesktop, type TestDesktop } from '../testing/test-desktop.ts';
 
@@ -48,4 +49,15 @@ test('a window that is hidden only believes to have the keyboard, and has it whe
   expect(desktop.focusedWindow).toBe(second.window);
   first.window.show();
   await soon(() => expect(desktop.focusedWindow).toBe(first.window));
+});
+
+test('a window that the person minimizes has the keyboard no more', async () => {
+  const { desktop } = application;
+  const { window } = await application.open();
+  await soon(() => expect(desktop.focusedWindow).toBe(window));
+  const person = new Person(process.env['DISPLAY']!);
+  const [shown] = await person.windows('Test');
+  await person.minimize(shown!);
+  await soon(() => expect(window.minimized()).toBe(true));
+  await soon(() => expect(desktop.focusedWindow).toBe(null));
 });

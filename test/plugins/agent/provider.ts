@@ -4,12 +4,11 @@
  */
 import { IDE_GENERATED_TEST_VERIFIER, IDE_PROJECT_CHECKS_VERIFIER } from '#contracts/plugin-api/agents/ide-tools.ts';
 import {
-  IDE_ASSISTANT_REPORT,
   IDE_ASSISTANT_VERIFIERS,
   type IdeAssistantRequest,
   type IdeAssistantSubjectData,
 } from '#contracts/plugin-api/agents/ide-assistants.ts';
-import { createAgentActionLedgerState } from '#contracts/shared/ai-tasks/reports.ts';
+import { createAgentActionLedgerState, IDE_ASSISTANT_REPORT } from '#contracts/shared/ai-tasks/reports.ts';
 import { ideToolWireName } from '#contracts/shared/ai-tasks/ide/tools.ts';
 import { verificationEffectDigest } from '#contracts/shared/ai-tasks/ledger/verification-currency.ts';
 import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';

@@ -32,9 +32,7 @@ export const IDE_ASSISTANT_SUBJECT = Object.freeze({
   schemaVersion: 1,
 });
 
-/** The form of what it answers: the agent's report is the JSON text in `reportJson`. */
-export const IDE_ASSISTANT_REPORT = Object.freeze({ id: 'vorn.ide-assistant.report', version: 1 });
-/** UTF-16 units of `reportJson`. */
+/** UTF-16 units of the `reportJson` that it answers with. */
 export const IDE_ASSISTANT_REPORT_CHARS = 65_536;
 
 /** By these names the host's checks stand in a task's verifications. */

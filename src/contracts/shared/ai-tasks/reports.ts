@@ -13,6 +13,9 @@ import { AGENT_ACTION_LIMITS as LIMITS, AI_TASK_GRAPH_LIMITS } from './limits.ts
 import { matchesPluginToolSchema } from './tool-schema.ts';
 import { isAgentSourceId, isAgentTaskId, isAgentToken, isAgentWord, isSha256Digest, isShortText } from './values.ts';
 
+/** The form of what the workbench's own actions answer: the agent's report is the JSON text in `reportJson`. */
+export const IDE_ASSISTANT_REPORT = Object.freeze({ id: 'vorn.ide-assistant.report', version: 1 });
+
 /** Of one task. */
 export const AGENT_ACTION_LEDGER_REPORT_LIMIT = 64;
 
@@ -149,6 +152,13 @@ export function stringsAreSafe(root: unknown): boolean {
   return true;
 }
 
+/** Without the JSON text of an assistant's report: it is read and never shown as it stands, and code may hold tags. */
+function shownOf(report: AgentActionReport): unknown {
+  const { reportJson, ...data } = report.result.data;
+  const isJson = report.result.schemaId === IDE_ASSISTANT_REPORT.id && typeof reportJson === 'string';
+  return isJson ? { ...report, result: { ...report.result, data } } : report;
+}
+
 const VERIFIED: readonly string[] = ['passed', 'failed', 'blocked'];
 const UNDELIVERED: readonly string[] = ['unavailable', 'not-requested', 'ready', 'pending-approval'];
 
@@ -172,7 +182,7 @@ export function validateAgentActionReport(
 ): value is AgentActionReport {
   try {
     if (!validateAgentActionGraph(value, LIMITS.reportBytes) || !isReport(value)) return false;
-    if (agentActionHasSensitiveKeys(value) || !stringsAreSafe(value) || !isCoherent(value)) return false;
+    if (agentActionHasSensitiveKeys(value) || !stringsAreSafe(shownOf(value)) || !isCoherent(value)) return false;
     const { result } = value;
     if (definition !== undefined) {
       if (!validateAgentActionDefinition(definition)) return false;

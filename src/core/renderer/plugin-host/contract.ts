@@ -13,8 +13,12 @@ export interface WindowPluginHost extends PluginSettingsHost, MarkdownPluginHost
   readonly startup: PluginStartup;
   /** Hands a reviewed capture of a web preview to the plugin that takes context for an agent. */
   stageWebPreview(context: WebPreviewContext): Promise<AgentTaskFilingOutcome>;
-  /** Hands over something else for an agent. Undefined in a window without plugins. */
-  fileForAgent(rowId: AgentTaskIngressRowId, content: unknown): Promise<AgentTaskFilingOutcome> | undefined;
+  /** Hands over something else for an agent, once the person agrees. Undefined in a window without plugins. */
+  fileForAgent(
+    rowId: AgentTaskIngressRowId,
+    content: unknown,
+    approve: () => Promise<boolean>,
+  ): Promise<AgentTaskFilingOutcome> | undefined;
   /** Starts the plugins that serve the application itself, as far as they don't run. */
   activateServiceProviders(ids: readonly string[]): Promise<void>;
   /** For the workbench's own assistants. Undefined in a window without plugins, which may change with every package. */

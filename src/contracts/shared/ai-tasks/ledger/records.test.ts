@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest';
 import { analysisAction, invocationOf } from '../testing.ts';
-import { createAgentActionLedgerState, type AgentActionReport } from '../reports.ts';
+import {
+  createAgentActionLedgerState,
+  IDE_ASSISTANT_REPORT,
+  validateAgentActionReport,
+  type AgentActionReport,
+} from '../reports.ts';
 import { validateAgentTaskEvent } from './events.ts';
 import { isTaskLedgerRecord, type TaskLedgerRecord } from './records.ts';
 import { isAgentElementReview } from './reviews.ts';
@@ -122,6 +127,16 @@ test("an action's reports follow one another, and its state names the last", () 
   expect(() => createAgentActionLedgerState({ ...task, action: {} })).toThrow(
     'Cannot derive action ledger state from an invalid task facet',
   );
+});
+
+test('only the JSON text of an assistant may hold tags', () => {
+  const withData = (schemaId: string, data: Readonly<Record<string, unknown>>): boolean =>
+    validateAgentActionReport({ ...report(1), result: { schemaId, schemaVersion: 1, data } });
+  const reportJson = JSON.stringify({ replacement: '<li>Tea</li>' });
+  expect(withData(IDE_ASSISTANT_REPORT.id, { reportJson })).toBe(true);
+  expect(withData(IDE_ASSISTANT_REPORT.id, { reportJson, title: '<b>Tea</b>' })).toBe(false);
+  expect(withData(IDE_ASSISTANT_REPORT.id, { reportJson: ['<b>'] })).toBe(false);
+  expect(withData('acme.answer', { reportJson })).toBe(false);
 });
 
 test('a session record bounds its marks and names its last prompt choices', () => {

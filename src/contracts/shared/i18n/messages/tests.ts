@@ -210,6 +210,7 @@ export const tests = {
       en: 'No agent is there to take them.',
       ru: 'Нет агента, который мог бы их принять.',
     },
+    test_failures_not_shared: { en: 'You did not agree to share them.', ru: 'Вы не разрешили их передать.' },
     test_failures_stage_rejected: { en: 'The agent did not take them.', ru: 'Агент их не принял.' },
     test_failures_stage_failed: { en: 'The agent could not be reached.', ru: 'Не удалось связаться с агентом.' },
   },

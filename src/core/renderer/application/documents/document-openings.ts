@@ -137,7 +137,7 @@ export class DocumentOpenings {
     if (restored) {
       tab.encoding = restored.encoding;
       tab.eol = restored.eol;
-      editor.setDoc(unsaved!, { undoable: true });
+      editor.setDoc(unsaved!, { undoable: true, isDraft: true });
       if (hasOtherEol) editor.unifyLineBreaks();
       this.#ports.draftRestored(tab.id, restored);
     }

@@ -35,9 +35,9 @@ import { IdeDebugKnowledge, type DebugKnowledgeService } from '../../ui/assistan
 import { DebugRecorder } from '../../ui/assistants/debug/debug-recorder.ts';
 import { inlineChatExtension, openInlineChat } from '../../ui/assistants/inline-chat/inline-chat.ts';
 import { INLINE_CHAT_REPORT } from '../../ui/assistants/inline-chat/inline-chat-report.ts';
+import { mayShareRuntimeContext } from '../../ui/assistants/runtime-consent.ts';
 import { buildIdeTestingAssistant } from '../../ui/assistants/test/testing-assistant.ts';
 import { TestingFoundation } from '../../ui/assistants/test/testing-foundation.ts';
-import { chooseDialog } from '../../ui/dialogs/choose-dialog.ts';
 import { pickDialog } from '../../ui/dialogs/pick-dialog.ts';
 import { promptDialog } from '../../ui/dialogs/prompt-dialog.ts';
 import type { CodeServices } from '../../workbench/editor/code/code-services.ts';
@@ -166,17 +166,7 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
   async approve(source: IdeRuntimeSource): Promise<boolean> {
     if (!RUNTIME_KINDS.includes(source.kind) || this.#approved.has(source)) return true;
     const { settings, notify } = this.#services;
-    const choice = settings.current['ai.runtimeContext'];
-    if (choice === 'never') notify(t('ai.context.never'), true);
-    const isApproved =
-      choice === 'always' ||
-      (choice === 'ask' &&
-        (await chooseDialog<'send' | 'cancel'>(() => t('ai.context.title'), {
-          hint: () => t('ai.context.hint'),
-          details: JSON.stringify(source.data, null, 2),
-          options: [{ id: 'send', label: () => t('ai.context.send'), primary: true }],
-          dismissId: 'cancel',
-        })) === 'send');
+    const isApproved = await mayShareRuntimeContext(settings.current['ai.runtimeContext'], source.data, notify);
     if (isApproved) this.#approved.add(source);
     return isApproved;
   }

@@ -4,6 +4,7 @@ import type { AppDeveloperWorkflowUi } from '../../application/developer/insight
 import type { InsightsActions } from '../../application/developer/insights/insights-actions.ts';
 import { coverageGutterExtension, profileGutterExtension } from '../../workbench/editor/insights/gutter-slots.ts';
 import type { Code } from './compose-code.ts';
+import type { Environment } from './compose-environment.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
 import type { InsightsWorkbench } from './insights-workbench.ts';
 
@@ -14,11 +15,15 @@ export interface Insights extends WindowFeature {
 }
 
 /** Coverage in the editors, profile runs, and the viewer of profile files. */
-export function composeInsights(services: WorkbenchServices, { hub }: Pick<Code, 'hub'>): Insights {
+export function composeInsights(
+  services: WorkbenchServices,
+  { hub }: Pick<Code, 'hub'>,
+  toolchains: Environment,
+): Insights {
   const { tabs, lifecycle, join, runBackground } = services;
   const workbench = lazy(
     () => import('./insights-workbench.ts'),
-    ({ buildAppInsights }) => join(buildAppInsights(services)),
+    ({ buildAppInsights }) => join(buildAppInsights(services, toolchains)),
     lifecycle.signal,
   );
   const route = (label: string, act: (actions: InsightsActions) => Promise<unknown>) => (): void =>

@@ -4,7 +4,6 @@ import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-p
 import { isNamedLikeTests } from '#core/shared/developer/test/file-names.ts';
 import { lazy, type Lazy } from '#core/shared/lifecycle/lazy.ts';
 import type { TestCoverageAcceptor } from '../../application/developer/test/contract.ts';
-import type { TestFailureIngress } from '../../application/developer/test/failure-handoff.ts';
 import { showContextMenu } from '../../ui/menus/context-menu.ts';
 import { LazyView } from '../../ui/panels/lazy-view.ts';
 import { testGutterExtension, testGutterLines, testRunMenuItems } from '../../workbench/editor/tests/test-gutter.ts';
@@ -32,12 +31,9 @@ export interface TestNeighbours {
 export function composeTests(services: WorkbenchServices, neighbours: TestNeighbours): Tests {
   const { hostApi, tabs, lifecycle, runBackground } = services;
   const { hub } = neighbours.code;
-  const ingress: TestFailureIngress = {
-    file: (context) => services.pluginHost()?.fileForAgent('test-failures', context),
-  };
   const workbench = lazy(
     () => import('./test-workbench.ts'),
-    (code) => new code.TestWorkbench(services, { ...neighbours, column, ingress }),
+    (code) => new code.TestWorkbench(services, { ...neighbours, column }),
     lifecycle.signal,
   );
   const withWorkflow = (act: (workflow: TestWorkbench['workflow']) => unknown): void =>

@@ -29,7 +29,7 @@ export function joinFeatures(services: WorkbenchServices): void {
   const edits = join(composeEdits(services));
   const code = join(composeCode(services, edits));
   const environment = join(composeEnvironment(services, code));
-  const insights = join(composeInsights(services, code));
+  const insights = join(composeInsights(services, code, environment));
   const webPreviews = join(createWebPreviewComposition(services));
   const terminals = join(composeTerminals(services, webPreviews));
   const runs = join(composeRuns(services, terminals, code, environment));

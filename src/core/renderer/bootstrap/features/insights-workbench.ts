@@ -4,6 +4,7 @@ import type { SourceDocument } from '../../application/developer/insights/hot-li
 import { AppProfileWorkflow } from '../../application/developer/insights/profile-workflow.ts';
 import { parseProfileInWorker } from '../../workbench/profiling/parse-client.ts';
 import { nextTabId, type Tab } from '../../workbench/tabs/contract.ts';
+import type { Environment } from './compose-environment.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
 
 export interface InsightsWorkbench extends WindowFeature {
@@ -12,7 +13,10 @@ export interface InsightsWorkbench extends WindowFeature {
 }
 
 /** Coverage and profiles, once something of either is asked for. */
-export function buildAppInsights(services: WorkbenchServices): InsightsWorkbench {
+export function buildAppInsights(
+  services: WorkbenchServices,
+  { pickEnvironmentCandidate }: Pick<Environment, 'pickEnvironmentCandidate'>,
+): InsightsWorkbench {
   const { hostApi: host, tabs, status, runningWork, lifecycle, notify, runBackground } = services;
   const { groups, sessions, persistence, workspace } = tabs;
   let workspaceGeneration = 0;
@@ -63,6 +67,7 @@ export function buildAppInsights(services: WorkbenchServices): InsightsWorkbench
     workspaceGeneration: generation,
     activeFile: () => documentOf(groups.activeTab)?.file,
     openProfileViewer: (...values) => profiles.openCurrent(...values),
+    pickToolchain: pickEnvironmentCandidate,
     statusChanged() {
       status.update();
       runningWork.changed();

@@ -6,9 +6,10 @@ import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-p
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import { pathComparison } from '#core/shared/platform/path-comparison.ts';
 import type { OpenTestDocument } from '../../application/developer/test/contract.ts';
-import { TestFailureHandoff, type TestFailureIngress } from '../../application/developer/test/failure-handoff.ts';
+import { TestFailureHandoff } from '../../application/developer/test/failure-handoff.ts';
 import { AppTestWorkflow } from '../../application/developer/test/test-workflow.ts';
 import { absolutePath, isFailure, type TestingAssistant } from '../../model/developer/test/contract.ts';
+import { mayShareRuntimeContext } from '../../ui/assistants/runtime-consent.ts';
 import { createTestArtifactViewer } from '../../ui/developer/test/test-artifact-preview.ts';
 import { TestResultsPanel } from '../../ui/developer/test/test-results-panel.ts';
 import { TestingView } from '../../ui/developer/test/testing-view.ts';
@@ -20,7 +21,6 @@ import type { WorkbenchServices } from './contract.ts';
 
 interface Collaborators extends TestNeighbours {
   readonly column: (tabId: string) => Extension;
-  readonly ingress: TestFailureIngress;
 }
 
 /** The window's test workflow with its marks, its peek and its views. */
@@ -36,7 +36,7 @@ export class TestWorkbench {
   #ai: TestingAssistant | null = null;
 
   constructor(services: WorkbenchServices, collaborators: Collaborators) {
-    const { hostApi, tabs } = services;
+    const { hostApi, tabs, settings, notify } = services;
     this.#services = services;
     this.gutter = new TestWorkbenchGutterController({
       comparablePath: pathComparison(hostApi.platform).comparable,
@@ -48,7 +48,15 @@ export class TestWorkbench {
         }),
     });
     this.workflow = buildAppTestWorkflow(services, collaborators, this.gutter);
-    this.panel = this.#createPanel(new TestFailureHandoff(collaborators.ingress));
+    const handoff = new TestFailureHandoff({
+      file: (context) =>
+        services
+          .pluginHost()
+          ?.fileForAgent('test-failures', context, () =>
+            mayShareRuntimeContext(settings.current['ai.runtimeContext'], context.failures, notify),
+          ),
+    });
+    this.panel = this.#createPanel(handoff);
     // What the peek says is about to be outdated.
     this.workflow.onDidChange(({ status }) => status === 'starting' && this.#peek.close());
   }

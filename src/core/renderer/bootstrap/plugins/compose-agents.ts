@@ -157,7 +157,7 @@ export function composeAgents(
         },
       },
       agentContext: {
-        fileForAgent: (rowId, content) => agents.tasks.file(rowId, content),
+        fileForAgent: (...given) => agents.tasks.file(...given),
         stageWebPreview: (context) =>
           stageWebPreviewContext({
             ingress: agents.tasks,

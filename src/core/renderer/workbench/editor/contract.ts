@@ -3,6 +3,7 @@ import type { EditorView } from '@codemirror/view';
 import type { TextPieces } from '#contracts/shared/channels/long-text.ts';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
 import type { DiagnosticRecord } from '../../model/diagnostics/file-entry.ts';
+import type { ReplaceOptions } from './base/editor-document.ts';
 import type { OddBreaks } from './base/line-breaks.ts';
 import type { DiagnosticsCapture } from './diagnostics/editor-diagnostics.ts';
 
@@ -145,10 +146,7 @@ export interface EditorHandle {
    * Replaces the whole text and keeps selection and scroll position. An undoable replacement is one undo step. Text from
    * a file brings its odd line breaks along; other text leaves the endings of unchanged lines as they are.
    */
-  setDoc(
-    text: string | Text,
-    options: { readonly undoable: boolean; readonly oddBreaks?: OddBreaks | undefined },
-  ): void;
+  setDoc(text: string | Text, options: ReplaceOptions): void;
   /** Gives every line break the ending that the person chose for the file. */
   unifyLineBreaks(): void;
   focus(): void;

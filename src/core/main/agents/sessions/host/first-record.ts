@@ -11,7 +11,8 @@ interface FirstRecordFacts {
 
 /**
  * With what a new attempt begins. Everything that the task's sessions have said and sent stays; a session that goes on
- * also keeps its tool's id, and the prompts that were waiting.
+ * also keeps its tool's id, and the prompts that were waiting. One that was on its way when the session ended may have
+ * reached the tool, so it keeps that status: the person decides whether it is sent again.
  */
 export function firstSessionRecord(
   binding: AgentSessionBinding,
@@ -23,7 +24,6 @@ export function firstSessionRecord(
   const { providerId, transportVersion, workspace, route, models, efforts } = binding;
   const { lastSeq = 0, readSeq = 0, completedSeq, attachments = [], transcript = [] } = stored ?? {};
   const requests = { permissions: stored?.permissions ?? [], questions: stored?.questions ?? [] };
-  const queued = isResumed ? (stored?.promptQueue ?? []) : [];
   return freezeSessionRecord({
     schemaVersion: 1,
     ownerId,
@@ -47,7 +47,7 @@ export function firstSessionRecord(
     ...(completedSeq != null && { completedSeq }),
     ...requests,
     ...openRequestsCancelled(requests),
-    promptQueue: queued.map((prompt) => ({ ...prompt, status: 'queued' as const })),
+    promptQueue: isResumed ? (stored?.promptQueue ?? []) : [],
     attachments,
     transcript,
     models: [...new Set([...models, selection.model])],

@@ -123,6 +123,38 @@ test('queued prompts go out one after another, and can be changed until then', a
   expect(stored()!.promptQueue).toEqual([]);
 });
 
+test('a prompt that was on its way when the session ended is sent again only when the person says so', async () => {
+  const { host, bridge, tool, tools, identity, send, stored, quiet } = await started();
+  tool.say('session-identity', { sessionId: 'own-id' });
+  await send('One');
+  for (const text of ['Two', 'Three']) await host.queueAdd(identity, { text, selection: SELECTION, attachments: [] });
+  await host.stop(identity);
+  const record = stored()!;
+  const [two, three] = record.promptQueue;
+  const promptQueue = [{ ...two!, status: 'dispatching' as const }, three!];
+  await bridge.sessions.compareAndSwap(identity, record.revision, {
+    ...record,
+    revision: record.revision + 1,
+    promptQueue,
+  });
+
+  await host.start({ ...identity, resume: true }, SIGNAL);
+  const resumed = tools[1]!;
+  await send('Go on');
+  resumed.endTurn();
+  await quiet();
+  resumed.endTurn('turn-2');
+  await quiet();
+  expect(resumed.heard).toEqual(['start', 'input Go on', 'input Three']);
+  expect(stored()!.promptQueue).toEqual([promptQueue[0]]);
+  await host.queueEdit(identity, two!.id, { text: 'Two', selection: SELECTION, attachments: [] });
+  await send('And');
+  resumed.endTurn('turn-3');
+  await quiet();
+  expect(resumed.heard.slice(3)).toEqual(['input And', 'input Two']);
+  expect(stored()!.promptQueue).toEqual([]);
+});
+
 test('an interrupt declines what is open, and never waits for a stream', async () => {
   const { host, tool, identity, send, stored, quiet } = await started();
   await expect(host.interrupt(identity)).rejects.toThrow('agent_session_not_running');

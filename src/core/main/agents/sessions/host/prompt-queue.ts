@@ -34,9 +34,11 @@ export function createPromptQueue(live: () => LiveSession, { publish, dispatch }
     },
     async edit(id, prompt) {
       const row = rows().find((each) => each.id === id);
-      if (row?.status !== 'queued') throw new Error('agent_prompt_queue_stale');
+      if (!row) throw new Error('agent_prompt_queue_stale');
       if (!prompt) return await replace(without(id));
-      await replace(rows().map((each) => (each === row ? { ...row, ...copyOf(prompt) } : each)));
+      // Nothing is on its way now: one that says so was left by a session that ended, and goes out again like this.
+      const changed = { ...row, ...copyOf(prompt), status: 'queued' } as const;
+      await replace(rows().map((each) => (each === row ? changed : each)));
     },
     async advance() {
       const { record } = live();

@@ -24,7 +24,10 @@ import {
 export interface DeveloperWorkflowUiPorts
   extends
     Pick<HotLinePorts, 'documents' | 'document'>,
-    Pick<InsightsActionPorts, 'workspaceId' | 'workspaceGeneration' | 'openProfileViewer' | 'notify'> {
+    Pick<
+      InsightsActionPorts,
+      'workspaceId' | 'workspaceGeneration' | 'openProfileViewer' | 'pickToolchain' | 'notify'
+    > {
   readonly host: InsightsHost & Pick<HostApi, 'chooseFile' | 'devProfilerSelect' | 'platform'>;
   readonly signal: AbortSignal;
   readonly activeFile: () => string | undefined;

@@ -1,3 +1,4 @@
+import type { EnvironmentLanguage } from '#contracts/shared/developer/environment.ts';
 import type { ProfileArtifactAction } from '#contracts/shared/developer/profiling/answers.ts';
 import {
   type PreparedProfilePreset,
@@ -30,6 +31,7 @@ export interface InsightsActionPorts {
   /** With a loader, the profile's lines in TypeScript files are those of the compiled code. */
   readonly openProfileViewer: (root: string, withLoader: boolean) => Promise<void>;
   readonly selectProfilerTool: (profiler: ProfilerId) => Promise<boolean>;
+  readonly pickToolchain: (root: string, language: EnvironmentLanguage) => Promise<void>;
   readonly pickProfiler: (presets: readonly PreparedProfilePreset[]) => Promise<ProfilerId | null>;
 }
 
@@ -47,6 +49,16 @@ const DEFAULT_PROFILERS: readonly (readonly [RegExp, ProfilerId])[] = [
   [/\.(?:java|kts?)$/i, 'java-jfr'],
   [/\.(?:c|cc|cpp|cxx|h|hpp)$/i, 'perf'],
 ];
+
+/** What a profiler runs the file with. */
+const TOOLCHAINS: Readonly<Partial<Record<ProfilerId, EnvironmentLanguage>>> = {
+  'py-spy': 'python',
+  'go-pprof': 'go',
+  'node-cpu-prof': 'node',
+  'dotnet-trace': 'dotnet',
+  'java-jfr': 'java',
+  'async-profiler': 'java',
+};
 
 export function coverageReportFormatForPath(path: string): CoverageReportFormat | null {
   return REPORT_FORMATS.find(([pattern]) => pattern.test(path))?.[1] ?? null;
@@ -125,9 +137,9 @@ export class InsightsActions {
     return this.#ports.insights.selectPySpy();
   }
 
-  /** Asks which profiler only where several can run the file, and for a tool only where it is missing. */
+  /** Asks which profiler only where several can run the file, and for a tool or a toolchain only where it is missing. */
   async #choosePreset(root: string, target: string, isCurrent: () => boolean): Promise<RunnableProfilePreset | false> {
-    const { insights, pickProfiler, selectProfilerTool } = this.#ports;
+    const { insights, pickProfiler, pickToolchain, selectProfilerTool } = this.#ports;
     const load = async (): Promise<readonly PreparedProfilePreset[] | undefined> =>
       (await insights.loadProfilePresets(root, target)) ? insights.profiling.snapshot(root)?.presets : undefined;
     const presets = await load();
@@ -140,6 +152,11 @@ export class InsightsActions {
     if (preset?.state === 'unavailable' && preset.reason === 'tool-missing') {
       const isSelected = await (profiler === 'py-spy' ? insights.selectPySpy() : selectProfilerTool(preset.profiler));
       if (isSelected && isCurrent()) preset = (await load())?.find((each) => each.profiler === profiler);
+    }
+    const language = preset && TOOLCHAINS[preset.profiler];
+    if (language && preset?.state === 'unavailable' && preset.reason === 'runtime-not-selected') {
+      await pickToolchain(root, language);
+      if (isCurrent()) preset = (await load())?.find((each) => each.profiler === profiler);
     }
     if (!preset || !isCurrent()) return false;
     if (preset.state === 'available') return preset;

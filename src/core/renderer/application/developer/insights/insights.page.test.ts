@@ -51,6 +51,7 @@ function openWindow(host: Partial<DeveloperWorkflowUiPorts['host']> = {}) {
     workspaceGeneration: () => state.generation,
     notify: (text: string) => void notices.push(text),
     openProfileViewer: vi.fn(async () => undefined),
+    pickToolchain: async () => undefined,
   };
   const ui = new AppDeveloperWorkflowUi({
     ...shared,

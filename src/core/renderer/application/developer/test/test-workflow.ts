@@ -209,6 +209,7 @@ export class AppTestWorkflow implements TestWorkflow {
   }
 
   documentSaved(filePath: string): void {
+    this.model.sourceSaved();
     this.#continuous.saved(filePath);
   }
 

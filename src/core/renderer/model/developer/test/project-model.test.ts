@@ -38,9 +38,14 @@ test.each<[string, boolean]>([
   ['failed@1 passed@2', false],
   ['errored@1 passed@1', false],
   ['failed@1 passed@1 passed@2', false],
+  ['failed@1 save passed@1', false],
 ])('after %s a test is flaky: %s', (runs, flaky) => {
   const { model, file } = project();
   for (const run of runs.split(' ')) {
+    if (run === 'save') {
+      model.sourceSaved();
+      continue;
+    }
     const [status, revision] = run.split('@') as [TestStatus, string];
     const result = runResult('a', [testNode('t', status)]);
     model.accept({ ...result, ref: { ...result.ref, revision } });

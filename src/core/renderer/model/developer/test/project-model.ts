@@ -100,6 +100,11 @@ export class TestProjectModel {
     if (file?.result && !file.edited) this.#change(path, { edited: true, coveragePercent: null });
   }
 
+  /** A test that passes from now on may have been mended by a change in what it tests: that makes none flaky. */
+  sourceSaved(): void {
+    this.#recentRuns = [];
+  }
+
   /** One file runs at a time. */
   setRunning(path: string | null): void {
     for (const file of this.paths())

@@ -99,12 +99,20 @@ export class AgentTaskIngress extends AgentTaskDirectory {
     return others.length > 0 ? refuseTaskIngress('task_ingress_ambiguous') : consumer;
   }
 
-  /** Settles when the plugin has taken it, or won't. It never rejects. */
-  async file(rowId: string, content: unknown): Promise<AgentTaskFilingOutcome> {
-    return answered(() => {
+  /**
+   * Settles when the plugin has taken it, or won't. It never rejects. `approve` asks the person, once there is a plugin
+   * that could take it.
+   */
+  async file(rowId: string, content: unknown, approve?: () => Promise<boolean>): Promise<AgentTaskFilingOutcome> {
+    return answered(async () => {
       const row = rowOf(rowId);
       assertFits(row, content);
-      return this.#fileFor(row, content, this.selectedConsumer(rowId));
+      const consumer = this.selectedConsumer(rowId);
+      if (approve) {
+        if (!(await approve())) refuseTaskIngress('task_ingress_declined');
+        if (this.selectedConsumer(rowId) !== consumer) refuseTaskIngress('task_ingress_consumer_changed');
+      }
+      return this.#fileFor(row, content, consumer);
     });
   }
 

@@ -15,8 +15,13 @@ const PIECE_UNITS = 32_768;
 /** Marks a transaction that brings text from outside the editor: it neither dirties nor saves the document. */
 export const externalRevision = Annotation.define<boolean>();
 
-interface ReplaceOptions {
+/** Marks the transaction that brings back what was typed before the window closed. */
+export const restoredDraft = Annotation.define<boolean>();
+
+export interface ReplaceOptions {
   readonly undoable: boolean;
+  /** The text is unsaved, of a time before this editor. Marks that were stored with it fit it already. */
+  readonly isDraft?: boolean;
   /** Of a text that was read from a file. Without them the lines that stay keep their endings. */
   readonly oddBreaks?: OddBreaks | undefined;
 }
@@ -80,7 +85,7 @@ export class EditorDocument {
   }
 
   /** Replaces the text; selection and scroll position stay. An undoable replacement is an undo step of its own. */
-  replace(text: string | Text, { undoable, oddBreaks }: ReplaceOptions): void {
+  replace(text: string | Text, { undoable, isDraft = false, oddBreaks }: ReplaceOptions): void {
     if (this.#disposed) return;
     const view = this.#view();
     const before = view.state.doc;
@@ -105,6 +110,7 @@ export class EditorDocument {
       ),
       annotations: [
         externalRevision.of(true),
+        restoredDraft.of(isDraft),
         Transaction.addToHistory.of(undoable),
         ...(undoable ? [isolateHistory.of('full')] : []),
       ],

@@ -4,6 +4,8 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Breakpoint, BreakpointStore } from '../../../model/developer/debug/breakpoints/breakpoint-store.ts';
 import { element } from '../../../ui/kit/element.ts';
 import type { MenuCommand } from '../../../ui/menus/context-menu.ts';
+import { restoredDraft } from '../base/editor-document.ts';
+import { lineAfterEdit } from './moved-lines.ts';
 import './debugging.css';
 
 interface EditorBreakpoints {
@@ -111,7 +113,13 @@ export function breakpointGutterFor({
   showContextMenu,
   editBreakpoint,
 }: BreakpointBinding): Extension {
-  return breakpointExtension({
+  const followEdits = EditorView.updateListener.of(({ docChanged, changes, startState, state, transactions }) => {
+    const path = docChanged ? filePath() : null;
+    if (path === null || store.for(path).length === 0) return;
+    if (transactions.some((each) => each.annotation(restoredDraft))) return;
+    store.move(path, (line) => lineAfterEdit(line, changes, startState.doc, state.doc));
+  });
+  const gutterOfFile = breakpointExtension({
     onToggle(line) {
       const path = filePath();
       if (path !== null) store.toggle(path, line);
@@ -121,6 +129,7 @@ export function breakpointGutterFor({
       if (path !== null) showContextMenu(x, y, breakpointMenuItems(store, path, line, editBreakpoint));
     },
   });
+  return [gutterOfFile, followEdits];
 }
 
 export function breakpointMenuItems(

@@ -36,6 +36,19 @@ test('the gutter toggles by the main button alone, and its menu fits the line', 
   expect(view.state).toBe(state);
 });
 
+test('a breakpoint goes along with its line, but not with a draft, whose breakpoints were stored with it', () => {
+  const store = new BreakpointStore(String);
+  const gutter = breakpointGutterFor({ store, filePath: () => '/a.js', showContextMenu: vi.fn() });
+  const editor = openTestEditor({ doc: 'a\nb\nc', languageExtensions: [gutter] });
+  store.toggle('/a.js', 2);
+  editor.view.dispatch({ changes: { from: 0, insert: 'new\n' } });
+  expect(store.for('/a.js')).toEqual([{ line: 3, enabled: true }]);
+  editor.setDoc('a\nb\nc', { undoable: false });
+  expect(store.for('/a.js')).toEqual([{ line: 2, enabled: true }]);
+  editor.setDoc('new\na\nb\nc', { undoable: true, isDraft: true });
+  expect(store.for('/a.js')).toEqual([{ line: 2, enabled: true }]);
+});
+
 test('values stand once behind the lines that name them, also when the grammar comes late', async () => {
   const doc = 'let b = a + a;\n// a\nthrow b;';
   const { view } = openTestEditor({ doc, fileName: 'a.js', languageExtensions: [debugPresentationExtension()] });

@@ -48,17 +48,20 @@ function byLine(breakpoints: readonly Breakpoint[]): readonly Breakpoint[] {
   return breakpoints.toSorted((left, right) => left.line - right.line);
 }
 
+/** `isEdit`: the text was edited, and the breakpoints went along with their lines. */
+export type BreakpointListener = (filePath: string, isEdit: boolean) => void;
+
 /** The line breakpoints of a window, of open files and of others, with and without a session. Entries never change. */
 export class BreakpointStore {
   readonly #comparablePath: (path: string) => string;
   readonly #files = new Map<string, FileBreakpoints>();
-  readonly #listeners = new Set<(filePath: string) => void>();
+  readonly #listeners = new Set<BreakpointListener>();
 
   constructor(comparablePath: (path: string) => string) {
     this.#comparablePath = comparablePath;
   }
 
-  onChange(listener: (filePath: string) => void): () => void {
+  onChange(listener: BreakpointListener): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
   }
@@ -101,6 +104,20 @@ export class BreakpointStore {
     const breakpoints = this.for(filePath);
     const remaining = breakpoints.filter((breakpoint) => breakpoint.line !== line);
     if (breakpoints.length > 0) this.#emit(this.#put(filePath, remaining));
+  }
+
+  /** Takes the breakpoints along with their lines. A line without an answer is gone, and its breakpoint with it. */
+  move(filePath: string, lineAfter: (line: number) => number | undefined): void {
+    const before = this.for(filePath);
+    const moved = new Map<number, Breakpoint>();
+    for (const breakpoint of before) {
+      const line = lineAfter(breakpoint.line);
+      if (line === undefined || moved.has(line)) continue;
+      moved.set(line, line === breakpoint.line ? breakpoint : withVerdict({ ...breakpoint, line }, undefined));
+    }
+    const after = byLine([...moved.values()]);
+    if (after.length === before.length && after.every((each, index) => each === before[index])) return;
+    this.#emit(this.#put(filePath, after), true);
   }
 
   setEnabled(filePath: string, line: number, enabled: boolean): boolean {
@@ -172,10 +189,10 @@ export class BreakpointStore {
     return filePath;
   }
 
-  #emit(filePath: string): void {
+  #emit(filePath: string, isEdit = false): void {
     for (const listener of Array.from(this.#listeners)) {
       try {
-        listener(filePath);
+        listener(filePath, isEdit);
       } catch (error) {
         console.error('[breakpoints] listener failed:', error);
       }

@@ -28,7 +28,10 @@ export class BreakpointSync {
     this.#store = store;
     this.#host = host;
     this.#paths = pathComparison(host.platform);
-    this.dispose = store.onChange((filePath) => void this.#sendQuietly(filePath));
+    // What runs was made from the text before the edit: its lines are sent with the next start.
+    this.dispose = store.onChange((filePath, isEdit) => {
+      if (!isEdit) void this.#sendQuietly(filePath);
+    });
   }
 
   /** Before a start. With `anew` also what was sent before: the host forgets it with the project. */

@@ -91,6 +91,20 @@ test('two adapters that disagree come to rest, and the one that verifies counts 
   expect(store.at(MAIN, 5)?.verified).toBeUndefined();
 });
 
+test('breakpoints go along with an edit, which only the next start tells the host of', async () => {
+  const { store, host, start } = openTestDebugger();
+  store.toggle(MAIN, 3);
+  store.toggle(MAIN, 5);
+  store.toggle(MAIN, 8);
+  await settled();
+  host.debugSetBreakpoints.mockClear();
+  store.move(MAIN, (line) => (line === 3 ? undefined : line + 1));
+  await settled();
+  expect([store.for(MAIN).map(({ line }) => line), host.debugSetBreakpoints.mock.calls]).toEqual([[6, 9], []]);
+  await start();
+  expect(host.debugSetBreakpoints).toHaveBeenLastCalledWith(MAIN, [{ line: 6 }, { line: 9 }]);
+});
+
 test.each(['stop', 'end'])(
   'the line of a run to the cursor outlives verdicts, and goes with the next %s',
   async (how) => {
