@@ -23,7 +23,7 @@ const bench: Bench = async (compare) => {
       await each.focusEditor();
       await each.press('x');
       // A language server that still reads the text would be measured with it.
-      await each.waitFor('.cm-lintRange-error');
+      await each.waitFor('.cm-lsp-diagnostic');
       await costOfKey(each);
     }
     await compare({

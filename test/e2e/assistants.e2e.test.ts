@@ -7,6 +7,7 @@ import { type Application, startApplication } from '../driver/application.ts';
 import { debugging } from '../driver/debugging.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeRepository } from '../driver/fixture.ts';
+import { AgentPanel, connectAgent, freePort, textOf } from '../plugins/agent/outside.ts';
 import { bundleAgentPlugin } from '../plugins/agent/package.ts';
 
 const PATIENT = { timeout: 60_000 };
@@ -125,4 +126,67 @@ test('a plugin that is switched off in mid-task ends it with one notice', { time
   await page.getByText('const a = 1;').click({ button: 'right', position: { x: 20, y: 5 } });
   await page.getByRole('menuitem').first().waitFor();
   expect(await page.getByRole('menuitem', { name: 'AI', exact: true }).count()).toBe(0);
+});
+
+test('an agent from outside works on a task with the tools of the workbench', { timeout: 400_000 }, async () => {
+  const price = 'export const price = 10;\n';
+  const shop = "import { price } from './price';\n\nexport const total = 3 * price;\n";
+  const folder = makeRepository({
+    'tsconfig.json': '{ "compilerOptions": { "strict": true } }\n',
+    'price.ts': price,
+    'shop.ts': shop,
+    'agent-script.json': JSON.stringify({ 'inline-chat': { report: {}, delayMs: 350_000 } }),
+  });
+  const port = await freePort();
+  const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
+  await using application = await startApplication({ folder, builtinPackages: [sample] });
+  const { page } = application;
+  const editing = new Editing(application);
+  const panel = await new AgentPanel(page).open();
+  await panel.press('Start gateway');
+  await panel.says('Gateway', 'leader bind-complete serving');
+
+  await editing.open('price.ts');
+  await askAboutSelection(application, 'Call it cost', price.trim());
+  await page.getByRole('button', { name: 'Connect an external agent' }).click(PATIENT);
+  await application.answer('Open the route');
+  await page.getByText('An external agent can work on the task now').waitFor(PATIENT);
+  await application.takePicture('outside-agent');
+  const { headers } = JSON.parse(await page.evaluate<string>('vorn.clipboardReadText()'));
+  const token = headers.Authorization.replace('Bearer ', '');
+  const agent = await connectAgent(port, token);
+  const call = async (name: string, given: Record<string, unknown>) =>
+    JSON.parse(textOf(await agent.callTool({ name, arguments: given }, undefined, PATIENT)));
+  const { tools } = await agent.listTools();
+  expect(tools.map(({ name }) => name).sort()).toEqual(['ide_applyRefactoring', 'ide_references', 'ide_symbols']);
+
+  const range = { start: { line: 0, character: 13 }, end: { line: 0, character: 18 } };
+  const found = await call('ide_references', { path: 'price.ts', position: range.start });
+  expect(JSON.stringify(found.outcome)).toContain('shop.ts');
+  const graph = { nodes: [], edges: [] };
+  const step = {
+    id: 'rename',
+    label: 'Rename price to cost',
+    explanation: 'As you said',
+    dependsOn: [],
+    operation: { kind: 'rename', newName: 'cost' },
+    target: { path: 'price.ts', symbol: 'price', range },
+  };
+  const plan = { id: 'plan', revision: found.revision, goal: 'Say cost', graphBefore: graph, graphAfter: graph };
+  const answer = await call('ide_applyRefactoring', { plan: { ...plan, steps: [step] }, selectedSteps: ['rename'] });
+  expect(answer.outcome).toMatchObject({ ok: true });
+  await page.locator('.review-plan').getByText('Rename price to cost').waitFor(PATIENT);
+  await application.takePicture('outside-refactoring');
+  const textIn = (name: string): string => readFileSync(join(folder, name), 'utf8');
+  expect([textIn('price.ts'), textIn('shop.ts')]).toEqual([price, shop]);
+  await page.getByRole('button', { name: 'Apply without verification' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
+  await expect
+    .poll(() => textIn('shop.ts'), PATIENT)
+    .toBe(shop.replaceAll('price }', 'cost }').replace('* price', '* cost'));
+
+  await page.getByRole('button', { name: 'Disconnect the external agent' }).click();
+  await page.getByText('The external agent is disconnected').waitFor(PATIENT);
+  await expect(connectAgent(port, token)).rejects.toMatchObject({ code: 401 });
+  expect(application.output).not.toContain(token);
 });

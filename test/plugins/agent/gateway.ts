@@ -1,6 +1,7 @@
 /** The part of the sample by which outside agents call tools of this window, through the machine's gateway. */
 import type { Client, Invocation } from '../client.ts';
 import { h, type View, type ViewNode } from '../view-builder.ts';
+import type { RoutedCall } from './provider.ts';
 
 // oxlint-disable-next-line typescript/no-explicit-any
 type Loose = any;
@@ -13,16 +14,21 @@ const TOOLS = [
 ];
 const MUTATING = ['remember'];
 
-export function gatewayNodes({ call: background }: Client, view: View): ViewNode[] {
+export function gatewayNodes({ call: background }: Client, view: View, routed: RoutedCall): ViewNode[] {
   let isOn = false;
   let said = 'off';
   let published = '';
   const seen: string[] = [];
   const show = (): void => view.fill('gateway', [said, published, ...seen.slice(-4)].join(', '));
 
-  async function answer({ id, name, argsJson }: Loose): Promise<void> {
+  async function answer({ id, name, argsJson, route }: Loose): Promise<void> {
     seen.push(`call ${name} ${argsJson}`);
     if (name === 'wait') return;
+    if (route) {
+      const text = await routed(route, name, JSON.parse(argsJson)).then(JSON.stringify, String);
+      await background('agents.gateway.result', id, { content: [{ type: 'text', text }] });
+      return;
+    }
     const { text = '' } = JSON.parse(argsJson);
     await background('agents.gateway.result', id, { content: [{ type: 'text', text: `${name}: ${text}` }] });
   }
@@ -40,6 +46,7 @@ export function gatewayNodes({ call: background }: Client, view: View): ViewNode
       if (!serving) published = '';
       for (const item of items) {
         if (item.kind === 'cancel') seen.push('cancel');
+        else if (item.route) void answer(item);
         else await answer(item);
       }
       show();

@@ -255,14 +255,14 @@ export const activate = plugin((client) => {
         button('Search', search),
         part('found', 'list', 'Found'),
         ...copyNodes(client, mounted),
-        ...gatewayNodes(client, mounted),
+        ...gatewayNodes(client, mounted, routed),
         ...registryNodes(client, mounted),
         ...automations.nodes(mounted),
       ),
     );
   }
 
-  provideTasks(client, () => view && update(), automations);
+  const routed = provideTasks(client, () => view && update(), automations);
   client.on('agent-ledger-changed', ({ openSession }) => {
     if (openSession) talk = new Talk(openSession);
     void update();

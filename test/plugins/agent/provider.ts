@@ -9,7 +9,7 @@ import {
   type IdeAssistantSubjectData,
 } from '#contracts/plugin-api/agents/ide-assistants.ts';
 import { createAgentActionLedgerState, IDE_ASSISTANT_REPORT } from '#contracts/shared/ai-tasks/reports.ts';
-import { ideToolWireName } from '#contracts/shared/ai-tasks/ide/tools.ts';
+import { IDE_TOOL_CATALOGUE, type IdeToolName, ideToolWireName } from '#contracts/shared/ai-tasks/ide/tools.ts';
 import { verificationEffectDigest } from '#contracts/shared/ai-tasks/ledger/verification-currency.ts';
 import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
 import { sha256Hex } from '#contracts/shared/json/sha256.ts';
@@ -41,6 +41,8 @@ interface Running {
   readonly attempt: Attempt;
   readonly root: Loose;
   readonly workspaceId: string;
+  /** Of what the task is about. */
+  readonly revision: string;
   readonly stopped: AbortController;
   /** By which the window and its gateway know the attempt. */
   admission?: string;
@@ -48,11 +50,14 @@ interface Running {
   artifactDigest?: string;
 }
 
+/** A call by an outside agent that the person has let in to one attempt. Answers the whole result. */
+export type RoutedCall = (admission: string, wireName: string, args: object) => Promise<Loose>;
+
 export function provideTasks(
   { call, agentContribution }: Client,
   changed: () => unknown,
   automations: Pick<Automations, 'accept' | 'cancel'>,
-): void {
+): RoutedCall {
   const running = new Map<string, Running>();
   const admitted = new Map<string, Promise<Attempt>>();
   const watches = new Map<string, Loose>();
@@ -128,13 +133,12 @@ export function provideTasks(
 
   /** The agent's own work, from the request to the report. */
   async function work(task: Running, request: IdeAssistantRequest, invocation: Loose): Promise<void> {
-    const { attempt, root, stopped } = task;
-    const { revision } = invocation.subject;
+    const { attempt, root, revision, stopped } = task;
     const script = await scriptedWork(call, root, request.command);
     if (script.delayMs) await new Promise((resolve) => setTimeout(resolve, script.delayMs));
     if (stopped.signal.aborted) return;
     const answers: Loose[] = [];
-    for (const [tool, args] of script.tools ?? []) answers.push(await useTool(task, revision, tool, args));
+    for (const [tool, args] of script.tools ?? []) answers.push(await useTool(task, tool, args));
     const report = filledIn(script.report, request, revision, answers);
     let files: string[] = [];
     if (invocation.requestedMode === 'diagnose-and-prepare' && (script.files || script.refactor)) {
@@ -143,7 +147,7 @@ export function provideTasks(
         valueOf(await call('agents.workspace.writeFile', task.lease, { path, content }));
       }
       if (script.refactor) {
-        await useTool(task, revision, 'ide.applyRefactoring', { plan: report.plan, selectedSteps: script.refactor });
+        await useTool(task, 'ide.applyRefactoring', { plan: report.plan, selectedSteps: script.refactor });
       }
       const { review, rejected } = valueOf(await call('agents.workspace.scan', task.lease));
       if (!review) throw new Error(rejected?.code ?? 'nothing was changed');
@@ -165,8 +169,8 @@ export function provideTasks(
   }
 
   /** One call of the workbench's tools, recorded before it is made. */
-  async function useTool(task: Running, revision: string, tool: Loose, args: object): Promise<Loose> {
-    const { attempt, workspaceId } = task;
+  async function callTool(task: Running, tool: Loose, args: object): Promise<Loose> {
+    const { attempt, workspaceId, revision } = task;
     const { taskId, attemptId, generation } = attempt;
     const effect = {
       id: `effect-${crypto.randomUUID()}`,
@@ -191,8 +195,13 @@ export function provideTasks(
       Object.assign(row, { status: isDone ? 'succeeded' : 'failed', settledAt });
     });
     if (answer instanceof Error) throw answer;
-    if (!answer.outcome.ok) throw new Error(answer.outcome.code);
-    return answer.outcome.data;
+    return answer;
+  }
+
+  async function useTool(task: Running, tool: Loose, args: object): Promise<Loose> {
+    const { outcome } = await callTool(task, tool, args);
+    if (!outcome.ok) throw new Error(outcome.code);
+    return outcome.data;
   }
 
   /** The host's own check of what the agent has prepared. One that could not be made never counts as passed. */
@@ -280,7 +289,8 @@ export function provideTasks(
     record.contexts.push(contextOf(attempt, subject, now));
     record.actionState = createAgentActionLedgerState(record.task);
     await change(call, ({ records }) => records.push(record));
-    const task: Running = { attempt, root, workspaceId: workspace.workspaceId, stopped: new AbortController() };
+    const { workspaceId } = workspace;
+    const task: Running = { attempt, root, workspaceId, revision: subject.revision, stopped: new AbortController() };
     running.set(taskId, task);
     const admission = await call('agents.tasks.admitAttempt', {
       schemaVersion: 1,
@@ -385,6 +395,14 @@ export function provideTasks(
       return { ok: false, error: { code: (error as Loose).code ?? (error as Error).message } };
     }
   });
+
+  return async (admission, wireName, args) => {
+    const task = [...running.values()].find((each) => each.admission === admission);
+    const tool = Object.keys(IDE_TOOL_CATALOGUE).find((name) => ideToolWireName(name as IdeToolName) === wireName);
+    if (!task || !tool) throw new Refusal('task_not_found');
+    if (tool === 'ide.applyRefactoring') task.lease ??= await openCopy(task);
+    return callTool(task, tool, args);
+  };
 }
 
 function contextOf({ attemptId }: Attempt, subject: Loose, createdAt: string): Loose {

@@ -68,6 +68,15 @@ test('the history is that of the symbol’s own lines, also below lines that nob
   });
 });
 
+test('a file whose name looks like a pattern has its own changes only', async () => {
+  const { root, git, commit, ports } = repository();
+  git('init', '-q');
+  writeFileSync(path.join(root, '[a].ts'), 'one\n');
+  commit('one\n', 'First');
+  commit('two\n', 'Second');
+  expect(await fileChurn(ports, path.join(root, '[a].ts'))).toMatchObject({ commits: 1 });
+});
+
 test('outside a repository and outside the project there is no history', async () => {
   const { write, ports, symbolAt } = repository();
   write('one\n');

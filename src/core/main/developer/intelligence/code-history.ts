@@ -98,7 +98,8 @@ async function git(ports: CodeHistoryPorts, args: readonly string[]): Promise<st
   const { execute, environment, root, signal, assertCurrent } = ports;
   const { code, stdout } = await execute('git', [...GIT_EXEC_CONFIG, ...args], {
     cwd: root,
-    env: { ...environment, ...GIT_EXEC_ENVIRONMENT, GIT_NO_LAZY_FETCH: '1' },
+    // A route's file may be called "[id].ts", which is no pattern.
+    env: { ...environment, ...GIT_EXEC_ENVIRONMENT, GIT_NO_LAZY_FETCH: '1', GIT_LITERAL_PATHSPECS: '1' },
     timeoutMs: GIT_TIMEOUT_MS,
     signal,
   });

@@ -55,7 +55,7 @@ export class TestFailureHandoff {
       if (!projected.ok) return projected;
       const answer = await this.#ingress.file(projected.context);
       if (answer?.ok) return Object.freeze({ ok: true, staged: answer.staged });
-      if (answer?.code === 'task_ingress_declined') return refusal('test_failures_not_shared');
+      if (answer?.code === 'task_ingress_not_shared') return refusal('test_failures_not_shared');
       const isUnavailable = !answer || UNAVAILABLE_CODES.has(answer.code);
       return refusal(isUnavailable ? 'test_failures_service_unavailable' : 'test_failures_stage_rejected');
     } catch (error) {

@@ -78,6 +78,16 @@ test('the workbench files with one plugin or none, and takes back what was made 
   expect(await file()).toEqual({ ok: false, code: 'task_ingress_unavailable' });
 });
 
+test('the person is asked once there is a plugin to take it, and nothing is filed when they refuse', async () => {
+  const approve = vi.fn(async () => false);
+  expect(await ingress.file('test-failures', {}, approve)).toEqual({ ok: false, code: 'task_ingress_not_shared' });
+  expect(crew.events).toEqual([]);
+  approve.mockImplementation(async () => (ingress.unwatch('crew'), true));
+  expect(await ingress.file('test-failures', {}, approve)).toEqual({ ok: false, code: 'task_ingress_unavailable' });
+  expect(await ingress.file('test-failures', {}, approve)).toEqual({ ok: false, code: 'task_ingress_unavailable' });
+  expect(approve).toHaveBeenCalledTimes(2);
+});
+
 test('a request that is repeated makes no second task, and stands for no other request', () => {
   const task = create('key');
   expect(create('key')).toBe(task);

@@ -109,7 +109,7 @@ export class AgentTaskIngress extends AgentTaskDirectory {
       assertFits(row, content);
       const consumer = this.selectedConsumer(rowId);
       if (approve) {
-        if (!(await approve())) refuseTaskIngress('task_ingress_declined');
+        if (!(await approve())) refuseTaskIngress('task_ingress_not_shared');
         if (this.selectedConsumer(rowId) !== consumer) refuseTaskIngress('task_ingress_consumer_changed');
       }
       return this.#fileFor(row, content, consumer);

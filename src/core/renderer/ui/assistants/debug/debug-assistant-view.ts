@@ -44,7 +44,7 @@ export function createDebugAssistantView<Scope>(
     const button = (key: string, label: string, run: () => unknown): HTMLElement =>
       withFocusKey(action(label, run, reportError, { ai: true }), key);
     if (assistant.activeTaskId !== null) {
-      const running = element('span', { class: 'v-hint' }, t('ideAssist.running', { task: assistant.activeTaskId }));
+      const running = element('span', { class: 'v-hint' }, t('ai.inline.working'));
       return [
         running,
         withFocusKey(

@@ -1,5 +1,6 @@
 import { type EditorState, StateEffect, StateField } from '@codemirror/state';
 import { Decoration, EditorView, WidgetType, type DecorationSet } from '@codemirror/view';
+import { element } from '../../kit/element.ts';
 
 class ChatBlock extends WidgetType {
   readonly dom: HTMLElement;
@@ -14,7 +15,7 @@ class ChatBlock extends WidgetType {
   }
 
   override toDOM(): HTMLElement {
-    return this.dom;
+    return element('div', { class: 'inline-chat-place' }, this.dom);
   }
 
   override ignoreEvent(): boolean {

@@ -34,7 +34,7 @@ export function renderProfileAssistant(
       }),
     );
   const plain = (label: string, work: () => Promise<unknown>): HTMLElement =>
-    kitButton({ label, showLabel: true, variant: 'ghost', onClick: run(label, work) });
+    kitButton({ label, showLabel: true, onClick: run(label, work) });
   const entry = (command: PerformanceCommand, label: string, work: () => Promise<unknown>): HTMLElement | null =>
     assistantEntry(label, assistant.supported(command) && !assistant.active, run(label, work));
 
@@ -60,7 +60,7 @@ export function renderProfileAssistant(
         entry('performance.find-leak', t('ideAssist.findLeak'), () =>
           assistant.findLeak(fact, heaps.before, heaps.after),
         ),
-      active && element('span', { class: 'v-hint' }, t('ideAssist.running', { task: active.taskId })),
+      active && element('span', { class: 'v-hint' }, t('ai.inline.working')),
       cancel,
     ),
     ...regressionRows(assistant),

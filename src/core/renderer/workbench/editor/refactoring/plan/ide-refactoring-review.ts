@@ -106,7 +106,6 @@ function checksOf({ diagnostics, build, tests }: IdeVerification): IdeVerificati
 }
 
 function summaryOf(report: IdeVerification): string {
-  return checksOf(report)
-    .map(({ summary }) => summary)
-    .join(' · ');
+  // Checks that were left out say so in the same words.
+  return [...new Set(checksOf(report).map(({ summary }) => summary))].join(' · ');
 }
