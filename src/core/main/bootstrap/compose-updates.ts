@@ -14,7 +14,7 @@ export function composeUpdates(host: HostServices): HostFeature {
   host.channels.handle(updateChannels.updateDownload, () => updates.download());
   host.channels.handle(updateChannels.updateInstall, () => updates.install());
   return {
-    onStarted: () => host.shell.info.packaged && updates.check(),
+    onStarted: () => host.shell.info.packaged && host.settings.get()['update.checkOnStartup'] && updates.check(),
     onQuitCancelled: () => updates.onQuitCancelled(),
     shutdown: { lifecycle: () => updates.finish() },
   };

@@ -59,6 +59,15 @@ export function composePalette(ports: PaletteCompositionPorts): CommandPalette {
       select(start, end);
     },
     revealRange: ({ start, end }) => select(start, end),
+    rememberPlace() {
+      const view = activeEditor()?.view;
+      if (!view) return () => {};
+      const { doc, selection } = view.state;
+      const effects = view.scrollSnapshot();
+      return () => {
+        if (activeEditor()?.view === view && view.state.doc === doc) view.dispatch({ selection, effects });
+      };
+    },
     goToLine(line, column = 1) {
       const place = { line: line - 1, character: column - 1 };
       select(place, place);

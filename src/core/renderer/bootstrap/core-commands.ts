@@ -1,11 +1,12 @@
+import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { CommandRouterPorts } from '../ui/commands/command-router.ts';
 import { withTextFieldHistory } from '../ui/commands/text-field-history.ts';
 import { promptDialog } from '../ui/dialogs/prompt-dialog.ts';
 import type { CommandPalette } from '../ui/palette/command-palette.ts';
-import { editorCommandRoutes } from '../workbench/editor/commands.ts';
+import { editorCommandRoutes, type EditorCommandId } from '../workbench/editor/commands.ts';
 import { emmetCommandRoutes } from '../workbench/editor/emmet/emmet-commands.ts';
-import { foldingCommandRoutes } from '../workbench/editor/folding/fold-commands.ts';
+import { foldingCommandRoutes, type FoldingCommandId } from '../workbench/editor/folding/fold-commands.ts';
 import type { Tab } from '../workbench/tabs/contract.ts';
 import { saveSupportBundle, showAbout } from './about.ts';
 import { commandConditions } from './command-conditions.ts';
@@ -59,8 +60,9 @@ export function coreCommands(services: WorkbenchServices, palette: CommandPalett
     const editor = activeEditor();
     if (editor) run(editor.view);
   };
-  const editorRoutes = editorCommandRoutes(withView);
-  const foldingRoutes = foldingCommandRoutes(withView);
+  const sayIdle = (id: EditorCommandId | FoldingCommandId): void => void notify(t(idleMessage(id)));
+  const editorRoutes = editorCommandRoutes(withView, sayIdle);
+  const foldingRoutes = foldingCommandRoutes(withView, sayIdle);
   const emmetRoutes = emmetCommandRoutes({ withActiveEditor: withView, notify, runBackground }, promptDialog);
   return {
     conditions: commandConditions({
@@ -93,4 +95,21 @@ export function coreCommands(services: WorkbenchServices, palette: CommandPalett
       'close-all-tabs': () => runBackground('close all tabs', () => tabs.closeAllTabs()),
     },
   };
+}
+
+/** What to say of an editor's command that found nothing to do. */
+function idleMessage(id: EditorCommandId | FoldingCommandId): MessageKey {
+  switch (id) {
+    case 'undo':
+    case 'redo':
+    case 'shrink-selection':
+    case 'unfold-all':
+    case 'fold-all':
+      return `commands.idle.${id}`;
+    case 'toggle-line-comment':
+    case 'toggle-block-comment':
+      return 'commands.idle.comment';
+    default:
+      return 'commands.idle.fold';
+  }
 }

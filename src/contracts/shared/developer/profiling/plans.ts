@@ -31,6 +31,17 @@ export const PROFILER_ARTIFACT_FORMAT = Object.freeze({
 } as const);
 export type ProfilerId = keyof typeof PROFILER_ARTIFACT_FORMAT;
 export type ProfileArtifactFormat = (typeof PROFILER_ARTIFACT_FORMAT)[ProfilerId];
+/** As people know them. */
+export const PROFILER_NAMES: Readonly<Record<ProfilerId, string>> = {
+  'py-spy': 'py-spy',
+  'go-pprof': 'pprof (Go)',
+  'node-cpu-prof': 'Node.js',
+  'dotnet-trace': 'dotnet-trace',
+  'java-jfr': 'Java Flight Recorder',
+  'async-profiler': 'async-profiler',
+  perf: 'perf',
+  etw: 'Event Tracing for Windows',
+};
 export const PROFILER_IDS = Object.freeze(Object.keys(PROFILER_ARTIFACT_FORMAT) as ProfilerId[]);
 
 export const PROFILE_UNAVAILABLE_REASONS = ['tool-missing', 'runtime-not-selected', 'target-unsupported'] as const;

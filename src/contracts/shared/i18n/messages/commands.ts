@@ -12,6 +12,38 @@ export const commands = {
     terminal: { en: 'Terminal', ru: 'Терминал' },
     help: { en: 'Help', ru: 'Справка' },
   },
+  /** What a command says that found nothing to do. */
+  idle: {
+    undo: { en: 'Nothing to undo', ru: 'Отменять нечего' },
+    redo: { en: 'Nothing to redo', ru: 'Возвращать нечего' },
+    'shrink-selection': { en: 'The selection was not expanded', ru: 'Выделение не расширялось' },
+    'fold-all': { en: 'Nothing to fold', ru: 'Сворачивать нечего' },
+    'unfold-all': { en: 'Nothing is folded', ru: 'Ничего не свёрнуто' },
+    fold: {
+      en: 'Nothing to fold; what is around the cursor stays open',
+      ru: 'Сворачивать нечего; то, внутри чего стоит курсор, остаётся открытым',
+    },
+    comment: { en: 'No comments in this kind of file', ru: 'В файлах этого вида нет комментариев' },
+  },
+  /** Why a command is off in a menu. */
+  needs: {
+    text: { en: 'Needs an open text file', ru: 'Нужен открытый текстовый файл' },
+    file: { en: 'Needs an open file', ru: 'Нужен открытый файл' },
+    projectFile: { en: 'Needs an open file of the project', ru: 'Нужен открытый файл проекта' },
+    folder: { en: 'Needs an open folder', ru: 'Нужна открытая папка' },
+    tab: { en: 'No tab is open', ru: 'Нет открытых вкладок' },
+    unsaved: { en: 'Everything is saved', ru: 'Всё сохранено' },
+    preview: { en: 'What is open has no preview', ru: 'Для открытого нет предпросмотра' },
+    typeHierarchy: {
+      en: 'Needs a file whose language server knows the hierarchy of types',
+      ru: 'Нужен файл, языковой сервер которого знает иерархию типов',
+    },
+    debugging: { en: 'Nothing is being debugged', ru: 'Сейчас ничего не отлаживается' },
+    running: { en: 'No debugged program is running', ru: 'Отлаживаемая программа не выполняется' },
+    stopped: { en: 'No debugged program is paused', ru: 'Отлаживаемая программа не остановлена' },
+    profiling: { en: 'No profile is being recorded', ru: 'Профиль сейчас не записывается' },
+    profile: { en: 'No profile was recorded yet', ru: 'Профиль ещё не записан' },
+  },
 
   'new-file': { en: 'New file', ru: 'Новый файл' },
   'open-file': { en: 'Open file…', ru: 'Открыть файл…' },

@@ -59,6 +59,8 @@ export class CommandPalette {
     const opening = this.#opening;
     const revision = this.#ports.workspaceRevision();
     const isCurrent = (): boolean => revision === this.#ports.workspaceRevision();
+    const returnToPlace = this.#ports.rememberPlace();
+    let hasLeftPlace = false;
     let lastInput = initialValue;
     const stopLanguageListener = onLanguageChanged(() =>
       // Afterwards, since everybody else still has to hear of the new language.
@@ -81,13 +83,17 @@ export class CommandPalette {
       },
       onHighlight: (item) => {
         const range = item && this.#symbolRanges.get(item.id);
-        if (range && isCurrent()) this.#ports.revealRange(range);
+        if (!range || !isCurrent()) return;
+        hasLeftPlace = true;
+        this.#ports.revealRange(range);
       },
     });
     stopLanguageListener();
     if (opening !== this.#opening) return;
     this.#files.cancelPending();
-    if (picked && isCurrent()) this.#accept(picked);
+    if (!isCurrent()) return;
+    if (picked) this.#accept(picked);
+    else if (hasLeftPlace) returnToPlace();
   }
 
   #itemsFor(mode: PaletteMode, text: string, signal: AbortSignal): Promise<QuickPickList<QuickPickItem>> {

@@ -74,6 +74,8 @@ export interface PalettePorts {
   openFile(path: string): void;
   openLocation(path: string, range: TextRange): void;
   revealRange(range: TextRange): void;
+  /** Notes where the active editor stands, and answers how to get back there. */
+  rememberPlace(): () => void;
   /** Both count from 1. */
   goToLine(line: number, column: number | undefined): void;
 

@@ -39,6 +39,7 @@ function paletteWith(ports: Partial<PalettePorts> = {}) {
     openFile: note('openFile'),
     openLocation: note('openLocation'),
     revealRange: note('reveal'),
+    rememberPlace: () => note('returnToPlace'),
     goToLine: note('goToLine'),
     documentSymbols: async () => [
       { name: 'Station', kind: 5, depth: 0, range: range(1) },
@@ -153,9 +154,9 @@ test('follows the language while it is open, with what was typed', async () => {
   expect(log).toEqual([['dispatch', 'save-as', 7]]);
 });
 
-test('moving through the symbols of a file previews them, nested ones indented', async () => {
+test('moving through the symbols of a file previews them, nested ones indented, and Escape leads back', async () => {
   const { palette, log } = paletteWith();
-  void palette.open('symbols');
+  const done = palette.open('symbols');
   await settled();
   await userEvent.keyboard('{ArrowDown}');
   expect(rows()).toEqual(['Station', `${' '.repeat(8)}readasync`]);
@@ -163,6 +164,9 @@ test('moving through the symbols of a file previews them, nested ones indented',
     ['reveal', range(1)],
     ['reveal', range(2)],
   ]);
+  await userEvent.keyboard('{Escape}');
+  await done;
+  expect(log.slice(2)).toEqual([['returnToPlace']]);
 });
 
 test('recent commands come first, in the order of the list, and no more than five', async () => {

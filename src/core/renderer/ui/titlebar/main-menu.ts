@@ -7,6 +7,7 @@ import {
   type MenuAction,
 } from '#core/shared/settings/commands.ts';
 import type { MenuEntry } from '../menus/context-menu.ts';
+import { commandNeeds } from './command-needs.ts';
 import type { CommandPorts } from './contract.ts';
 
 /** The commands before which a menu draws a line. */
@@ -55,10 +56,12 @@ function categoryEntries(actions: readonly MenuAction[], commands: CommandPorts)
     if (!commands.isOffered(action)) continue;
     if (isSectionDue && entries.length > 0) entries.push('sep');
     isSectionDue = false;
+    const disabled = !commands.isEnabled(action);
     entries.push({
       label: t(COMMAND_LABEL_KEYS[action]),
       keybinding: commands.keybinding(action),
-      disabled: !commands.isEnabled(action),
+      disabled,
+      title: disabled ? commandNeeds(action) : undefined,
       action: () => commands.run(action),
     });
   }

@@ -1,11 +1,12 @@
 import { redo, toggleBlockComment, toggleComment, undo } from '@codemirror/commands';
 import type { EditorView } from '@codemirror/view';
 import { openFind, openReplace } from './search/search-extension.ts';
-import { expandSelection, shrinkSelection } from './selection/smart-selection.ts';
+import { expandSelection, shrinkSelection, smartSelectionSteps } from './selection/smart-selection.ts';
 
 /** Runs a callback with the active editor's view, if there is one. */
 export type WithEditorView = (run: (view: EditorView) => void) => void;
 
+/** Answers whether there was anything to do. */
 type EditorCommand = (view: EditorView) => boolean;
 
 const commands = {
@@ -17,22 +18,33 @@ const commands = {
   'toggle-line-comment': toggleComment,
   'toggle-block-comment': toggleBlockComment,
   'expand-selection': expandSelection,
-  'shrink-selection': shrinkSelection,
+  'shrink-selection': (view) => smartSelectionSteps(view.state).length > 0 && shrinkSelection(view),
 } as const satisfies Readonly<Record<string, EditorCommand>>;
+export type EditorCommandId = keyof typeof commands;
 
 /** The workbench commands that the active editor answers, by their ids, for the command router. */
-export function editorCommandRoutes(withView: WithEditorView): Record<keyof typeof commands, () => void> {
-  return routeCommands(commands, withView);
+export function editorCommandRoutes(
+  withView: WithEditorView,
+  onIdle: (id: EditorCommandId) => void,
+): Record<EditorCommandId, () => void> {
+  return routeCommands(commands, withView, onIdle);
 }
 
-/** Turns commands on an editor into functions without arguments that act on the active one. */
+/**
+ * Turns commands on an editor into functions without arguments that act on the active one. `onIdle` hears of a command
+ * that found nothing to do.
+ */
 export function routeCommands<Id extends string>(
   table: Readonly<Record<Id, EditorCommand>>,
   withView: WithEditorView,
+  onIdle?: (id: Id) => void,
 ): Record<Id, () => void> {
   const routes = Object.entries<EditorCommand>(table).map(([id, command]) => [
     id,
-    () => withView((view) => void command(view)),
+    () =>
+      withView((view) => {
+        if (!command(view)) onIdle?.(id as Id);
+      }),
   ]);
   return Object.fromEntries(routes) as Record<Id, () => void>;
 }

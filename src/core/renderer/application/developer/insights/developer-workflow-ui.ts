@@ -1,6 +1,10 @@
 import type { EditorView } from '@codemirror/view';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import type { PreparedProfilePreset, ProfilerId } from '#contracts/shared/developer/profiling/plans.ts';
+import {
+  type PreparedProfilePreset,
+  PROFILER_NAMES,
+  type ProfilerId,
+} from '#contracts/shared/developer/profiling/plans.ts';
 import type { CoverageReport } from '#contracts/shared/developer/test/coverage-report.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
@@ -64,7 +68,7 @@ function confirmProfile(
 async function pickProfiler(presets: readonly PreparedProfilePreset[]): Promise<ProfilerId | null> {
   const items = presets.map((preset) => ({
     id: preset.profiler,
-    label: preset.profiler,
+    label: PROFILER_NAMES[preset.profiler],
     description: t(preset.state === 'available' ? 'profiles.available' : `profiles.reason.${preset.reason}`),
   }));
   return (await showQuickPick({ placeholder: t('profiles.pick'), items }))?.id ?? null;

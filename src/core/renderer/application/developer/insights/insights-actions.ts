@@ -3,6 +3,7 @@ import type { ProfileArtifactAction } from '#contracts/shared/developer/profilin
 import {
   type PreparedProfilePreset,
   profileCommandPreview,
+  PROFILER_NAMES,
   type ProfilerId,
   type RunnableProfilePreset,
 } from '#contracts/shared/developer/profiling/plans.ts';
@@ -161,7 +162,7 @@ export class InsightsActions {
     if (!preset || !isCurrent()) return false;
     if (preset.state === 'available') return preset;
     const reason = t(`profiles.reason.${preset.reason}`);
-    return this.#refuse(t('insights.profileUnavailable', { profiler: preset.profiler, reason }));
+    return this.#refuse(t('insights.profileUnavailable', { profiler: PROFILER_NAMES[preset.profiler], reason }));
   }
 
   async #artifactAction(action: ProfileArtifactAction): Promise<boolean> {

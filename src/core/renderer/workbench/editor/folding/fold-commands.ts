@@ -35,9 +35,14 @@ export const foldingKeys: readonly KeyBinding[] = [
   { key: 'Mod-k Mod-8', run: commands['fold-all-regions'] },
 ];
 
-/** The folding commands by their ids, for the command router. */
-export function foldingCommandRoutes(withView: WithEditorView): Record<keyof typeof commands, () => void> {
-  return routeCommands(commands, withView);
+export type FoldingCommandId = keyof typeof commands;
+
+/** The folding commands by their ids, for the command router. `onIdle` hears of one that found nothing to do. */
+export function foldingCommandRoutes(
+  withView: WithEditorView,
+  onIdle: (id: FoldingCommandId) => void,
+): Record<FoldingCommandId, () => void> {
+  return routeCommands(commands, withView, onIdle);
 }
 
 /** Folds everything, also around the cursor. */

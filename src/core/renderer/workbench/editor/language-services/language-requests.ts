@@ -105,8 +105,15 @@ export class LanguageRequests implements LanguageRequester {
     if (answer.ok) return { status: 'answered', value: answer.value };
     // What a server of before a restart lacked says nothing of the present one.
     if (isLspCancellation(answer) || generation !== this.#sync.availabilityGeneration) return CANCELLED;
-    if (answer.code !== LSP_METHOD_NOT_FOUND) return { status: 'failed', error: answer.error };
+    if (answer.code !== LSP_METHOD_NOT_FOUND) {
+      return { status: 'failed', error: withoutRequestName(params.method, answer.error) };
+    }
     this.#unsupported.add(key);
     return { status: 'unsupported', error: answer.error };
   }
+}
+
+/** People read what the server said, not the names of requests that host and server put before it. */
+function withoutRequestName(method: LspMethod, error: string): string {
+  return error.replace(`${method}: `, '').replace(`Request ${method} failed with message: `, '');
 }

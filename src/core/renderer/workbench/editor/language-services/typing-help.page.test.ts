@@ -66,6 +66,11 @@ test('nothing is renamed where the server declines, or when any text changed whi
   const declined = await renaming(answered(null));
   await expect.poll(() => declined.notices).toEqual(['There is nothing to rename here']);
 
+  const method = 'textDocument/prepareRename';
+  const error = `${method}: Request ${method} failed with message: You can’t rename this.`;
+  const refused = await renaming({ ok: false, error });
+  await expect.poll(() => refused.notices).toEqual(['The language server could not answer: You can’t rename this.']);
+
   const { host, other, notices, reviews } = await renaming(answered({ defaultBehavior: true }));
   host.answers['textDocument/rename'] = () => (type(other, ';'), answered({ changes: { [FILE]: [] } }));
   await offeredName().toBe('old');
