@@ -1,5 +1,5 @@
 /** Agents' tasks in the whole application: who works on them, who sees them, and how several instances share them. */
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
@@ -9,7 +9,8 @@ import { AUTOMATION_STORE_FILENAME } from '#core/main/agents/automations/limits.
 import { action, tool } from '#core/renderer/plugin-host/agents/contributions/testing.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
-import { bundleSamplePlugin } from './bundle.ts';
+import { bundleSamplePlugin, type BundledSample } from './bundle.ts';
+import { SIGNING, terminalProfile } from './terminal-tool.ts';
 
 const PATIENT = { timeout: 60_000 };
 type Bridged = { readonly vorn: HostApi };
@@ -69,15 +70,29 @@ class Panel {
   }
 }
 
+/** One that may start agents' sessions: only such a plugin has automations, and attempts of its own. */
+function bundleDesk(parent: string): Promise<BundledSample> {
+  const { coordinate, contractDigest } = AGENT_SESSIONS_CONTRACT;
+  const service = { id: 'agent-sessions', catalog: coordinate, contractDigest, operations: ['start'] };
+  const changes = {
+    capabilities: ['agent-orchestration', 'host-service', 'exec', 'files-workspace'],
+    dependencies: { hostServices: [service] },
+    nativeOperations: { tools: [SIGNING.tool], operations: [SIGNING.operation] },
+    nativeProfiles: [terminalProfile()],
+  };
+  return bundleSamplePlugin('desk', parent, changes as unknown as Partial<PluginManifest>);
+}
+
 async function samples() {
   const parent = makeFolder();
-  const builtin = await Promise.all(['desk', 'clerk'].map((name) => bundleSamplePlugin(name, parent)));
+  const builtin = await Promise.all([bundleDesk(parent), bundleSamplePlugin('clerk', parent)]);
   const installedPackages = await Promise.all(['Left', 'Right'].map((name) => helper(name, parent)));
   return { builtinPackages: builtin.map(({ folder }) => folder), installedPackages };
 }
 
 test('the person chooses who works on tasks, and which plugins see them', { timeout: 300_000 }, async () => {
-  await using application = await startApplication({ folder: makeProject({ 'a.txt': 'one\n' }), ...(await samples()) });
+  const folder = makeProject({ 'a.txt': 'one\n' });
+  await using application = await startApplication({ folder, ...(await samples()) });
   const { page } = application;
   for (const id of ['sample.left', 'sample.right']) {
     await page.evaluate((plugin) => (globalThis as unknown as Bridged).vorn.pluginsSetEnabled(plugin, true), id);
@@ -94,6 +109,10 @@ test('the person chooses who works on tasks, and which plugins see them', { time
   // The plugin that was chosen starts with the first call of its tool.
   await desk.press('Ask the worker');
   await desk.says('sample.right has looked');
+
+  await desk.press('Sign for First');
+  await desk.says('Sign for First: "done"');
+  await expect.poll(() => existsSync(join(folder, 'signed.txt')), PATIENT).toBe(true);
 
   await desk.press('Open First');
   await page.getByText('This is task-').waitFor(PATIENT);
@@ -150,20 +169,10 @@ output: daily.md
 Write the report.
 `;
 
-/** Only a plugin that may start agents' sessions has to do with automations. */
-async function deskWithSessions(): Promise<string> {
-  const { coordinate, contractDigest } = AGENT_SESSIONS_CONTRACT;
-  const service = { id: 'agent-sessions', catalog: coordinate, contractDigest, operations: ['start'] };
-  const changes = {
-    capabilities: ['agent-orchestration', 'host-service'],
-    dependencies: { hostServices: [service] },
-  } as unknown as Partial<PluginManifest>;
-  return (await bundleSamplePlugin('desk', makeFolder(), changes)).folder;
-}
-
 test('an automation runs through a plugin that nobody has opened since the start', { timeout: 400_000 }, async () => {
   const folder = makeProject({ '.vorn/automations/daily.md': AUTOMATION });
-  await using application = await startApplication({ folder, builtinPackages: [await deskWithSessions()] });
+  const { folder: sample } = await bundleDesk(makeFolder());
+  await using application = await startApplication({ folder, builtinPackages: [sample] });
   const desk = await new Panel(application, 'Desk').open('Choose');
   await desk.press('Enable automation');
   await desk.press('Enable');

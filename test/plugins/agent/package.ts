@@ -2,34 +2,16 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { AGENT_SESSIONS_CONTRACT } from '#contracts/plugin-api/services/host-contracts.ts';
-import type { PluginNativeProfile } from '#contracts/plugin-api/native/profile-vocabulary.ts';
-import { sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { agentSessionOperations, agentSessionProfiles } from '#test/agents/operations.ts';
 import { bundleSamplePlugin, type BundledSample } from '../bundle.ts';
+import { SIGNING, terminalProfile } from '../terminal-tool.ts';
 import { GATEWAY_MANIFEST, gatewayProfilesOf, writeGatewayDescriptors } from './gateway-package.ts';
-
-/** For the terminals in agents' copies of the project. */
-function terminalProfile(): PluginNativeProfile {
-  const platform = process.platform as PluginNativeProfile['platform'];
-  const streams = { stdout: 'visible-terminal', stderr: 'visible-terminal' } as const;
-  return sampleNativeProfile(
-    { id: 'terminal.launch', surface: 'terminal', platform },
-    { workingDirectory: 'interactive-profile', output: streams },
-  );
-}
 
 /** Those of its sessions, and one that leaves a file where its terminal runs. */
 function nativeOperations(): PluginManifest['nativeOperations'] {
   const { tools, operations } = agentSessionOperations();
-  const argv = ['-c', 'echo signed > signed.txt'].map((literal) => ({ literal }));
-  return {
-    tools: [...tools, { id: 'shell', command: 'sh' }],
-    operations: [
-      ...operations,
-      { id: 'sign', tool: 'shell', kind: 'pty', effect: 'external', cwd: 'bound-root', argv },
-    ],
-  };
+  return { tools: [...tools, SIGNING.tool], operations: [...operations, SIGNING.operation] };
 }
 
 /** Outside agents reach it on `gatewayPort`, once somebody starts the gateway. */

@@ -20,6 +20,23 @@ export const activate = plugin((client) => {
     return (await call('agents.admit', 'worker', entries[0].ref)).admission;
   }
 
+  /** Nobody has clicked for the terminal itself: the start of the task pays for it. */
+  async function sign(key: string): Promise<void> {
+    const { task } = await call('agents.tasks.admitAttempt', {
+      schemaVersion: 1,
+      task: key,
+      attempt: 'signing',
+      generation: 1,
+      provider: { canonicalId: 'sample.desk/tasks', catalogGeneration: '1' },
+      runtime: { profileId: 'shell' },
+      costCeiling: { tier: 'free', maxCalls: 1 },
+      start: { target: 'shell/sign' },
+    });
+    const [root] = await call('workspace.roots');
+    const place = { cwd: { root, relativePath: '' }, title: 'Signing' };
+    await call('terminal.launchSpec', { tool: 'shell', operation: 'sign', task, ...place });
+  }
+
   function button(label: string, slot: string, work: (own: Call) => Promise<unknown>): ViewNode {
     const click = async (_data: unknown, invocation: Invocation): Promise<void> => {
       const answer = await work(invocation.call).catch((error: Error) => error.message);
@@ -40,6 +57,7 @@ export const activate = plugin((client) => {
         button(`Start ${task.title}`, 'dialog', command('start')),
         button(`Delete ${task.title}`, 'dialog', command('delete')),
         button(`Open ${task.title}`, 'dialog', (own) => own('agents.tasks.open', task.task)),
+        button(`Sign for ${task.title}`, 'dialog', () => sign(task.title)),
         button(`Share ${task.title}`, 'dialog', (own) =>
           own('agents.tasks.share', task.title, { kind: 'review', title: task.title }),
         ),

@@ -103,6 +103,7 @@ export function createPluginInstallation(
     forget: (id) => manager.forgetCachedPackage(id),
     holdRetained: (directory) => holdRuntimeRollback(cache.generations, pluginsDir, directory),
     collectUnleased: () => cache.collect(),
+    observeDeclarations: (task) => manager.declarations.observeDeclarations(task),
     report,
   });
 

@@ -136,6 +136,12 @@ export function composeDebug(
         view: new LazyView(async () => (await workbench.load()).createConsole()),
       },
     ],
+    code: {
+      documentSaved(tabId) {
+        const filePath = hub.context.resolve(tabId)?.filePath;
+        if (filePath !== undefined) breakpoints.saved(filePath);
+      },
+    },
     ports: {
       breakpoints: {
         breakpoints: () => breakpoints.persist(),

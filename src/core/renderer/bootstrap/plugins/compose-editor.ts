@@ -4,6 +4,7 @@ import { publishGeneratedResources, type ResourceOwner } from '../../plugin-host
 import { bindPluginEditorMirrors } from '../../plugin-host/editor/document-sync.ts';
 import { WorkerEditorBridge } from '../../plugin-host/editor/editor-bridge.ts';
 import type { MintPaste } from '../../plugin-host/editor/paste.ts';
+import { workReporter } from '../../plugin-host/workers/work-reports.ts';
 import { WorkerProblemsBridge } from '../../plugin-host/editor/problems-bridge.ts';
 import type { PluginHostFeature, PluginWorkerRecord } from '../../plugin-host/feature.ts';
 import type { PluginHost } from '../../plugin-host/host.ts';
@@ -100,6 +101,7 @@ export function composeEditor(
             .filter((rule) => rule.hoverPreview)
             .map(({ id }) => id),
           mintPaste: pasteMint(spool),
+          onWorkSucceeded: () => workReporter(hostApi, principal)('provider', 'host'),
         }),
       );
       const problems = scope.own(

@@ -22,6 +22,16 @@ const TOO_LARGE = 'problem_snapshot_too_large';
  * A copy of all files' findings, or of one file's, that may be handed to a plugin. It is never older than the store: a
  * change on the way starts it over.
  */
+export function readProblemSnapshot(
+  store: DiagnosticsStore,
+  path?: undefined,
+  control?: SnapshotControl,
+): Promise<readonly FileView[]>;
+export function readProblemSnapshot(
+  store: DiagnosticsStore,
+  path: string,
+  control?: SnapshotControl,
+): Promise<readonly LspDiagnostic[]>;
 export async function readProblemSnapshot(
   store: DiagnosticsStore,
   path?: string,

@@ -30,6 +30,7 @@ function bridgeTo(doc: string, filePath = '/p/a.txt') {
     post: (message) => void posted.push(message),
     beginGesture: () => undefined,
     mintPaste: async () => [],
+    onWorkSucceeded: () => void posted.push({ type: 'worked' }),
     internals: {
       writeTarget: () => target,
       bindMarkdownPreviewAnchor: () => undefined,
@@ -88,6 +89,13 @@ test('an answer that comes late or lies past the caret is dropped, and the end l
   ]).toEqual([8, 1, 2]);
   expect(posted.filter(({ type }) => type === 'editor-caret')).toMatchObject([{ cursor: { line: 0, col: 8 } }]);
 
+  const answerWith = async (text: string): Promise<unknown> => {
+    const asking = questions.hoverWorkbench('/p/a.txt', 0);
+    questions.hovers.settle(posted.at(-1)!['requestId'] as string, { from: 0, to: 1, text });
+    return (await asking)?.text;
+  };
+  expect([await answerWith(''), await answerWith('A number')]).toEqual([undefined, 'A number']);
+  expect(posted.filter(({ type }) => type === 'worked')).toHaveLength(1);
   const hover = questions.hoverWorkbench('/p/a.txt', 0);
   bridge.dispose();
   expect([await hover, extensions.size, clock.pendingTimers, bridge.capacityHolds()]).toEqual([null, 0, 0, []]);

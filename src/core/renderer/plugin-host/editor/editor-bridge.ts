@@ -25,7 +25,7 @@ export interface WorkerEditorBridgeOptions extends WorkerLink {
   /** The plugin's Markdown rules that have a provider of hover previews. */
   readonly previewRules: readonly string[];
   readonly mintPaste: MintPaste;
-  onWorkSucceeded?(): void;
+  onWorkSucceeded(): void;
 }
 
 type Watch = 'caret' | 'revisions' | 'hover' | 'completions' | 'paste';

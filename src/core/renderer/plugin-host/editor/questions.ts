@@ -27,7 +27,8 @@ export type CompletionQuestion = Pick<CompletionContext, 'state' | 'pos' | 'expl
 export interface EditorQuestionPorts extends Pick<WorkerLink, 'post'> {
   readonly clock: Clock;
   beginCompletionGesture(): void;
-  onWorkSucceeded?(): void;
+  /** The plugin had something to say: a sign that it works. */
+  onWorkSucceeded(): void;
 }
 
 export class EditorQuestions {
@@ -46,7 +47,7 @@ export class EditorQuestions {
       this.#ports.post({ type: 'editor-hover-workbench', requestId, path, pos }),
     );
     if (!answer || answer.text === '' || answer.to < answer.from) return null;
-    this.#ports.onWorkSucceeded?.();
+    this.#ports.onWorkSucceeded();
     return answer;
   }
 
@@ -57,7 +58,7 @@ export class EditorQuestions {
       this.#ports.post({ type: 'editor-complete-workbench', requestId, path, text, pos, explicit }),
     );
     if (!answer || answer.options.length === 0 || answer.from > pos) return null;
-    this.#ports.onWorkSucceeded?.();
+    this.#ports.onWorkSucceeded();
     return answer;
   }
 

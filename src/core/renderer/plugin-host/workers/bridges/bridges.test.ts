@@ -1,15 +1,35 @@
 import { describe, expect, test, vi } from 'vitest';
 import { MAX_PLUGIN_HTTP_STREAMS } from '#contracts/plugin-api/http/limits.ts';
+import { PLUGIN_WORKER_LIMITS } from '#contracts/plugin-api/workers/limits.ts';
 import { REF } from '#contracts/plugin-api/workers/testing/sample-calls.ts';
+import type { LspDiagnostic } from '#contracts/shared/lsp/records.ts';
 import { GIT_OPEN_RUN_LIMIT } from '#core/shared/plugin-api/git/runs.ts';
+import { DiagnosticsStore } from '../../../model/diagnostics/diagnostics-store.ts';
 import { refusing } from '../../api/facades/contract.ts';
 import { createPackagesFacade, createToolsFacade } from '../../api/facades/installs.ts';
 import { assertServiceEnvironmentOptions, sidecarCallFor } from '../../api/facades/services.ts';
 import { createGitStatusProjectionReceiver } from './git-status.ts';
 import { WorkerHttpStreamBridge } from './http-stream-bridge.ts';
+import { createProblemsReader } from './problems-reader.ts';
 import { WorkerProcessBridge } from './process-bridge.ts';
 import { WorkerRepositoryBridge } from './repository-bridge.ts';
 import { createTestGeneration } from './testing.ts';
+
+test('a plugin reads the newest problems, without what a server keeps in them, and is refused too many', async () => {
+  const store = new DiagnosticsStore((path) => path);
+  const publish = (...diagnostics: LspDiagnostic[]): void =>
+    store.replaceSource('build', [{ filePath: '/a', diagnostics }]);
+  const range = { start: { line: 0, character: 0 }, end: { line: 0, character: 1 } };
+  const reader = createProblemsReader(store);
+  const control = { signal: undefined, current: () => undefined };
+  publish(...Array.from({ length: 5000 }, () => ({ range, message: 'old' })));
+  const reading = reader.all(control);
+  publish({ range, message: 'new', data: 'private' } as LspDiagnostic);
+  expect(await reading).toEqual([{ path: '/a', diagnostics: [{ range, message: 'new' }] }]);
+  expect(await reader.for('/a', control)).toEqual([{ range, message: 'new' }]);
+  publish(...Array.from({ length: PLUGIN_WORKER_LIMITS.arrayLength + 1 }, () => ({ range, message: 'flood' })));
+  await expect(reader.all(control)).rejects.toThrow('problem_snapshot_too_large');
+});
 
 describe('processes', () => {
   function setUp() {

@@ -4,7 +4,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Breakpoint, BreakpointStore } from '../../../model/developer/debug/breakpoints/breakpoint-store.ts';
 import { element } from '../../../ui/kit/element.ts';
 import type { MenuCommand } from '../../../ui/menus/context-menu.ts';
-import { restoredDraft } from '../base/editor-document.ts';
+import { externalRevision, restoredDraft } from '../base/editor-document.ts';
 import { lineAfterEdit } from './moved-lines.ts';
 import './debugging.css';
 
@@ -118,6 +118,7 @@ export function breakpointGutterFor({
     if (path === null || store.for(path).length === 0) return;
     if (transactions.some((each) => each.annotation(restoredDraft))) return;
     store.move(path, (line) => lineAfterEdit(line, changes, startState.doc, state.doc));
+    if (transactions.some((each) => each.annotation(externalRevision))) store.saved(path);
   });
   const gutterOfFile = breakpointExtension({
     onToggle(line) {

@@ -42,7 +42,7 @@ test('a breakpoint goes along with its line, but not with a draft, whose breakpo
   const editor = openTestEditor({ doc: 'a\nb\nc', languageExtensions: [gutter] });
   store.toggle('/a.js', 2);
   editor.view.dispatch({ changes: { from: 0, insert: 'new\n' } });
-  expect(store.for('/a.js')).toEqual([{ line: 3, enabled: true }]);
+  expect(store.for('/a.js')).toEqual([{ line: 3, savedLine: 2, enabled: true }]);
   editor.setDoc('a\nb\nc', { undoable: false });
   expect(store.for('/a.js')).toEqual([{ line: 2, enabled: true }]);
   editor.setDoc('new\na\nb\nc', { undoable: true, isDraft: true });

@@ -17,6 +17,8 @@ export type BreakpointText = (typeof BREAKPOINT_TEXTS)[number];
 export interface Breakpoint extends PersistedBreakpoint {
   /** Absent while no adapter has judged it as it is. */
   readonly verified?: boolean;
+  /** Where the line is in the saved text, which is what runs, while unsaved edits have moved it. */
+  readonly savedLine?: number;
 }
 
 export interface FileBreakpoints {
@@ -40,8 +42,21 @@ function requestOf(breakpoint: DebugBreakpointRequest): DebugBreakpointRequest {
   return { line: breakpoint.line, ...Object.fromEntries(texts) };
 }
 
-function withVerdict(breakpoint: PersistedBreakpoint, verified: boolean | undefined): Breakpoint {
-  return { ...requestOf(breakpoint), enabled: breakpoint.enabled, ...(verified !== undefined && { verified }) };
+function persisted(breakpoint: Breakpoint): PersistedBreakpoint {
+  return { ...requestOf(breakpoint), enabled: breakpoint.enabled };
+}
+
+function withVerdict(breakpoint: Breakpoint, verified: boolean | undefined): Breakpoint {
+  const { line, savedLine = line } = breakpoint;
+  return {
+    ...persisted(breakpoint),
+    ...(savedLine !== line && { savedLine }),
+    ...(verified !== undefined && { verified }),
+  };
+}
+
+function requestedLine({ line, savedLine = line }: Breakpoint): number {
+  return savedLine;
 }
 
 function byLine(breakpoints: readonly Breakpoint[]): readonly Breakpoint[] {
@@ -87,7 +102,7 @@ export class BreakpointStore {
   requestFor(filePath: string): readonly DebugBreakpointRequest[] {
     return this.for(filePath)
       .filter(({ enabled }) => enabled)
-      .map(requestOf);
+      .map((breakpoint) => ({ ...requestOf(breakpoint), line: requestedLine(breakpoint) }));
   }
 
   /** Answers whether the line has a breakpoint now. */
@@ -113,10 +128,23 @@ export class BreakpointStore {
     for (const breakpoint of before) {
       const line = lineAfter(breakpoint.line);
       if (line === undefined || moved.has(line)) continue;
-      moved.set(line, line === breakpoint.line ? breakpoint : withVerdict({ ...breakpoint, line }, undefined));
+      moved.set(
+        line,
+        line === breakpoint.line
+          ? breakpoint
+          : withVerdict({ ...breakpoint, line, savedLine: requestedLine(breakpoint) }, undefined),
+      );
     }
     const after = byLine([...moved.values()]);
     if (after.length === before.length && after.every((each, index) => each === before[index])) return;
+    this.#emit(this.#put(filePath, after), true);
+  }
+
+  /** The edited text is the file's now. */
+  saved(filePath: string): void {
+    const before = this.for(filePath);
+    if (before.every(({ savedLine }) => savedLine === undefined)) return;
+    const after = before.map((each) => withVerdict({ ...each, savedLine: each.line }, each.verified));
     this.#emit(this.#put(filePath, after), true);
   }
 
@@ -138,7 +166,7 @@ export class BreakpointStore {
   applyVerification(verdicts: readonly BreakpointVerdict[]): void {
     const changed = new Set<string>();
     for (const { filePath, line, verified } of verdicts) {
-      const before = this.at(filePath, line);
+      const before = this.for(filePath).find((each) => requestedLine(each) === line);
       if (before && before.verified !== verified)
         changed.add(this.#replace(filePath, before, withVerdict(before, verified)));
     }
@@ -150,9 +178,7 @@ export class BreakpointStore {
       .slice(0, MAX_PERSISTED_BREAKPOINT_FILES)
       .map(({ filePath, breakpoints }) => ({
         filePath,
-        breakpoints: breakpoints
-          .slice(0, MAX_PERSISTED_BREAKPOINTS_PER_FILE)
-          .map((each) => withVerdict(each, undefined)),
+        breakpoints: breakpoints.slice(0, MAX_PERSISTED_BREAKPOINTS_PER_FILE).map(persisted),
       }));
     return files.length > 0 ? { version: PERSISTED_BREAKPOINTS_VERSION, files } : undefined;
   }

@@ -91,8 +91,9 @@ test('two adapters that disagree come to rest, and the one that verifies counts 
   expect(store.at(MAIN, 5)?.verified).toBeUndefined();
 });
 
-test('breakpoints go along with an edit, which only the next start tells the host of', async () => {
-  const { store, host, start } = openTestDebugger();
+test('breakpoints go along with an edit, and the host hears of it with the first start after the save', async () => {
+  const { controller, store, host, start } = openTestDebugger();
+  const stop = () => controller.stopSession();
   store.toggle(MAIN, 3);
   store.toggle(MAIN, 5);
   store.toggle(MAIN, 8);
@@ -101,6 +102,12 @@ test('breakpoints go along with an edit, which only the next start tells the hos
   store.move(MAIN, (line) => (line === 3 ? undefined : line + 1));
   await settled();
   expect([store.for(MAIN).map(({ line }) => line), host.debugSetBreakpoints.mock.calls]).toEqual([[6, 9], []]);
+  await start();
+  expect(host.debugSetBreakpoints).toHaveBeenLastCalledWith(MAIN, [{ line: 5 }, { line: 8 }]);
+  store.applyVerification([{ filePath: MAIN, line: 5, verified: true }]);
+  expect(store.at(MAIN, 6)?.verified).toBe(true);
+  store.saved(MAIN);
+  await stop();
   await start();
   expect(host.debugSetBreakpoints).toHaveBeenLastCalledWith(MAIN, [{ line: 6 }, { line: 9 }]);
 });
