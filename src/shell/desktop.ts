@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { MessageVariables } from '#contracts/shared/i18n/message-format.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
@@ -35,6 +36,9 @@ import { ServedFiles } from './windows/served-files.ts';
 /** The first version with everything that the shell uses. */
 const OLDEST_BROWSER = 140;
 
+/** A browser that tells nothing for so long gets its window where a usual display would have it. */
+const DISPLAYS_MS = 30_000;
+
 interface Running {
   readonly browser: Browser;
   readonly profile: Profile;
@@ -59,6 +63,7 @@ export class Desktop {
   readonly #scripts: PageScripts;
   readonly #keyboard = new Keyboard();
   readonly #events = new Emitter<Events>();
+  readonly #displaysRead = Promise.withResolvers<void>();
   #running: Promise<Running> | null = null;
   #ready: Running | null = null;
   #windows: readonly ApplicationWindow[] = [];
@@ -92,6 +97,12 @@ export class Desktop {
     this.sessions.fix();
     this.#running ??= this.#prepare();
     this.#ready = await this.#running;
+  }
+
+  /** Only a browser that starts before its first window is asked for can tell them in time. */
+  async displaysKnown(): Promise<void> {
+    if (!this.#options.firstWindow) return;
+    await Promise.race([this.#displaysRead.promise, wait(DISPLAYS_MS, undefined, { ref: false })]);
   }
 
   /** A shortcut that the page left alone. */
@@ -195,6 +206,8 @@ export class Desktop {
     } catch (error) {
       // A browser that ended meanwhile is reported as such.
       if (!(error instanceof ProtocolEnded)) console.error('[shell] the displays could not be read:', error);
+    } finally {
+      this.#displaysRead.resolve();
     }
   }
 

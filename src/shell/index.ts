@@ -37,6 +37,7 @@ export function startShell(options: ShellOptions): Shell {
     windows: () => desktop.windows,
     focusedWindow: () => desktop.focusedWindow,
     workArea: (bounds) => desktop.displays.areaFor(bounds),
+    displaysKnown: () => desktop.displaysKnown(),
     registerSchemes: (names) => desktop.sessions.register(names),
     session: (partition) => desktop.sessions.get(partition),
     createPage: (page) => desktop.createPage(page),

@@ -32,7 +32,8 @@ test('a window comes back where it was, however often it is closed', async () =>
   await using application = await startApplication();
   const { person } = application;
   const [first] = (await person.windows()) as [string];
-  await person.place(first, { x: 240, y: 160, width: 1000, height: 700 });
+  // Beyond what a small display would have room for.
+  await person.place(first, { x: 500, y: 160, width: 1000, height: 700 });
   const place = await person.placeOf(first);
   for (let round = 0; round < 2; round++) {
     const [window] = (await person.windows()) as [string];

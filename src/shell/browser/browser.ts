@@ -57,9 +57,9 @@ export class Browser {
   readonly #windows = new Map<string, BrowserWindowEvents>();
   /** The page of each protocol session. */
   readonly #targets = new Map<string, string>();
-  /** Who is told of the crash of a hidden page or a frame. */
   /** The targets of the developer tools that `openTools` opened. */
   readonly #tools = new Set<Promise<string | null>>();
+  /** Who is told of the crash of a hidden page or a frame. */
   readonly #crashListeners = new Map<string, BrowserWindowEvents['crashed']>();
   readonly metrics = new Metrics({
     platform: process.platform,
@@ -153,7 +153,7 @@ export class Browser {
   }
 
   async #open(place: WindowPlace, events: BrowserWindowEvents): Promise<BrowserWindow> {
-    if (this.#expected) return await this.#takeExpected(this.#expected, events);
+    if (this.#expected) return await this.#takeExpected(this.#expected, place, events);
     const opening: Opening = { place, events, window: Promise.withResolvers() };
     this.#opening = opening;
     const running = this.#process;
@@ -162,11 +162,19 @@ export class Browser {
     return await this.#opened(opening);
   }
 
-  async #takeExpected(expected: ExpectedWindow, events: BrowserWindowEvents): Promise<BrowserWindow> {
+  async #takeExpected(
+    expected: ExpectedWindow,
+    { background }: WindowPlace,
+    events: BrowserWindowEvents,
+  ): Promise<BrowserWindow> {
     this.#expected = null;
     expected.owner = events;
     const window = await this.#opened(expected.opening);
     window.session.tell('Input.setIgnoreInputEvents', { ignore: false });
+    if (background !== expected.opening.place.background) {
+      const expression = `document.body.style.background = ${JSON.stringify(background)}`;
+      window.session.tell('Runtime.evaluate', { expression });
+    }
     return window;
   }
 

@@ -152,6 +152,8 @@ export class FakeShell implements Shell {
     return this.#options.workArea ?? { x: 0, y: 0, width: 1920, height: 1080 };
   }
 
+  async displaysKnown(): Promise<void> {}
+
   registerSchemes(names: readonly string[]): void {
     this.#sessions.register(names);
   }

@@ -78,6 +78,8 @@ export interface Shell {
   focusedWindow(): ShellWindow | null;
   /** The part of a display that windows may cover, of the display that holds most of `bounds`. */
   workArea(bounds: Rect): Rect;
+  /** Settles when `workArea` knows the displays, or can't know them before the first window is open. */
+  displaysKnown(): Promise<void>;
 
   /** Names the schemes that sessions may serve: each host of theirs is a secure origin. Throws once the shell is ready. */
   registerSchemes(names: readonly string[]): void;

@@ -105,6 +105,8 @@ export async function startHost(options: HostOptions, pluginStartup = prepareSta
   });
   application.onSettingsChanged();
   await Promise.all([shell.ready(), decided]);
+  // A window that was on a large or a second display goes back there.
+  await shell.displaysKnown();
   createWindow(startupFolder);
   features.onStarted();
   void host.person.loginShellAsked();

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Rect, Shell } from '#contracts/shared/shell/index.ts';
-import { defaultBounds, fitIntoWorkArea, sanitizeWindowState, WINDOW_STATE_FILE } from './window-state.ts';
+import { defaultBounds, sanitizeWindowState, WINDOW_STATE_FILE } from './window-state.ts';
 
 const COLOUR_FILE = 'window-colour';
 const COLOUR = /^#[0-9a-f]{6}$/i;
@@ -18,7 +18,8 @@ export function guessFirstWindow(shell: Pick<Shell, 'getPath' | 'workArea'>): { 
   const saved = sanitizeWindowState(parse(read(join(folder, WINDOW_STATE_FILE))));
   const colour = read(join(folder, COLOUR_FILE)).trim();
   return {
-    bounds: saved ? fitIntoWorkArea(saved.bounds, shell.workArea(saved.bounds)) : defaultBounds(shell),
+    // The displays are not known yet.
+    bounds: saved?.bounds ?? defaultBounds(shell),
     background: COLOUR.test(colour) ? colour : USUAL_COLOUR,
   };
 }

@@ -1,6 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { chmodSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { makeProject } from '#test/driver/fixture.ts';
 import { failOnHostLeaks } from '#core/shared/lifecycle/testing/host.ts';
 import { endProcessTree } from './child-end.ts';
 import { ownsProcessGroup, posixProcessGroupExists, signalProcessGroup, watchProcessGroup } from './process-group.ts';
@@ -36,6 +39,18 @@ test('a descendant that leads a group of its own ends with the tree', async () =
   expect(posixProcessGroupExists(stray)).toBe(true);
   expect(await endProcessTree(child, { graceMs: 1000, confirmMs: 1000, label: 'shell' })).toBe(true);
   await expect.poll(() => posixProcessGroupExists(stray)).toBe(false);
+});
+
+test.runIf(process.platform === 'linux')('a browser that the tree opened for the person outlives it', async () => {
+  const folder = makeProject({ 'xdg-open': '#!/bin/sh\nsleep 1000 & echo $!; wait' });
+  chmodSync(join(folder, 'xdg-open'), 0o755);
+  const script = `setsid ${folder}/xdg-open & wait`;
+  const child = spawn('/bin/sh', ['-c', script], { detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
+  const [first] = (await once(child.stdout, 'data')) as [Buffer];
+  const browser = Number(String(first));
+  expect(await endProcessTree(child, { graceMs: 0, confirmMs: 1000, label: 'shell' })).toBe(true);
+  expect(readFileSync(`/proc/${browser}/stat`, 'latin1')).toContain('(sleep) S');
+  process.kill(browser, 'SIGTERM');
 });
 
 test('the id of a group that is empty is never signalled again', async () => {

@@ -17,15 +17,21 @@ export interface Stray extends ProcessRow {
   readonly pid: number;
 }
 
+/** The browser that it opens may stay its child, yet is the person's: that must outlive whoever showed a page in it. */
+const OPENER = '(xdg-open)';
+
 const PARENT = 1;
 const GROUP = 2;
 const STARTED_AT = 19;
 
+/** Null for an opener too, which leaves what it opened without a known parent. */
 function linuxRow(pid: number): ProcessRow | null {
   try {
     const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
     // The program's name stands in brackets and may itself hold any sign.
-    const facts = status.slice(status.lastIndexOf(')') + 2).split(' ');
+    const end = status.lastIndexOf(')') + 1;
+    if (status.slice(status.indexOf('('), end) === OPENER) return null;
+    const facts = status.slice(end + 1).split(' ');
     return { parent: Number(facts[PARENT]), group: Number(facts[GROUP]), startedAt: facts[STARTED_AT] ?? '' };
   } catch {
     // It has ended.

@@ -16,8 +16,8 @@ export interface CloseWorkbenchTabPorts {
 }
 
 /**
- * Closes a tab without a question and releases what it holds, or parks it when its work goes on without it. The parts that are told may give the tab another editor or
- * file; the close then gives way and leaves the tab to them.
+ * Closes a tab without a question and releases what it holds, or parks it when its work goes on without it. The parts
+ * that are told may give the tab another editor or file; the close then gives way and leaves the tab to them.
  */
 export function closeWorkbenchTab(ports: CloseWorkbenchTabPorts, id: string): void {
   const { groups, sessions } = ports;
