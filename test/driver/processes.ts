@@ -1,4 +1,5 @@
 import { readFileSync, readdirSync } from 'node:fs';
+import { processTree } from '#core/main/platform/process/descendants.ts';
 
 /**
  * The processes that have `text` on their command line. The test's own folder is there for every process of the
@@ -36,4 +37,34 @@ export function endProcesses(processIds: readonly number[]): void {
       // It ended by itself meanwhile.
     }
   }
+}
+
+/** One process, past or present: ids come again. */
+export interface RunningProcess {
+  readonly pid: number;
+  readonly startedAt: string;
+}
+
+function startedAt(pid: number): string | undefined {
+  try {
+    const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
+    // The program's name stands in brackets and may itself hold any sign.
+    const [state, ...facts] = status.slice(status.lastIndexOf(')') + 2).split(' ');
+    return state === 'Z' || state === 'X' ? undefined : facts[18];
+  } catch {
+    return undefined;
+  }
+}
+
+/** All that a process has started, and what that has started in turn. */
+export function descendantsOf(root: number): RunningProcess[] {
+  const parents = new Map(processesWith('').map((pid) => [pid, parentOf(pid) ?? 0]));
+  return [...processTree(root, parents)].flatMap((pid) => {
+    const start = startedAt(pid);
+    return pid === root || start === undefined ? [] : { pid, startedAt: start };
+  });
+}
+
+export function stillRunning(processes: readonly RunningProcess[]): RunningProcess[] {
+  return processes.filter((one) => startedAt(one.pid) === one.startedAt);
 }

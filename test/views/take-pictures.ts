@@ -7,7 +7,16 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { startApplication } from '../driver/application.ts';
-import { dismissPopups, PLUGIN_VIEWS, startWith, withSamplePlugins, WORKBENCH_VIEWS } from './workbench-views.ts';
+import {
+  DEVELOPER_VIEWS,
+  dismissPopups,
+  PLUGIN_VIEWS,
+  startWith,
+  withCode,
+  withSamplePlugins,
+  WORKBENCH_VIEWS,
+  type WorkbenchView,
+} from './workbench-views.ts';
 
 const THEMES = { dark: 'vorn-dark', light: 'light-modern' };
 /** Popups, fonts and colours settle within it. */
@@ -18,23 +27,35 @@ const isWanted = (value: string, all: readonly string[]): boolean =>
   !only.some((each) => all.includes(each)) || only.includes(value);
 
 mkdirSync(folder, { recursive: true });
-const options = await withSamplePlugins();
-await using application = await startApplication(options);
-for (const language of ['en', 'ru'].filter((each, _, all) => isWanted(each, all))) {
-  for (const [name, theme] of Object.entries(THEMES).filter(([each]) => isWanted(each, Object.keys(THEMES)))) {
-    const page = await startWith(application, { language, theme });
-    for (const width of ['900', '1440'].filter((each, _, all) => isWanted(each, all))) {
-      await page.setViewportSize({ width: Number(width), height: 900 });
-      for (const view of [...WORKBENCH_VIEWS, ...PLUGIN_VIEWS].filter((each) => each.name.includes(wanted))) {
-        const picture = join(folder, `${view.name}-${language}-${name}-${width}.png`);
-        try {
-          await dismissPopups(page);
-          await view.open(page, options.folder);
-        } catch (error) {
-          console.error(`${picture}: ${String(error).split('\n', 2).join(' ')}`);
+for (const [prepare, views] of [
+  [withSamplePlugins, [...WORKBENCH_VIEWS, ...PLUGIN_VIEWS]],
+  [withCode, DEVELOPER_VIEWS],
+] as const) {
+  const chosen = views.filter(({ name }) => name.includes(wanted));
+  if (chosen.length > 0) await takePictures(await prepare(), chosen);
+}
+
+async function takePictures(
+  options: { folder: string; builtinPackages: string[] },
+  views: readonly WorkbenchView[],
+): Promise<void> {
+  await using application = await startApplication(options);
+  for (const language of ['en', 'ru'].filter((each, _, all) => isWanted(each, all))) {
+    for (const [name, theme] of Object.entries(THEMES).filter(([each]) => isWanted(each, Object.keys(THEMES)))) {
+      const page = await startWith(application, { language, theme });
+      for (const width of ['900', '1440'].filter((each, _, all) => isWanted(each, all))) {
+        await page.setViewportSize({ width: Number(width), height: 900 });
+        for (const view of views) {
+          const picture = join(folder, `${view.name}-${language}-${name}-${width}.png`);
+          try {
+            await dismissPopups(page);
+            await view.open(page, options.folder);
+          } catch (error) {
+            console.error(`${picture}: ${String(error).split('\n', 2).join(' ')}`);
+          }
+          await pause(SETTLE_MS);
+          await page.screenshot({ path: picture });
         }
-        await pause(SETTLE_MS);
-        await page.screenshot({ path: picture });
       }
     }
   }

@@ -1,8 +1,13 @@
+import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
+import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
+import { textsOf } from '#contracts/shared/i18n/texts.ts';
 import type { Application } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
+import { bundleKnowledgePlugin } from '../plugins/elders/package.ts';
 
 /** A state of the workbench that a person may look at. Whoever opens one finds the state of the one before. */
 export interface WorkbenchView {
@@ -120,6 +125,11 @@ export async function dismissPopups(page: Page): Promise<void> {
   for (let press = 0; press < 3; press++) await page.keyboard.press('Escape');
 }
 
+async function togglePreview(page: Page, wanted: boolean): Promise<void> {
+  const isShown = (await page.locator('.markdown-content, .api-spec').filter({ visible: true }).count()) > 0;
+  if (isShown !== wanted) await page.keyboard.press('Control+Shift+V');
+}
+
 const pressing = (name: string, keys: string, type = ''): WorkbenchView => ({
   name,
   async open(page) {
@@ -167,7 +177,8 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
   pressing('palette-nothing', 'Control+Shift+P', 'qqzz'),
   pressing('palette-files', 'Control+P', 'sta'),
   pressing('palette-line', 'Control+G', '12'),
-  clicking('pick-language-or-encoding', '#status-right button >> nth=1'),
+  clicking('pick-toolchain', '#status-right button >> nth=0'),
+  clicking('pick-encoding', '#status-right button >> nth=3'),
   clicking('menu-main', '#titlebar-menu'),
   clicking('menu-project', '#titlebar-project'),
   clicking('menu-row', '#file-tree .tree-row >> nth=2', 'right'),
@@ -217,7 +228,7 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
     async open(page, folder) {
       await page.locator('#bottompanel-close').click();
       await openFile(page, folder, 'docs/forecast.md');
-      await page.keyboard.press('Control+Shift+V');
+      await togglePreview(page, true);
       await page.locator('.markdown-content .task-item').first().waitFor();
     },
   },
@@ -228,6 +239,7 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
         await row(page, folder, path).click({ button: 'right' });
         await page.getByRole('menuitem', { name: item }).click();
       };
+      await togglePreview(page, false);
       await openFolderRows(page, folder, 'src', 'src/forecast');
       await choose('src/cache.ts', /^(Choose for comparison|Выбрать для сравнения)$/);
       await choose('src/forecast/station.ts', /^(Compare with|Сравнить с) /);
@@ -323,5 +335,221 @@ export const PLUGIN_VIEWS: readonly WorkbenchView[] = [
       await page.getByRole('option', { name: 'Almanac: Open query' }).click();
       await shown(page, 'runs: 0');
     },
+  },
+];
+
+const LETTERS = `/** Closes a letter with wax. */
+export function seal(letter: string): string {
+  const wax = letter.length * 2;
+  const closed = \`[\${letter}]\`;
+  if (wax > 40) throw new Error('no wax left');
+  return closed;
+}
+
+export function post(letters: readonly string[]): string[] {
+  return letters.map((letter) => seal(letter));
+}
+
+const count: number = 'three';
+seal(post(['Dear Ada']).join());
+console.log('posted', coutn);
+`;
+
+const CART = `import { expect, test } from 'vitest';
+import { seal } from './letters.ts';
+
+test('seals a letter', () => expect(seal('a')).toBe('[a]'));
+`;
+
+const API = `openapi: 3.0.0
+info: { title: Tides, version: '1' }
+paths:
+  /tides/{station}:
+    get:
+      summary: Heights of a station
+      parameters:
+        - { name: station, in: path, required: true, schema: { type: string } }
+      responses:
+        '200': { description: Heights in metres }
+        '404': { description: There is no such station }
+`;
+
+/** The repository and the plugin with its team's knowledge that `DEVELOPER_VIEWS` need. */
+export async function withCode(): Promise<{ folder: string; builtinPackages: string[] }> {
+  const folder = makeTideProject({
+    'api.yaml': API,
+    'letters.test.ts': CART,
+    'letters.ts': LETTERS,
+    'package.json': '{ "name": "tideline", "devDependencies": { "vitest": "*" } }\n',
+    'tsconfig.json': '{ "compilerOptions": { "strict": true, "allowImportingTsExtensions": true, "noEmit": true } }\n',
+  });
+  const busy = 'const f = (n) => (n < 2 ? n : f(n - 1) + f(n - 2)); function main() { return f(32); } main();';
+  const profile = ['--cpu-prof', `--cpu-prof-dir=${folder}`, '--cpu-prof-name=run.cpuprofile', '-e', busy];
+  execFileSync(process.execPath, profile, { cwd: folder });
+  for (const args of [
+    ['init', '-q'],
+    ['add', '--all'],
+    ['commit', '-qm', 'Seal letters with wax'],
+  ]) {
+    execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.org', ...args], { cwd: folder });
+  }
+  const { folder: elders } = await bundleKnowledgePlugin(makeFolder());
+  return { folder, builtinPackages: [elders] };
+}
+
+/** What starts a program first: a language server, a debugger, a runner of tests. */
+const SLOW = { timeout: 30_000 };
+
+/** A text of the interface in the language that the window shows. */
+async function textIn(page: Page, key: MessageKey): Promise<string> {
+  return textsOf((await page.evaluate('document.documentElement.lang')) as LanguageCode)![key]!;
+}
+
+async function runCommand(page: Page, key: MessageKey): Promise<void> {
+  const name = await textIn(page, key);
+  await page.keyboard.press('Control+Shift+P');
+  await page.locator('.quick-pick-input').fill(`>${name}`);
+  await page.getByRole('option', { name }).first().click();
+}
+
+async function openByName(page: Page, name: string): Promise<void> {
+  await page.keyboard.press('Control+P');
+  await page.locator('.quick-pick-input').fill(name);
+  await page.getByRole('option', { name }).first().click();
+  await page.locator('.tab.active', { hasText: name }).first().waitFor();
+}
+
+/** Puts the caret into a line of the file that `DEVELOPER_VIEWS` are about. */
+async function caretIn(page: Page, text: string): Promise<void> {
+  await openByName(page, 'letters.ts');
+  await page.locator('.editor-group.active .cm-content:visible').getByText(text).first().click(SLOW);
+}
+
+const inCode = (name: string, text: string, keys: string, shows: string): WorkbenchView => ({
+  name: `code-${name}`,
+  async open(page) {
+    await caretIn(page, text);
+    for (const each of keys.split(' ')) await page.keyboard.press(each);
+    await page.locator(shows).filter({ visible: true }).first().waitFor(SLOW);
+  },
+});
+
+const opening = (name: string, file: string, shows: string): WorkbenchView => ({
+  name,
+  async open(page) {
+    await openByName(page, file);
+    await page.locator(shows).first().waitFor(SLOW);
+  },
+});
+
+/** What language servers, tests, debugger, profiles and a team's knowledge show, in an order as above. */
+export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
+  {
+    name: 'code-problem',
+    async open(page) {
+      await caretIn(page, 'closed;');
+      await page.locator('.cm-code-lens').first().waitFor(SLOW);
+      await page.keyboard.press('F8');
+    },
+  },
+  {
+    name: 'code-hover',
+    async open(page) {
+      await caretIn(page, 'closed;');
+      await page.locator('.cm-line', { hasText: 'seal(post' }).getByText('post').first().hover();
+      await page.locator('.cm-tooltip-hover').waitFor(SLOW);
+    },
+  },
+  inCode('completion', 'closed;', 'Control+Space', '.cm-tooltip-autocomplete'),
+  inCode('rename', 'post', 'F2', '.inline-rename'),
+  inCode('fixes', 'coutn', 'Control+.', '[role=menu]'),
+  inCode('peek', 'post', 'Alt+F12', '.peek .cm-line'),
+  inCode('references', 'post', 'Alt+Shift+F12', '[data-side-view=references] [role=treeitem]'),
+  inCode('callers', 'post', 'Alt+Shift+H', '[data-side-view=references] [role=treeitem]'),
+  inCode('symbols', 'post', 'Control+F12', '.quick-pick-item'),
+  inCode('breadcrumbs', 'closed;', 'Control+Shift+Period Enter', '[role=option]'),
+  inCode('why', 'closed;', 'Alt+Shift+F1', '.why-facts'),
+  {
+    name: 'code-layers',
+    async open(page) {
+      await caretIn(page, 'closed;');
+      if ((await page.locator('.cm-code-layer-marker').count()) > 0) return;
+      await runCommand(page, 'ai.intelligence.layers');
+      await page.getByRole('option', { name: await textIn(page, 'ai.intelligence.owner') }).click();
+      await page.locator('.cm-code-layer-marker').first().waitFor(SLOW);
+    },
+  },
+  {
+    name: 'team-knowledge',
+    async open(page) {
+      await page.locator('.cm-code-layer-marker').first().click();
+      await page.getByText('Ask her about wax.').waitFor(SLOW);
+    },
+  },
+  {
+    name: 'refactoring-review',
+    async open(page) {
+      await caretIn(page, 'post');
+      await page.keyboard.press('F2');
+      await page.locator('.inline-rename input').fill('send');
+      await page.keyboard.press('Shift+Enter');
+      await page.locator('.review-content').waitFor(SLOW);
+    },
+  },
+  opening('profile', 'run.cpuprofile', '.profile-flame'),
+  {
+    name: 'breakpoint',
+    async open(page) {
+      await caretIn(page, 'const wax');
+      if ((await page.locator('.cm-breakpoint-on').count()) === 0) await page.keyboard.press('F9');
+      await page.locator('.cm-breakpoint-on').click({ button: 'right' });
+    },
+  },
+  {
+    name: 'debugging',
+    async open(page) {
+      await caretIn(page, 'const wax');
+      await page.keyboard.press('F5');
+      await page.locator('.cm-line.cm-debug-line').waitFor(SLOW);
+      await page.locator('.debug-variable').first().waitFor(SLOW);
+    },
+  },
+  ...['debug', 'debug-console', 'running'].map(bottomPanel),
+  {
+    name: 'testing',
+    async open(page) {
+      await page.keyboard.press('Shift+F5');
+      await page.getByRole('button', { name: await textIn(page, 'tests.title'), exact: true }).click();
+      await page.locator('.testing-view').waitFor();
+    },
+  },
+  bottomPanel('tests'),
+  {
+    name: 'notices',
+    async open(page) {
+      await page.locator('#bottompanel-close').click();
+      await caretIn(page, 'closed;');
+      await runCommand(page, 'commands.check-updates');
+    },
+  },
+  {
+    name: 'api-preview',
+    async open(page) {
+      await openByName(page, 'api.yaml');
+      await togglePreview(page, true);
+      await page.locator('.api-spec').waitFor(SLOW);
+    },
+  },
+  {
+    name: 'plugins',
+    async open(page) {
+      await togglePreview(page, false);
+      await page.keyboard.press('Control+Shift+X');
+      await page.locator('.tab.active .tab-close').first().waitFor();
+    },
+  },
+  {
+    name: 'about',
+    open: (page) => runCommand(page, 'commands.about'),
   },
 ];

@@ -96,7 +96,12 @@ async function permissionFor(id: string, name: string, input: Json): Promise<Jso
   return JSON.parse(content[0]!.text) as Json;
 }
 
-function useTool(name: string, input: Json): string {
+async function useTool(name: string, input: Json): Promise<string> {
+  const [, ofServer] = /^mcp__[^_]+__(.+)$/.exec(name) ?? [];
+  if (ofServer) {
+    const { result } = await callGateway('tools/call', { name: ofServer, arguments: input });
+    return (result as { content: [{ text: string }] }).content[0].text;
+  }
   if (name === 'Write') writeText(String(input['file_path']), String(input['content']));
   if (name === 'Bash') return execFileSync('sh', ['-c', String(input['command'])], { encoding: 'utf8' });
   if (name === 'AskUserQuestion') return `Your questions have been answered: ${JSON.stringify(input['answers'])}`;
@@ -174,7 +179,7 @@ async function turn(prompt: string): Promise<void> {
       send({ type: 'assistant', message: { ...said, content: [{ type: 'tool_use', ...tool }] }, ...common() });
       const decision = await permissionFor(tool.id, tool.name, tool.input);
       const isAllowed = decision['behavior'] === 'allow';
-      const content = isAllowed ? useTool(tool.name, decision['updatedInput'] as Json) : decision['message'];
+      const content = isAllowed ? await useTool(tool.name, decision['updatedInput'] as Json) : decision['message'];
       const result = { type: 'tool_result', tool_use_id: tool.id, content, ...(!isAllowed && { is_error: true }) };
       send({ type: 'user', message: { role: 'user', content: [result] }, ...common() });
     }

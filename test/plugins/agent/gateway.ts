@@ -1,4 +1,5 @@
 /** The part of the sample by which outside agents call tools of this window, through the machine's gateway. */
+import { ideToolInputSchema, ideToolWireName } from '#contracts/shared/ai-tasks/ide/tools.ts';
 import type { Client, Invocation } from '../client.ts';
 import { h, type View, type ViewNode } from '../view-builder.ts';
 import type { RoutedCall } from './provider.ts';
@@ -7,7 +8,13 @@ import type { RoutedCall } from './provider.ts';
 type Loose = any;
 
 const object = (properties: object) => ({ type: 'object', properties });
+const IDE_TOOL = 'ide.symbols';
 const TOOLS = [
+  {
+    name: ideToolWireName(IDE_TOOL),
+    description: 'Lists what a file declares.',
+    inputSchema: ideToolInputSchema(IDE_TOOL),
+  },
   { name: 'echo', description: 'Answers what it gets.', inputSchema: object({ text: { type: 'string' } }) },
   { name: 'remember', description: 'Keeps a text.', inputSchema: object({ text: { type: 'string' } }) },
   { name: 'wait', description: 'Never answers by itself.', inputSchema: object({}) },
@@ -24,13 +31,10 @@ export function gatewayNodes({ call: background }: Client, view: View, routed: R
   async function answer({ id, name, argsJson, route }: Loose): Promise<void> {
     seen.push(`call ${name} ${argsJson}`);
     if (name === 'wait') return;
-    if (route) {
-      const text = await routed(route, name, JSON.parse(argsJson)).then(JSON.stringify, String);
-      await background('agents.gateway.result', id, { content: [{ type: 'text', text }] });
-      return;
-    }
-    const { text = '' } = JSON.parse(argsJson);
-    await background('agents.gateway.result', id, { content: [{ type: 'text', text: `${name}: ${text}` }] });
+    const args = JSON.parse(argsJson);
+    const isIde = route || name === ideToolWireName(IDE_TOOL);
+    const text = isIde ? await routed(route, name, args).then(JSON.stringify, String) : `${name}: ${args.text ?? ''}`;
+    await background('agents.gateway.result', id, { content: [{ type: 'text', text }] });
   }
 
   async function serve(): Promise<void> {
@@ -46,7 +50,7 @@ export function gatewayNodes({ call: background }: Client, view: View, routed: R
       if (!serving) published = '';
       for (const item of items) {
         if (item.kind === 'cancel') seen.push('cancel');
-        else if (item.route) void answer(item);
+        else if (item.name.startsWith('ide_')) void answer(item);
         else await answer(item);
       }
       show();

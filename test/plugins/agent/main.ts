@@ -34,7 +34,7 @@ class Talk {
     }
     // A call comes again as its input grows.
     if (type === 'tool-call') put(`tool: ${payload.name}`, payload.callId);
-    if (type === 'tool-result') put(`result: ${payload.status}`);
+    if (type === 'tool-result') put(`result: ${payload.status} ${payload.text}`);
     if (type === 'opaque') put(`note: ${payload.text}`);
     if (type === 'turn-end') put(`turn: ${payload.outcome}`);
     if (type === 'permission-request' || type === 'question-request') this.requests.set(payload.requestId, payload);

@@ -50,8 +50,11 @@ interface Running {
   artifactDigest?: string;
 }
 
-/** A call by an outside agent that the person has let in to one attempt. Answers the whole result. */
-export type RoutedCall = (admission: string, wireName: string, args: object) => Promise<Loose>;
+/**
+ * A call of the workbench's tools by an outside agent: for the attempt to which the person has let it in, or else for a
+ * task that the plugin keeps for all others. Answers the whole result.
+ */
+export type RoutedCall = (admission: string | undefined, wireName: string, args: object) => Promise<Loose>;
 
 export function provideTasks(
   { call, agentContribution }: Client,
@@ -241,10 +244,20 @@ export function provideTasks(
     return answer;
   }
 
-  async function admit({ invocation, title, workspace }: Loose, start: unknown): Promise<Attempt> {
+  async function admit(request: Loose, start: unknown): Promise<Attempt> {
     if (start !== undefined && !(await call('agents.tasks.redeemStart', start))) {
       throw new Refusal('agent_start_grant_invalid');
     }
+    const { invocation } = request;
+    const task = await open(request);
+    const { taskId } = task.attempt;
+    const asked: IdeAssistantRequest = JSON.parse((invocation.subject.data as IdeAssistantSubjectData).requestJson);
+    void work(task, asked, invocation).catch((error: Error) => end(taskId, 'failed', error.message.slice(0, 128)));
+    return task.attempt;
+  }
+
+  /** A task in the ledger, with an attempt that may begin. */
+  async function open({ invocation, title, workspace }: Loose): Promise<Running> {
     const now = new Date().toISOString();
     const taskId = `task-${crypto.randomUUID()}`;
     const attempt = { taskId, attemptId: `attempt-${crypto.randomUUID()}`, generation: 1 };
@@ -252,7 +265,7 @@ export function provideTasks(
     const [ownerPlugin] = invocation.actionId.split('/');
     const { subject } = invocation;
     const association = { namespace: ownerPlugin, kind: subject.kind, id: subject.id, revision: subject.revision };
-    const { data, ...identity } = subject;
+    const { data: _, ...identity } = subject;
     const prepares = invocation.requestedMode === 'diagnose-and-prepare';
     const action = {
       actionId: invocation.actionId,
@@ -303,9 +316,23 @@ export function provideTasks(
     });
     task.admission = admission.admission;
     announce();
-    const request: IdeAssistantRequest = JSON.parse((data as IdeAssistantSubjectData).requestJson);
-    void work(task, request, invocation).catch((error: Error) => end(taskId, 'failed', error.message.slice(0, 128)));
-    return attempt;
+    return task;
+  }
+
+  let outside: Promise<Running> | undefined;
+  const OUTSIDE = { kind: 'gateway', schemaId: 'sample.gateway', schemaVersion: 1, id: 'gateway', revision: '1' };
+
+  async function openForOutsiders(): Promise<Running> {
+    const [rootRef] = await call('workspace.roots');
+    const { value } = await call('hostservice.call', 'agent-sessions', 'fileSessions', { rootRef, path: 'any' });
+    const invocation = {
+      actionId: 'sample.agents/outside',
+      descriptorRevision: digestOf('outside'),
+      subject: { ...OUTSIDE, data: {} },
+      requestedMode: 'diagnose',
+      idempotencyKey: crypto.randomUUID(),
+    };
+    return open({ invocation, title: 'Outside agents', workspace: value });
   }
 
   const operations: Record<string, (request: Loose, start?: unknown) => Promise<Loose>> = {
@@ -397,7 +424,9 @@ export function provideTasks(
   });
 
   return async (admission, wireName, args) => {
-    const task = [...running.values()].find((each) => each.admission === admission);
+    const task = admission
+      ? [...running.values()].find((each) => each.admission === admission)
+      : await (outside ??= openForOutsiders());
     const tool = Object.keys(IDE_TOOL_CATALOGUE).find((name) => ideToolWireName(name as IdeToolName) === wireName);
     if (!task || !tool) throw new Refusal('task_not_found');
     if (tool === 'ide.applyRefactoring') task.lease ??= await openCopy(task);

@@ -26,6 +26,8 @@ import { createPluginCollaborators } from './plugin-collaborators.ts';
 import { systemLanguage } from './prepare-start.ts';
 import { composeSettings } from './startup-settings/compose-settings.ts';
 import { createStartupSettingsStore } from './startup-settings/startup-settings.ts';
+import { removeAbandonedFolders } from '../filesystem/temporary-folders.ts';
+import { RunningPrograms } from '../platform/process/running-programs.ts';
 
 export interface ServiceOptions extends Pick<
   HostServices,
@@ -64,7 +66,9 @@ export function composeServices(options: ServiceOptions): HostCore {
   });
   const questions = createWindowQuestions(contexts, registry);
   const worker = (name: string): URL => pathToFileURL(path.join(built, `host/workers/${name}.js`));
-  const processes = createProcessExecution(worker('process-exec'));
+  const execution = createProcessExecution(worker('process-exec'));
+  const programs = new RunningPrograms(userDataDirectory, instances);
+  const processes = { ...execution, spawnSupervisedProcess: programs.recording(execution.spawnSupervisedProcess) };
   const access = new FileAccess({ userData: userDataDirectory, homeDir: homeDirectory, appPath: shell.getPath('app') });
   const workspaces = new WorkspaceStore(userDataDirectory, {
     rights: () => access,
@@ -143,5 +147,7 @@ export function composeServices(options: ServiceOptions): HostCore {
     shutdown: { lifecycle: () => announcer.dispose() },
     onStarted: () => announcer.rewatch(),
   });
+  // A program may still write into its folder.
+  features.join({ onStarted: () => programs.endAbandoned().finally(removeAbandonedFolders) });
   return { host, features, channels };
 }

@@ -26,6 +26,7 @@ import { PlaywrightArtifactStore } from './reports/artifact-store.ts';
 import { completeTestReport } from './reports/completion.ts';
 import { makePrivateFolder, TestReportOwner } from './reports/report-owner.ts';
 import { consumePreparedTestDebug, launchOf } from './test-launch.ts';
+import { temporaryPrefix } from '../../filesystem/temporary-folders.ts';
 
 const NO_WORKSPACE = { available: false, reason: 'test_workspace_unavailable' } as const;
 
@@ -223,7 +224,7 @@ export class TestPrepareService {
     }
     const { root, attachment, isCurrent } = attached;
     const ports = this.#deps;
-    const owner = new TestReportOwner(await makePrivateFolder(ports.reportRoot(), 'vorn-test-'), ports);
+    const owner = new TestReportOwner(await makePrivateFolder(ports.reportRoot(), temporaryPrefix('test')), ports);
     try {
       const resolvePlaywrightArtifact = (of: string, id: string) => this.#playwrightArtifacts.traceFile(of, id);
       const context = {

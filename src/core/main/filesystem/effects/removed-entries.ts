@@ -6,10 +6,10 @@ import path from 'node:path';
 
 import { t } from '#contracts/shared/i18n/translation.ts';
 
-import { isProcessAlive } from '../../platform/process/process-alive.ts';
 import type { FileAccess } from '../access/file-access.ts';
 import { tellingPath } from '../displayable-error.ts';
 import { fileError } from '../file-errors.ts';
+import { temporaryPrefix } from '../temporary-folders.ts';
 import { type PathFileActor, assertPathFileCurrent, authorizeEntryFor } from './actor.ts';
 import { copyEntry } from './copy-path.ts';
 import { assertNoRoot, type PathFileEffects } from './path-file-effects.ts';
@@ -75,18 +75,5 @@ export class RemovedEntries {
 
 /** Only this user can read it. */
 function makeDirectory(): string {
-  removeOrphans().catch((error: unknown) => console.error('[files] copies of removed files stay behind:', error));
-  return mkdtempSync(path.join(tmpdir(), `vorn-removed-${process.pid}-`));
-}
-
-/** An application that was killed leaves its copies behind. */
-async function removeOrphans(): Promise<void> {
-  for (const name of await readdir(tmpdir())) {
-    const [, owner] = /^vorn-removed-(\d+)-/.exec(name) ?? [];
-    if (owner === undefined || isProcessAlive(Number(owner))) continue;
-    const orphan = path.join(tmpdir(), name);
-    const status = await lstat(orphan).catch(() => null);
-    // Another user could have the removal of a directory end in one of this user's.
-    if (status?.uid === (process.getuid?.() ?? 0)) await rm(orphan, { recursive: true, force: true });
-  }
+  return mkdtempSync(path.join(tmpdir(), temporaryPrefix('removed')));
 }

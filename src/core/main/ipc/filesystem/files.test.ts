@@ -1,10 +1,8 @@
-import { spawnSync } from 'node:child_process';
 import {
   appendFileSync,
   chmodSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -13,7 +11,6 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
@@ -287,15 +284,6 @@ it('ends everything of a page that goes', async () => {
   await delay(50);
   expect(sent).toEqual([]);
   expect(rooms.of(page).scope.diagnostics().operationCount).toBe(0);
-});
-
-it('removes the copies that a killed application left of what it removed', async () => {
-  const { pid } = spawnSync(process.execPath, ['--version']);
-  const orphan = mkdtempSync(path.join(tmpdir(), `vorn-removed-${pid}-`));
-  writeFileSync(path.join(orphan, 'copy'), 'x');
-  writeFileSync(at('a'), '');
-  await call(fileChannels.removeEntry, at('a'), false);
-  await vi.waitFor(() => expect(existsSync(orphan)).toBe(false));
 });
 
 it('brings back what was removed, with everything in it, where nothing else stands by then', async () => {

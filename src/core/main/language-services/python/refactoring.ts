@@ -16,6 +16,7 @@ import { PYTHON_EXTRACTION_TIMEOUT_MS } from '../limits.ts';
 import { memberOf } from '../member-of.ts';
 import { requestCancelled } from '../protocol/connection.ts';
 import { ROPE_MISSING_EXIT_CODE, ROPE_SNAPSHOT_HELPER } from './rope-helper.ts';
+import { temporaryPrefix } from '../../filesystem/temporary-folders.ts';
 
 export interface PythonRefactoringPorts {
   /** Answers the root that holds the document, which must be one of the given ones. */
@@ -128,7 +129,7 @@ export class PythonRefactoring implements PythonRefactorService {
 
   /** Python imports from where it runs and from PYTHONPATH: in the project, its "json.py" would be run. */
   async #extract(python: string, input: object, signal: AbortSignal): Promise<string> {
-    const folder = await mkdtemp(join(tmpdir(), 'vorn-extraction-'));
+    const folder = await mkdtemp(join(tmpdir(), temporaryPrefix('extraction')));
     try {
       const helper = join(folder, 'helper.py');
       const snapshot = join(folder, 'snapshot');

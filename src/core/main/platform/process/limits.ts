@@ -19,6 +19,12 @@ export const GROUP_WATCH_MS = 250;
 /** Longest wait for the Windows task-kill tool, which can hang on a tree that keeps growing. */
 export const WINDOWS_TREE_KILL_TIMEOUT_MS = 5000;
 
+/** Programs that run for longer are written down, so that the next start can end them if this one is killed. */
+export const RECORDED_AFTER_MS = 250;
+
+/** What a killed application left running gets this long to end in its own way. */
+export const ABANDONED_PROGRAM_GRACE_MS = 1000;
+
 /** Longest wait, at shutdown, for the last termination requests of surviving processes. */
 export const SURVIVOR_TERMINATION_WAIT_MS = 2000;
 

@@ -39,6 +39,13 @@ function linuxRow(pid: number): ProcessRow | null {
   }
 }
 
+/** What `signalStrays` needs to find a process again, and never another with its id. */
+export async function identifyProcess(pid: number | undefined): Promise<Stray | null> {
+  if (pid === undefined || process.platform === 'win32') return null;
+  const row = process.platform === 'linux' ? linuxRow(pid) : (await processTable().catch(() => null))?.get(pid);
+  return row ? { pid, ...row } : null;
+}
+
 async function processTable(): Promise<ReadonlyMap<number, ProcessRow>> {
   const table = new Map<number, ProcessRow>();
   if (process.platform === 'linux') {

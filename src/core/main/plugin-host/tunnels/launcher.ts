@@ -16,6 +16,7 @@ import { planTunnelArguments, type TunnelLaunchSelection } from './provider-task
 import { awaitTunnelReady, observeTunnelReadiness, type TunnelReady } from './readiness.ts';
 import type { ListenerOwnership } from './sockets.ts';
 import { stopSupervisedTree, superviseTree, type TunnelStopOutcome } from './supervised-tree.ts';
+import { temporaryPrefix } from '../../filesystem/temporary-folders.ts';
 
 const IDENTITY = 'identity';
 const LINE_BREAK = 10;
@@ -80,7 +81,7 @@ export class TunnelProviderLauncher {
     const currency = { signal };
     const program = await this.#admitTool(provider, currency);
     const { execute, environment } = this.#ports;
-    const cwd = await mkdtemp(path.join(this.#ports.tmpdir?.() ?? tmpdir(), 'vorn-tunnel-query-'));
+    const cwd = await mkdtemp(path.join(this.#ports.tmpdir?.() ?? tmpdir(), temporaryPrefix('tunnel-query')));
     try {
       const env = await environment(provider.environment);
       const result = await execute(program, argv, { cwd, env, timeoutMs: provider.queryTimeoutMs, signal });

@@ -16,6 +16,7 @@ import { readAuthorizedFileBounded } from '../../../filesystem/reads/authorized-
 import { parseProjectJson } from '../../run/targets/project-fs.ts';
 import { MAX_RECORDED_STEPS_BYTES, RECORDING_DIRECTORY_LIMITS } from '../limits.ts';
 import { integerIn, recordIn, recordsIn, textIn } from '../protocol/untrusted.ts';
+import { temporaryPrefix } from '../../../filesystem/temporary-folders.ts';
 
 export interface RecordedSteps {
   readonly steps: readonly RecordedDebugStep[];
@@ -66,7 +67,7 @@ export class DebugRecordingArtifacts {
   }
 
   async prepare(): Promise<void> {
-    this.#directory = await realpath(await mkdtemp(join(tmpdir(), 'vorn-debug-recording-')));
+    this.#directory = await realpath(await mkdtemp(join(tmpdir(), temporaryPrefix('debug-recording'))));
     await writeFile(this.stepsFile, '');
   }
 

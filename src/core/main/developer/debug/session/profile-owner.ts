@@ -14,6 +14,7 @@ import { isSameFsPath } from '../../../platform/paths/comparable-path.ts';
 import { MAX_LIVE_PROFILE_BYTES, PROFILE_READ_ATTEMPTS, PROFILE_READ_PAUSE_MS } from '../limits.ts';
 import type { DapRequest } from '../protocol/requests.ts';
 import type { DapRecord } from '../protocol/untrusted.ts';
+import { temporaryPrefix } from '../../../filesystem/temporary-folders.ts';
 
 const TYPES: Readonly<Record<DebugProfileKind, string>> = { cpu: 'cpu', heap: 'heap' };
 const EXTENSIONS: Readonly<Record<DebugProfileKind, string>> = { cpu: '.cpuprofile', heap: '.heapprofile' };
@@ -165,7 +166,7 @@ export class DapProfileOwner {
 }
 
 async function makeDirectory(): Promise<OwnedDirectory> {
-  const made = await mkdtemp(join(tmpdir(), 'vorn-js-debug-profile-'));
+  const made = await mkdtemp(join(tmpdir(), temporaryPrefix('js-debug-profile')));
   await chmod(made, 0o700);
   const path = await realpath(made);
   const { dev, ino } = await lstat(path);

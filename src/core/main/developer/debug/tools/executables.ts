@@ -8,6 +8,7 @@ import { findExecutableSync } from '../../../platform/process/executable.ts';
 import type { ExecuteProcess } from '../../../platform/process/process-execution.ts';
 import { throwIfCancelled } from './contract.ts';
 import { MAX_LOOKUP_PATH_ENTRIES, MAX_PROBE_OUTPUT_CHARS, TOOL_PROBE_TIMEOUT_MS } from './limits.ts';
+import { temporaryPrefix } from '../../../filesystem/temporary-folders.ts';
 
 export interface ExecutableIdentity {
   /** As it was found. Start it by this path: a virtual environment's Python is a link to another. */
@@ -74,7 +75,7 @@ export async function probeOutput(
   signal: AbortSignal | undefined,
 ): Promise<{ readonly stdout: string; readonly whole: string } | null> {
   throwIfCancelled(signal);
-  const cwd = await mkdtemp(path.join(tmpdir(), 'vorn-probe-'));
+  const cwd = await mkdtemp(path.join(tmpdir(), temporaryPrefix('probe')));
   const options = { cwd, env, timeoutMs: TOOL_PROBE_TIMEOUT_MS, ...(signal && { signal }) };
   const result = await exec(program, args, options).catch(() => null);
   await rm(cwd, { recursive: true, force: true, maxRetries: 3 });

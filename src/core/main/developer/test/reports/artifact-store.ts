@@ -15,6 +15,7 @@ import {
 import type { ArtifactCandidate } from '../parsers/parse-task.ts';
 import { makePrivateFolder, removeFolder } from './report-owner.ts';
 import { confinedTo } from './report-sources.ts';
+import { temporaryPrefix } from '../../../filesystem/temporary-folders.ts';
 
 interface KeptArtifact extends TestArtifact {
   readonly root: string;
@@ -57,7 +58,7 @@ export class PlaywrightArtifactStore {
         const reading = readAuthorizedFileChunksBounded(candidate.path, confinedTo(directory), MAX_ARTIFACT_BYTES);
         const read = await reading.catch(() => null);
         if (!read) continue;
-        this.#folder ??= await makePrivateFolder(this.#ports.reportRoot(), 'vorn-test-artifacts-');
+        this.#folder ??= await makePrivateFolder(this.#ports.reportRoot(), temporaryPrefix('test-artifacts'));
         const artifact = { id: randomUUID(), kind, name: candidate.name.slice(-MAX_TEST_ARTIFACT_NAME_CHARS) };
         const file = path.join(this.#folder, artifact.id + path.extname(candidate.path));
         await writeFile(file, read.chunks, { mode: 0o600 });

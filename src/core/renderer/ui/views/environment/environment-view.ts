@@ -12,6 +12,7 @@ export class EnvironmentView implements WorkbenchView {
   readonly el: HTMLElement;
   readonly #journal: EnvironmentJournal;
   readonly #clear: HTMLButtonElement;
+  readonly #header: HTMLElement;
   readonly #empty = element('div', { class: 'panel-empty' });
   readonly #list = element('div', { class: 'environment-list' });
   readonly #unsubscribe: () => void;
@@ -19,8 +20,8 @@ export class EnvironmentView implements WorkbenchView {
   constructor(journal: EnvironmentJournal) {
     this.#journal = journal;
     this.#clear = kitButton({ label: t('journal.clear'), className: 'panel-btn', onClick: () => journal.clear() });
-    const header = element('div', { class: 'environment-header' }, this.#clear);
-    this.el = element('div', { class: 'panel-view environment-view' }, header, this.#empty, this.#list);
+    this.#header = element('div', { class: 'environment-header' }, this.#clear);
+    this.el = element('div', { class: 'panel-view environment-view' }, this.#header, this.#empty, this.#list);
     this.#unsubscribe = journal.onChange((entries) => this.#paint(entries));
     this.#paint(journal.all);
   }
@@ -43,7 +44,7 @@ export class EnvironmentView implements WorkbenchView {
     setKitButtonContent(this.#clear, { label: t('journal.clear') });
     this.#empty.textContent = t('journal.empty');
     this.#empty.classList.toggle('hidden', entries.length > 0);
-    this.#clear.classList.toggle('hidden', entries.length === 0);
+    this.#header.classList.toggle('hidden', entries.length === 0);
     this.#list.replaceChildren(...entries.map(entryRow));
   }
 }

@@ -10,6 +10,7 @@ const FULL_HEIGHT = 260;
 /** The title, and the room around the list. */
 const HEAD_HEIGHT = 48;
 const ROW_HEIGHT = 24;
+const LINE_HEIGHT = 20;
 
 export interface WhyPeekReport {
   readonly symbol: { readonly name: string };
@@ -66,7 +67,7 @@ export class WhyPeek {
       title: t('ai.intelligence.whyTitle', { name: symbol.name }),
       closeLabel: t('ai.intelligence.closeWhy'),
       className: 'why-peek',
-      ...(!explain && { height: Math.min(FULL_HEIGHT, HEAD_HEIGHT + Math.max(1, facts.length) * ROW_HEIGHT) }),
+      ...(!explain && { height: Math.min(FULL_HEIGHT, HEAD_HEIGHT + Math.max(ROW_HEIGHT, heightOf(facts))) }),
       body: [body],
       actions: explain ? [button] : [],
     });
@@ -81,8 +82,15 @@ export class WhyPeek {
   }
 
   #row(text: string, source: FactSource): HTMLElement {
-    return element('li', {}, element('button', { type: 'button', onclick: () => this.#ports.open(source) }, text));
+    const [name = '', ...details] = text.split('\n');
+    const more = details.length > 0 && element('span', { class: 'why-details' }, details.join('\n'));
+    const open = (): void => this.#ports.open(source);
+    return element('li', {}, element('button', { type: 'button', onclick: open }, name, more));
   }
+}
+
+function heightOf(facts: WhyPeekReport['facts']): number {
+  return facts.reduce((height, { text }) => height + ROW_HEIGHT + (text.split('\n').length - 1) * LINE_HEIGHT, 0);
 }
 
 /** What a source is called where nothing more is known of it. */

@@ -99,7 +99,7 @@ export function prepareMachineGatewayLaunch(facts: LaunchFacts) {
   const { platform, binding, full, read, port, incarnation, instanceId, version } = facts;
   binding.assertCurrent();
   const { environment: names, routingValue } = binding.asset;
-  const root = privateLaunchRoot(platform, 'vorn-machine-gateway-');
+  const root = privateLaunchRoot(platform, 'machine-gateway');
   const relayToken = createGatewayToken();
   const peerToken = createGatewayToken();
   const environment: Environment = {

@@ -101,7 +101,7 @@ export function prepareNativeLaunch(
   // Before the root is made, so that a failure leaves none behind.
   const user = plan.environment === 'user-profile' ? quiet(userEnvironment()) : undefined;
   if (user && plan.workingDirectory === 'caller') return { cwd, env: user, dispose: nothing };
-  const root = privateLaunchRoot(platform, 'vorn-native-process-');
+  const root = privateLaunchRoot(platform, 'native-process');
   const minimal = minimalEnvironment(platform, root.home, root.temp, parent);
   return {
     cwd: plan.workingDirectory === 'private' ? root.cwd : cwd,

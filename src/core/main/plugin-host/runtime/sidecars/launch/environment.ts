@@ -7,6 +7,7 @@ import type { ServiceStartOptions } from '#contracts/plugin-api/workers/argument
 import type { PreparedNativeLaunch } from '../../../../language-services/plugins/contract.ts';
 import { environmentValue, type Environment } from '../../../../platform/process/environment.ts';
 import type { NativeProfile } from './admission.ts';
+import { temporaryPrefix } from '../../../../filesystem/temporary-folders.ts';
 
 export type PrivateLaunchRoot = Readonly<Record<'root' | 'cwd' | 'home' | 'temp', string>>;
 
@@ -27,8 +28,8 @@ export function serviceEnvironment(
   return Object.fromEntries(variables.values());
 }
 
-export function privateLaunchRoot(platform: NodeJS.Platform, prefix = 'vorn-native-service-'): PrivateLaunchRoot {
-  const root = mkdtempSync(join(tmpdir(), prefix));
+export function privateLaunchRoot(platform: NodeJS.Platform, purpose = 'native-service'): PrivateLaunchRoot {
+  const root = mkdtempSync(join(tmpdir(), temporaryPrefix(purpose)));
   const folders = { cwd: join(root, 'cwd'), home: join(root, 'home'), temp: join(root, 'temp') };
   try {
     if (platform !== 'win32') chmodSync(root, 0o700);

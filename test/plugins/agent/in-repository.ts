@@ -1,0 +1,63 @@
+/** Agents' sessions in a project under version control, as the person sees them in the sample's panel. */
+import { execFileSync } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect, onTestFailed, onTestFinished } from 'vitest';
+import { startModelServer } from '#test/agents/model-server.ts';
+import { agentEnvironment, agentToolsIn } from '#test/agents/tools.ts';
+import { startApplication } from '../../driver/application.ts';
+import { makeFolder, makeProject } from '../../driver/fixture.ts';
+import { bundleAgentPlugin } from './package.ts';
+
+export const PATIENT = { timeout: 60_000 };
+const KEPT = ['DISPLAY', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'VORN_E2E', 'XAUTHORITY', 'TMPDIR'];
+
+export function git(cwd: string, ...args: readonly string[]): string {
+  return execFileSync('git', args, { cwd, encoding: 'utf8', stdio: 'pipe' }).trim();
+}
+
+/** The application with the sample's panel open, and agent tools that a scripted model tells what to do. */
+export async function startInRepository(files: Readonly<Record<string, string>>, gatewayPort?: number) {
+  const model = await startModelServer();
+  onTestFinished(() => model.close());
+  const home = makeFolder();
+  const folder = makeProject(files);
+  git(folder, 'init', '--quiet');
+  // Delivered commits are the person's.
+  git(folder, 'config', 'user.name', 'Ann');
+  git(folder, 'config', 'user.email', 'ann@example.org');
+  git(folder, 'add', '--all');
+  git(folder, 'commit', '--quiet', '--message', 'First');
+  const tools = agentToolsIn(join(makeFolder(), 'tools'));
+  mkdirSync(home, { recursive: true });
+  const own = agentEnvironment({ home, tools, modelUrl: model.url });
+  const none = Object.keys(process.env).filter((name) => !KEPT.includes(name));
+  const environment = { ...Object.fromEntries(none.map((name) => [name, undefined])), ...own };
+  const { folder: sample } = await bundleAgentPlugin(makeFolder(), gatewayPort);
+  const application = await startApplication({ folder, home, environment, builtinPackages: [sample] });
+  const { page } = application;
+  const button = (name: string | RegExp): Locator => page.getByRole('button', { name, exact: true }).first();
+  const part = (name: string): Locator => page.getByLabel(name, { exact: true });
+  const says = (name: string, text: string): Promise<void> =>
+    expect.poll(() => part(name).textContent(), PATIENT).toContain(text);
+  const press = async (name: string | RegExp, done?: string): Promise<void> => {
+    await button(name).click(PATIENT);
+    if (done !== undefined) await says('Last', `${done}: done`);
+  };
+  await press('Agents');
+  await button('New claude').waitFor(PATIENT);
+  onTestFailed(async () => console.error(await part('Last').textContent().catch(String)));
+  let turns = 0;
+  /** One turn of the agent that is shown, in which it runs a command. */
+  const run = async (command: string): Promise<void> => {
+    const said = `Turn ${(turns += 1)} is done.`;
+    model.next({ tool: 'Bash', input: { command, description: 'Changes files' } }, { text: said });
+    await part('Prompt').fill('Go on');
+    await press('Send', 'Send');
+    await press('Allow once');
+    await says('Talk', said);
+    await says('Session', 'awaiting-input');
+  };
+  return { application, folder, model, page, part, press, says, run };
+}
