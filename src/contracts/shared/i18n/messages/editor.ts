@@ -56,6 +56,7 @@ export const editor = {
     ru: 'В тексте синтаксическая ошибка, или он слишком велик. Программа, которая его читает, может перестать работать.',
   },
   protectedInvalidConfirmOk: { en: 'Save anyway', ru: 'Всё равно сохранить' },
+  reloaded: { en: '“{{name}}” shows what is on disk', ru: '«{{name}}» показывает то, что на диске' },
   reloadFailed: {
     en: '“{{name}}” could not be read from disk.',
     ru: 'Не удалось перечитать «{{name}}» с диска.',
@@ -74,6 +75,8 @@ export const editor = {
   },
   visualMode: { en: 'Back to the view', ru: 'Вернуться к виду' },
   reopen: { en: 'Reopen', ru: 'Открыть заново' },
+  nothingSelected: { en: 'Nothing is selected', ru: 'Ничего не выделено' },
+  readOnlyText: { en: 'This text can only be read', ru: 'Этот текст можно только читать' },
   cut: { en: 'Cut', ru: 'Вырезать' },
   copy: { en: 'Copy', ru: 'Копировать' },
   paste: { en: 'Paste', ru: 'Вставить' },

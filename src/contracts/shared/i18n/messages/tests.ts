@@ -24,7 +24,7 @@ export const tests = {
   runWithCoverage: { en: 'Run with coverage', ru: 'Запустить с покрытием' },
   coverageChecking: { en: 'Checking whether coverage can be collected…', ru: 'Проверка, можно ли собрать покрытие…' },
   openFile: { en: 'Open file', ru: 'Открыть файл' },
-  filterText: { en: 'Filter tests', ru: 'Фильтр тестов' },
+  filterText: { en: 'Filter tests', ru: 'Фильтр' },
   filterState: { en: 'Filter by state', ru: 'Фильтр по состоянию' },
   allStates: { en: 'All states', ru: 'Все состояния' },
   failedOnly: { en: 'Failed', ru: 'Упавшие' },

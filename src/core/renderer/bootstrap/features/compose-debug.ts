@@ -141,6 +141,10 @@ export function composeDebug(
         const filePath = hub.context.resolve(tabId)?.filePath;
         if (filePath !== undefined) breakpoints.saved(filePath);
       },
+      documentClosed(_tabId, filePath) {
+        // The editor that closes is still among them.
+        if (filePath !== undefined && hub.context.editorsForFile(filePath).length < 2) breakpoints.discarded(filePath);
+      },
     },
     ports: {
       breakpoints: {

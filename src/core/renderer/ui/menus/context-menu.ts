@@ -119,7 +119,7 @@ class ContextMenu {
           if (!this.#submenu?.menu.contains(item)) this.#scheduleSubmenuClose();
         },
       },
-      element('span', { class: 'ctx-label' }, label),
+      element('span', { class: 'ctx-label' }, ...drawn(label)),
       keybinding && element('span', { class: 'ctx-key' }, keybinding),
     );
     return item;
@@ -233,4 +233,10 @@ function placeAt(menu: HTMLElement, x: number, y: number): void {
   const top = Math.min(y, window.innerHeight - menu.offsetHeight - MARGIN);
   menu.style.left = `${Math.max(MARGIN, left)}px`;
   menu.style.top = `${Math.max(MARGIN, top)}px`;
+}
+
+/** The light bulb before a fix is drawn: hardly any text font has the character. */
+function drawn(label: string): readonly (string | Node)[] {
+  const bulb = '\u{1F4A1} ';
+  return label.startsWith(bulb) ? [icon('lightbulb'), label.slice(bulb.length)] : [label];
 }

@@ -17,6 +17,7 @@ import { applyDebugSessionEvent, DebugStartEventBuffer, sessionIdOf } from './se
 import type { DebugSessionSlot } from './session-slots.ts';
 import { requestOnSession } from './stop/session-requests.ts';
 import { presentStoppedSession } from './stop/stopped-frames.ts';
+import { stoppedText } from './stop/stopped-text.ts';
 
 type RunControl = 'debugContinue' | 'debugStepOver' | 'debugStepInto' | 'debugStepOut';
 
@@ -182,7 +183,7 @@ export class DebugController extends DebugModel {
 
   async onStopped(state: DebugSessionState, revision: number): Promise<void> {
     const { sessionId } = state;
-    this.ports.notify(t('debug.stopped', { reason: state.stoppedReason ?? '' }));
+    this.ports.notify(stoppedText(state.stoppedReason));
     // A session that merely runs has nothing to show against one that waits for the person.
     if (!this.isStopped && this.#pinnedPresentation === undefined) void this.selectSession(sessionId);
     await presentStoppedSession(state, revision, this.framePorts);

@@ -3,6 +3,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { BreakpointStore } from '../../../model/developer/debug/breakpoints/breakpoint-store.ts';
 import type { DebugSessionSummary } from '../../../model/developer/debug/contract.ts';
 import type { DebugController } from '../../../model/developer/debug/debug-controller.ts';
+import { stoppedText } from '../../../model/developer/debug/stop/stopped-text.ts';
 import { element } from '../../kit/element.ts';
 import { kitButton } from '../../kit/kit-button.ts';
 import { withFocusKey } from './controls.ts';
@@ -10,10 +11,6 @@ import { withFocusKey } from './controls.ts';
 export interface DebugStatus {
   readonly kind: 'failed' | 'starting' | 'stopped' | 'running' | 'idle';
   readonly text: string;
-}
-
-function stoppedText(reason = ''): string {
-  return t('debug.stopped', { reason }).replace(/:\s*$/, '');
 }
 
 export function debugSessionStatus(

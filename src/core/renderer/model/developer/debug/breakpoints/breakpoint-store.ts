@@ -142,10 +142,12 @@ export class BreakpointStore {
 
   /** The edited text is the file's now. */
   saved(filePath: string): void {
-    const before = this.for(filePath);
-    if (before.every(({ savedLine }) => savedLine === undefined)) return;
-    const after = before.map((each) => withVerdict({ ...each, savedLine: each.line }, each.verified));
-    this.#emit(this.#put(filePath, after), true);
+    this.#settle(filePath, ({ line }) => line);
+  }
+
+  /** The edited text was given up: the breakpoints go back with their lines. */
+  discarded(filePath: string): void {
+    this.#settle(filePath, requestedLine);
   }
 
   setEnabled(filePath: string, line: number, enabled: boolean): boolean {
@@ -213,6 +215,16 @@ export class BreakpointStore {
     if (breakpoints.length > 0) this.#files.set(key, { filePath, breakpoints });
     else this.#files.delete(key);
     return filePath;
+  }
+
+  #settle(filePath: string, lineOf: (breakpoint: Breakpoint) => number): void {
+    const before = this.for(filePath);
+    if (before.every(({ savedLine }) => savedLine === undefined)) return;
+    const settled = before.map((each) => {
+      const line = lineOf(each);
+      return [line, withVerdict({ ...each, line, savedLine: line }, each.verified)] as const;
+    });
+    this.#emit(this.#put(filePath, byLine([...new Map(settled).values()])), true);
   }
 
   #emit(filePath: string, isEdit = false): void {

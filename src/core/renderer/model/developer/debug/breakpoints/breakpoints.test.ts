@@ -110,6 +110,14 @@ test('breakpoints go along with an edit, and the host hears of it with the first
   await stop();
   await start();
   expect(host.debugSetBreakpoints).toHaveBeenLastCalledWith(MAIN, [{ line: 6 }, { line: 9 }]);
+
+  store.move(MAIN, (line) => line + 10);
+  store.toggle(MAIN, 9);
+  store.discarded(MAIN);
+  expect(store.for(MAIN).map(({ line, savedLine }) => [line, savedLine])).toEqual([
+    [6, undefined],
+    [9, undefined],
+  ]);
 });
 
 test.each(['stop', 'end'])(
