@@ -83,7 +83,6 @@ test('without plugins a plugin’s tab keeps its unsaved text until plugins are 
   }
   {
     await using application = await startApplication({ ...options, parameters: ['--disable-plugins'] });
-    const { page } = application;
     const editing = new Editing(application);
     await editing.open('b.txt');
     await editing.type('typed ');
