@@ -3,7 +3,9 @@ import { globSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { Editing } from '../driver/editing.ts';
+import { makeFolder } from '../driver/fixture.ts';
 import { git, PATIENT, startInRepository } from './agent/in-repository.ts';
+import { bundleSamplePlugin } from './bundle.ts';
 
 /** Every file outside the repository's own folder, to the byte and with its mode. */
 function treeOf(folder: string): Record<string, string> {
@@ -57,6 +59,25 @@ test('hunks and turns are taken back to the byte, and the Timeline brings one ba
     .click(PATIENT);
   await application.takePicture('agent-timeline');
   await expect.poll(() => editing.text.textContent(), PATIENT).toContain('LINE 1');
+});
+
+test('a view that shows a file by its rows lets the person decide about each', { timeout: 400_000 }, async () => {
+  const { folder: almanac } = await bundleSamplePlugin('almanac', makeFolder());
+  const files = { 'tides.csv': 'Brest,4\nDover,6\nCalais,5\n' };
+  const { application, folder, page, press, says, run } = await startInRepository(files, undefined, [almanac]);
+  await using _ = application;
+  const rows = (): string => readFileSync(join(folder, 'tides.csv'), 'utf8');
+  await press('New claude', 'New claude');
+  await press('Take context', 'Take context');
+  await run("sed -i -e 's/4/8/' -e 's/6/9/' tides.csv");
+  await says('Reviews', 'Turn 1: pending');
+  await page.getByRole('treeitem', { name: 'tides.csv' }).click();
+  await page.getByRole('button', { name: 'reject Brest,8' }).click(PATIENT);
+  await expect.poll(rows, PATIENT).toBe('Brest,4\nDover,9\nCalais,5\n');
+  await application.takePicture('agent-elements');
+  await page.getByRole('button', { name: 'accept Dover,9' }).click(PATIENT);
+  await says('Reviews', 'Turn 1: accepted');
+  expect(rows()).toBe('Brest,4\nDover,9\nCalais,5\n');
 });
 
 test(

@@ -18,7 +18,11 @@ export function git(cwd: string, ...args: readonly string[]): string {
 }
 
 /** The application with the sample's panel open, and agent tools that a scripted model tells what to do. */
-export async function startInRepository(files: Readonly<Record<string, string>>, gatewayPort?: number) {
+export async function startInRepository(
+  files: Readonly<Record<string, string>>,
+  gatewayPort?: number,
+  packages: readonly string[] = [],
+) {
   const model = await startModelServer();
   onTestFinished(() => model.close());
   const home = makeFolder();
@@ -35,7 +39,7 @@ export async function startInRepository(files: Readonly<Record<string, string>>,
   const none = Object.keys(process.env).filter((name) => !KEPT.includes(name));
   const environment = { ...Object.fromEntries(none.map((name) => [name, undefined])), ...own };
   const { folder: sample } = await bundleAgentPlugin(makeFolder(), gatewayPort);
-  const application = await startApplication({ folder, home, environment, builtinPackages: [sample] });
+  const application = await startApplication({ folder, home, environment, builtinPackages: [sample, ...packages] });
   const { page } = application;
   const button = (name: string | RegExp): Locator => page.getByRole('button', { name, exact: true }).first();
   const part = (name: string): Locator => page.getByLabel(name, { exact: true });

@@ -253,6 +253,7 @@ export const activate = plugin((client) => {
         ),
         field('query', 'Find'),
         button('Search', search),
+        button('Take context', (call) => call('agents.tasks.watch', true)),
         part('found', 'list', 'Found'),
         ...copyNodes(client, mounted),
         ...gatewayNodes(client, mounted, routed),

@@ -1,6 +1,14 @@
 /** A tab with a text of its own, and a table that draws ".csv" files. */
 import { plugin, type Invocation } from '../client.ts';
-import { createViews, editor, h, type View } from '../view-builder.ts';
+import { createViews, editor, h, type View, type ViewNode } from '../view-builder.ts';
+
+interface Review {
+  readonly base: string;
+  readonly proposed: string;
+  readonly revision: number;
+  readonly reviewId: string;
+  readonly elementDecisions?: readonly { readonly id: string }[];
+}
 
 export const activate = plugin((client) => {
   const views = createViews(client);
@@ -36,8 +44,27 @@ export const activate = plugin((client) => {
 
   const ask = (view: View, operation: object) => client.call('view.fileEditor', view.viewId, operation);
 
+  /** For each row that an agent has changed, what the person can say to it. */
+  function reviewed(view: View, { base, proposed, revision, reviewId, elementDecisions = [] }: Review): ViewNode[] {
+    const before = base.split('\n');
+    const after = proposed.split('\n');
+    const changed = after.flatMap((text, line) => (text === before[line] ? [] : [{ id: `row-${line}`, line, text }]));
+    const decide = (decision: string, { id, line, text }: (typeof changed)[number]): ViewNode => {
+      const range = { start: { line, character: 0 }, end: { line, character: text.length } };
+      const edits = decision === 'reject' ? [{ range, text: before[line] }] : [];
+      const elements = changed.map((each) => ({ id: each.id, kind: 'modified' }));
+      const answer = { reviewId, revision, elements, decisions: [{ id, decision }], edits };
+      const click = () => ask(view, { kind: 'decide', decision: answer });
+      return h('button', { class: 'v-btn', on: { click } }, `${decision} ${text}`);
+    };
+    return changed
+      .filter(({ id }) => !elementDecisions.some((known) => known.id === id))
+      .flatMap((row) => [decide('accept', row), decide('reject', row)]);
+  }
+
   async function drawTable(view: View): Promise<void> {
     const { text, revision } = await ask(view, { kind: 'snapshot' });
+    const review: Review | null = await ask(view, { kind: 'review' });
     const rows: string[][] = text
       .trimEnd()
       .split('\n')
@@ -50,6 +77,7 @@ export const activate = plugin((client) => {
         { class: 'v-toolbar' },
         h('button', { class: 'v-btn', on: { click: add } }, 'Add row'),
         h('button', { class: 'v-btn', on: { click: () => ask(view, { kind: 'source' }) } }, 'Source'),
+        ...(review ? reviewed(view, review) : []),
         h('span', { class: 'v-hint' }, `Table of ${view.mount.key.split('/').at(-1)}`),
       ),
       h('table', { class: 'v-table' }, ...rows.map((cells) => h('tr', {}, ...cells.map((cell) => h('td', {}, cell))))),

@@ -56,6 +56,7 @@ export const editor = {
     ru: 'В тексте синтаксическая ошибка, или он слишком велик. Программа, которая его читает, может перестать работать.',
   },
   protectedInvalidConfirmOk: { en: 'Save anyway', ru: 'Всё равно сохранить' },
+  reloaded: { en: '“{{name}}” shows what is on disk', ru: '«{{name}}» показывает то, что на диске' },
   reloadFailed: {
     en: '“{{name}}” could not be read from disk.',
     ru: 'Не удалось перечитать «{{name}}» с диска.',

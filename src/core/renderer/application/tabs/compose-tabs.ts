@@ -345,7 +345,9 @@ export function composeTabs(window: TabsWindow): Tabs {
       const tab = groups.activeTab;
       if (tab?.kind !== 'file' || tab.filePath === undefined) return;
       runBackground('reload from disk', async () => {
-        if ((await sync.reload(tab.id)) === 'failed') notify(t('editor.reloadFailed', { name: tab.title }), true);
+        const outcome = await sync.reload(tab.id);
+        if (outcome === 'failed') notify(t('editor.reloadFailed', { name: tab.title }), true);
+        if (outcome === 'reloaded') notify(t('editor.reloaded', { name: tab.title }));
       });
     },
     dirtyTabs,

@@ -26,6 +26,7 @@ test.each([
   ['secret_rejected', [{ ...failed, output: `${' '.repeat(4090)}ghp_${'a1'.repeat(18)}` }], undefined],
   ['service_unavailable', [failed], 'task_ingress_unavailable'],
   ['stage_rejected', [failed], 'task_ingress_unclaimed'],
+  ['not_shared', [failed], 'task_ingress_not_shared'],
 ])('a hand-off is refused as %s', async (reason, roots, code) => {
   const file = async () => (code === undefined ? ({ ok: true, staged: 1 } as const) : ({ ok: false, code } as const));
   expect(await new TestFailureHandoff({ file }).stage(shown(roots))).toEqual({
