@@ -61,7 +61,14 @@ export function clipboardEntries(platform: string, actions: ClipboardActions): r
   const keys = (letter: string): string => formatAccelerator(`CmdOrCtrl+${letter}`, platform === 'darwin');
   const entry = (name: 'cut' | 'copy' | 'paste', letter: string): MenuEntry => {
     const action = actions[name];
-    return { label: t(`editor.${name}`), keybinding: keys(letter), action: action || (() => {}), disabled: !action };
+    const isReadOnly = !actions.paste && name !== 'copy';
+    return {
+      label: t(`editor.${name}`),
+      keybinding: keys(letter),
+      action: action || (() => {}),
+      disabled: !action,
+      title: action ? undefined : t(isReadOnly ? 'editor.readOnlyText' : 'editor.nothingSelected'),
+    };
   };
   return [
     entry('cut', 'X'),

@@ -15,7 +15,7 @@ export const commands = {
   /** What a command says that found nothing to do. */
   idle: {
     undo: { en: 'Nothing to undo', ru: 'Отменять нечего' },
-    redo: { en: 'Nothing to redo', ru: 'Возвращать нечего' },
+    redo: { en: 'Nothing to redo', ru: 'Повторять нечего' },
     'shrink-selection': { en: 'The selection was not expanded', ru: 'Выделение не расширялось' },
     'fold-all': { en: 'Nothing to fold', ru: 'Сворачивать нечего' },
     'unfold-all': { en: 'Nothing is folded', ru: 'Ничего не свёрнуто' },

@@ -75,6 +75,8 @@ export const editor = {
   },
   visualMode: { en: 'Back to the view', ru: 'Вернуться к виду' },
   reopen: { en: 'Reopen', ru: 'Открыть заново' },
+  nothingSelected: { en: 'Nothing is selected', ru: 'Ничего не выделено' },
+  readOnlyText: { en: 'This text can only be read', ru: 'Этот текст можно только читать' },
   cut: { en: 'Cut', ru: 'Вырезать' },
   copy: { en: 'Copy', ru: 'Копировать' },
   paste: { en: 'Paste', ru: 'Вставить' },

@@ -5,6 +5,7 @@ export const explorer = {
   newFolder: { en: 'New folder…', ru: 'Новая папка…' },
   cut: { en: 'Cut', ru: 'Вырезать' },
   copy: { en: 'Copy', ru: 'Копировать' },
+  nothingToPaste: { en: 'No file was cut or copied', ru: 'Ни один файл не вырезан и не скопирован' },
   paste: { en: 'Paste', ru: 'Вставить' },
   rename: { en: 'Rename…', ru: 'Переименовать…' },
   copyPath: { en: 'Copy path', ru: 'Копировать путь' },

@@ -12,6 +12,7 @@ export const tabs = {
   closeMenu: { en: 'Close', ru: 'Закрыть' },
   closeAll: { en: 'Close all', ru: 'Закрыть все' },
   closeRight: { en: 'Close tabs to the right', ru: 'Закрыть вкладки справа' },
+  noneThere: { en: 'There are none', ru: 'Таких вкладок нет' },
   closeLeft: { en: 'Close tabs to the left', ru: 'Закрыть вкладки слева' },
   moveToNextGroup: { en: 'Move to next group', ru: 'Переместить в следующую группу' },
 

@@ -24,12 +24,16 @@ export function showTabCloseContextMenu(
   const position = tabs.indexOf(tab);
   const [left, right] = [tabs.slice(0, position), tabs.slice(position + 1)];
   const close = (closing: readonly Tab[]) => () => void closeInTurn(closing, requestClose);
+  const closeSide = (label: string, side: readonly Tab[]): MenuEntry => {
+    const disabled = side.length === 0;
+    return { label, action: close(side), disabled, title: disabled ? t('tabs.noneThere') : undefined };
+  };
   showMenu(at.x, at.y, [
     { label: t('tabs.closeMenu'), action: close([tab]) },
     'sep',
     { label: t('tabs.closeAll'), action: close(tabs) },
-    { label: t('tabs.closeRight'), action: close(right), disabled: right.length === 0 },
-    { label: t('tabs.closeLeft'), action: close(left), disabled: left.length === 0 },
+    closeSide(t('tabs.closeRight'), right),
+    closeSide(t('tabs.closeLeft'), left),
     ...(groups.count > 1
       ? (['sep', { label: t('tabs.moveToNextGroup'), action: () => groups.moveToNextGroup(tab.id) }] as const)
       : []),

@@ -20,6 +20,7 @@ export function showTreeMenu(
     label: t('explorer.paste'),
     keybinding: keys('paste'),
     disabled: !actions.canPaste,
+    title: actions.canPaste ? undefined : t('explorer.nothingToPaste'),
     action: () => actions.paste(row),
   };
   const ofEntry: readonly MenuEntry[] = row.isRoot
