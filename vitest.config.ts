@@ -16,7 +16,7 @@ const switches = ['--no-first-run', '--disable-background-networking', '--disabl
 const endToEnd = {
   setupFiles: ['test/patience.ts'],
   environment: 'node',
-  testTimeout: 120_000,
+  testTimeout: 180_000,
   hookTimeout: 120_000,
   expect: { poll: { timeout: 30_000, interval: 50 } },
 };
@@ -40,7 +40,7 @@ export default defineConfig({
           name: 'page',
           setupFiles: ['test/patience.ts'],
           include: ['src/**/*.page.test.ts'],
-          testTimeout: 180_000,
+          testTimeout: 120_000,
           browser: {
             enabled: true,
             headless: true,
