@@ -35,7 +35,7 @@ const start = (folder: string) =>
 function personAt(application: Application) {
   const { page } = application;
   const editing = new Editing(application);
-  const box = (name: string) => page.locator('.profile-flame:visible').getByRole('button', { name }).first();
+  const box = (name: string | RegExp) => page.locator('.profile-flame:visible').getByRole('button', { name }).first();
   return {
     page,
     editing,
@@ -79,7 +79,7 @@ test('a script is profiled after confirming, its flame graph zooms, and its sour
   await box('crunch').waitFor(patience);
   await application.takePicture('profile-node');
   await box('crunch').click();
-  await box('all,').waitFor({ state: 'detached' });
+  await box(/^all /).waitFor({ state: 'detached' });
   await openSource('crunch', 'function crunch');
   await hotLines.first().waitFor();
   expect(readFileSync(join(folder, '.vorn/profiles/.gitignore'), 'utf8')).toBe('*\n');

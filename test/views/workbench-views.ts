@@ -489,6 +489,9 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
   {
     name: 'refactoring-review',
     async open(page) {
+      await caretIn(page, 'closed;');
+      const hideLayers = page.getByRole('button', { name: await textIn(page, 'ai.intelligence.disableLayers') });
+      if (await hideLayers.isVisible()) await hideLayers.click();
       await caretIn(page, 'post');
       await page.keyboard.press('F2');
       await page.locator('.inline-rename input').fill('send');

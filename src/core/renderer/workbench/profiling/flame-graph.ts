@@ -69,13 +69,13 @@ export function flameGraph(root: ProfileTreeNode, ports: FlameGraphPorts): SVGEl
     };
     const group = drawn(
       'g',
-      { role: 'button', tabindex: isLabelled ? 0 : -1, 'aria-label': `${name}, ${weight}`, 'data-tone': toneOf(frame) },
+      { role: 'button', tabindex: isLabelled ? 0 : -1, 'aria-label': `${name} ${weight}`, 'data-tone': toneOf(frame) },
       drawn('title', {}, `${name} · ${weight}\n${t('profiles.zoomHint')}`),
       drawn('rect', place),
     );
     if (isLabelled) {
       // A drawing of its own cuts the label off at the box's edge, however wide the graph is.
-      const label = drawn('text', { x: 8, y: 18 }, name, drawn('tspan', { class: 'weight', dx: 8 }, weight));
+      const label = drawn('text', { x: 8, y: 18 }, `${name} `, drawn('tspan', { class: 'weight', dx: 4 }, weight));
       group.append(drawn('svg', place, label));
     }
     nodes.set(group, node);

@@ -225,6 +225,7 @@ export class PluginRuntimeActivations {
     const text = pluginErrorText(error);
     ports.report(id, error);
     ports.failures.set(id, text);
-    ports.notify(id, text);
+    // A change of the project, say, meets an open view's plugin: the plan that follows starts it.
+    if (!isPluginActivationFactsMoved(text)) ports.notify(id, text);
   }
 }

@@ -84,7 +84,7 @@ export const editorTheme = EditorView.theme({
   '.cm-completionDetail': { color: 'var(--fg-dim)', fontStyle: 'normal' },
   '.cm-lsp-highlight, .cm-lsp-highlight-read': {
     borderRadius: '2px',
-    backgroundColor: 'color-mix(in srgb, var(--fg) 12%, transparent)',
+    backgroundColor: 'color-mix(in srgb, var(--fg) 8%, transparent)',
   },
   '.cm-lsp-highlight-write': {
     borderRadius: '2px',

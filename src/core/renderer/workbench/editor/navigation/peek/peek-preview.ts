@@ -88,7 +88,7 @@ export class PeekPreview {
         EditorState.allowMultipleSelections.of(true),
         EditorState.lineSeparator.of('\n'),
         EditorView.clipboardInputFilter.of(withLineFeeds),
-        EditorView.contentAttributes.of({ 'aria-label': filePath }),
+        EditorView.contentAttributes.of({ 'aria-label': filePath, tabindex: '0' }),
         EditorView.darkTheme.of(source.state.facet(EditorView.darkTheme)),
         EditorState.tabSize.of(source.state.tabSize),
         indentUnit.of(source.state.facet(indentUnit)),

@@ -1,0 +1,98 @@
+/** What an application from before plugins has stored, and an application without plugins. */
+import { createHash } from 'node:crypto';
+import { cpSync, globSync, readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { type Application, startApplication } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
+import { makeProject } from '../driver/fixture.ts';
+import { bundleSamplePlugin } from '../plugins/bundle.ts';
+
+const LONG = { timeout: 240_000 };
+const PROJECT = { 'a.ts': 'const one = 1;\n', 'b.txt': 'two\n', 'sub/c.md': '# three\n' };
+
+/** As that version left it: light, with two groups, and two unsaved texts. */
+function earlierHome(folder: string): string {
+  const home = makeProject();
+  const userData = join(home, '.config/Vorn');
+  const key = `${basename(folder)}-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`;
+  const profile = join(import.meta.dirname, 'early-profile');
+  const placeOf = (name: string): string =>
+    name === 'last.json' ? `workspaces/${name}` : /settings|window/.test(name) ? name : `workspaces/${key}/${name}`;
+  for (const name of globSync('**/*.{json,txt}', { cwd: profile })) {
+    const target = join(userData, placeOf(name));
+    cpSync(join(profile, name), target);
+    const text = readFileSync(target, 'utf8').replaceAll('{{folder}}', folder);
+    // By these it knows a folder that was moved.
+    const { dev, ino } = statSync(folder);
+    writeFileSync(target, text.replace(/"dev": \d+/, `"dev": ${dev}`).replace(/"ino": \d+/, `"ino": ${ino}`));
+  }
+  return home;
+}
+
+async function showsSession(application: Application): Promise<void> {
+  const { page } = application;
+  const editing = new Editing(application);
+  // The last one in its group was a terminal, which is not kept.
+  await editing.tab('Untitled 1, unsaved').click();
+  await page.getByText('a note').waitFor();
+  expect(await page.locator('html').getAttribute('data-theme')).toBe('light');
+  expect(await page.locator('.editor-group').count()).toBe(2);
+  for (const name of ['b.txt', 'c.md']) await editing.tab(name).waitFor();
+  await editing.tab('a.ts, unsaved').click();
+  await page.getByText('unsaved const one').waitFor();
+}
+
+test(
+  'a profile from before plugins opens with its session, which is kept; so it does without plugins',
+  LONG,
+  async () => {
+    const folder = realpathSync(makeProject(PROJECT));
+    const home = earlierHome(folder);
+    {
+      await using application = await startApplication({ home });
+      await showsSession(application);
+      await application.takePicture('earlier-profile');
+      await application.person.close((await application.person.windows())[0]!);
+      expect(await application.ended()).toBe(0);
+    }
+    await using application = await startApplication({ home, parameters: ['--disable-plugins'] });
+    await showsSession(application);
+  },
+);
+
+test('without plugins a plugin’s tab keeps its unsaved text until plugins are back', LONG, async () => {
+  const sample = await bundleSamplePlugin('almanac', makeProject(), { capabilities: [] });
+  const options = { folder: makeProject(PROJECT), home: makeProject(), builtinPackages: [sample.folder] };
+  const stored = ({ userData }: Application) =>
+    globSync(join(userData, '**/session.json'))
+      .map((path) => readFileSync(path, 'utf8'))
+      .join();
+  {
+    await using application = await startApplication(options);
+    const { page } = application;
+    const editing = new Editing(application);
+    await editing.open('b.txt');
+    await editing.run('Almanac: Open query');
+    await page.locator('.plugin-pane .cm-content').getByText('select').click();
+    await page.keyboard.press('End');
+    await page.keyboard.type('tides');
+    await expect.poll(() => stored(application)).toContain('select tides');
+    await application.person.close((await application.person.windows())[0]!);
+    expect(await application.ended()).toBe(0);
+  }
+  {
+    await using application = await startApplication({ ...options, parameters: ['--disable-plugins'] });
+    const editing = new Editing(application);
+    await editing.open('b.txt');
+    await editing.type('typed ');
+    await expect.poll(() => application.storedTexts()).toEqual(['typed two\n']);
+    await application.takePicture('without-plugins');
+    await application.person.close((await application.person.windows())[0]!);
+    expect(await application.ended()).toBe(0);
+    expect(stored(application)).toContain('select tides');
+  }
+  await using application = await startApplication(options);
+  await new Editing(application).tab(/Query/).click();
+  await application.page.locator('.plugin-pane .cm-content').getByText('select tides').waitFor();
+});

@@ -1,0 +1,132 @@
+/** Everything at once: a language server, a debugged program, tests, a terminal, a plugin's sidecar and an agent. */
+import { existsSync, readdirSync, realpathSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { installPackages } from '#core/main/developer/test/testing.ts';
+import { startModelServer } from '#test/agents/model-server.ts';
+import { agentEnvironment, agentToolsIn } from '#test/agents/tools.ts';
+import { type Application, startApplication } from '../driver/application.ts';
+import { debugging } from '../driver/debugging.ts';
+import { makeProject } from '../driver/fixture.ts';
+import { commandLine, descendantsOf, endProcesses, type RunningProcess, stillRunning } from '../driver/processes.ts';
+import { testing } from '../driver/testing.ts';
+import { bundleAgentPlugin } from '../plugins/agent/package.ts';
+import { SamplePanel } from '../plugins/agent/panel.ts';
+import { bundleFreight } from '../plugins/freight/package.ts';
+import { startStore } from '../plugins/freight/store.ts';
+
+const PATIENT = { timeout: 90_000 };
+const LONG = { timeout: 600_000 };
+/** Of the test's own environment. The agent's tool would inherit anything else. */
+const KEPT = ['DISPLAY', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'VORN_E2E', 'XAUTHORITY'];
+
+const PROJECT = {
+  'package.json': JSON.stringify({ devDependencies: { vitest: '*' } }),
+  'notes.txt': 'a note\n',
+  'tides.ts': `let height: number = 3;\nheight += 1;\nsetInterval(() => height, 1000);\n`,
+  'broken.ts': `const depth: number = 'deep';\n`,
+  'endless.test.js': `import { writeFileSync } from 'node:fs';
+import { it } from 'vitest';
+it('never ends', { timeout: 86_400_000 }, () => {
+  writeFileSync('tests-run', '');
+  return new Promise((resolve) => setTimeout(resolve, 86_400_000));
+});
+`,
+};
+
+async function prepare() {
+  const temporary = makeProject();
+  const home = makeProject();
+  const folder = realpathSync(makeProject(PROJECT));
+  installPackages(folder, 'vitest');
+  const model = await startModelServer({ endless: 'on and on ' });
+  onTestFinished(() => model.close());
+  const own = agentEnvironment({ home, tools: agentToolsIn(join(makeProject(), 'tools')), modelUrl: model.url });
+  const PATH = [dirname(process.execPath), own['PATH']].join(delimiter);
+  const none = Object.keys(process.env).filter((name) => !KEPT.includes(name));
+  const environment = { ...Object.fromEntries(none.map((name) => [name, undefined])), ...own, PATH, TMPDIR: temporary };
+  const packages = [await bundleFreight(await startStore()), await bundleAgentPlugin(makeProject())];
+  const builtinPackages = packages.map((one) => one.folder);
+  const application = await startApplication({ folder, home, environment, builtinPackages });
+  return { application, folder, temporary };
+}
+
+/** Answers all that runs for the window. */
+async function startEverything(application: Application, folder: string): Promise<readonly RunningProcess[]> {
+  const { page, editing, breakAt, stoppedAt } = debugging(application);
+  const { marks, chooseToolchain } = testing(application);
+  const button = (name: string) => page.getByRole('button', { name, exact: true }).filter({ visible: true });
+  await editing.open('broken.ts');
+  await page.getByTitle(/1 error/).waitFor(PATIENT);
+  await editing.open('endless.test.js');
+  await marks.first().click();
+  await chooseToolchain(`Node.js ${process.versions.node}`);
+  await expect.poll(() => existsSync(join(folder, 'tests-run')), PATIENT).toBe(true);
+  await editing.open('tides.ts');
+  await breakAt('height += 1');
+  await page.keyboard.press('F5');
+  await stoppedAt('height += 1');
+  await editing.run('New terminal');
+  await page.locator('.xterm-helper-textarea').last().focus();
+  await page.keyboard.type('touch terminal-runs; sleep 86399\n');
+  await expect.poll(() => existsSync(join(folder, 'terminal-runs')), PATIENT).toBe(true);
+  await page.locator('[data-panel-key="freight:freight"]').click();
+  await button('Connect').click(PATIENT);
+  await page.locator('[data-plugin-view="freight"]').getByText('"open":"main"').waitFor(PATIENT);
+  const agents = await new SamplePanel(page).open('New codex');
+  await agents.press('New claude');
+  await expect.poll(() => page.getByLabel('Session', { exact: true }).textContent(), PATIENT).toContain('awaiting');
+  await page.getByLabel('Prompt', { exact: true }).fill('Talk');
+  await agents.press('Send');
+  await page.getByLabel('Talk', { exact: true }).getByText('on and on').waitFor(PATIENT);
+  await editing.open('notes.txt');
+  await editing.type('unsaved ');
+  await expect.poll(() => application.storedTexts()).toEqual(['unsaved a note\n']);
+  return descendantsOf(application.host.pid!);
+}
+
+/** What stays while the application goes on. */
+const OUTLASTS = { page: /--user-data-dir=/, application: /^$/ };
+
+/** What the person does while everything runs, and whether the application ends with it. */
+const ENDINGS: Readonly<
+  Record<string, { readonly ends: keyof typeof OUTLASTS; act(application: Application): Promise<void> }>
+> = {
+  'the host is killed and started again': {
+    ends: 'application',
+    async act(application) {
+      application.host.kill('SIGKILL');
+      await application.ended();
+      await application.release();
+      await application.start();
+    },
+  },
+  'the page is killed': {
+    ends: 'page',
+    async act(application) {
+      const renderers = descendantsOf(application.host.pid!).filter(({ pid }) =>
+        commandLine(pid).includes('--type=renderer'),
+      );
+      endProcesses(renderers.map(({ pid }) => pid));
+      await application.join();
+    },
+  },
+};
+
+test.each(Object.entries(ENDINGS))('when %s, nothing of it stays and no text is lost', LONG, async (_name, ending) => {
+  const { folder, temporary, ...started } = await prepare();
+  await using application = started.application;
+  const running = await startEverything(application, folder);
+  const host = application.host.pid!;
+  const doomed = running.filter(({ pid }) => !OUTLASTS[ending.ends].test(commandLine(pid)));
+  try {
+    await ending.act(application);
+    const left = () => stillRunning(doomed).map(({ pid }) => commandLine(pid));
+    await expect.poll(left, PATIENT).toEqual([]);
+    const folders = () => readdirSync(temporary).filter((name) => name.includes(`-${host}-`));
+    if (ending.ends === 'application') await expect.poll(folders, PATIENT).toEqual([]);
+    expect(application.storedTexts()).toEqual(['unsaved a note\n']);
+  } finally {
+    endProcesses(stillRunning(running).map(({ pid }) => pid));
+  }
+});
