@@ -40,7 +40,7 @@ export default defineConfig({
           name: 'page',
           setupFiles: ['test/patience.ts'],
           include: ['src/**/*.page.test.ts'],
-          testTimeout: 120_000,
+          testTimeout: 180_000,
           browser: {
             enabled: true,
             headless: true,

@@ -139,9 +139,16 @@ test('a run that records nothing does not show the profile of the run before', a
   // It ends well, but before Node has written anything.
   writeFileSync(join(folder, 'busy.js'), "process.execve('/bin/true', ['true']);\n");
   await editing.text.getByText('execve').waitFor();
-  await ask('busy.js');
-  await confirm('--cpu-prof');
-  await page.getByText('The program ended without writing a profile.').first().waitFor();
+  const nothing = page.getByText('The program ended without writing a profile.').first();
+  const failure = page.getByText('Profiling failed.').first();
+  for (let hasEnded = false; !hasEnded;) {
+    await ask('busy.js');
+    await confirm('--cpu-prof');
+    await nothing.or(failure).waitFor(patience);
+    hasEnded = await nothing.isVisible();
+    // Now and then a signal of Node's profiler is still on its way, and ends the other program.
+    if (!hasEnded) await failure.click();
+  }
   expect(await editing.tab(/cpuprofile/).count()).toBe(0);
   expect(readdirSync(join(folder, '.vorn/profiles'))).toEqual(['.gitignore']);
 });

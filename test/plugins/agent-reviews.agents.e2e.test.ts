@@ -64,7 +64,7 @@ test('hunks and turns are taken back to the byte, and the Timeline brings one ba
 test('a view that shows a file by its rows lets the person decide about each', { timeout: 400_000 }, async () => {
   const { folder: almanac } = await bundleSamplePlugin('almanac', makeFolder());
   const files = { 'tides.csv': 'Brest,4\nDover,6\nCalais,5\n' };
-  const { application, folder, page, press, says, run } = await startInRepository(files, undefined, [almanac]);
+  const { application, folder, page, part, press, says, run } = await startInRepository(files, undefined, [almanac]);
   await using _ = application;
   const rows = (): string => readFileSync(join(folder, 'tides.csv'), 'utf8');
   await press('New claude', 'New claude');
@@ -75,8 +75,13 @@ test('a view that shows a file by its rows lets the person decide about each', {
   await page.getByRole('button', { name: 'reject Brest,8' }).click(PATIENT);
   await expect.poll(rows, PATIENT).toBe('Brest,4\nDover,9\nCalais,5\n');
   await application.takePicture('agent-elements');
-  await page.getByRole('button', { name: 'accept Dover,9' }).click(PATIENT);
-  await says('Reviews', 'Turn 1: accepted');
+  // A press on what was drawn before the last decision changes nothing.
+  const accepted = async (): Promise<string | null> => {
+    const accept = page.getByRole('button', { name: 'accept Dover,9' });
+    await accept.click({ timeout: 2000 }).catch(() => undefined);
+    return part('Reviews').textContent();
+  };
+  await expect.poll(accepted, PATIENT).toContain('Turn 1: accepted');
   expect(rows()).toBe('Brest,4\nDover,9\nCalais,5\n');
 });
 

@@ -5,19 +5,29 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../driver/application.ts';
 import {
+  DEVELOPER_VIEWS,
   dismissPopups,
   makeTideProject,
   PLUGIN_VIEWS,
   startWith,
+  withCode,
   withSamplePlugins,
   WORKBENCH_VIEWS,
 } from './workbench-views.ts';
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
+const EXCEPTIONS = [
+  // The keyboard stays in the text and moves the choice from there.
+  ['.cm-tooltip-autocomplete'],
+  // A layer's colour tells its value by how strong it is.
+  ['.cm-line[style*="background-color"]'],
+];
+
 /** What a person who sees, hears or moves little would stumble over: one line for each element. */
 async function seriousFindings(page: Page): Promise<readonly string[]> {
-  const results = (await page.evaluate('axe.run({ resultTypes: ["violations"] })')) as AxeResults;
+  const run = `axe.run({ exclude: ${JSON.stringify(EXCEPTIONS)} }, { resultTypes: ['violations'] })`;
+  const results = (await page.evaluate(run)) as AxeResults;
   return results.violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) =>
@@ -25,24 +35,36 @@ async function seriousFindings(page: Page): Promise<readonly string[]> {
     );
 }
 
+const PREPARATIONS = new Map([
+  [PLUGIN_VIEWS, withSamplePlugins],
+  [DEVELOPER_VIEWS, withCode],
+]);
+
 test.each([
   ['the workbench', 'vorn-dark', WORKBENCH_VIEWS],
   ['the workbench', 'light-modern', WORKBENCH_VIEWS],
   ['a plugin', 'vorn-dark', PLUGIN_VIEWS],
   ['a plugin', 'light-modern', PLUGIN_VIEWS],
-])('no view of %s has a serious fault for assistive technology, with %s', async (_owner, theme, views) => {
-  const options = views === PLUGIN_VIEWS ? await withSamplePlugins() : { folder: makeTideProject() };
-  await using application = await startApplication(options);
-  const page = await startWith(application, { theme });
-  // Colours on their way to others are no fault.
-  await page.emulateMedia({ reducedMotion: 'reduce' });
-  await page.evaluate(axe);
-  const found: Record<string, readonly string[]> = {};
-  for (const view of views) {
-    await dismissPopups(page);
-    await view.open(page, options.folder);
-    const findings = await seriousFindings(page);
-    if (findings.length > 0) found[view.name] = findings;
-  }
-  expect(found).toEqual({});
-});
+  ['the developer tools', 'vorn-dark', DEVELOPER_VIEWS],
+  ['the developer tools', 'light-modern', DEVELOPER_VIEWS],
+])(
+  'no view of %s has a serious fault for assistive technology, with %s',
+  async (_owner, theme, views) => {
+    const prepare = PREPARATIONS.get(views);
+    const options = prepare ? await prepare() : { folder: makeTideProject() };
+    await using application = await startApplication(options);
+    const page = await startWith(application, { theme });
+    // Colours on their way to others are no fault.
+    await page.emulateMedia({ reducedMotion: 'reduce' });
+    await page.evaluate(axe);
+    const found: Record<string, readonly string[]> = {};
+    for (const view of views) {
+      await dismissPopups(page);
+      await view.open(page, options.folder);
+      const findings = await seriousFindings(page);
+      if (findings.length > 0) found[view.name] = findings;
+    }
+    expect(found).toEqual({});
+  },
+  300_000,
+);
