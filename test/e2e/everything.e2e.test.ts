@@ -6,6 +6,7 @@ import { installPackages } from '#core/main/developer/test/testing.ts';
 import { startModelServer } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn } from '#test/agents/tools.ts';
 import { type Application, startApplication } from '../driver/application.ts';
+import { Editing } from '../driver/editing.ts';
 import { debugging } from '../driver/debugging.ts';
 import { makeProject } from '../driver/fixture.ts';
 import { commandLine, descendantsOf, endProcesses, type RunningProcess, stillRunning } from '../driver/processes.ts';
@@ -85,8 +86,14 @@ async function startEverything(application: Application, folder: string): Promis
   return descendantsOf(application.host.pid!);
 }
 
-/** What stays while the application goes on. */
-const OUTLASTS = { page: /--user-data-dir=/, application: /^$/ };
+/** What stays while the application goes on: its browser, and the person's terminals, which belong to no project. */
+const OUTLASTS = { page: /--user-data-dir=/, project: /--user-data-dir=|--init-file|sleep 86399/, application: /^$/ };
+
+async function quit(application: Application): Promise<void> {
+  await application.person.close((await application.person.windows())[0]!);
+  await application.page.getByRole('dialog').getByRole('button', { name: 'Close anyway' }).click(PATIENT);
+  expect(await application.ended()).toBe(0);
+}
 
 /** What the person does while everything runs, and whether the application ends with it. */
 const ENDINGS: Readonly<
@@ -101,6 +108,7 @@ const ENDINGS: Readonly<
       await application.start();
     },
   },
+  'the person quits': { ends: 'application', act: quit },
   'the page is killed': {
     ends: 'page',
     async act(application) {
@@ -109,6 +117,19 @@ const ENDINGS: Readonly<
       );
       endProcesses(renderers.map(({ pid }) => pid));
       await application.join();
+    },
+  },
+  'the project is switched': {
+    ends: 'project',
+    async act(application) {
+      const { page } = application;
+      await new Editing(application).run('Open folder');
+      await application.choose(makeProject({ 'other.txt': 'other' }));
+      await page.getByRole('dialog').getByRole('button', { name: 'In its place' }).click();
+      await page.getByRole('treeitem', { name: 'other.txt' }).waitFor(PATIENT);
+      // Its panel was open when the project went.
+      await new SamplePanel(page).open('New codex');
+      expect(await page.getByText('did not start').count()).toBe(0);
     },
   },
 };

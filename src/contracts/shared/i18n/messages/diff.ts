@@ -7,6 +7,10 @@ export const diff = {
     en: '{{added}} added, {{removed}} removed, {{changed}} changed',
     ru: 'Добавлено: {{added}}, удалено: {{removed}}, изменено: {{changed}}',
   },
+  notText: {
+    en: '“{{name}}” is not text, so it can’t be compared.',
+    ru: '«{{name}}» — не текстовый файл, поэтому его нельзя сравнить.',
+  },
   tooLarge: { en: 'These texts are too large to compare.', ru: 'Тексты слишком велики для сравнения.' },
   busy: {
     en: 'Too many comparisons are running. Close some and try again.',

@@ -4,7 +4,7 @@ import { baseName } from '#core/shared/files/base-name.ts';
 import type { GroupManager, Tab } from '../../workbench/tabs/contract.ts';
 import type { ComparedText, Comparisons } from './comparisons.ts';
 import type { DocumentSessionStore } from './document-sessions.ts';
-import type { DocumentRead, DocumentReadOptions } from './read-document.ts';
+import { type DocumentRead, type DocumentReadOptions, isBinary } from './read-document.ts';
 
 export interface DocumentComparisonPorts {
   readonly comparisons: Comparisons;
@@ -74,8 +74,8 @@ export class DocumentComparisons {
 
   async #readFile(path: string, name: string, options: DocumentReadOptions): Promise<FileText | undefined> {
     const read = await this.#ports.read(path, options);
-    if (read.status === 'read') return this.#fileText(path, options, read.content.text);
-    this.#ports.notify(t('editor.reloadFailed', { name }), true);
+    if (read.status === 'read' && !isBinary(read.content)) return this.#fileText(path, options, read.content.text);
+    this.#ports.notify(t(read.status === 'read' ? 'diff.notText' : 'editor.reloadFailed', { name }), true);
     return undefined;
   }
 

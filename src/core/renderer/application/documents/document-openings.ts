@@ -7,10 +7,7 @@ import type { Tab } from '../../workbench/tabs/contract.ts';
 import { TabOpeningPresentation, type FileOpening } from '../../workbench/tabs/tab-opening.ts';
 import type { DocumentPorts, StoredDraft } from './contract.ts';
 import type { FileDocument } from './file-document-editor.ts';
-import type { DocumentContent, DocumentRead } from './read-document.ts';
-
-/** Pictures, archives and programs have a zero within their first bytes; texts in a wrong code page have none. */
-const BINARY_SAMPLE_LENGTH = 8_192;
+import { type DocumentContent, type DocumentRead, isBinary } from './read-document.ts';
 
 /** How a tab is to show its document once somebody looks at it. */
 export interface OpeningRequest {
@@ -172,12 +169,12 @@ function describe(tab: Tab, content: DocumentContent, isEncodingChosen: boolean)
   tab.external = content.external;
   if (!content.lossy) return;
   // Who names an encoding wants to see what it makes of the bytes.
-  const isBinary = !isEncodingChosen && content.text.sliceString(0, BINARY_SAMPLE_LENGTH).includes('\0');
-  const message = isBinary
+  const isNoText = !isEncodingChosen && isBinary(content);
+  const message = isNoText
     ? t('editor.notText')
     : t('editor.lossyEncoding', { encoding: encodingName(content.encoding) });
   tab.pane.prepend(
-    element('div', { class: isBinary ? 'v-banner v-warn binary-notice' : 'v-banner v-warn', role: 'alert' }, message),
+    element('div', { class: isNoText ? 'v-banner v-warn binary-notice' : 'v-banner v-warn', role: 'alert' }, message),
   );
 }
 

@@ -2,6 +2,9 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
 import { readFileContent, type FileContent } from '../../workbench/editor/contract.ts';
 
+/** Pictures, archives and programs have a zero within their first bytes; texts in a wrong code page have none. */
+const BINARY_SAMPLE_LENGTH = 8_192;
+
 /** The part of the host API that reads a document. */
 export type DocumentReadHost = Pick<
   HostApi,
@@ -13,6 +16,11 @@ export interface DocumentContent extends Omit<FileContent, 'encoding' | 'revisio
   readonly revision: string;
   /** Some bytes mean nothing in this encoding: writing the text back would damage the file. */
   readonly lossy: boolean;
+}
+
+/** Whether a file is surely no text, such as a picture. */
+export function isBinary({ lossy, text }: DocumentContent): boolean {
+  return lossy && text.sliceString(0, BINARY_SAMPLE_LENGTH).includes('\0');
 }
 
 /** What stands at a path. Only a file that is surely gone counts as missing. */

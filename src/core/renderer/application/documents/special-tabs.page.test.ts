@@ -196,9 +196,17 @@ async function openFragileFile() {
     const answer = await host.readFile(path);
     return { ...answer, lossy: disk.files.get(path)!.includes('�') };
   };
-  const window = openTestWindow({ disk, ports: { host: { ...host, readFile } } });
+  const computeDiff = () => Promise.reject(new Error('nothing is compared'));
+  const window = openTestWindow({ disk, ports: { host: { ...host, readFile }, computeDiff } });
   return { disk, window, id: await window.editorTabs.openFilePath('/p/a') };
 }
+
+test('a picture is not compared as if it were text', async () => {
+  const { disk, window } = await openFragileFile();
+  disk.files.set('/p/picture', '�\0');
+  await window.documentComparisons!.compare('/p/a', '/p/picture');
+  expect(window.notices).toEqual(['“picture” is not text, so it can’t be compared.']);
+});
 
 test('a file that ceases to be text on disk can no longer be changed', async () => {
   const { disk, window, id } = await openFragileFile();
