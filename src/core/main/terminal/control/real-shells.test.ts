@@ -87,7 +87,7 @@ describe.each(['bash', 'zsh', 'fish'] as const)('%s', { timeout: 120_000 }, (she
   });
 
   it('gives the next command its own mark after whatever came before', async () => {
-    const { run, enter, type, shows, shown, commands, status, home } = await atPrompt(shell);
+    const { run, enter, type, shows, shown, commands, prompts, status, home } = await atPrompt(shell);
     let count = 0;
     const expectOwnMark = async (): Promise<void> => {
       count += 1;
@@ -96,6 +96,12 @@ describe.each(['bash', 'zsh', 'fish'] as const)('%s', { timeout: 120_000 }, (she
         output: `next ${count}`,
         code: 0,
       });
+    };
+    /** The shell may still be on its way back to the line when the first key comes. */
+    const leaveLine = async (): Promise<void> => {
+      const before = prompts();
+      const hasLeft = (): boolean => prompts() > before || (type('\u0003'), false);
+      await expect.poll(hasLeft, { interval: 2000 }).toBe(true);
     };
     await run('');
     await enter('never', async () => {
@@ -106,7 +112,7 @@ describe.each(['bash', 'zsh', 'fish'] as const)('%s', { timeout: 120_000 }, (she
     await expectOwnMark();
 
     // fish keeps a line that it can't read, to be corrected.
-    if (shell === 'fish') await enter('echo )\r', () => shows('Unexpected').then(() => type('\u0003')));
+    if (shell === 'fish') await enter('echo )\r', () => shows('Unexpected').then(leaveLine));
     else expect((await run('echo )'))?.code).not.toBe(0);
     await expectOwnMark();
 

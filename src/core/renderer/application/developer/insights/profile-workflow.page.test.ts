@@ -95,7 +95,7 @@ test('a profile opens once, zooms, leads to its source, and marks lines until th
 
   send(find('.profile-flame g', 'other'), 'click', true);
   send(find('.profile-flame g', 'work'), 'click');
-  expect(texts('.profile-flame text')).toEqual(['work80 samples']);
+  expect(texts('.profile-flame text')).toEqual(['work 80 samples']);
   send(find('.profile-flame g', 'work'), 'click');
   expect([openFilePath.mock.calls, notices]).toEqual([[['/p/a.ts', 3]], [t('profiles.sourceOutside')]]);
 

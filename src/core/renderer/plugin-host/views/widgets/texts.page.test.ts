@@ -56,6 +56,8 @@ test('a log follows its end until the person scrolls up, and keeps its cap', asy
   await expect.poll(() => inSight(290), patience).toBe('pending');
   expect(texts(log, '.line .ansi-fg-1')[0]).toBe('row');
 
+  // Nobody scrolls before the frame that shows the last rows.
+  for (const _ of [1, 2]) await new Promise(requestAnimationFrame);
   log.scrollTop = 0;
   write(`\n${lines(0, 5000)}`, lines(0, 5));
   await counts(0, 14_506);

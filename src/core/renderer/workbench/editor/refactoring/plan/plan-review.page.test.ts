@@ -146,7 +146,7 @@ test.each([
 ])('a failed step is fixed by the agent, whose report counts unless it is doubted', async (given, before, after) => {
   await open(provider({ ...given, fixStep: async (_plan, _id, steps) => result(steps) }), result(['a'], 'failed'));
   expect(edits.review.current()).toMatchObject({ canApply: false, verification: { status: before } });
-  expect(edits.preview.el.querySelector('.review-plan-report')?.textContent).toBe('fine · fine · tests failed');
+  expect(edits.preview.el.querySelector('.review-plan-report')?.textContent).toBe('fine · tests failed');
   edits.preview.el.querySelector<HTMLElement>('.review-plan button')!.click();
   await settled();
   expect(edits.review.current()?.verification?.status).toBe(after);
