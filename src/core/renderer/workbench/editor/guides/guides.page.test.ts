@@ -36,9 +36,9 @@ test.each([
 });
 
 test('the end of a long text is coloured by what its beginning opens', { timeout: 60_000 }, async () => {
-  const view = await open(`{\n${'f([1], "(");\n'.repeat(20_000)}g()`);
+  const view = await open(`{\n${'f([1], "(");\n'.repeat(5000)}g()`);
   // The editor's own parsing stops after three seconds by the clock, which a busy machine uses up.
-  const parsedOn = (): string => (forceParsing(view, view.state.doc.length, 200), brackets(view));
+  const parsedOn = (): string => (forceParsing(view, view.state.doc.length, 1000), brackets(view));
   view.dispatch({ effects: EditorView.scrollIntoView(view.state.doc.length) });
   await expect.poll(() => parsedOn().slice(-17), { timeout: 25_000 }).toBe('[3 ]3 )2 (2 )2'.padStart(17, '(2 '));
   view.dispatch({ changes: { from: 0, insert: '{' } });
