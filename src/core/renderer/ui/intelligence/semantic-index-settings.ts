@@ -33,8 +33,9 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
   let stopListening: (() => void) | undefined;
 
   return (form, parent) => {
-    const stored = form.current()['ai.semanticIndex'];
-    const now = (): Draft => draft ?? draftOf(form.current()['ai.semanticIndex']);
+    const stored = (): EmbeddingConfiguration | null => form.current()['ai.semanticIndex'];
+    const now = (): Draft => draft ?? draftOf(stored());
+    let consentRow: HTMLElement | null = null;
     const hint = element('p', { class: 'settings-hint' });
     const state = element('p', { class: 'settings-hint', role: 'status' });
 
@@ -51,7 +52,16 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
         draft = undefined;
         form.emit({ 'ai.semanticIndex': configuration });
       }
+      askForConsent();
       tell();
+    }
+    /** The screen is not drawn anew for what the person changes on it. */
+    function askForConsent(): void {
+      const configuration = stored();
+      const box = configuration && consentBox(form, configuration);
+      consentRow?.remove();
+      consentRow = box && form.row(t('ai.index.consent'), box, 'ai.semanticIndex.externalConsent');
+      if (consentRow) hint.before(consentRow);
     }
     function tell(): void {
       const { endpoint, model, dimensions } = now();
@@ -83,9 +93,8 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
       numberInput(megabytes, sizeBounds, (value) => change({ megabytes: value })),
     );
     row(t('ai.index.secret'), secretField(form, now, change, ports));
-    const consent = stored && consentBox(form, stored);
-    if (consent) parent.append(form.row(t('ai.index.consent'), consent, 'ai.semanticIndex.externalConsent'));
     parent.append(hint, state);
+    askForConsent();
     tell();
 
     const show = (current: SemanticIndexState): void => void (state.textContent = semanticIndexStateText(current));
