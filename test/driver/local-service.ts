@@ -14,6 +14,7 @@ export interface LocalService {
 /** A web service on loopback that remembers what it was sent. It ends with the test. */
 export async function startLocalService(
   answer: (path: string, response: ServerResponse) => unknown = (_path, response) => response.end('{}'),
+  host = '127.0.0.1',
 ): Promise<LocalService> {
   const requests: { path: string; body: string }[] = [];
   let connections = 0;
@@ -27,8 +28,8 @@ export async function startLocalService(
       .catch(() => response.destroy());
   });
   server.on('connection', () => (connections += 1));
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  await once(server.listen(0, host), 'listening');
   onTestFinished(() => server.close().closeAllConnections());
   const { port } = server.address() as AddressInfo;
-  return { origin: `http://127.0.0.1:${port}`, requests, connections: () => connections };
+  return { origin: `http://${host}:${port}`, requests, connections: () => connections };
 }
