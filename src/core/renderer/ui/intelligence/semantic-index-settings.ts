@@ -35,7 +35,8 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
   return (form, parent) => {
     const stored = (): EmbeddingConfiguration | null => form.current()['ai.semanticIndex'];
     const now = (): Draft => draft ?? draftOf(stored());
-    let consentRow: HTMLElement | null = null;
+    const noRow = (): HTMLElement => element('div', { class: 'settings-row hidden' });
+    let consentRow = noRow();
     const hint = element('p', { class: 'settings-hint' });
     const state = element('p', { class: 'settings-hint', role: 'status' });
 
@@ -59,9 +60,9 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
     function askForConsent(): void {
       const configuration = stored();
       const box = configuration && consentBox(form, configuration);
-      consentRow?.remove();
-      consentRow = box && form.row(t('ai.index.consent'), box, 'ai.semanticIndex.externalConsent');
-      if (consentRow) hint.before(consentRow);
+      const row = box ? form.row(t('ai.index.consent'), box, 'ai.semanticIndex.externalConsent') : noRow();
+      consentRow.replaceWith(row);
+      consentRow = row;
     }
     function tell(): void {
       const { endpoint, model, dimensions } = now();
@@ -93,7 +94,7 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
       numberInput(megabytes, sizeBounds, (value) => change({ megabytes: value })),
     );
     row(t('ai.index.secret'), secretField(form, now, change, ports));
-    parent.append(hint, state);
+    parent.append(consentRow, hint, state);
     askForConsent();
     tell();
 
