@@ -159,6 +159,11 @@ test('an agent from outside works on a task with the tools of the workbench', { 
     JSON.parse(textOf(await agent.callTool({ name, arguments: given }, undefined, PATIENT)));
   const { tools } = await agent.listTools();
   expect(tools.map(({ name }) => name).sort()).toEqual(['ide_applyRefactoring', 'ide_references', 'ide_symbols']);
+  // The window has more tools for whoever has its own token.
+  const everything = await connectAgent(port, await panel.token('full'));
+  const echo = { name: 'echo', arguments: { text: 'tea' } };
+  expect(textOf(await everything.callTool(echo))).toBe('echo: tea');
+  expect(textOf(await agent.callTool(echo))).toContain('This route carries only its three IDE tools');
 
   const range = { start: { line: 0, character: 13 }, end: { line: 0, character: 18 } };
   const found = await call('ide_references', { path: 'price.ts', position: range.start });

@@ -39,6 +39,7 @@ import { EditorLanguageController } from './base/language-controller.ts';
 import { COMPLETE_WHILE_TYPING_UNITS } from './base/limits.ts';
 import { lineBreaks, noOddBreaks, setOddBreaks } from './base/line-breaks.ts';
 import { typeAtManyCursors } from './base/many-cursors.ts';
+import { typeAboveBlocks } from './base/typing-above-blocks.ts';
 import { navigation } from './base/navigation.ts';
 import { phrases } from './base/phrases.ts';
 import { reportCursor, reportScroll } from './base/reports.ts';
@@ -198,6 +199,7 @@ function editing({ doc, largeFile, readOnly = false }: EditorOptions): Extension
     EditorView.clickAddsSelectionRange.of((event) => event.altKey && !event.shiftKey),
     rectangularSelection({ eventFilter: (event) => event.altKey && event.shiftKey }),
     crosshairCursor({ key: 'Alt' }),
+    typeAboveBlocks,
     typeAtManyCursors,
     dropCursor(),
     highlightSpecialChars(),
