@@ -4,8 +4,9 @@ import type { EditorView } from '@codemirror/view';
 import type { TextPieces } from '#contracts/shared/channels/long-text.ts';
 import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
-import { fileTextOf, fileTextPieces, noOddBreaks, oddBreaksOf, setOddBreaks, type OddBreaks } from './line-breaks.ts';
-import { lineChanges, smallestChange } from './text-changes.ts';
+import { fileTextOf, fileTextPieces, noOddBreaks, oddBreaksOf, setOddBreaks, type OddBreaks } from './text/line-breaks.ts';
+import { lineChanges, smallestChange } from './text/text-changes.ts';
+import { fileTextOf, fileTextPieces, oddBreaksOf, setOddBreaks, type OddBreaks } from './text/line-breaks.ts';
 
 /** To make a text of this length one string takes some milliseconds. */
 const WHOLE_TEXT_UNITS = 1_000_000;
