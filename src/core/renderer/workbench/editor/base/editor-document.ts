@@ -4,7 +4,14 @@ import type { EditorView } from '@codemirror/view';
 import type { TextPieces } from '#contracts/shared/channels/long-text.ts';
 import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
-import { fileTextOf, fileTextPieces, noOddBreaks, oddBreaksOf, setOddBreaks, type OddBreaks } from './text/line-breaks.ts';
+import {
+  fileTextOf,
+  fileTextPieces,
+  noOddBreaks,
+  oddBreaksOf,
+  setOddBreaks,
+  type OddBreaks,
+} from './text/line-breaks.ts';
 import { lineChanges, smallestChange } from './text/text-changes.ts';
 import { fileTextOf, fileTextPieces, oddBreaksOf, setOddBreaks, type OddBreaks } from './text/line-breaks.ts';
 

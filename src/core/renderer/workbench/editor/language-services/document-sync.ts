@@ -11,7 +11,7 @@ import {
 import type { CancelTimer } from '#core/shared/lifecycle/clock.ts';
 import { languageIdForPath } from '#core/shared/lsp/document-language.ts';
 import { serverIdsForPath } from '../../../model/symbols/server-installs.ts';
-import { editBetween } from '../base/text-changes.ts';
+import { editBetween } from '../base/text/text-changes.ts';
 import type { CodeContext } from '../code/contract.ts';
 import { CHANGE_DEBOUNCE_MS } from './limits.ts';
 import { editorDocument, failureFromError, needsDocument, revisionOf, SyncedDocuments } from './synced-documents.ts';
