@@ -13,7 +13,6 @@ import {
   type OddBreaks,
 } from './text/line-breaks.ts';
 import { lineChanges, smallestChange } from './text/text-changes.ts';
-import { fileTextOf, fileTextPieces, oddBreaksOf, setOddBreaks, type OddBreaks } from './text/line-breaks.ts';
 
 /** To make a text of this length one string takes some milliseconds. */
 const WHOLE_TEXT_UNITS = 1_000_000;
