@@ -1,5 +1,6 @@
 import type { Text } from '@codemirror/state';
 import { diffLines } from '#contracts/shared/diff/line-diff.ts';
+import { documentEdit, type DocumentEdit } from '#core/shared/lsp/document-edit.ts';
 import { LINE_CHANGES_UNITS } from '../limits.ts';
 
 export interface Replacement {
@@ -64,6 +65,35 @@ function commonLength(left: Text, right: Text, direction: 1 | -1): number {
   let length = 0;
   while (!leftPieces.next().done && !rightPieces.next().done && leftPieces.value === rightPieces.value) {
     length += leftPieces.value.length;
+  }
+  return length;
+}
+
+/**
+ * The one replacement between two states of a document, character by character. After some typing it reads only the
+ * branches that changed.
+ */
+export function editBetween(before: Text, after: Text): DocumentEdit {
+  const head = sharedLength(before, after, 1);
+  const tail = Math.min(sharedLength(before, after, -1), before.length - head, after.length - head);
+  const { start, end, text } = documentEdit(
+    before.sliceString(head, before.length - tail),
+    after.sliceString(head, after.length - tail),
+  );
+  return { start: head + start, end: head + end, text };
+}
+
+/** How much two documents share at least, at their start or their end: the branches that an edit left as they were. */
+export function sharedLength(left: Text, right: Text, direction: 1 | -1): number {
+  if (left === right) return left.length;
+  if (!left.children || !right.children) return 0;
+  let length = 0;
+  for (let step = 0; step < Math.min(left.children.length, right.children.length); step++) {
+    const index = direction === 1 ? step : -1 - step;
+    const [one, other] = [left.children.at(index)!, right.children.at(index)!];
+    // Between two branches stands a line break.
+    length += Math.min(step, 1) + sharedLength(one, other, direction);
+    if (one !== other) break;
   }
   return length;
 }
