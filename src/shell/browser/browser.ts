@@ -1,15 +1,13 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Rect } from '#contracts/shared/shell/index.ts';
+import { answerFirstRequest, firstAddress } from './first-document.ts';
 import { handOver } from './hand-over.ts';
 import { type BrowserEnd, type BrowserOptions, type BrowserProcess, startBrowser } from './browser-process.ts';
 import { Metrics } from './metrics.ts';
-import { settleRequest } from './requests.ts';
 import type { Protocol, ProtocolSession, Result } from './protocol.ts';
 
 /** Far longer than any start takes; a browser that needs more is stuck. */
 const OPEN_TIMEOUT_MS = 60_000;
-/** Of the same site as the pages, whose first document then finds its process running. */
-const FIRST_ADDRESS = 'https://first.vorn.invalid/';
 const CLOSE_TIMEOUT_MS = 3_000;
 /** A process's last words come through another pipe than the news of its end. */
 const LAST_WORDS_MS = 50;
@@ -57,6 +55,7 @@ interface ExpectedWindow {
 export class Browser {
   readonly #options: BrowserOptions;
   readonly #events: BrowserEvents;
+  readonly #firstAddress: string;
   readonly #windows = new Map<string, BrowserWindowEvents>();
   /** The page of each protocol session. */
   readonly #targets = new Map<string, string>();
@@ -78,6 +77,7 @@ export class Browser {
   constructor(options: BrowserOptions, events: BrowserEvents) {
     this.#options = options;
     this.#events = events;
+    this.#firstAddress = firstAddress(options.applicationName);
   }
 
   /**
@@ -160,7 +160,7 @@ export class Browser {
     const opening: Opening = { place, events, window: Promise.withResolvers() };
     this.#opening = opening;
     const running = this.#process;
-    if (running) void handOver(this.#options, [`--app=${FIRST_ADDRESS}`], () => this.#process === running);
+    if (running) void handOver(this.#options, [`--app=${this.#firstAddress}`], () => this.#process === running);
     else this.#start(place);
     return await this.#opened(opening);
   }
@@ -202,7 +202,7 @@ export class Browser {
   #start(place: WindowPlace): void {
     const { x, y, width, height } = place.bounds;
     const started = startBrowser(this.#options, [
-      `--app=${FIRST_ADDRESS}`,
+      `--app=${this.#firstAddress}`,
       `--window-position=${x},${y}`,
       `--window-size=${width},${height}`,
     ]);
@@ -268,7 +268,7 @@ export class Browser {
     this.#windows.set(targetInfo.targetId, opening.events);
     this.#targets.set(sessionId, targetInfo.targetId);
     this.#hadWindow = true;
-    answerFirstRequest(session, opening.place);
+    answerFirstRequest(session, this.#firstAddress, opening.place.title, opening.place.background);
     opening.window.resolve({ session, target: targetInfo.targetId });
   }
 
@@ -304,21 +304,4 @@ export class Browser {
     for (const events of windows) events.gone();
     opening?.window.reject(new Error('The browser ended'));
   }
-}
-
-/** Shown until the page is loaded: the window appears in its title and colour. */
-function answerFirstRequest(session: ProtocolSession, { title, background }: WindowPlace): void {
-  const document = `<title>${escapeText(title)}</title><body style="background:${escapeText(background)}">`;
-  const body = Buffer.from(document).toString('base64');
-  const responseHeaders = [{ name: 'content-type', value: 'text/html; charset=utf-8' }];
-  const remove = session.on('Fetch.requestPaused', ({ requestId, request }) => {
-    if (request.url !== FIRST_ADDRESS) return;
-    remove();
-    settleRequest(session, 'Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body });
-  });
-  session.tell('Fetch.enable', { patterns: [{ urlPattern: FIRST_ADDRESS }] });
-}
-
-function escapeText(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
