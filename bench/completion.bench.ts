@@ -5,9 +5,9 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { makeFolder } from '#test/driver/fixture.ts';
-import { percentile, type Bench, type Compare } from './harness.ts';
-import { programLines } from './texts.ts';
-import { startWindow, type BenchWindow } from './window.ts';
+import { percentile, type Bench, type Compare } from './support/harness.ts';
+import { programLines } from './support/texts.ts';
+import { startWindow, type BenchWindow } from './support/window.ts';
 
 const MODULES = join(import.meta.dirname, '../node_modules');
 const TEXT = "\nexport const level: number = 'high';\n";

@@ -16,7 +16,7 @@ import { createPluginUtilityProcessPool, forkUtilityWorker } from '#core/main/pl
 import { forkUtilityProcess } from '#shell/services/utility-process.ts';
 import { buildConfigFilePublisher } from '../bin/config-file-publisher.mjs';
 import { noisePng } from '../test/plugins/gallery/files.ts';
-import type { Bench } from './harness.ts';
+import type { Bench } from './support/harness.ts';
 
 const runtime = path.join(import.meta.dirname, '../dist/runtime');
 

@@ -2,9 +2,9 @@ import { execFileSync } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { makeFolder } from '#test/driver/fixture.ts';
-import type { Bench } from './harness.ts';
-import { openBenchPage } from './page-tasks.ts';
-import { changedLines, programLines } from './texts.ts';
+import type { Bench } from './support/harness.ts';
+import { openBenchPage } from './support/page-tasks.ts';
+import { changedLines, programLines } from './support/texts.ts';
 
 /** Two files of 100,000 lines side by side, with a change every few hundred lines. */
 const bench: Bench = async (compare) => {

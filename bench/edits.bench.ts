@@ -1,5 +1,5 @@
-import type { Bench } from './harness.ts';
-import { openBenchPage } from './page-tasks.ts';
+import type { Bench } from './support/harness.ts';
+import { openBenchPage } from './support/page-tasks.ts';
 
 /** The review of the largest edit: 50,000 changes in 2,000 files. */
 const bench: Bench = async (compare) => {

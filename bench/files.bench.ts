@@ -8,9 +8,9 @@ import { createPathFileEffects } from '#core/main/filesystem/effects/path-file-e
 import { FileStream, type PreparedRead } from '#core/main/filesystem/streams/file-stream.ts';
 import { readFileForWindow } from '#core/main/filesystem/streams/read-for-window.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
-import { type Bench, percentile } from './harness.ts';
-import { longestHold } from './loop.ts';
-import { startWindow } from './window.ts';
+import { type Bench, percentile } from './support/harness.ts';
+import { longestHold } from './support/loop.ts';
+import { startWindow } from './support/window.ts';
 
 const SAVES_A_ROUND = 150;
 const LARGE_FILE_BYTES = 126 * 1024 * 1024;

@@ -9,7 +9,7 @@ import { Protocol } from '#shell/browser/protocol.ts';
 import { startDisplay } from '#shell/testing/display.ts';
 import { endProcesses, processesWith } from '../test/driver/processes.ts';
 import { readSamplePackage, SAMPLE_PACKAGE_FOLDER } from '../test/plugins/sample-package.ts';
-import type { Bench } from './harness.ts';
+import type { Bench } from './support/harness.ts';
 
 const host = fileURLToPath(new URL('../dist/host/main.js', import.meta.url));
 

@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { makeFolder } from '#test/driver/fixture.ts';
-import type { Bench } from './harness.ts';
-import { startWindow } from './window.ts';
+import type { Bench } from './support/harness.ts';
+import { startWindow } from './support/window.ts';
 
 const ROUNDS = 3;
 const SCRIPT = `for (const name of process.argv.slice(1)) require(name);

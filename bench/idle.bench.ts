@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { startDisplay } from '#shell/testing/display.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
-import { openBareWindow } from './bare-window.ts';
-import type { Bench, Contest } from './harness.ts';
-import { programLines } from './texts.ts';
-import { startWindow } from './window.ts';
+import { openBareWindow } from './support/bare-window.ts';
+import type { Bench, Contest } from './support/harness.ts';
+import { programLines } from './support/texts.ts';
+import { startWindow } from './support/window.ts';
 
 export const MOST_MB = 600;
 export const MOST_PERCENT = 1;

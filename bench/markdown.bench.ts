@@ -1,8 +1,8 @@
 import MarkdownIt from 'markdown-it';
 import { highlightCodeReady } from '#core/renderer/workbench/editor/highlight/code-highlight.ts';
-import { renderMarkdownProgram } from '#core/renderer/workbench/editor/preview/render-program.ts';
-import type { Bench } from './harness.ts';
-import { openBenchPage } from './page-tasks.ts';
+import { renderMarkdownProgram } from '#core/renderer/workbench/editor/preview/render/render-program.ts';
+import type { Bench } from './support/harness.ts';
+import { openBenchPage } from './support/page-tasks.ts';
 import { longDocument } from './pages/long-document.ts';
 
 /** A document of 1 MB: rendering, its first screen, laying in the rest, and typing beside it. */

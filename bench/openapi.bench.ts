@@ -2,8 +2,8 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { parse, stringify } from 'yaml';
 import { makeFolder } from '#test/driver/fixture.ts';
-import type { Bench } from './harness.ts';
-import { startWindow } from './window.ts';
+import type { Bench } from './support/harness.ts';
+import { startWindow } from './support/window.ts';
 
 const OPERATIONS = 10_000;
 

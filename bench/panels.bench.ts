@@ -1,5 +1,5 @@
-import type { Bench } from './harness.ts';
-import { openBenchPage } from './page-tasks.ts';
+import type { Bench } from './support/harness.ts';
+import { openBenchPage } from './support/page-tasks.ts';
 
 /** A frame at 60 a second. */
 const MOST_MS = 16;

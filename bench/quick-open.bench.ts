@@ -1,8 +1,8 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { makeFolder } from '#test/driver/fixture.ts';
-import type { Bench } from './harness.ts';
-import { startWindow } from './window.ts';
+import type { Bench } from './support/harness.ts';
+import { startWindow } from './support/window.ts';
 
 const FOLDERS = 1000;
 const FILES_PER_FOLDER = 100;

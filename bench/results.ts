@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { cpus } from 'node:os';
-import type { Outcome } from './harness.ts';
+import type { Outcome } from './support/harness.ts';
 
 const HEAD = `# Measured
 

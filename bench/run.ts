@@ -1,18 +1,19 @@
 import { globSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { type Bench, compare, type Outcome } from './harness.ts';
+import { type Bench, compare, type Outcome } from './support/harness.ts';
 import { describeOutcome, writeResults } from './results.ts';
 
 const wanted = process.argv.slice(2);
-const names = globSync('*.bench.ts', { cwd: import.meta.dirname })
-  .map((file) => basename(file, '.bench.ts'))
-  .toSorted();
+const files = new Map(
+  globSync('**/*.bench.ts', { cwd: import.meta.dirname }).map((file) => [basename(file, '.bench.ts'), file]),
+);
+const names = [...files.keys()].toSorted();
 const chosen = names.filter((name) => wanted.length === 0 || wanted.includes(name));
 if (chosen.length === 0) throw new Error(`There is no such bench, but: ${names.join(', ')}`);
 
 for (const name of chosen) {
   const outcomes: Outcome[] = [];
-  const { default: bench } = (await import(join(import.meta.dirname, `${name}.bench.ts`))) as { default: Bench };
+  const { default: bench } = (await import(join(import.meta.dirname, files.get(name)!))) as { default: Bench };
   console.log(`\n${name}`);
   await bench(async (contest) => {
     const outcome = await compare(contest);

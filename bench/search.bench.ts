@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 import type { SearchOptions } from '#contracts/shared/channels/search.ts';
 import { FileSearch } from '#core/main/filesystem/search/file-search.ts';
 import { requireProgram } from '#test/programs.mjs';
-import type { Bench } from './harness.ts';
+import type { Bench } from './support/harness.ts';
 
 const FILES = 20_000;
 const FOLDERS = 400;

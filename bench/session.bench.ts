@@ -1,11 +1,11 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { makeFolder } from '#test/driver/fixture.ts';
-import type { Bench } from './harness.ts';
-import { longestHold } from './loop.ts';
-import { openStore, storeSession } from './stored-session.ts';
-import { programLines } from './texts.ts';
-import { startWindow } from './window.ts';
+import type { Bench } from './support/harness.ts';
+import { longestHold } from './support/loop.ts';
+import { openStore, storeSession } from './support/stored-session.ts';
+import { programLines } from './support/texts.ts';
+import { startWindow } from './support/window.ts';
 
 const TABS = 200;
 const DRAFTS_BYTES = 50 * 1024 * 1024;

@@ -1,8 +1,8 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { Clone } from '#contracts/shared/shell/index.ts';
 import { startTestDesktop } from '#shell/testing/test-desktop.ts';
-import { startBareSocket } from './bare-socket.ts';
-import type { Bench } from './harness.ts';
+import { startBareSocket } from './support/bare-socket.ts';
+import type { Bench } from './support/harness.ts';
 
 const LARGE = 256 * 1024 * 1024;
 /** As few as the harness takes: each lasts seconds. */

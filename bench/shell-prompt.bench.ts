@@ -3,8 +3,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
 import { requireProgram } from '#test/programs.mjs';
-import type { Bench } from './harness.ts';
-import { startWindow } from './window.ts';
+import type { Bench } from './support/harness.ts';
+import { startWindow } from './support/window.ts';
 
 const FILES = {
   '.bashrc': `PS1='ready> '`,

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { makeFolder } from '#test/driver/fixture.ts';
 import { requireProgram } from '#test/programs.mjs';
-import type { Bench } from './harness.ts';
-import { startWindow } from './window.ts';
+import type { Bench } from './support/harness.ts';
+import { startWindow } from './support/window.ts';
 
 const LINES = 200_000;
 /** With Control and Shift. */

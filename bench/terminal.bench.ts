@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { makeFolder } from '#test/driver/fixture.ts';
 import { requireProgram } from '#test/programs.mjs';
-import { startBareTerminal } from './bare-terminal.ts';
-import { type Bench, percentile } from './harness.ts';
-import { startWindow } from './window.ts';
+import { startBareTerminal } from './support/bare-terminal.ts';
+import { type Bench, percentile } from './support/harness.ts';
+import { startWindow } from './support/window.ts';
 
 const BYTES = 25_000_000;
 

@@ -4,8 +4,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { installPackages } from '#core/main/developer/test/testing.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
 import { requireProgram } from '#test/programs.mjs';
-import type { Bench } from './harness.ts';
-import { type BenchWindow, startWindow } from './window.ts';
+import type { Bench } from './support/harness.ts';
+import { type BenchWindow, startWindow } from './support/window.ts';
 
 const SIZES = [3, 10_000];
 const VITEST = 'node_modules/vitest/vitest.mjs run a.test.js --reporter=default --reporter=json --maxWorkers=1';

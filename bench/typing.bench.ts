@@ -2,10 +2,10 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { makeFolder } from '#test/driver/fixture.ts';
-import type { Bench } from './harness.ts';
-import { bundle } from './page-tasks.ts';
-import { programLines } from './texts.ts';
-import { type BenchWindow, startWindow } from './window.ts';
+import type { Bench } from './support/harness.ts';
+import { bundle } from './support/page-tasks.ts';
+import { programLines } from './support/texts.ts';
+import { type BenchWindow, startWindow } from './support/window.ts';
 
 /** Letters that are taken back at once: a line that gets longer with each round would come to scroll. */
 const KEYS = [...'word'.split(''), ...Array<string>(4).fill('Backspace')];

@@ -87,7 +87,7 @@ await runScript(async () => {
   ]);
   const total = { passed: 0, skipped: 0, failed: [], unsteady: [] };
   // One after the other: the application would be slow beside all the others, and its tests would time out.
-  const tests = [await test(['node', 'page'], [], total), await testEndToEnd(total)];
+  const tests = [await test(['node', 'page'], ['--retry=1'], total), await testEndToEnd(total)];
   for (const name of total.failed) console.log(`Failed: ${name}`);
   for (const name of total.unsteady) console.log(`Unsteady, passed only when run once more: ${name}`);
   const missing = missingProgramPackages();

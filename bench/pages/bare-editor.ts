@@ -3,7 +3,7 @@ import { defaultHighlightStyle, forceParsing, LanguageDescription, syntaxHighlig
 import { languages } from '@codemirror/language-data';
 import { EditorState } from '@codemirror/state';
 import { drawSelection, EditorView, highlightSpecialChars, keymap, lineNumbers } from '@codemirror/view';
-import { programLines } from '../texts.ts';
+import { programLines } from '../support/texts.ts';
 
 /** Lies over the editor of the application, as large as that one, and is out of the layout between its turns. */
 let editor: EditorView | undefined;

@@ -1,7 +1,7 @@
 import '#core/renderer/ui/kit/styles.ts';
 import { DiffJobs } from '#core/renderer/workbench/editor/diff/diff-jobs.ts';
 import { DiffPane } from '#core/renderer/workbench/editor/diff/diff-pane.ts';
-import { changedLines, programLines } from '../texts.ts';
+import { changedLines, programLines } from '../support/texts.ts';
 import { editorWith, frame, scroll } from './scrolling.ts';
 
 const lines = programLines(100_000);

@@ -2,7 +2,7 @@ import { EditorView } from '@codemirror/view';
 import { element } from '#core/renderer/ui/kit/element.ts';
 import '#core/renderer/ui/kit/styles.ts';
 import { MarkdownPreviewPane } from '#core/renderer/workbench/editor/preview/preview-pane.ts';
-import { renderMarkdownDocument } from '#core/renderer/workbench/editor/preview/render-markdown.ts';
+import { renderMarkdownDocument } from '#core/renderer/workbench/editor/preview/render/render-markdown.ts';
 import { longDocument } from './long-document.ts';
 import { editorWith, frame } from './scrolling.ts';
 

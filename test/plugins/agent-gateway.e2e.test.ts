@@ -1,6 +1,6 @@
 /** Outside agents at the machine's gateway, and what the person registers for them, in the whole application. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { expect, test } from 'vitest';
@@ -145,5 +145,63 @@ test(
     const registry = join(application.userData, 'agent-mcp-registry');
     expect(existsSync(registry) && readdirSync(registry)).toEqual(['machine.json']);
     expect(readFileSync(join(registry, 'machine.json'), 'utf8') + application.output).not.toContain('typed-secret');
+  },
+);
+
+test(
+  'the person signs in at a server in their browser, and only the host learns the token',
+  { timeout: 400_000 },
+  async () => {
+    await using server = await startOAuthServer();
+    const programs = makeProject({ 'xdg-open': '#!/bin/sh\necho "$1" > "$0.part" && mv "$0.part" "$0.asked"\n' });
+    chmodSync(join(programs, 'xdg-open'), 0o755);
+    const home = makeFolder({ '.sample-agent/settings.json': '{}\n' });
+    const { folder: sample } = await bundleAgentPlugin(makeFolder(), await freePort());
+    await using application = await startApplication({
+      folder: makeProject({}),
+      home,
+      builtinPackages: [sample],
+      environment: { PATH: `${programs}:${process.env['PATH']}` },
+    });
+    const { page } = application;
+    const panel = await new AgentPanel(page).open();
+    await page.getByLabel('Server address', { exact: true }).fill(server.url);
+    await panel.press('Save server');
+    await panel.says('Registry', 'Save server: done');
+
+    const asked = join(programs, 'xdg-open.asked');
+    const answer = async (choice: string): Promise<void> => {
+      await panel.press('Sign in');
+      const question = page.getByRole('dialog').filter({ hasText: 'MCP authorization' });
+      await question.getByText(server.url).waitFor(PATIENT);
+      await application.takePicture('mcp-sign-in');
+      await question.getByRole('button', { name: choice, exact: true }).click();
+    };
+    await answer('Cancel');
+    await panel.says('Registry', 'Sign in: {"ok":false,"code":"mcp_oauth_declined"}');
+    expect([existsSync(asked), server.tokens()]).toEqual([false, []]);
+
+    await answer('Sign in');
+    await expect.poll(() => existsSync(asked), PATIENT).toBe(true);
+    const signIn = new URL(readFileSync(asked, 'utf8').trim());
+    // Whoever doesn't know the state of this sign-in can't end it with an account of their own.
+    const redirect = new URL(signIn.searchParams.get('redirect_uri')!);
+    expect((await fetch(`${redirect}?code=foreign&state=guessed`)).status).toBe(404);
+    // The server lets everybody in at once, and sends the browser back.
+    expect(await (await fetch(signIn)).text()).toContain('You can close this page');
+    await panel.says('Registry', 'Sign in: {"ok":true}');
+    const [token] = server.tokens();
+
+    await panel.press('Give server to Claude');
+    await page.getByRole('button', { name: 'Apply changes' }).click(PATIENT);
+    await panel.says('Registry', '"outcome":"applied"');
+    const given = readFileSync(join(home, '.sample-agent/settings.json'), 'utf8');
+    expect(given).toContain(`Bearer ${token}`);
+    expect(await page.getByRole('status', { name: 'Registry' }).textContent()).not.toContain(token);
+    await panel.press('List registries');
+    await panel.says('Registry', '"storedCredentials":["TOKEN"]');
+    expect(await page.getByRole('status', { name: 'Registry' }).textContent()).not.toContain(token);
+    const stored = readFileSync(join(application.userData, 'agent-mcp-registry/machine.json'), 'utf8');
+    expect(stored + application.output).not.toContain(token);
   },
 );

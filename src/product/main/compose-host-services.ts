@@ -6,12 +6,12 @@ import { isManagedAgentRuntimeUrl } from '#contracts/shared/product/managed-runt
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { HostFeature } from '#core/main/bootstrap/feature.ts';
 import { managedRuntimeRegistry, managedRuntimeRoot } from '#core/main/bootstrap/plugin-ports.ts';
-import type { HostServicesFeature } from '#core/main/bootstrap/plugins/compose-host-services.ts';
-import type { PluginHttp } from '#core/main/bootstrap/plugins/compose-http.ts';
+import type { HostServicesFeature } from '#core/main/bootstrap/plugins/services/compose-host-services.ts';
+import type { PluginHttp } from '#core/main/bootstrap/plugins/services/compose-http.ts';
 import type { PluginProcessRights } from '#core/main/bootstrap/plugins/compose-process-rights.ts';
 import type { PluginStorage } from '#core/main/bootstrap/plugins/compose-storage.ts';
 import type { PluginHostServices } from '#core/main/bootstrap/plugins/feature.ts';
-import type { ManagedRuntimeHost } from '#core/main/ipc/plugins/package-contract.ts';
+import type { ManagedRuntimeHost } from '#core/main/ipc/plugins/packages/package-contract.ts';
 import { readProductRemoteCredential } from '#core/main/plugin-host/secrets/product-credential.ts';
 import type { PermissionHostServiceCall } from '#core/main/plugin-host/services/calls/dispatchers.ts';
 import { createPluginHostRuntimePorts } from '#core/main/plugin-host/services/calls/managed-runtime.ts';

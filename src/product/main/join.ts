@@ -1,7 +1,7 @@
 /** The product's features. This file is read at every start: it imports only what is small. */
 import type { HostProduct } from '#core/main/bootstrap/host.ts';
-import { selectE2EHomeDirectory } from '#core/main/bootstrap/automation-run.ts';
-import type { ManagedRuntimeHost } from '#core/main/ipc/plugins/package-contract.ts';
+import { selectE2EHomeDirectory } from '#core/main/bootstrap/start/automation-run.ts';
+import type { ManagedRuntimeHost } from '#core/main/ipc/plugins/packages/package-contract.ts';
 import { MANAGED_OPENCODE_VERSION } from './managed-runtime/limits.ts';
 
 export const joinProductFeatures: NonNullable<HostProduct['joinFeatures']> = (features, host, plugins) => {
@@ -10,7 +10,7 @@ export const joinProductFeatures: NonNullable<HostProduct['joinFeatures']> = (fe
   const provide = async (): Promise<() => Promise<ManagedRuntimeHost>> => {
     const [{ createManagedRuntimeHost }, { storePlaces }] = await Promise.all([
       import('./managed-runtime/provision.ts'),
-      import('#core/main/bootstrap/tool-ports.ts'),
+      import('#core/main/bootstrap/developer/tool-ports.ts'),
     ]);
     const { packaged, appPath, resourcesPath, fetch, archiveWorker } = storePlaces(host);
     const automationHome = host.automation ? selectE2EHomeDirectory(commandLine, environment) : '';

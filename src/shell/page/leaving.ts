@@ -50,6 +50,8 @@ export function guardLeaving(connection: HostConnection): void {
   const tellFocus = (): void => connection.send(FOCUS, [document.hasFocus()]);
   window.addEventListener('focus', tellFocus);
   window.addEventListener('blur', tellFocus);
+  // A window loses the keyboard a moment before it counts as minimized.
+  document.addEventListener('visibilitychange', tellFocus);
   const tellSize = (): void => connection.send(RESIZED, [window.innerWidth, window.innerHeight]);
   window.addEventListener('resize', tellSize);
   // A window that opens in front gets no event of either kind.

@@ -105,6 +105,17 @@ test('two boxes wait at once, and a plugin’s markup in their texts stays text'
   expect(await answerOf(Promise.all(answers))).toEqual([1, 2]);
 });
 
+test('a message box is as tall as its words', async () => {
+  const message = 'Updating “sample.vault” has consequences';
+  const detail = '• The data of sample.vault is changed so that the present version can’t read it again\n\nGo on?';
+  const answer = application.services.messageBox({ ...box, message, detail, buttons: ['Update', 'Cancel'] });
+  const dialog = await nextDialog();
+  const hidden = `(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)(document.querySelector('.dialog-words'))`;
+  await vi.waitFor(async () => expect(await dialog.evaluate(hidden)).toBe(0), 5_000);
+  await pressLast(dialog.getByRole('button', { name: 'Cancel' }));
+  expect(await answerOf(answer)).toBe(1);
+});
+
 test('a file is found by keyboard: into a folder, up again, by its first letters', async () => {
   const chosen = application.services.openDialog({ title: 'Open', startIn: folder }, opened.window);
   const dialog = await nextDialog();

@@ -40,3 +40,25 @@ test('a command does not wait until the one before is carried out', async () => 
   await vi.advanceTimersByTimeAsync(1_200);
   expect(placement.current.state).toBe('normal');
 });
+
+test('a reading that is asked for during another finds what that one missed', async () => {
+  const answers: Array<(state: PlacementState) => void> = [];
+  const ask = async (): Promise<Result> => {
+    const windowState = await new Promise<PlacementState>((resolve) => answers.push(resolve));
+    const { x: left, y: top, width, height } = place;
+    return { windowId: 1, bounds: { left, top, width, height, windowState } };
+  };
+  const start = { normal: place, actual: place, state: 'normal' } as const;
+  const placement = new WindowPlacement({ ask } as unknown as ProtocolSession, 'page', start, () => {});
+  answers.pop()!('normal');
+  const readings = [placement.read(), placement.read()];
+  answers.pop()!('normal');
+  while (placement.current.state === 'normal') {
+    await vi.advanceTimersByTimeAsync(10);
+    answers.pop()?.('minimized');
+  }
+  await vi.advanceTimersByTimeAsync(100);
+  answers.pop()?.('minimized');
+  await Promise.all(readings);
+  expect(placement.current.state).toBe('minimized');
+});

@@ -26,6 +26,7 @@ export class WindowPlacement {
   readonly #window: Promise<number>;
   #current: Placement;
   #reading: Promise<void> | null = null;
+  #isOutdated = false;
   /** Commands run one after the other, each on the state that the one before has left. */
   #last: Promise<unknown> = Promise.resolve();
   /** Commands that wait for the one before them. */
@@ -52,10 +53,19 @@ export class WindowPlacement {
 
   /** Answers when the mirror is up to date. */
   read(): Promise<void> {
-    this.#reading ??= this.#settle().finally(() => {
+    this.#isOutdated = true;
+    this.#reading ??= this.#readAll().finally(() => {
       this.#reading = null;
     });
     return this.#reading;
+  }
+
+  /** Whoever asks during a reading may have heard of something that it missed. */
+  async #readAll(): Promise<void> {
+    while (this.#isOutdated) {
+      this.#isOutdated = false;
+      await this.#settle();
+    }
   }
 
   move({ x, y, width, height }: Rect): Promise<void> {

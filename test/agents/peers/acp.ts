@@ -88,9 +88,13 @@ async function useTool(id: string, input: Json): Promise<boolean> {
   const call = { toolCallId: id, kind: 'edit', status: 'pending', rawInput: input, locations: [{ path }] };
   update('tool_call', { ...call, title: `Creating ${path}` });
   const isAllowed = values['allow_all'] === 'on' || (await mayUse({ ...call, title: 'Create file' }));
-  if (isAllowed) writeText(path, String(input['file_text']));
+  if (isAllowed) {
+    writeText(path, String(input['file_text']));
+    update('agent_message_chunk', text(`Info: ${path}`));
+  }
   const rawOutput = isAllowed ? { content: `Created file ${path}` } : { message: 'The user rejected this tool call.' };
   update('tool_call_update', { toolCallId: id, status: isAllowed ? 'completed' : 'failed', rawOutput });
+  if (!isAllowed) update('agent_message_chunk', text('Info: Operation cancelled by user'));
   return isAllowed;
 }
 

@@ -54,7 +54,8 @@ export function registryNodes({ call: background }: Client, view: View): ViewNod
       const place = ['machine', digestIn(await servers()), 'web', 'TOKEN'];
       return done(await call('agents.mcpRegistry.credential', ...place, { handle, generation }));
     },
-    'Sign in': async () => done(await background('agents.mcpRegistry.oauth', 'machine', 'web', 'TOKEN')),
+    // Whole, so that a test sees all that the plugin gets.
+    'Sign in': async () => JSON.stringify(await background('agents.mcpRegistry.oauth', 'machine', 'web', 'TOKEN')),
     'Save skill': async () =>
       done(await background('agents.skillsRegistry.save', 'machine', digestIn(await skills()), SKILL)),
     'Give server to Claude': (invocation) =>

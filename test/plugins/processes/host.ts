@@ -24,7 +24,7 @@ function write(file: string, text: string): void {
 
 /** The real one, for a host that starts programs. */
 export function placeExecutionThread(host: Pick<HostServices, 'worker'>): void {
-  const thread = new URL('../../../src/core/main/platform/process/process-exec.worker.ts', import.meta.url);
+  const thread = new URL('../../../src/core/main/platform/process/thread/process-exec.worker.ts', import.meta.url);
   write(fileURLToPath(host.worker('process-exec')), `import(${JSON.stringify(thread.href)});`);
 }
 

@@ -1,11 +1,21 @@
-/** A panel that saves a note, a setting and a token together, and imports a token from the project. */
+/** A panel that saves a note, a setting and a token together, and imports a token from the project. A tab has a letter. */
 import { plugin, type Invocation } from '../client.ts';
-import { createViews, h } from '../view-builder.ts';
+import { createViews, editor, h } from '../view-builder.ts';
 
 type Call = Invocation['call'];
 
 export const activate = plugin((client) => {
-  createViews(client).panel('vault', async (view) => {
+  const views = createViews(client);
+  client.command('vault.letter', () =>
+    client.send({ type: 'tab-open', localId: 'letter', templateId: 'letter', title: 'Letter', params: {} }),
+  );
+  views.define('tab', 'letter', async (view) => {
+    const document = view.mount.instance.documents.text;
+    const { revision } = await client.call('editor.readOwnBuffer', document);
+    if (revision === 0) await client.call('editor.initializeOwnBuffer', document, 0, { text: '' });
+    view.draw(editor({ document, placeholder: 'Letter' }));
+  });
+  views.panel('vault', async (view) => {
     let note = '';
     const [root] = await client.call('workspace.roots');
     const begin = async (call: Call) => call('storage.txBegin', await call('storage.revision'));

@@ -2,7 +2,7 @@
  * "plugin.json" as it is once `validatePluginManifest` has passed it. A block typed `PluginManifestRecord` gets its
  * own type together with its rule.
  */
-import type { PluginAgentTaskAccess } from '../agents/task-consent.ts';
+import type { PluginAgentTaskAccess } from '../agents/tasks/consent.ts';
 import type { LocalizedText } from '../../shared/i18n/localized-text.ts';
 import type { PluginAgentContribution, PluginAgentRequirement } from '../agents/declarations.ts';
 import type { PluginPermissionScopes } from '../http/scopes.ts';

@@ -1,7 +1,7 @@
 /** The services that the host serves itself, as the catalogue stocks them and a package pins them. */
 import { sha256Hex } from '../../shared/json/sha256.ts';
 import { AGENT_SESSION_OPERATIONS, AGENT_SESSION_REVIEW_OPERATIONS } from '../agents/session-operations.ts';
-import { AGENT_SESSIONS_COORDINATE } from '../agents/task-consent.ts';
+import { AGENT_SESSIONS_COORDINATE } from '../agents/tasks/consent.ts';
 
 export interface HostServiceContract {
   readonly coordinate: string;

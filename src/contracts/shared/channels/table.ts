@@ -1,54 +1,54 @@
-import { agentAutomationChannels } from './agent-automations.ts';
-import { agentContentChannels } from './agent-content.ts';
-import { agentGatewayChannels } from './agent-gateway.ts';
-import { agentEnvironmentChannels } from './agent-environment.ts';
-import { agentIdeChannels } from './agent-ide.ts';
-import { agentLedgerChannels } from './agent-ledgers.ts';
-import { agentRegistryChannels } from './agent-registries.ts';
-import { agentTaskChannels } from './agent-tasks.ts';
-import { agentWorkspaceChannels } from './agent-workspaces.ts';
+import { agentAutomationChannels } from './agents/automations.ts';
+import { agentContentChannels } from './agents/content.ts';
+import { agentGatewayChannels } from './agents/gateway.ts';
+import { agentEnvironmentChannels } from './agents/environment.ts';
+import { agentIdeChannels } from './agents/ide.ts';
+import { agentLedgerChannels } from './agents/ledgers.ts';
+import { agentRegistryChannels } from './agents/registries.ts';
+import { agentTaskChannels } from './agents/tasks.ts';
+import { agentWorkspaceChannels } from './agents/workspaces.ts';
 import { applicationChannels } from './application.ts';
 import { closeChannels } from './close.ts';
-import { debugChannels } from './debug.ts';
-import { developerEnvironmentChannels } from './developer-environment.ts';
-import { developerQualityChannels } from './developer-quality.ts';
-import { devProfileChannels } from './dev-profile.ts';
-import { devRunChannels } from './dev-run.ts';
-import { devTasksChannels } from './dev-tasks.ts';
-import { devTestChannels } from './dev-test.ts';
+import { debugChannels } from './developer/debug.ts';
+import { developerEnvironmentChannels } from './developer/environment.ts';
+import { developerQualityChannels } from './developer/quality.ts';
+import { devProfileChannels } from './developer/profile.ts';
+import { devRunChannels } from './developer/run.ts';
+import { devTasksChannels } from './developer/tasks.ts';
+import { devTestChannels } from './developer/test.ts';
 import { diagnosticsChannels } from './diagnostics.ts';
 import { fileChannels } from './files.ts';
 import { historyChannels } from './history.ts';
-import { ideIntelligenceChannels } from './ide-intelligence.ts';
+import { ideIntelligenceChannels } from './agents/ide-intelligence.ts';
 import { lspChannels, packageChannels } from './lsp.ts';
 import { reportingChannels, toolChannels } from './platform.ts';
-import { managedRuntimeChannels } from './managed-runtime.ts';
-import { pluginConfigChannels, pluginConfigTargetChannels } from './plugin-config.ts';
-import { pluginDecoderChannels } from './plugin-decoder.ts';
-import { pluginHttpChannels, pluginNetworkChannels } from './plugin-http.ts';
+import { managedRuntimeChannels } from './plugins/managed-runtime.ts';
+import { pluginConfigChannels, pluginConfigTargetChannels } from './plugins/config.ts';
+import { pluginDecoderChannels } from './plugins/decoder.ts';
+import { pluginHttpChannels, pluginNetworkChannels } from './plugins/http.ts';
 import {
   hostServiceRecoveryChannels,
   pluginHostServiceCallChannels,
   pluginHostServiceStatusChannels,
-} from './plugin-host-services.ts';
-import { pluginHealthChannels, pluginSelectionChannels } from './plugin-updates.ts';
-import { pluginToolRelinkChannels } from './plugin-relinks.ts';
-import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugin-resources.ts';
+} from './plugins/host-services.ts';
+import { pluginHealthChannels, pluginSelectionChannels } from './plugins/updates.ts';
+import { pluginToolRelinkChannels } from './plugins/relinks.ts';
+import { pluginResourceChannels, pluginRootChannels, pluginTargetChannels } from './plugins/resources.ts';
 import {
   pluginServiceControlChannels,
   pluginServiceRefChannels,
   pluginSubscriptionSourceChannels,
-} from './plugin-services.ts';
-import { pluginScheduleChannels } from './plugin-schedules.ts';
-import { pluginServiceSessionChannels } from './plugin-service-sessions.ts';
-import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugin-storage.ts';
-import { pluginTunnelChannels } from './plugin-tunnels.ts';
-import { remoteStagingChannels, sidecarTransferChannels } from './plugin-transfers.ts';
-import { pluginVisualChannels } from './plugin-visuals.ts';
-import { pluginWorkerChannels } from './plugin-workers.ts';
-import { pluginContainerChannels } from './plugin-containers.ts';
-import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins.ts';
-import { pluginNativeChannels, pluginServiceProcessChannels, textStreamProducerChannels } from './plugin-processes.ts';
+} from './plugins/services.ts';
+import { pluginScheduleChannels } from './plugins/schedules.ts';
+import { pluginServiceSessionChannels } from './plugins/service-sessions.ts';
+import { pluginSecretChannels, pluginStorageChannels, pluginStorageSessionChannels } from './plugins/storage.ts';
+import { pluginTunnelChannels } from './plugins/tunnels.ts';
+import { remoteStagingChannels, sidecarTransferChannels } from './plugins/transfers.ts';
+import { pluginVisualChannels } from './plugins/visuals.ts';
+import { pluginWorkerChannels } from './plugins/workers.ts';
+import { pluginContainerChannels } from './plugins/containers.ts';
+import { pluginInstallChannels, pluginListingChannels, pluginManagerChannels } from './plugins/plugins.ts';
+import { pluginNativeChannels, pluginServiceProcessChannels, textStreamProducerChannels } from './plugins/processes.ts';
 import { productCompatibilityChannels } from './product.ts';
 import { sessionChannels } from './session.ts';
 import { searchChannels } from './search.ts';

@@ -1,4 +1,4 @@
-import { registerHostServiceRecoveryIpc } from '../ipc/plugins/host-service-recovery.ts';
+import { registerHostServiceRecoveryIpc } from '../ipc/plugins/services/host-service-recovery.ts';
 import { PluginHostServiceEffectJournal } from '../plugin-host/services/calls/effect-journal.ts';
 import { createPluginHostServiceEffectJournalStore } from '../plugin-host/services/calls/effect-store.ts';
 import type { HostFeature, HostServices } from './feature.ts';

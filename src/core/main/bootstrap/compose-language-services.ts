@@ -22,7 +22,7 @@ import { launchOfPluginServer, pluginServers } from '../language-services/plugin
 import type { ProtocolJsonPool } from '../language-services/protocol/json-pool.ts';
 import { isInsideFsPath } from '../platform/paths/comparable-path.ts';
 import type { HostFeature, HostServices } from './feature.ts';
-import { pluginLaunchPorts } from './tool-ports.ts';
+import { pluginLaunchPorts } from './developer/tool-ports.ts';
 
 /** What other features bring to the language servers. Those for one window run in its context. */
 export interface LanguageServiceCollaborators {

@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { runVersionProbe } from '../ipc/plugins/managed-runtime-identity.ts';
 import { registerManagedRuntimeIpc } from '../ipc/plugins/register-managed-runtime-ipc.ts';
-import { registerPackageIpc } from '../ipc/plugins/register-package-ipc.ts';
+import { registerPackageIpc } from '../ipc/plugins/packages/register-package-ipc.ts';
 import type { LanguageServerInstaller } from '../language-services/contract.ts';
 import { createVerifiedPackageHosts } from '../language-services/packages/hosts.ts';
 import type { HostFeature, HostServices } from './feature.ts';
-import { storePlaces } from './tool-ports.ts';
+import { storePlaces } from './developer/tool-ports.ts';
 
 export interface PackagesFeature extends HostFeature {
   readonly installer: LanguageServerInstaller;

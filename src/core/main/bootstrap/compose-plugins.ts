@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
-import { pluginListingChannels } from '#contracts/shared/channels/plugins.ts';
+import { pluginListingChannels } from '#contracts/shared/channels/plugins/plugins.ts';
 import { isNotFound } from '../filesystem/file-errors.ts';
-import { registerPluginRuntimeCatalogueIpc } from '../ipc/plugins/listing-channels.ts';
+import { registerPluginRuntimeCatalogueIpc } from '../ipc/plugins/packages/listing-channels.ts';
 import { pluginDirectories } from '../plugin-host/manager/directories.ts';
 import type { HostServices, LazyFeature } from './feature.ts';
 import type { HostFeatures } from './host-features.ts';

@@ -21,9 +21,9 @@ import { applyPluginReadPaths, confirmAdoption, createWindowQuestions } from './
 import type { HostServices } from './feature.ts';
 import { HostFeatures } from './host-features.ts';
 import { PageRooms } from './page-rooms.ts';
-import { composePersonEnvironment } from './person-environment.ts';
+import { composePersonEnvironment } from './start/person-environment.ts';
 import { createPluginCollaborators } from './plugin-collaborators.ts';
-import { systemLanguage } from './prepare-start.ts';
+import { systemLanguage } from './start/prepare-start.ts';
 import { composeSettings } from './startup-settings/compose-settings.ts';
 import { createStartupSettingsStore } from './startup-settings/startup-settings.ts';
 import { removeAbandonedFolders } from '../filesystem/temporary-folders.ts';

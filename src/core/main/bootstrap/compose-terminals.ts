@@ -15,7 +15,7 @@ import { createPty, type PtyStartPorts } from '../terminal/pty/create-pty.ts';
 import { forkPtyHelper, ptyHelperLaunch } from '../terminal/pty/fork-pty-helper.ts';
 import { IsolatedNativePty } from '../terminal/pty/isolated-native-pty.ts';
 import { PtyManager } from '../terminal/pty/pty-manager.ts';
-import type { DeveloperWorkflowFeature } from './compose-developer-workflow.ts';
+import type { DeveloperWorkflowFeature } from './developer/compose-developer-workflow.ts';
 import type { HostFeature, HostServices } from './feature.ts';
 
 /** Waits for what may take longer than anyone wants it. */

@@ -14,7 +14,7 @@ import { createOutsideNavigation, displayHost } from '../windows/navigation.ts';
 import type { WorkbenchWindowRegistry } from '../windows/registry.ts';
 import { createWorkbenchWindow } from '../windows/workbench-window.ts';
 import { WINDOW_STATE_FILE, windowStateSchema, WindowStateStore } from '../windows/window-state.ts';
-import type { MainStartupMetrics } from './startup-metrics.ts';
+import type { MainStartupMetrics } from './start/startup-metrics.ts';
 import type { WindowLifecycles } from './window-lifecycles.ts';
 
 export interface WindowCompositionPorts {

@@ -19,9 +19,9 @@ import type { ApplicationInstances } from '../workspace/instances.ts';
 import type { WindowQuestions } from '../workspace/questions.ts';
 import type { WorkspaceStore } from '../workspace/store/workspace-store.ts';
 import type { PageRooms } from './page-rooms.ts';
-import type { PersonEnvironment } from './person-environment.ts';
+import type { PersonEnvironment } from './start/person-environment.ts';
 import type { PluginCollaborators } from './plugin-collaborators.ts';
-import type { PluginStartup } from './plugin-startup.ts';
+import type { PluginStartup } from './start/plugin-startup.ts';
 import type { ReleaseSteps, RevokeSteps, WindowOwner } from './release.ts';
 import type { ShutdownOwners } from './shutdown.ts';
 

@@ -1,15 +1,15 @@
-import { debugChannels } from '#contracts/shared/channels/debug.ts';
-import { developerEnvironmentChannels } from '#contracts/shared/channels/developer-environment.ts';
-import { developerQualityChannels } from '#contracts/shared/channels/developer-quality.ts';
-import { devProfileChannels } from '#contracts/shared/channels/dev-profile.ts';
-import { devRunChannels } from '#contracts/shared/channels/dev-run.ts';
-import { devTasksChannels } from '#contracts/shared/channels/dev-tasks.ts';
-import { devTestChannels } from '#contracts/shared/channels/dev-test.ts';
-import { ideIntelligenceChannels } from '#contracts/shared/channels/ide-intelligence.ts';
+import { debugChannels } from '#contracts/shared/channels/developer/debug.ts';
+import { developerEnvironmentChannels } from '#contracts/shared/channels/developer/environment.ts';
+import { developerQualityChannels } from '#contracts/shared/channels/developer/quality.ts';
+import { devProfileChannels } from '#contracts/shared/channels/developer/profile.ts';
+import { devRunChannels } from '#contracts/shared/channels/developer/run.ts';
+import { devTasksChannels } from '#contracts/shared/channels/developer/tasks.ts';
+import { devTestChannels } from '#contracts/shared/channels/developer/test.ts';
+import { ideIntelligenceChannels } from '#contracts/shared/channels/agents/ide-intelligence.ts';
 import { lspChannels, packageChannels } from '#contracts/shared/channels/lsp.ts';
-import { hostServiceRecoveryChannels } from '#contracts/shared/channels/plugin-host-services.ts';
+import { hostServiceRecoveryChannels } from '#contracts/shared/channels/plugins/host-services.ts';
 import { toolChannels } from '#contracts/shared/channels/platform.ts';
-import { managedRuntimeChannels } from '#contracts/shared/channels/managed-runtime.ts';
+import { managedRuntimeChannels } from '#contracts/shared/channels/plugins/managed-runtime.ts';
 import { terminalChannels } from '#contracts/shared/channels/terminal.ts';
 import { terminalHistoryChannels } from '#contracts/shared/channels/terminal-history.ts';
 import { webPreviewChannels } from '#contracts/shared/channels/web-preview.ts';
@@ -32,19 +32,19 @@ export function joinFeatures(features: HostFeatures, host: HostServices): Plugin
   features.lazy([webPreviewChannels], async (host) =>
     (await import('./compose-web-preview.ts')).composeWebPreview(host),
   );
-  features.lazy([toolChannels], async (host) => (await import('./compose-tools.ts')).composeTools(host));
+  features.lazy([toolChannels], async (host) => (await import('./developer/compose-tools.ts')).composeTools(host));
   registerPluginConfigChannels(host.channels, host.plugins);
   features.lazy([hostServiceRecoveryChannels], async (host) =>
     (await import('./compose-host-service-recovery.ts')).composeHostServiceRecovery(host),
   );
   const workflow = features.lazy([developerEnvironmentChannels], async (host) =>
-    (await import('./compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),
+    (await import('./developer/compose-developer-workflow.ts')).createDeveloperWorkflowIpcComposition(host),
   );
   features.join({
     provides: { developerEnvironment: async (cwd) => (await workflow.load()).terminalEnvironment(cwd) },
   });
   features.lazy([developerQualityChannels], async (host) =>
-    (await import('./compose-quality.ts')).composeQuality(host, await workflow.load()),
+    (await import('./developer/compose-quality.ts')).composeQuality(host, await workflow.load()),
   );
   features.lazy([terminalChannels], async (host) =>
     (await import('./compose-terminals.ts')).composeTerminals(host, await workflow.load()),
@@ -53,13 +53,13 @@ export function joinFeatures(features: HostFeatures, host: HostServices): Plugin
     (await import('./compose-terminal-history.ts')).composeTerminalHistory(host),
   );
   const runs = features.lazy([devRunChannels, devTasksChannels], async (host) =>
-    (await import('./compose-runs.ts')).composeRuns(host, await workflow.load()),
+    (await import('./developer/compose-runs.ts')).composeRuns(host, await workflow.load()),
   );
   const tests = features.lazy([devTestChannels], async (host) =>
-    (await import('./compose-tests.ts')).composeTests(host, await workflow.load()),
+    (await import('./developer/compose-tests.ts')).composeTests(host, await workflow.load()),
   );
   const profiling = features.lazy([devProfileChannels], async (host) =>
-    (await import('./compose-profiling.ts')).composeProfiling(host, await workflow.load()),
+    (await import('./developer/compose-profiling.ts')).composeProfiling(host, await workflow.load()),
   );
   // Language servers and debug adapters share it. Its threads start with their first large message.
   const protocolPool = new ProtocolJsonPool(host.worker('protocol-json'));
@@ -73,10 +73,10 @@ export function joinFeatures(features: HostFeatures, host: HostServices): Plugin
     }),
   );
   features.lazy([ideIntelligenceChannels], async (host) =>
-    (await import('./compose-intelligence.ts')).composeIntelligence(host, await languages.load()),
+    (await import('./developer/compose-intelligence.ts')).composeIntelligence(host, await languages.load()),
   );
   const debugging = features.lazy([debugChannels], async (host) =>
-    (await import('./compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), languages, {
+    (await import('./developer/compose-debug.ts')).composeDebug(host, protocolPool, await workflow.load(), languages, {
       tests: { consumeDebug: (...redemption) => tests.loaded?.consumeDebug(...redemption) ?? null },
       taskOwner: (...question) => host.plugins.debugTaskOwner(...question),
     }),

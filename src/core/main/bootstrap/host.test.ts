@@ -8,7 +8,7 @@ import type { SettingsState } from '#contracts/shared/settings/snapshot.ts';
 import { FakeShell } from '#shell/fake/fake-shell.ts';
 import { temporaryFolder } from '../filesystem/testing/temporary-folder.ts';
 import { startHost } from './host.ts';
-import { MainStartupMetrics } from './startup-metrics.ts';
+import { MainStartupMetrics } from './start/startup-metrics.ts';
 
 afterEach(() => void vi.restoreAllMocks());
 

@@ -9,10 +9,10 @@ import { composeWindows } from './compose-windows.ts';
 import type { HostServices } from './feature.ts';
 import { joinFeatures } from './features.ts';
 import type { HostFeatures } from './host-features.ts';
-import type { PluginHostComposition } from './plugin-startup.ts';
-import { prepareStart } from './prepare-start.ts';
+import type { PluginHostComposition } from './start/plugin-startup.ts';
+import { prepareStart } from './start/prepare-start.ts';
 import type { PluginFeatures, ProductNeighbours } from './plugins/feature.ts';
-import type { MainStartupMetrics } from './startup-metrics.ts';
+import type { MainStartupMetrics } from './start/startup-metrics.ts';
 import { WindowLifecycles } from './window-lifecycles.ts';
 
 /** What a product puts on top of the core's host. */

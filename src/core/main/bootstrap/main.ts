@@ -5,12 +5,12 @@ import type { Shell } from '#contracts/shared/shell/index.ts';
 import { startShell } from '#shell/index.ts';
 import { guessFirstWindow } from '../windows/first-window.ts';
 import { BUILD_FACTS, PRODUCT_VERSION } from '../platform/build-facts.ts';
-import { automationPath } from './automation-run.ts';
-import { outliveOutputReaders } from './closed-output.ts';
-import { fallBackToAccountHome, startRefusalOf } from './home-folder.ts';
+import { automationPath } from './start/automation-run.ts';
+import { outliveOutputReaders } from './start/closed-output.ts';
+import { fallBackToAccountHome, startRefusalOf } from './start/home-folder.ts';
 import type { HostProduct, RunningHost } from './host.ts';
-import { prepareStart, systemLanguage } from './prepare-start.ts';
-import { MainStartupMetrics } from './startup-metrics.ts';
+import { prepareStart, systemLanguage } from './start/prepare-start.ts';
+import { MainStartupMetrics } from './start/startup-metrics.ts';
 
 /**
  * Starts the shell and the host. `built` is the folder with the host, the page, the bridge and the shell's scripts. What

@@ -8,8 +8,11 @@ import type { McpRegistryProjection } from '../agents/mcp-registry/runtime.ts';
 import type { PluginPathDeclaration } from '../filesystem/access/access-contract.ts';
 import type { RetainFilePermission } from '../ipc/filesystem/file-rooms.ts';
 import { NO_PLUGIN_CONFIG, type PluginConfigCollaborators } from '../ipc/plugins/config-channels.ts';
-import { NO_HOST_SERVICE_PROBES, type HostServiceProbeCollaborators } from '../ipc/plugins/host-service-probes.ts';
-import { NO_PACKAGE_PLUGINS, type PackagePluginCollaborators } from '../ipc/plugins/package-contract.ts';
+import {
+  NO_HOST_SERVICE_PROBES,
+  type HostServiceProbeCollaborators,
+} from '../ipc/plugins/services/host-service-probes.ts';
+import { NO_PACKAGE_PLUGINS, type PackagePluginCollaborators } from '../ipc/plugins/packages/package-contract.ts';
 import { NO_HOST_SERVICE_DISPATCHERS, type HostServiceDispatchers } from '../plugin-host/services/calls/dispatchers.ts';
 import type { ApplicationServices } from '../ipc/developer/knowledge-sessions.ts';
 import type { AttributeGitCommit } from '../ipc/terminal/native-contract.ts';

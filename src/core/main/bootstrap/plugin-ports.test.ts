@@ -12,7 +12,11 @@ import {
   productRootDirectory,
   resolveSidecarPackage,
 } from './plugin-ports.ts';
-import { EMPTY_PLUGIN_HOST_COMPOSITION, initializePluginStartup, isolatedHomeEnvironment } from './plugin-startup.ts';
+import {
+  EMPTY_PLUGIN_HOST_COMPOSITION,
+  initializePluginStartup,
+  isolatedHomeEnvironment,
+} from './start/plugin-startup.ts';
 import { apiOf, startTestHost } from './testing.ts';
 
 const declaring = (declared: DeclaredPaths) => ({

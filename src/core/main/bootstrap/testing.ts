@@ -9,7 +9,7 @@ import type { HostServices } from './feature.ts';
 import type { HostFeatures } from './host-features.ts';
 import { startHost, type HostProduct } from './host.ts';
 import type { PluginFeatures } from './plugins/feature.ts';
-import { MainStartupMetrics } from './startup-metrics.ts';
+import { MainStartupMetrics } from './start/startup-metrics.ts';
 
 /** The host API object of the page's present document. Expected failures reject as plain records. */
 export function apiOf(page: FakePage): HostApi {

@@ -1,7 +1,7 @@
 import { isCancellation } from '#contracts/shared/boundary/index.ts';
 import { selectDefaultRoot, selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
 import { WindowCleanups } from '../application/lifecycle/cleanup-steps.ts';
-import { ProtectedSaveRefusedError } from '../application/documents/protected-config-tab.ts';
+import { ProtectedSaveRefusedError } from '../application/documents/protected-config/protected-config-tab.ts';
 import { CloseGuards } from '../application/lifecycle/close-guards.ts';
 import { openCoreView } from '../application/tabs/core-view.ts';
 import { plainAssistantFailure } from '../model/assistants/failure-text.ts';

@@ -5,7 +5,7 @@
  * what it adds to the workbench itself it joins with `services.join`.
  */
 import type { PluginCatalogueProgress } from '#contracts/plugin-api/activation/catalogue-progress.ts';
-import type { AgentTaskConsent } from '#contracts/plugin-api/agents/task-consent.ts';
+import type { AgentTaskConsent } from '#contracts/plugin-api/agents/tasks/consent.ts';
 import type { PluginTrustTier } from '#contracts/plugin-api/contracts/identity.ts';
 import type { PluginMessage } from '#contracts/plugin-api/workers/messages/table.ts';
 import type { DefaultResourceScope } from '#core/shared/lifecycle/resource-scope.ts';

@@ -15,6 +15,17 @@ test.each([
   expect(documentEdit(base, next)).toEqual({ start, end, text });
 });
 
+test('an edit of a long text is as small, wherever it lies', () => {
+  const long = 'abcdefg'.repeat(2000);
+  for (const at of [0, 4095, 4096, 4097, 9000, long.length - 4096, long.length - 1, long.length]) {
+    const next = `${long.slice(0, at)}-${long.slice(at)}`;
+    expect(documentEdit(long, next)).toEqual({ start: at, end: at, text: '-' });
+    expect(documentEdit(next, long)).toEqual({ start: at, end: at + 1, text: '' });
+  }
+  expect(documentEdit(long, long)).toEqual({ start: long.length, end: long.length, text: '' });
+  expect(documentEdit('a'.repeat(9000), 'a'.repeat(9001))).toEqual({ start: 9000, end: 9000, text: 'a' });
+});
+
 test.each([
   ['/p/a.TSX', 'typescriptreact'],
   ['/p/tsconfig.base.json', 'jsonc'],

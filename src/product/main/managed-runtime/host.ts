@@ -6,7 +6,7 @@ import path from 'node:path';
 import type { PluginNativeListener } from '#contracts/plugin-api/native/listeners.ts';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { ManagedRuntimeStart } from '#contracts/shared/product/managed-runtime.ts';
-import type { ManagedRuntimeIdentity } from '#core/main/ipc/plugins/package-contract.ts';
+import type { ManagedRuntimeIdentity } from '#core/main/ipc/plugins/packages/package-contract.ts';
 import { childEnd } from '#core/main/platform/process/child-end.ts';
 import { killProcessTree } from '#core/main/platform/process/process-tree.ts';
 import type { SupervisedChild } from '#core/main/platform/process/supervised-child.ts';

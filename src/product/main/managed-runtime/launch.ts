@@ -4,7 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
-import type { ManagedRuntimeIdentity } from '#core/main/ipc/plugins/package-contract.ts';
+import type { ManagedRuntimeIdentity } from '#core/main/ipc/plugins/packages/package-contract.ts';
 import { childEnd } from '#core/main/platform/process/child-end.ts';
 import type { Environment } from '#core/main/platform/process/environment.ts';
 import type { SpawnProcess, SupervisedChild } from '#core/main/platform/process/supervised-child.ts';

@@ -8,7 +8,7 @@ import {
 } from '#contracts/shared/lsp/managed-runtime.ts';
 import type { InstallProgress } from '#contracts/shared/lsp/install-progress.ts';
 import { fileError } from '#core/main/filesystem/file-errors.ts';
-import type { ManagedRuntimeHost, ManagedRuntimeIdentity } from '#core/main/ipc/plugins/package-contract.ts';
+import type { ManagedRuntimeHost, ManagedRuntimeIdentity } from '#core/main/ipc/plugins/packages/package-contract.ts';
 import { lspPackageTargetName } from '#core/main/language-services/packages/catalog/resolution.ts';
 import { type Fetch, type Installation, lspPackageError } from '#core/main/language-services/packages/contract.ts';
 import { LspPackageInstallationStore } from '#core/main/language-services/packages/installation-store.ts';

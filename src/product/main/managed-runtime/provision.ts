@@ -2,7 +2,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { MANAGED_OPENCODE_ALIAS } from '#contracts/shared/lsp/managed-runtime.ts';
-import type { ManagedRuntimeHost, ManagedRuntimeIdentity } from '#core/main/ipc/plugins/package-contract.ts';
+import type { ManagedRuntimeHost, ManagedRuntimeIdentity } from '#core/main/ipc/plugins/packages/package-contract.ts';
 import {
   createManagedRuntimeManager,
   managedRuntimeFetchForEnvironment,

@@ -2,7 +2,7 @@
 import { SSH_AGENT_CONTRACT } from '#contracts/plugin-api/services/host-contracts.ts';
 import type { HostServiceCallOutcome, HostServiceReport } from '#contracts/plugin-api/services/host-service-status.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import type { PluginHostCodecPorts } from '#core/main/ipc/plugins/host-service-codec-ports.ts';
+import type { PluginHostCodecPorts } from '#core/main/ipc/plugins/services/host-service-codec-ports.ts';
 import type {
   HostServiceGrant,
   HostServiceResolution,

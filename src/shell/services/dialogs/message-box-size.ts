@@ -7,7 +7,7 @@ const GAP = 20;
 const BUTTON_HEIGHT = 32;
 const BUTTON_SPACE = 34;
 const MIN_BUTTON = 96;
-const MESSAGE = { letter: 8.4, line: 24 };
+const MESSAGE = { letter: 9.4, line: 24 };
 const DETAIL = { letter: 7.2, line: 20 };
 
 const NARROW = 440;
@@ -28,6 +28,20 @@ export function messageBoxSize({ message, detail = '', buttons }: MessageBoxOpti
 
 function heightOf(text: string, { letter, line }: typeof MESSAGE, width: number): number {
   if (text === '') return 0;
-  const lines = text.split('\n').map((one) => Math.max(1, Math.ceil((one.length * letter) / width)));
-  return lines.reduce((sum, count) => sum + count, 0) * line;
+  return text.split('\n').reduce((sum, one) => sum + linesOf(one, width / letter), 0) * line;
+}
+
+/** Words that don't fit move to the next line as a whole, unless they are longer than one. */
+function linesOf(text: string, room: number): number {
+  let lines = 1;
+  let used = 0;
+  for (const { length } of text.split(' ')) {
+    if (used > 0 && used + length > room) {
+      lines += 1;
+      used = 0;
+    }
+    lines += Math.floor(length / room);
+    used += (length % room) + 1;
+  }
+  return lines;
 }

@@ -1,7 +1,7 @@
 /** The rules of what a plugin reaches outside itself, and of how its declarations refer to each other. */
 import { validateActivationEvents } from '../../activation/reachability.ts';
 import { pluginAgentContributionsIssue, pluginAgentRequirementsIssue } from '../../agents/declarations.ts';
-import { isPluginAgentTaskAccess } from '../../agents/task-consent.ts';
+import { isPluginAgentTaskAccess } from '../../agents/tasks/consent.ts';
 import { pluginPermissionScopesIssue, pluginSecretDeclarationGraphIssue } from '../../http/scopes.ts';
 import { pluginBackgroundTaskContributionIssue } from '../../schedules/tasks.ts';
 import { pluginSecretSlotsIssue } from '../../secrets/slots.ts';

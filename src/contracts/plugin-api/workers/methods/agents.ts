@@ -1,5 +1,5 @@
 import { isAgentTaskCommandRequest } from '../../agents/automation-leases.ts';
-import { AGENT_TASK_TITLE_MAX } from '../../agents/durable-tasks.ts';
+import { AGENT_TASK_TITLE_MAX } from '../../agents/tasks/durable-tasks.ts';
 import { gatewayToolSnapshotOf } from '../../agents/gateway-tools.ts';
 import { isAgentLedgerPatch, isAgentLedgerWriteChunk } from '../../agents/ledger-patches.ts';
 import { isIdeCallId, isIdeToolAttempt, isIdeToolCall, isIdeVerificationRequest } from '../../agents/ide-tools.ts';
@@ -32,13 +32,13 @@ import {
 import { isMcpCredentialName, isMcpRegistryServer } from '../../../shared/agent-registries/mcp-servers.ts';
 import { isRegistryName, isRegistryScope } from '../../../shared/agent-registries/names.ts';
 import { isSkillsRegistrySkill } from '../../../shared/agent-registries/skills.ts';
-import { isAgentTaskAttemptRequest, isAgentTaskMeterOperation } from '../../agents/task-budgets.ts';
+import { isAgentTaskAttemptRequest, isAgentTaskMeterOperation } from '../../agents/tasks/budgets.ts';
 import {
   isAgentTaskContextPayload,
   isAgentTaskIdempotencyKey,
   isAgentTaskKind,
   isAgentTaskListFilter,
-} from '../../agents/task-requests.ts';
+} from '../../agents/tasks/requests.ts';
 import { isPluginOpaqueRef, isPluginRefHandle, isRootRefValue } from '../../contracts/refs.ts';
 import { isSecretDraftHandle } from '../../secrets/drafts.ts';
 import {

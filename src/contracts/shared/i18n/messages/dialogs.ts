@@ -1,9 +1,9 @@
 import type { Messages } from '../catalogue.ts';
-import { agentAccessQuestions } from './agent-access.ts';
-import { agentReviewQuestions } from './agent-review.ts';
-import { pluginQuestions } from './plugin-consent.ts';
-import { pluginScreenQuestions } from './plugin-screens.ts';
-import { tunnelQuestions } from './plugin-tunnels.ts';
+import { agentAccessQuestions } from './agents/access.ts';
+import { agentReviewQuestions } from './agents/review.ts';
+import { pluginQuestions } from './plugins/consent.ts';
+import { pluginScreenQuestions } from './plugins/screens.ts';
+import { tunnelQuestions } from './plugins/tunnels.ts';
 
 export const dialogs = {
   ...agentAccessQuestions,

@@ -11,7 +11,7 @@ import type {
   AutomationInvocationClaim,
   AutomationOutputOperation,
 } from '#contracts/plugin-api/agents/automations/views.ts';
-import { agentAutomationChannels } from '#contracts/shared/channels/agent-automations.ts';
+import { agentAutomationChannels } from '#contracts/shared/channels/agents/automations.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 

@@ -1,6 +1,9 @@
 /** The versioned document of each ledger, and how a stored text is judged. */
-import { durableAgentTaskStoreIssue, NEUTRAL_TASK_STORE_OWNER } from '#contracts/plugin-api/agents/durable-tasks.ts';
-import { AGENT_TASK_DURABLE_FORMAT } from '#contracts/plugin-api/agents/durable-tasks.ts';
+import {
+  durableAgentTaskStoreIssue,
+  NEUTRAL_TASK_STORE_OWNER,
+} from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
+import { AGENT_TASK_DURABLE_FORMAT } from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
 import { TASK_LEDGER_SCHEMA_VERSION } from '#contracts/shared/ai-tasks/ledger/records.ts';
 import type { DocumentSchema } from '../../filesystem/durable/document-contract.ts';
 import { VersionedDocumentStore } from '../../filesystem/durable/versioned-document-store.ts';

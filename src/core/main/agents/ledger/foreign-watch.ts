@@ -1,7 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { NEUTRAL_TASK_STORE_OWNER } from '#contracts/plugin-api/agents/durable-tasks.ts';
+import { NEUTRAL_TASK_STORE_OWNER } from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
 import { FOREIGN_LEDGER_RECONCILE_MS, FOREIGN_LEDGER_SETTLE_MS } from './limits.ts';
 import { isLedgerOwnerDirectory } from './places.ts';
 

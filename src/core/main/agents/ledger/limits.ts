@@ -1,4 +1,4 @@
-import { PLUGIN_TASK_STORE_LIMITS } from '#contracts/plugin-api/agents/durable-tasks.ts';
+import { PLUGIN_TASK_STORE_LIMITS } from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
 import { TASK_LEDGER_LIMITS } from '#contracts/shared/ai-tasks/ledger/limits.ts';
 
 /** Of any document in the ledgers' directory. */

@@ -1,6 +1,6 @@
 /** Where ledgers lie below their directory: one file for each owner and project. */
 import path from 'node:path';
-import { NEUTRAL_TASK_STORE_OWNER } from '#contracts/plugin-api/agents/durable-tasks.ts';
+import { NEUTRAL_TASK_STORE_OWNER } from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
 import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
 
 export interface LedgerPlace {

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { NEUTRAL_TASK_STORE_OWNER } from '#contracts/plugin-api/agents/durable-tasks.ts';
+import { NEUTRAL_TASK_STORE_OWNER } from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
 import { ledgerRecord, LEDGER_OWNER, LEDGER_PROJECT } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import { crashBeforeEachStep } from '../../filesystem/testing/crash-steps.ts';
 import { AGENT_LEDGER_MAX_BYTES } from './limits.ts';

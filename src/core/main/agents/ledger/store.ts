@@ -1,7 +1,10 @@
 /** The task ledgers of plugins, and the tasks of the windows beside them, on the disk. */
 import { statSync } from 'node:fs';
-import { durableAgentTaskStoreIssue, NEUTRAL_TASK_STORE_OWNER } from '#contracts/plugin-api/agents/durable-tasks.ts';
-import type { AgentLedgerPublication, AgentLedgerRead } from '#contracts/shared/channels/agent-tasks.ts';
+import {
+  durableAgentTaskStoreIssue,
+  NEUTRAL_TASK_STORE_OWNER,
+} from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
+import type { AgentLedgerPublication, AgentLedgerRead } from '#contracts/shared/channels/agents/tasks.ts';
 import type { DocumentRefusalCode } from '../../filesystem/durable/document-contract.ts';
 import { isLargerThan } from '../../filesystem/durable/versioned-document-store.ts';
 import { withCrossProcessFileLease } from '../../filesystem/durable/file-lease.ts';

@@ -1,6 +1,6 @@
 /** The MCP servers of this machine and its projects, for whoever edits, publishes or runs them. */
 import type { RegistryScope } from '#contracts/shared/agent-registries/names.ts';
-import type { RegistryAnswer } from '#contracts/shared/channels/agent-registries.ts';
+import type { RegistryAnswer } from '#contracts/shared/channels/agents/registries.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { ConfigHostSourceProvider } from '../../plugin-host/config/catalog/contract.ts';

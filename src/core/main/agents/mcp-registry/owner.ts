@@ -6,7 +6,7 @@ import type {
   McpRegistryRow,
   McpRegistrySnapshot,
   RegistryAnswer,
-} from '#contracts/shared/channels/agent-registries.ts';
+} from '#contracts/shared/channels/agents/registries.ts';
 import type { DocumentSnapshot } from '../../filesystem/durable/document-contract.ts';
 import { codedError } from '../../plugin-host/services/contract.ts';
 import type { RegistryCaller } from '../registries/caller.ts';

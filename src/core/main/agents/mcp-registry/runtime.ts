@@ -1,7 +1,7 @@
 /** The registry's servers for an agent that the host itself starts. Secrets go by the environment, never the command. */
 import { hash } from 'node:crypto';
 import { oneOf } from '#contracts/shared/records/shapes.ts';
-import type { McpRegistryRow } from '#contracts/shared/channels/agent-registries.ts';
+import type { McpRegistryRow } from '#contracts/shared/channels/agents/registries.ts';
 import { codedError } from '../../plugin-host/services/contract.ts';
 import { mcpRegistryAgentEntry } from './agent-entry.ts';
 import type { McpRegistryOwner } from './owner.ts';

@@ -4,7 +4,7 @@ import { open, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
-import type { AgentEnvironmentAnswer } from '#contracts/shared/channels/agent-environment.ts';
+import type { AgentEnvironmentAnswer } from '#contracts/shared/channels/agents/environment.ts';
 import { isRecord } from '#contracts/shared/records/members.ts';
 import type { PluginNativeProjector } from '#core/shared/plugin-api/native/projectors/descriptor.ts';
 import { PLUGIN_NATIVE_PROJECTOR_LIMITS } from '#core/shared/plugin-api/native/projectors/limits.ts';

@@ -7,7 +7,7 @@ import type {
   SkillsRegistryRead,
   SkillsRegistryRow,
   SkillsRegistrySnapshot,
-} from '#contracts/shared/channels/agent-registries.ts';
+} from '#contracts/shared/channels/agents/registries.ts';
 import { codedError } from '../../plugin-host/services/contract.ts';
 import { withEntry, type RegistryStore } from '../registries/documents.ts';
 import { skillsRegistryDescription } from './description.ts';

@@ -1,5 +1,5 @@
 import { sendEvent } from '#contracts/shared/channels/host.ts';
-import { pluginConfigChannels } from '#contracts/shared/channels/plugin-config.ts';
+import { pluginConfigChannels } from '#contracts/shared/channels/plugins/config.ts';
 import { delay, systemClock } from '#core/shared/lifecycle/clock.ts';
 import { recordConfigAutomationAudit } from '../../plugin-host/config/automation/audit.ts';
 import { PluginConfigAutomationComposition } from '../../plugin-host/config/automation/composition.ts';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
-import { pluginConfigChannels } from '#contracts/shared/channels/plugin-config.ts';
+import { pluginConfigChannels } from '#contracts/shared/channels/plugins/config.ts';
 import { findMessage, type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { transactMachineSecrets } from '../../settings/secrets/secrets-file.ts';

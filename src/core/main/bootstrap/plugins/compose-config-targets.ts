@@ -1,4 +1,4 @@
-import { pluginConfigTargetChannels } from '#contracts/shared/channels/plugin-config.ts';
+import { pluginConfigTargetChannels } from '#contracts/shared/channels/plugins/config.ts';
 import { createWindowQuestionConfigAutomationPresenter } from '../../plugin-host/config/publication/window-presenters.ts';
 import type { HostFeature } from '../feature.ts';
 import type { PluginHostServices } from './feature.ts';

@@ -13,7 +13,7 @@ import {
 } from '../../plugin-host/resources/notebook/sessions.ts';
 import { PluginSqliteFiles } from '../../plugin-host/resources/sqlite/sqlite-files.ts';
 import type { PluginDataPlane } from '../../plugin-host/runtime/broker/data-plane.ts';
-import type { DeveloperWorkflowFeature } from '../compose-developer-workflow.ts';
+import type { DeveloperWorkflowFeature } from '../developer/compose-developer-workflow.ts';
 import type { HostFeature, LazyFeature } from '../feature.ts';
 import type { PluginResources } from './compose-resources.ts';
 import type { PluginHostServices } from './feature.ts';

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import type { UtilityRunner } from '#contracts/plugin-api/utility/protocol.ts';
 import { registerPluginDecoderIpc } from '../../ipc/plugins/decoder-channels.ts';
-import { withResourceRefusals, type PluginCallActors } from '../../ipc/plugins/resource-calls.ts';
+import { withResourceRefusals, type PluginCallActors } from '../../ipc/plugins/resources/resource-calls.ts';
 import { PluginDecoderContainers } from '../../plugin-host/runtime/decoder/container.ts';
 import { PluginDecoderLanes } from '../../plugin-host/runtime/decoder/lanes.ts';
 import { PluginDecoderService } from '../../plugin-host/runtime/decoder/service.ts';

@@ -1,4 +1,4 @@
-import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import { pluginManagerChannels } from '#contracts/shared/channels/plugins/plugins.ts';
 import {
   type AdministrationPorts,
   registerAgentTaskConsentIpc,
@@ -7,7 +7,7 @@ import {
 } from '../../ipc/plugins/administration-channels.ts';
 import { registerPluginDocumentSlotIpc } from '../../ipc/plugins/document-slot-channels.ts';
 import { registerPluginRuntimePreparationIpc } from '../../ipc/plugins/preparation-channels.ts';
-import { registerProductCompatibilityIpc } from '../../ipc/plugins/product-compatibility.ts';
+import { registerProductCompatibilityIpc } from '../../ipc/plugins/packages/product-compatibility.ts';
 import type { HostFeature } from '../feature.ts';
 import type { PluginHostServices } from './feature.ts';
 

@@ -1,7 +1,7 @@
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { endObservationTurn } from '../../platform/paths/observations.ts';
-import type { PluginListings } from '../../ipc/plugins/listing-channels.ts';
-import { createPluginListings } from '../../ipc/plugins/listings.ts';
+import type { PluginListings } from '../../ipc/plugins/packages/listing-channels.ts';
+import { createPluginListings } from '../../ipc/plugins/packages/listings.ts';
 import { PluginQuiesceBroadcaster } from '../../ipc/plugins/quiesce-broadcaster.ts';
 import type { PluginRuntimeChannelPorts } from '../../ipc/plugins/runtime-contract.ts';
 import { bindPluginRuntimeRevocation } from '../../ipc/plugins/runtime-revocation.ts';

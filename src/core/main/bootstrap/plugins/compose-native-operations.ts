@@ -4,7 +4,7 @@ import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { admittedNativeCatalogues } from '#core/shared/plugin-api/native/catalogues.ts';
-import { withResourceRefusals } from '../../ipc/plugins/resource-calls.ts';
+import { withResourceRefusals } from '../../ipc/plugins/resources/resource-calls.ts';
 import { ExecJobs } from '../../ipc/terminal/exec-jobs.ts';
 import { registerProcessIpc, registerTextStreamProducerIpc } from '../../ipc/terminal/native-channels.ts';
 import type { NativeChannelPorts } from '../../ipc/terminal/native-contract.ts';
@@ -65,7 +65,7 @@ function resourcePorts(registry: PluginResourceRegistry): NativeRunnerPorts['res
 function processRunner(host: PluginHostServices): PluginExecPorts['runProcess'] {
   return async (command, args, { pty, ...options }) => {
     if (!pty) return await host.processes.executeProcess(command, args, options);
-    const { startPlainPty } = await import('../plain-pty.ts');
+    const { startPlainPty } = await import('../start/plain-pty.ts');
     return await runPtyProbe((size) => startPlainPty(host, { command, args, ...size }, options), pty, options);
   };
 }

@@ -7,10 +7,10 @@ import {
   createPluginCallActors,
   withResourceRefusals,
   type PluginResourceServices,
-} from '../../ipc/plugins/resource-calls.ts';
-import { registerPluginResourceIpc } from '../../ipc/plugins/resource-channels.ts';
-import { createPluginResourceComposition } from '../../ipc/plugins/resource-composition.ts';
-import { createPluginResourceFamily } from '../../ipc/plugins/resource-data-plane.ts';
+} from '../../ipc/plugins/resources/resource-calls.ts';
+import { registerPluginResourceIpc } from '../../ipc/plugins/resources/resource-channels.ts';
+import { createPluginResourceComposition } from '../../ipc/plugins/resources/resource-composition.ts';
+import { createPluginResourceFamily } from '../../ipc/plugins/resources/resource-data-plane.ts';
 import { pluginLabel } from '../../plugin-host/permissions/disclosure.ts';
 import { createPluginResourceEffects } from '../../plugin-host/resources/effects.ts';
 import { createPluginRootFiles } from '../../plugin-host/resources/roots/root-files.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { pluginScheduleChannels } from '#contracts/shared/channels/plugin-schedules.ts';
+import { pluginScheduleChannels } from '#contracts/shared/channels/plugins/schedules.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { composeSchedules } from './compose-schedules.ts';
 

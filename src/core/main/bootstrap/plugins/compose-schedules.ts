@@ -2,8 +2,8 @@ import { AGENT_AUTOMATION_INSTALLATION } from '#contracts/plugin-api/agents/auto
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import type { PluginScheduleDelivery } from '#contracts/plugin-api/schedules/deliveries.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
-import { pluginScheduleChannels } from '#contracts/shared/channels/plugin-schedules.ts';
-import { attachPluginUpdateIpc } from '../../ipc/plugins/update-participants.ts';
+import { pluginScheduleChannels } from '#contracts/shared/channels/plugins/schedules.ts';
+import { attachPluginUpdateIpc } from '../../ipc/plugins/packages/update-participants.ts';
 import { pluginScheduleDeclarations, scheduleTaskDigests } from '../../scheduling/manifest-schedules.ts';
 import { createPluginScheduleIpcService, type PluginScheduleService } from '../../scheduling/service.ts';
 import type { HostFeature } from '../feature.ts';

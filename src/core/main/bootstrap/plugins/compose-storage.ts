@@ -2,7 +2,7 @@ import path from 'node:path';
 import { systemClock as clock } from '#core/shared/lifecycle/clock.ts';
 import { registerPluginSecretIpc, registerStorageTransactionIpc } from '../../ipc/plugins/storage-channels.ts';
 import { createPluginStorageFamily } from '../../ipc/plugins/storage-data-plane.ts';
-import { attachPluginUpdateIpc } from '../../ipc/plugins/update-participants.ts';
+import { attachPluginUpdateIpc } from '../../ipc/plugins/packages/update-participants.ts';
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import { confirmPluginSecretImport } from '../../plugin-host/permissions/questions.ts';
 import { unknownResource } from '../../plugin-host/resources/errors.ts';

@@ -1,9 +1,9 @@
 import path from 'node:path';
 import { VISUAL_BRIDGE_SCRIPT } from '#contracts/plugin-api/views/visuals/port.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
-import { pluginVisualChannels as rows } from '#contracts/shared/channels/plugin-visuals.ts';
+import { pluginVisualChannels as rows } from '#contracts/shared/channels/plugins/visuals.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
-import { withResourceRefusals } from '../../ipc/plugins/resource-calls.ts';
+import { withResourceRefusals } from '../../ipc/plugins/resources/resource-calls.ts';
 import type { VisualCaller, VisualHostPorts } from '../../plugin-host/runtime/visuals/contract.ts';
 import { PluginVisualHost } from '../../plugin-host/runtime/visuals/visual-host.ts';
 import type { HostFeature } from '../feature.ts';

@@ -1,4 +1,4 @@
-import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
+import { pluginWorkerChannels } from '#contracts/shared/channels/plugins/workers.ts';
 import type { HostFeature } from '../feature.ts';
 import type { PluginHostServices } from './feature.ts';
 

@@ -4,15 +4,15 @@
  * with channels, `release`, `revoke` and `provides`, but none of it loads while there is no plugin.
  */
 import type { ChannelFamily } from '#contracts/shared/channels/channel.ts';
-import type { DebugFeature } from '../compose-debug.ts';
-import type { DeveloperWorkflowFeature } from '../compose-developer-workflow.ts';
+import type { DebugFeature } from '../developer/compose-debug.ts';
+import type { DeveloperWorkflowFeature } from '../developer/compose-developer-workflow.ts';
 import type { LanguageServicesFeature } from '../compose-language-services.ts';
-import type { ProfilingFeature } from '../compose-profiling.ts';
-import type { RunsFeature } from '../compose-runs.ts';
-import type { TestsFeature } from '../compose-tests.ts';
+import type { ProfilingFeature } from '../developer/compose-profiling.ts';
+import type { RunsFeature } from '../developer/compose-runs.ts';
+import type { TestsFeature } from '../developer/compose-tests.ts';
 import type { HostFeature, HostServices, LazyFeature } from '../feature.ts';
-import type { HostServicesFeature } from './compose-host-services.ts';
-import type { PluginHttp } from './compose-http.ts';
+import type { HostServicesFeature } from './services/compose-host-services.ts';
+import type { PluginHttp } from './services/compose-http.ts';
 import type { PluginCore } from './compose-manager.ts';
 import type { PluginProcessRights } from './compose-process-rights.ts';
 import type { PluginStorage } from './compose-storage.ts';

@@ -1,56 +1,56 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { agentAutomationChannels } from '#contracts/shared/channels/agent-automations.ts';
-import { agentContentChannels } from '#contracts/shared/channels/agent-content.ts';
-import { agentGatewayChannels } from '#contracts/shared/channels/agent-gateway.ts';
-import { agentEnvironmentChannels } from '#contracts/shared/channels/agent-environment.ts';
-import { agentIdeChannels } from '#contracts/shared/channels/agent-ide.ts';
-import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
-import { agentRegistryChannels } from '#contracts/shared/channels/agent-registries.ts';
-import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
-import { agentWorkspaceChannels } from '#contracts/shared/channels/agent-workspaces.ts';
+import { agentAutomationChannels } from '#contracts/shared/channels/agents/automations.ts';
+import { agentContentChannels } from '#contracts/shared/channels/agents/content.ts';
+import { agentGatewayChannels } from '#contracts/shared/channels/agents/gateway.ts';
+import { agentEnvironmentChannels } from '#contracts/shared/channels/agents/environment.ts';
+import { agentIdeChannels } from '#contracts/shared/channels/agents/ide.ts';
+import { agentLedgerChannels } from '#contracts/shared/channels/agents/ledgers.ts';
+import { agentRegistryChannels } from '#contracts/shared/channels/agents/registries.ts';
+import { agentTaskChannels } from '#contracts/shared/channels/agents/tasks.ts';
+import { agentWorkspaceChannels } from '#contracts/shared/channels/agents/workspaces.ts';
 import {
   pluginHostServiceCallChannels,
   pluginHostServiceStatusChannels,
-} from '#contracts/shared/channels/plugin-host-services.ts';
-import { pluginConfigTargetChannels } from '#contracts/shared/channels/plugin-config.ts';
-import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
-import { pluginDecoderChannels } from '#contracts/shared/channels/plugin-decoder.ts';
-import { pluginHttpChannels, pluginNetworkChannels } from '#contracts/shared/channels/plugin-http.ts';
-import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugin-relinks.ts';
+} from '#contracts/shared/channels/plugins/host-services.ts';
+import { pluginConfigTargetChannels } from '#contracts/shared/channels/plugins/config.ts';
+import { pluginContainerChannels } from '#contracts/shared/channels/plugins/containers.ts';
+import { pluginDecoderChannels } from '#contracts/shared/channels/plugins/decoder.ts';
+import { pluginHttpChannels, pluginNetworkChannels } from '#contracts/shared/channels/plugins/http.ts';
+import { pluginToolRelinkChannels } from '#contracts/shared/channels/plugins/relinks.ts';
 import {
   pluginNativeChannels,
   pluginServiceProcessChannels,
   textStreamProducerChannels,
-} from '#contracts/shared/channels/plugin-processes.ts';
-import { pluginHealthChannels, pluginSelectionChannels } from '#contracts/shared/channels/plugin-updates.ts';
+} from '#contracts/shared/channels/plugins/processes.ts';
+import { pluginHealthChannels, pluginSelectionChannels } from '#contracts/shared/channels/plugins/updates.ts';
 import {
   pluginResourceChannels,
   pluginRootChannels,
   pluginTargetChannels,
-} from '#contracts/shared/channels/plugin-resources.ts';
-import { pluginScheduleChannels } from '#contracts/shared/channels/plugin-schedules.ts';
-import { pluginServiceSessionChannels } from '#contracts/shared/channels/plugin-service-sessions.ts';
+} from '#contracts/shared/channels/plugins/resources.ts';
+import { pluginScheduleChannels } from '#contracts/shared/channels/plugins/schedules.ts';
+import { pluginServiceSessionChannels } from '#contracts/shared/channels/plugins/service-sessions.ts';
 import {
   pluginSecretChannels,
   pluginStorageChannels,
   pluginStorageSessionChannels,
-} from '#contracts/shared/channels/plugin-storage.ts';
+} from '#contracts/shared/channels/plugins/storage.ts';
 import { productCompatibilityChannels } from '#contracts/shared/channels/product.ts';
 import {
   pluginServiceControlChannels,
   pluginServiceRefChannels,
   pluginSubscriptionSourceChannels,
-} from '#contracts/shared/channels/plugin-services.ts';
-import { pluginTunnelChannels } from '#contracts/shared/channels/plugin-tunnels.ts';
-import { remoteStagingChannels, sidecarTransferChannels } from '#contracts/shared/channels/plugin-transfers.ts';
-import { pluginVisualChannels } from '#contracts/shared/channels/plugin-visuals.ts';
-import { pluginWorkerChannels } from '#contracts/shared/channels/plugin-workers.ts';
-import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+} from '#contracts/shared/channels/plugins/services.ts';
+import { pluginTunnelChannels } from '#contracts/shared/channels/plugins/tunnels.ts';
+import { remoteStagingChannels, sidecarTransferChannels } from '#contracts/shared/channels/plugins/transfers.ts';
+import { pluginVisualChannels } from '#contracts/shared/channels/plugins/visuals.ts';
+import { pluginWorkerChannels } from '#contracts/shared/channels/plugins/workers.ts';
+import { pluginInstallChannels, pluginManagerChannels } from '#contracts/shared/channels/plugins/plugins.ts';
 import { AUTOMATION_STORE_FILENAME } from '../../agents/automations/limits.ts';
 import type { LazyFeature } from '../feature.ts';
-import type { AgentProductivity } from './compose-agent-productivity.ts';
-import type { TunnelsFeature } from './compose-tunnels.ts';
+import type { AgentProductivity } from './agents/compose-agent-productivity.ts';
+import type { TunnelsFeature } from './services/compose-tunnels.ts';
 import type { PluginFeatures, PluginNeighbours, ProductNeighbours } from './feature.ts';
 
 /** The features of the plugin host, one statement each. This file is read at every start: import only channels. */
@@ -60,26 +60,26 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     (await import('./compose-manager-channels.ts')).composeManagerChannels(host),
   );
   const installation = plugins.withManager([pluginInstallChannels], async (host) =>
-    (await import('./compose-installation.ts')).composeInstallation(host),
+    (await import('./packages/compose-installation.ts')).composeInstallation(host),
   );
   const packageLeases = plugins.withManager([], async () =>
-    (await import('./compose-package-leases.ts')).composePackageLeases(),
+    (await import('./packages/compose-package-leases.ts')).composePackageLeases(),
   );
   const selections = plugins.withManager([pluginSelectionChannels], async (host) =>
-    (await import('./compose-selections.ts')).composeSelections(host),
+    (await import('./packages/compose-selections.ts')).composeSelections(host),
   );
   plugins.withManager([pluginHealthChannels], async (host) =>
-    (await import('./compose-update-evidence.ts')).composeUpdateEvidence(
+    (await import('./packages/compose-update-evidence.ts')).composeUpdateEvidence(
       host,
       await installation.load(),
       (await selections.load()).selections,
     ),
   );
   const migration = plugins.withManager([], async (host) =>
-    (await import('./compose-migration.ts')).composeMigration(host, await installation.load()),
+    (await import('./packages/compose-migration.ts')).composeMigration(host, await installation.load()),
   );
   plugins.withManager([], async (host) =>
-    (await import('./compose-removal.ts')).composeRemoval(
+    (await import('./packages/compose-removal.ts')).composeRemoval(
       host,
       await installation.load(),
       (await migration.load()).runtime,
@@ -106,7 +106,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
   plugins.withManager([], async (host) => {
     const session = host.pluginStartup.pluginDevelopment;
     if (!session) return {};
-    const { composeDevelopment } = await import('./compose-development.ts');
+    const { composeDevelopment } = await import('./packages/compose-development.ts');
     return composeDevelopment(host, session, await containers.load(), async () => {
       await whole.load();
       return (await installation.load()).installer;
@@ -125,7 +125,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
   );
   const whole = plugins.lazy([], async () => ({}));
   const toolRelinks = plugins.lazy([pluginToolRelinkChannels], async (host) =>
-    (await import('./compose-tool-relinks.ts')).composeToolRelinks(host),
+    (await import('./packages/compose-tool-relinks.ts')).composeToolRelinks(host),
   );
   const processRights = plugins.withManager([], async (host) =>
     (await import('./compose-process-rights.ts')).composeProcessRights(host),
@@ -149,7 +149,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     );
   });
   const http = plugins.withManager([pluginNetworkChannels, pluginHttpChannels], async (host) =>
-    (await import('./compose-http.ts')).composeHttp(host, {
+    (await import('./services/compose-http.ts')).composeHttp(host, {
       dataPlane: (await containers.load()).dataPlane,
       resources: await resources.load(),
       storage: await storage.load(),
@@ -177,7 +177,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     ),
   );
   const gatewayReadiness = plugins.withManager([], async (host) =>
-    (await import('./compose-gateway-readiness.ts')).composeGatewayReadiness(host, await configuration.load()),
+    (await import('./agents/compose-gateway-readiness.ts')).composeGatewayReadiness(host, await configuration.load()),
   );
   const nativeOperations = plugins.lazy([pluginNativeChannels, textStreamProducerChannels], async (host) =>
     (await import('./compose-native-operations.ts')).composeNativeOperations(
@@ -188,7 +188,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     ),
   );
   const serviceProcesses = plugins.lazy([pluginServiceProcessChannels], async (host) =>
-    (await import('./compose-service-processes.ts')).composeServiceProcesses(
+    (await import('./services/compose-service-processes.ts')).composeServiceProcesses(
       host,
       await processRights.load(),
       await nativeOperations.load(),
@@ -196,7 +196,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     ),
   );
   plugins.withManager([remoteStagingChannels, sidecarTransferChannels], async (host) =>
-    (await import('./compose-sidecar-transfers.ts')).composeSidecarTransfers(host, {
+    (await import('./services/compose-sidecar-transfers.ts')).composeSidecarTransfers(host, {
       installation: await installation.load(),
       resources: await resources.load(),
       hooks: (await processRights.load()).hooks,
@@ -209,10 +209,14 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     ),
   );
   const agentLedgers = plugins.lazy([agentTaskChannels, agentLedgerChannels], async (host) =>
-    (await import('./compose-agent-ledgers.ts')).composeAgentLedgers(host, await installation.load(), serviceProcesses),
+    (await import('./agents/compose-agent-ledgers.ts')).composeAgentLedgers(
+      host,
+      await installation.load(),
+      serviceProcesses,
+    ),
   );
   const machineGateway = plugins.lazy([agentGatewayChannels], async (host) =>
-    (await import('./compose-machine-gateway.ts')).composeMachineGateway(
+    (await import('./agents/compose-machine-gateway.ts')).composeMachineGateway(
       host,
       await configuration.load(),
       await gatewayReadiness.load(),
@@ -227,7 +231,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     },
   }));
   plugins.withManager([agentRegistryChannels], async (host) =>
-    (await import('./compose-agent-registries.ts')).composeAgentRegistries(
+    (await import('./agents/compose-agent-registries.ts')).composeAgentRegistries(
       host,
       (await containers.load()).dataPlane,
       await configuration.load(),
@@ -252,17 +256,17 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     },
   }));
   const agentContent = plugins.lazy([agentContentChannels], async (host) =>
-    (await import('./compose-agent-content.ts')).composeAgentContent(
+    (await import('./agents/compose-agent-content.ts')).composeAgentContent(
       host,
       await agentLedgers.load(),
       await resources.load(),
     ),
   );
   const agentContainment = plugins.lazy([], async (host) =>
-    (await import('./compose-agent-containment.ts')).composeAgentContainment(host),
+    (await import('./agents/compose-agent-containment.ts')).composeAgentContainment(host),
   );
   const agentWorkspaces = plugins.lazy([agentWorkspaceChannels], async (host) =>
-    (await import('./compose-agent-workspaces.ts')).composeAgentWorkspaces(
+    (await import('./agents/compose-agent-workspaces.ts')).composeAgentWorkspaces(
       host,
       await agentContent.load(),
       await agentLedgers.load(),
@@ -272,7 +276,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     ),
   );
   plugins.lazy([agentIdeChannels], async (host) =>
-    (await import('./compose-agent-ide.ts')).composeAgentIde(host, {
+    (await import('./agents/compose-agent-ide.ts')).composeAgentIde(host, {
       ...neighbours,
       agentLedgers: await agentLedgers.load(),
       agentWorkspaces: await agentWorkspaces.load(),
@@ -286,7 +290,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
       existsSync(path.join(userDataDirectory, 'agent-workspaces')) ? agentWorkspaces.load() : undefined,
   }));
   const agentSessions = plugins.lazy([], async (host) =>
-    (await import('./compose-agent-sessions.ts')).composeAgentSessions(host, {
+    (await import('./agents/compose-agent-sessions.ts')).composeAgentSessions(host, {
       ledgers: await agentLedgers.load(),
       content: await agentContent.load(),
       workspaces: await agentWorkspaces.load(),
@@ -297,7 +301,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     }),
   );
   const agentProductivity: LazyFeature<AgentProductivity> = plugins.lazy([agentAutomationChannels], async (host) =>
-    (await import('./compose-agent-productivity.ts')).composeAgentProductivity(host, {
+    (await import('./agents/compose-agent-productivity.ts')).composeAgentProductivity(host, {
       ledgers: await agentLedgers.load(),
       sessions: await agentSessions.load(),
       workspaces: await agentWorkspaces.load(),
@@ -305,7 +309,7 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     }),
   );
   plugins.lazy([agentEnvironmentChannels], async (host) =>
-    (await import('./compose-agent-environment.ts')).composeAgentEnvironment(
+    (await import('./agents/compose-agent-environment.ts')).composeAgentEnvironment(
       host,
       await agentLedgers.load(),
       await resources.load(),
@@ -328,10 +332,10 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     };
   });
   const hostServices = plugins.lazy([pluginHostServiceCallChannels], async (host) =>
-    (await import('./compose-host-services.ts')).composeHostServices(host),
+    (await import('./services/compose-host-services.ts')).composeHostServices(host),
   );
   plugins.lazy([pluginHostServiceStatusChannels], async (host) =>
-    (await import('./compose-host-service-status.ts')).composeHostServiceStatus(
+    (await import('./services/compose-host-service-status.ts')).composeHostServiceStatus(
       host,
       (await hostServices.load()).codecs,
     ),
@@ -340,10 +344,10 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     (await import('./compose-config-targets.ts')).composeConfigTargets(host),
   );
   const serviceControl = plugins.withManager([pluginServiceControlChannels, pluginServiceRefChannels], async (host) =>
-    (await import('./compose-service-control.ts')).composeServiceControl(host, await resources.load()),
+    (await import('./services/compose-service-control.ts')).composeServiceControl(host, await resources.load()),
   );
   const services = plugins.withManager([pluginServiceSessionChannels], async (host) =>
-    (await import('./compose-services.ts')).composeServices(
+    (await import('./services/compose-services.ts')).composeServices(
       host,
       await containers.load(),
       await selections.load(),
@@ -353,14 +357,14 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
     ),
   );
   const tunnels: LazyFeature<TunnelsFeature> = plugins.lazy([pluginTunnelChannels], async (host) =>
-    (await import('./compose-tunnels.ts')).composeTunnels(
+    (await import('./services/compose-tunnels.ts')).composeTunnels(
       host,
       await processRights.load(),
       (await services.load()).services,
     ),
   );
   plugins.withManager([pluginSubscriptionSourceChannels], async (host) =>
-    (await import('./compose-subscriptions.ts')).composeSubscriptions(
+    (await import('./services/compose-subscriptions.ts')).composeSubscriptions(
       host,
       (await containers.load()).dataPlane,
       await resources.load(),

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import type { RunManifest } from '#contracts/shared/channels/ide-intelligence.ts';
+import type { RunManifest } from '#contracts/shared/channels/agents/ide-intelligence.ts';
 import type { RunProposal } from '#contracts/shared/intelligence/run-assistance.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { isRunManifestPath, RunProposals } from './run-proposals.ts';

@@ -3,7 +3,11 @@ import { isUtf8 } from 'node:buffer';
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { findNodeAtLocation, getNodeValue, parseTree, type ParseError } from 'jsonc-parser';
-import type { RunManifest, RunManifestSet, RunProposalsAnswer } from '#contracts/shared/channels/ide-intelligence.ts';
+import type {
+  RunManifest,
+  RunManifestSet,
+  RunProposalsAnswer,
+} from '#contracts/shared/channels/agents/ide-intelligence.ts';
 import {
   LAUNCH_FILE_RELATIVE_PATHS,
   MAX_RUN_CONFIGURATION_FILE_BYTES,

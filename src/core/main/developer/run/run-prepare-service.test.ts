@@ -1,11 +1,11 @@
 import { symlinkSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
-import { runPrepareRequest } from '#contracts/shared/channels/dev-run.ts';
+import { runPrepareRequest } from '#contracts/shared/channels/developer/run.ts';
 import type { EnvironmentLanguage } from '#contracts/shared/developer/environment.ts';
 import type { RunPrepareRequest } from '#contracts/shared/developer/runs.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { workspaceKey } from '#core/shared/platform/workspace-identifier.ts';
-import { findExecutableSync } from '../../platform/process/executable.ts';
+import { findExecutableSync } from '../../platform/process/tools/executable.ts';
 import { resolveProcessEnvironmentPlan } from '../environment/process-environment.ts';
 import { RunPrepareService } from './run-prepare-service.ts';
 import { type ProjectFiles, testProject } from './testing.ts';

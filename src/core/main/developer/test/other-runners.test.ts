@@ -2,8 +2,8 @@ import { cpSync, existsSync, symlinkSync, utimesSync, writeFileSync } from 'node
 import { describe, expect, test } from 'vitest';
 import { TEST_TOKEN_FIELD } from '#contracts/shared/debug/records.ts';
 import { program } from '../../../../../test/program.ts';
-import { composeTests } from '../../bootstrap/compose-tests.ts';
-import { createDeveloperWorkflowIpcComposition } from '../../bootstrap/compose-developer-workflow.ts';
+import { composeTests } from '../../bootstrap/developer/compose-tests.ts';
+import { createDeveloperWorkflowIpcComposition } from '../../bootstrap/developer/compose-developer-workflow.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { createIdeTestSnapshotRunner } from './ide/snapshots.ts';
 import { makeVenv, startTestingHost } from './testing.ts';

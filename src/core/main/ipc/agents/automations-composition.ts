@@ -1,6 +1,6 @@
 /** Automations for the host: the rights of their callers, their window, their question, and the sessions they start. */
 import type { AgentAutomationView } from '#contracts/plugin-api/agents/automations/views.ts';
-import { agentAutomationChannels } from '#contracts/shared/channels/agent-automations.ts';
+import { agentAutomationChannels } from '#contracts/shared/channels/agents/automations.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';

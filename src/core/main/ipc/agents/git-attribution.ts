@@ -6,7 +6,7 @@ import type { CommitImageSource, LedgerOwner } from '../../agents/ledger/bridge/
 import { headCommit, reviewCommit, type CommitRepository } from '../../agents/ledger/bridge/git-commit.ts';
 import type { AgentLedgerStore } from '../../agents/ledger/store.ts';
 import { isSameFsPath } from '../../platform/paths/comparable-path.ts';
-import { resolveProcessExecutable } from '../../platform/process/executable.ts';
+import { resolveProcessExecutable } from '../../platform/process/tools/executable.ts';
 import type { SpawnProcess } from '../../platform/process/supervised-child.ts';
 import type { WindowWorkspaceContexts } from '../../workspace/contexts.ts';
 import type { AttributeGitCommit } from '../terminal/native-contract.ts';

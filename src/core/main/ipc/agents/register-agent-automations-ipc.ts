@@ -1,4 +1,4 @@
-import { agentAutomationChannels } from '#contracts/shared/channels/agent-automations.ts';
+import { agentAutomationChannels } from '#contracts/shared/channels/agents/automations.ts';
 import type { Call, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { AgentAutomationsComposition, CapturedAutomationCaller } from './automations-composition.ts';

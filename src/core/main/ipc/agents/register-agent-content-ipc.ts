@@ -1,5 +1,5 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
-import { agentContentChannels, type AgentContentSource } from '#contracts/shared/channels/agent-content.ts';
+import { agentContentChannels, type AgentContentSource } from '#contracts/shared/channels/agents/content.ts';
 import type { Call, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { wholeText } from '#contracts/shared/channels/long-text.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';

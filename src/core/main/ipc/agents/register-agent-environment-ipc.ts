@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { agentEnvironmentChannels } from '#contracts/shared/channels/agent-environment.ts';
+import { agentEnvironmentChannels } from '#contracts/shared/channels/agents/environment.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';

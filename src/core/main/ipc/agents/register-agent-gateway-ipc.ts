@@ -1,4 +1,4 @@
-import { agentGatewayChannels as rows } from '#contracts/shared/channels/agent-gateway.ts';
+import { agentGatewayChannels as rows } from '#contracts/shared/channels/agents/gateway.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';

@@ -1,4 +1,4 @@
-import { agentIdeChannels as rows } from '#contracts/shared/channels/agent-ide.ts';
+import { agentIdeChannels as rows } from '#contracts/shared/channels/agents/ide.ts';
 import type { Call, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { IdeToolCaller, IdeWorkspaceTools } from '../../agents/ide/contract.ts';

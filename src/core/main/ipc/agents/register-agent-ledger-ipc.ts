@@ -1,6 +1,6 @@
-import { NEUTRAL_TASK_STORE_OWNER } from '#contracts/plugin-api/agents/durable-tasks.ts';
-import { agentLedgerChannels } from '#contracts/shared/channels/agent-ledgers.ts';
-import { agentTaskChannels } from '#contracts/shared/channels/agent-tasks.ts';
+import { NEUTRAL_TASK_STORE_OWNER } from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
+import { agentLedgerChannels } from '#contracts/shared/channels/agents/ledgers.ts';
+import { agentTaskChannels } from '#contracts/shared/channels/agents/tasks.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { wholeText, type LongText } from '#contracts/shared/channels/long-text.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';

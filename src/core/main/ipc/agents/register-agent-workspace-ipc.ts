@@ -1,6 +1,6 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { LeaseAnswer, LeaseView } from '#contracts/shared/ai-tasks/leases.ts';
-import { agentWorkspaceChannels as rows, type HeldLease } from '#contracts/shared/channels/agent-workspaces.ts';
+import { agentWorkspaceChannels as rows, type HeldLease } from '#contracts/shared/channels/agents/workspaces.ts';
 import type { Call, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { wholeText } from '#contracts/shared/channels/long-text.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';

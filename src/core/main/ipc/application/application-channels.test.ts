@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
-import { selectE2EHomeDirectory } from '../../bootstrap/automation-run.ts';
+import { selectE2EHomeDirectory } from '../../bootstrap/start/automation-run.ts';
 import { apiOf, startTestHost } from '../../bootstrap/testing.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
 import { recentProjectLabel } from '../../windows/menu/recent-project-label.ts';

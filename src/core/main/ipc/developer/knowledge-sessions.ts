@@ -3,7 +3,7 @@ import { PLUGIN_API_VERSION } from '#contracts/plugin-api/contracts/identity.ts'
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { BuiltinServiceAsset } from '#contracts/plugin-api/services/builtin/contract.ts';
 import { DEBUG_KNOWLEDGE_ASSET, SYMBOL_KNOWLEDGE_ASSET } from '#contracts/plugin-api/services/knowledge/contracts.ts';
-import type { KnowledgeService, KnowledgeSession } from '#contracts/shared/channels/ide-intelligence.ts';
+import type { KnowledgeService, KnowledgeSession } from '#contracts/shared/channels/agents/ide-intelligence.ts';
 import type { Disposable } from '#core/shared/lifecycle/resource-scope.ts';
 import type { PluginPlannerEntry } from '#core/shared/plugin-api/activation/planner.ts';
 import type { PluginServiceOwner } from '#core/shared/plugin-api/services/calls/parties.ts';

@@ -1,4 +1,4 @@
-import { debugChannels } from '#contracts/shared/channels/debug.ts';
+import { debugChannels } from '#contracts/shared/channels/developer/debug.ts';
 import type { Call, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import {
   TEST_TOKEN_FIELD,

@@ -1,4 +1,4 @@
-import { debugChannels } from '#contracts/shared/channels/debug.ts';
+import { debugChannels } from '#contracts/shared/channels/developer/debug.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import type { DebugRecording } from '#contracts/shared/debug/recording.ts';
 import { debugRecordingCapability, isProgramLaunch, unrecordable } from '../../developer/debug/recording/capability.ts';

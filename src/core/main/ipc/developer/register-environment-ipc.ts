@@ -1,4 +1,4 @@
-import { developerEnvironmentChannels } from '#contracts/shared/channels/developer-environment.ts';
+import { developerEnvironmentChannels } from '#contracts/shared/channels/developer/environment.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { DeveloperEnvironmentHost } from '../../developer/environment/environment-host.ts';

@@ -1,4 +1,4 @@
-import { devProfileChannels as rows } from '#contracts/shared/channels/dev-profile.ts';
+import { devProfileChannels as rows } from '#contracts/shared/channels/developer/profile.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { ProfileEvidence } from '../../developer/insights/profiling/profile-evidence/profile-evidence.ts';

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import type { Call, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
-import { ideIntelligenceChannels, type RunManifest } from '#contracts/shared/channels/ide-intelligence.ts';
+import { ideIntelligenceChannels, type RunManifest } from '#contracts/shared/channels/agents/ide-intelligence.ts';
 import { IDE_INTELLIGENCE_LIMITS } from '#contracts/shared/intelligence/limits.ts';
 import {
   SEMANTIC_INDEX_REASONS,

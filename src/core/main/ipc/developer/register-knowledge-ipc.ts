@@ -1,6 +1,6 @@
 import { knowledgeArgs } from '#contracts/plugin-api/services/knowledge/contracts.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { ideIntelligenceChannels } from '#contracts/shared/channels/ide-intelligence.ts';
+import { ideIntelligenceChannels } from '#contracts/shared/channels/agents/ide-intelligence.ts';
 import type { SettingsSnapshot } from '#contracts/shared/settings/snapshot.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { WindowWorkspaceContexts } from '../../workspace/contexts.ts';

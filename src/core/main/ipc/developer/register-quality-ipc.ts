@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { developerQualityChannels } from '#contracts/shared/channels/developer-quality.ts';
+import { developerQualityChannels } from '#contracts/shared/channels/developer/quality.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { formatFailure, type QualityFormatFailure } from '#contracts/shared/developer/quality.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';

@@ -1,5 +1,5 @@
-import { devRunChannels } from '#contracts/shared/channels/dev-run.ts';
-import { devTasksChannels } from '#contracts/shared/channels/dev-tasks.ts';
+import { devRunChannels } from '#contracts/shared/channels/developer/run.ts';
+import { devTasksChannels } from '#contracts/shared/channels/developer/tasks.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { RunPrepareService } from '../../developer/run/run-prepare-service.ts';

@@ -1,4 +1,4 @@
-import { devTestChannels } from '#contracts/shared/channels/dev-test.ts';
+import { devTestChannels } from '#contracts/shared/channels/developer/test.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { TestPrepareService } from '../../developer/test/test-prepare-service.ts';

@@ -1,9 +1,9 @@
 import { statSync } from 'node:fs';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { pluginRootChannels as rows } from '#contracts/shared/channels/plugin-resources.ts';
+import { pluginRootChannels as rows } from '#contracts/shared/channels/plugins/resources.ts';
 import type { FileAccess } from '../../filesystem/access/file-access.ts';
 import { fileError } from '../../filesystem/file-errors.ts';
-import type { PluginResourceServices } from '../plugins/resource-calls.ts';
+import type { PluginResourceServices } from '../plugins/resources/resource-calls.ts';
 
 /** Serves a window's calls on the roots of its plugins. */
 export function registerWorkspaceRootFsIpc(

@@ -1,13 +1,13 @@
 import path from 'node:path';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { textPieces } from '#contracts/shared/channels/long-text.ts';
-import { pluginTargetChannels as rows } from '#contracts/shared/channels/plugin-resources.ts';
+import { pluginTargetChannels as rows } from '#contracts/shared/channels/plugins/resources.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page, Shell, ShellWindow } from '#contracts/shared/shell/index.ts';
 import type { FileAccess } from '../../filesystem/access/file-access.ts';
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import { assertPluginCallCurrent } from '../../plugin-host/runtime/broker/contract.ts';
-import type { PluginResourceServices } from '../plugins/resource-calls.ts';
+import type { PluginResourceServices } from '../plugins/resources/resource-calls.ts';
 
 export interface TargetChannelPorts {
   readonly access: FileAccess;

@@ -1,7 +1,7 @@
 import type { PluginOriginGranted, PluginOriginRevoked } from '#contracts/plugin-api/http/answers.ts';
 import { pluginHttpUrlOrigin } from '#contracts/plugin-api/http/origins.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { pluginHttpChannels as rows } from '#contracts/shared/channels/plugin-http.ts';
+import { pluginHttpChannels as rows } from '#contracts/shared/channels/plugins/http.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { OriginGrantFacts } from '../../plugin-host/permissions/questions.ts';
 import type { IpcPluginPrincipals } from '../../plugin-host/principals/principals.ts';

@@ -1,6 +1,6 @@
 /** The window's road to scoped requests and downloads. */
 import type { Call, ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { pluginHttpChannels as rows } from '#contracts/shared/channels/plugin-http.ts';
+import { pluginHttpChannels as rows } from '#contracts/shared/channels/plugins/http.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { PageRooms } from '../../bootstrap/page-rooms.ts';

@@ -1,6 +1,6 @@
 /** What the person does to a plugin: switching it, deciding its permissions, removing it. */
 import { sendEvent, type Call, type ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import { pluginManagerChannels } from '#contracts/shared/channels/plugins/plugins.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { mintPluginConfigProtectedDocumentIdentity } from '#contracts/plugin-api/views/ids.ts';
-import { pluginConfigChannels } from '#contracts/shared/channels/plugin-config.ts';
+import { pluginConfigChannels } from '#contracts/shared/channels/plugins/config.ts';
 import { apiOf, startTestHost } from '../../bootstrap/testing.ts';
 
 const documentId = mintPluginConfigProtectedDocumentIdentity();

@@ -9,7 +9,7 @@ import type {
   PluginConfigRecoveryTombstone,
 } from '#contracts/plugin-api/configuration/recovery.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { pluginConfigChannels } from '#contracts/shared/channels/plugin-config.ts';
+import { pluginConfigChannels } from '#contracts/shared/channels/plugins/config.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 
 /** A protected document as a window names it. Whoever holds the documents checks that it is that page's. */

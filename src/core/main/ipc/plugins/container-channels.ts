@@ -11,7 +11,7 @@ import type {
 import { PLUGIN_CONTAINER_WINDOW_MESSAGE } from '#contracts/plugin-api/workers/container-session.ts';
 import { PLUGIN_CONTAINER_CODES } from '#contracts/plugin-api/workers/container.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { pluginContainerChannels } from '#contracts/shared/channels/plugin-containers.ts';
+import { pluginContainerChannels } from '#contracts/shared/channels/plugins/containers.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { ContainerRuntimeSubject } from '../../plugin-host/packages/admission/verdicts/runtime-verdict.ts';

@@ -1,8 +1,8 @@
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { pluginDecoderChannels as rows } from '#contracts/shared/channels/plugin-decoder.ts';
+import { pluginDecoderChannels as rows } from '#contracts/shared/channels/plugins/decoder.ts';
 import type { Page, ShellWindow } from '#contracts/shared/shell/index.ts';
 import type { PluginDecoderService } from '../../plugin-host/runtime/decoder/service.ts';
-import type { PluginCallActors } from './resource-calls.ts';
+import type { PluginCallActors } from './resources/resource-calls.ts';
 
 export function registerPluginDecoderIpc(
   channels: Pick<ChannelRegistrar, 'handle'>,

@@ -5,7 +5,7 @@ import {
 } from '#contracts/plugin-api/views/documents/address.ts';
 import { pluginViewInstallationTag } from '#contracts/plugin-api/views/ids.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import { pluginManagerChannels } from '#contracts/shared/channels/plugins/plugins.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { PluginManager } from '../../plugin-host/manager/plugin-manager.ts';

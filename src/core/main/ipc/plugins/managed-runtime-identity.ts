@@ -3,7 +3,7 @@ import { hash } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
 import type { ManagedRuntimeProjection } from '#contracts/shared/lsp/managed-runtime.ts';
 import type { ExecuteProcess } from '../../platform/process/process-execution.ts';
-import type { ManagedRuntimeIdentity } from './package-contract.ts';
+import type { ManagedRuntimeIdentity } from './packages/package-contract.ts';
 
 /** The first start of a large executable may wait for a virus scanner. */
 const RUNTIME_PROBE_TIMEOUT_MS = 20_000;

@@ -5,11 +5,11 @@ import {
 } from '#contracts/plugin-api/activation/limits.ts';
 import { pluginViewInstallationTag } from '#contracts/plugin-api/views/ids.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import { pluginManagerChannels } from '#contracts/shared/channels/plugins/plugins.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { PluginPreparationPriority } from '../../plugin-host/packages/admission/declarations/preparation.ts';
 import { ACTIVATION_FACTS_FENCED } from '../../plugin-host/packages/admission/records.ts';
-import { isExecutableEntry, startPrewarm } from './listings.ts';
+import { isExecutableEntry, startPrewarm } from './packages/listings.ts';
 import type { PluginRuntimeChannelPorts } from './runtime-contract.ts';
 
 interface PreparationRow {

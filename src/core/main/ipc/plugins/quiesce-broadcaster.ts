@@ -7,7 +7,7 @@ import {
   type PluginWindowReport,
 } from '#contracts/plugin-api/updates/quiesce.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
-import { pluginManagerChannels } from '#contracts/shared/channels/plugins.ts';
+import { pluginManagerChannels } from '#contracts/shared/channels/plugins/plugins.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 
 /** A drain deactivates plugins and flushes the session; a release activates them again. */

@@ -1,7 +1,7 @@
 import { type ChannelRegistrar, sendEvent } from '#contracts/shared/channels/host.ts';
-import { managedRuntimeChannels } from '#contracts/shared/channels/managed-runtime.ts';
+import { managedRuntimeChannels } from '#contracts/shared/channels/plugins/managed-runtime.ts';
 import { createManagedRuntimeVersionProbe, packageIdentityOf } from './managed-runtime-identity.ts';
-import type { ManagedRuntimeHost, PackagePluginCollaborators } from './package-contract.ts';
+import type { ManagedRuntimeHost, PackagePluginCollaborators } from './packages/package-contract.ts';
 
 export interface ManagedRuntimeIpcPorts extends Pick<PackagePluginCollaborators, 'authorizeCapability'> {
   readonly manager: () => Promise<ManagedRuntimeHost>;

@@ -1,5 +1,5 @@
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { remoteStagingChannels as rows } from '#contracts/shared/channels/plugin-transfers.ts';
+import { remoteStagingChannels as rows } from '#contracts/shared/channels/plugins/transfers.ts';
 import { errorCode } from '../../filesystem/file-errors.ts';
 import type { PluginRemoteStagingRecovery } from '../../plugin-host/transfers/staging/recovery.ts';
 

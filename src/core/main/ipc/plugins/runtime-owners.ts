@@ -1,6 +1,10 @@
 /** Makes the owners of what plugins share, each after those that it needs. */
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { createPluginRootServiceComposition, type PluginRootServices, type ServiceRootPorts } from './service-root.ts';
+import {
+  createPluginRootServiceComposition,
+  type PluginRootServices,
+  type ServiceRootPorts,
+} from './services/service-root.ts';
 
 export interface PluginRuntimeOwnerPorts<Containers> extends ServiceRootPorts {
   readonly lifecycle?: { own(end: () => unknown): void } | undefined;

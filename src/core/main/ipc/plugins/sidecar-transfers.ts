@@ -1,7 +1,7 @@
 import type { SidecarResponse } from '#contracts/plugin-api/sidecars/answers.ts';
 import { isPrivateSidecarControl } from '#contracts/plugin-api/sidecars/private-controls.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { sidecarTransferChannels as rows } from '#contracts/shared/channels/plugin-transfers.ts';
+import { sidecarTransferChannels as rows } from '#contracts/shared/channels/plugins/transfers.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { SidecarCall } from '../../plugin-host/runtime/sidecars/calls/bound-calls.ts';

@@ -4,7 +4,7 @@ import {
   pluginSecretChannels as secretRows,
   pluginStorageChannels as storageRows,
   pluginStorageSessionChannels as sessionRows,
-} from '#contracts/shared/channels/plugin-storage.ts';
+} from '#contracts/shared/channels/plugins/storage.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { IpcPluginPrincipals } from '../../plugin-host/principals/principals.ts';

@@ -1,6 +1,6 @@
 import { PluginStorageTxError } from '#contracts/plugin-api/storage/transactions.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
-import { pluginStorageSessionChannels as rows } from '#contracts/shared/channels/plugin-storage.ts';
+import { pluginStorageSessionChannels as rows } from '#contracts/shared/channels/plugins/storage.ts';
 import type { PluginStorageSettingsProjection } from '#contracts/plugin-api/secrets/projections.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { errorCode } from '../../filesystem/file-errors.ts';

@@ -2,7 +2,7 @@
 import { isPluginTunnelRequest } from '#contracts/plugin-api/tunnels/request.ts';
 import type { PluginTunnelSnapshot } from '#contracts/plugin-api/tunnels/snapshot.ts';
 import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
-import { pluginTunnelChannels as rows } from '#contracts/shared/channels/plugin-tunnels.ts';
+import { pluginTunnelChannels as rows } from '#contracts/shared/channels/plugins/tunnels.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { PluginConsentJournal } from '../../plugin-host/permissions/consent/journal.ts';
@@ -12,7 +12,7 @@ import { createTunnelEffects, type TunnelEffectPorts } from '../../plugin-host/t
 import { PluginTunnelBroker, type StartedTunnel, type TunnelRef } from '../../plugin-host/tunnels/broker.ts';
 import { TunnelError } from '../../plugin-host/tunnels/errors.ts';
 import { sameTunnelOwner, type TunnelSubject } from '../../plugin-host/tunnels/subjects.ts';
-import type { PluginRootServices } from './service-root.ts';
+import type { PluginRootServices } from './services/service-root.ts';
 
 export interface TunnelChannelPorts extends Omit<TunnelEffectPorts, 'pageOf'> {
   readonly consent: Pick<PluginConsentJournal, 'registerDerived'>;

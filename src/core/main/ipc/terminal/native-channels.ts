@@ -5,7 +5,7 @@ import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import {
   pluginNativeChannels as rows,
   textStreamProducerChannels as streams,
-} from '#contracts/shared/channels/plugin-processes.ts';
+} from '#contracts/shared/channels/plugins/processes.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { PluginNativeRunError, type PreparedNativeOperation } from '../../plugin-host/runtime/native/contract.ts';

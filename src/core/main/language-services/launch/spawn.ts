@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import type { Environment } from '../../platform/process/environment.ts';
-import { findExecutableSync } from '../../platform/process/executable.ts';
+import { findExecutableSync } from '../../platform/process/tools/executable.ts';
 import { serializeProcessLaunch } from '../../platform/process/launch.ts';
 import type { LanguageServerLaunch } from '../contract.ts';
 import { lspError } from '../errors.ts';

@@ -20,7 +20,7 @@ export const APPLICATION = fileURLToPath(new URL('../../../../..', import.meta.u
 const WORKERS = {
   'protocol-json': '../protocol/protocol-json.worker.ts',
   'markdown-tokens': '../markdown/markdown-tokens.worker.ts',
-  'process-exec': '../../platform/process/process-exec.worker.ts',
+  'process-exec': '../../platform/process/thread/process-exec.worker.ts',
   'plugin-package-publisher': '../../plugin-host/packages/admission/runtime/plugin-package-publisher.worker.ts',
 };
 

@@ -18,7 +18,7 @@ beforeAll(async () => {
 afterAll(() => rm(folder, { recursive: true }));
 
 describe.each([
-  ['the execution thread', new URL('process-exec.worker.ts', import.meta.url)],
+  ['the execution thread', new URL('thread/process-exec.worker.ts', import.meta.url)],
   ['the host itself', undefined],
 ])('started by %s', (_, address) => {
   let execution: ProcessExecution;
@@ -112,7 +112,7 @@ describe('the end of the execution thread', () => {
   failOnHostLeaks();
 
   test('takes its children with it, and later programs are started by the host', async () => {
-    const execution = createProcessExecution(new URL('process-exec.worker.ts', import.meta.url));
+    const execution = createProcessExecution(new URL('thread/process-exec.worker.ts', import.meta.url));
     const child = execution.spawnSupervisedProcess(node, ['-e', 'setInterval(() => {}, 1000)'], { detached: true });
     await child.started;
     const { pid } = child;

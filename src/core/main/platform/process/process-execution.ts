@@ -1,9 +1,9 @@
 import type { Environment } from './environment.ts';
-import { isPathLike, resolveProcessExecutable } from './executable.ts';
+import { isPathLike, resolveProcessExecutable } from './tools/executable.ts';
 import { ABORTED, type ExecutionOptions, type ExecutionResult, SupervisedExecution } from './execution.ts';
 import { type ProcessLaunch, resolveProcessLaunchAsync, serializeProcessLaunch } from './launch.ts';
 import { EMERGENCY_AFTER_MS } from './limits.ts';
-import { ProcessThread } from './process-thread.ts';
+import { ProcessThread } from './thread/process-thread.ts';
 import { spawnDirectly, type SpawnOptions, type SpawnProcess, type SupervisedChild } from './supervised-child.ts';
 import { type SurvivingProcess, terminateSurvivingProcesses } from './surviving-processes.ts';
 

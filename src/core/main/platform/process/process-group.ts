@@ -57,18 +57,37 @@ function groupId(pid: number): number {
   return pid;
 }
 
-/** An ended process counts as existing until its parent asks for it, which some parents never do. */
+/** Looks at the list of processes before a group that always changes is taken for running. */
+const MAX_LOOKS = 8;
+
+/**
+ * An ended process counts as existing until its parent asks for it, which some parents never do. It may also have
+ * started another one since the list was made, so only a list without a new ended one shows that none is running.
+ */
 function hasRunningMember(group: number): boolean {
-  for (const entry of readdirSync('/proc')) {
-    if (!/^\d+$/.test(entry)) continue;
-    try {
-      const status = readFileSync(`/proc/${entry}/stat`, 'latin1');
-      // The program's name stands in brackets and may itself hold any sign.
-      const [state, , memberOf] = status.slice(status.lastIndexOf(')') + 2).split(' ');
-      if (memberOf === String(group) && state !== 'Z' && state !== 'X') return true;
-    } catch {
-      // It ended while the list was read.
+  const settled = new Set<string>();
+  for (let look = 0; look < MAX_LOOKS; look += 1) {
+    let isSure = true;
+    for (const entry of readdirSync('/proc')) {
+      if (!/^\d+$/.test(entry) || settled.has(entry)) continue;
+      const state = stateInGroup(entry, group);
+      if (state === 'running') return true;
+      if (state !== 'elsewhere') isSure = false;
+      settled.add(entry);
     }
+    if (isSure) return false;
   }
-  return false;
+  return true;
+}
+
+function stateInGroup(pid: string, group: number): 'running' | 'ended' | 'elsewhere' {
+  try {
+    const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
+    // The program's name stands in brackets and may itself hold any sign.
+    const [state, , memberOf] = status.slice(status.lastIndexOf(')') + 2).split(' ');
+    if (memberOf !== String(group)) return 'elsewhere';
+    return state === 'Z' || state === 'X' ? 'ended' : 'running';
+  } catch {
+    return 'ended';
+  }
 }

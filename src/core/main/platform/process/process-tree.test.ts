@@ -53,6 +53,20 @@ test.runIf(process.platform === 'linux')('a browser that the tree opened for the
   process.kill(browser, 'SIGTERM');
 });
 
+test.runIf(process.platform === 'linux')(
+  'a group whose processes replace one another is never taken for empty',
+  async () => {
+    const folder = makeProject({ next: '#!/bin/sh\n"$0" &\n' });
+    chmodSync(join(folder, 'next'), 0o755);
+    const child = spawn(join(folder, 'next'), { detached: true, stdio: 'ignore' });
+    await once(child, 'exit');
+    const answers = Array.from({ length: 40 }, () => posixProcessGroupExists(child.pid!));
+    signalProcessGroup(child.pid!, 'SIGKILL');
+    expect(answers).not.toContain(false);
+    await expect.poll(() => posixProcessGroupExists(child.pid!)).toBe(false);
+  },
+);
+
 test('the id of a group that is empty is never signalled again', async () => {
   const child = spawn('/bin/sh', ['-c', ''], { detached: true, stdio: 'ignore' });
   watchProcessGroup(child);

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { type Environment, environmentValue } from './environment.ts';
-import { STANDARD_SUFFIXES } from './executable.ts';
+import { STANDARD_SUFFIXES } from './tools/executable.ts';
 
 /**
  * The files that a command without a suffix can mean on Windows, the best first: an earlier

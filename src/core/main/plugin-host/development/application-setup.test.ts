@@ -3,7 +3,7 @@ import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync 
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { isolatedHomeEnvironment } from '../../bootstrap/plugin-startup.ts';
+import { isolatedHomeEnvironment } from '../../bootstrap/start/plugin-startup.ts';
 import { initializePluginDevelopmentApplication } from './application-setup.ts';
 
 interface Case {

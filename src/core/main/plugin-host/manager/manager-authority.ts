@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { AGENT_SESSIONS_COORDINATE } from '#contracts/plugin-api/agents/task-consent.ts';
+import { AGENT_SESSIONS_COORDINATE } from '#contracts/plugin-api/agents/tasks/consent.ts';
 import { pluginSidecarEntryFor } from '#contracts/plugin-api/packages/artifacts/sidecar-entries.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { ShellWindow } from '#contracts/shared/shell/index.ts';

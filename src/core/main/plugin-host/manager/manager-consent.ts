@@ -6,7 +6,7 @@ import {
   type AgentTaskShareRequest,
   EMPTY_AGENT_TASK_CONSENT,
   projectAgentTaskConsent,
-} from '#contracts/plugin-api/agents/task-consent.ts';
+} from '#contracts/plugin-api/agents/tasks/consent.ts';
 import { collectPermittedPrivateHttpTargets } from '#contracts/plugin-api/http/origins.ts';
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import type { PluginManifest, PluginPrivateHttpTarget } from '#contracts/plugin-api/packages/manifest.ts';

@@ -2,7 +2,7 @@ import path from 'node:path';
 import { isPluginId } from '#contracts/plugin-api/contracts/identity.ts';
 import { canonicalPluginServiceName } from '#contracts/plugin-api/contracts/service-names.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
-import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins.ts';
+import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins/plugins.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { ShellWindow } from '#contracts/shared/shell/index.ts';
 import { endObservationTurn } from '../../platform/paths/observations.ts';

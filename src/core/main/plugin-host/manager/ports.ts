@@ -13,7 +13,7 @@ import type {
 import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-entry.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginDocumentAddress } from '#contracts/plugin-api/views/documents/address.ts';
-import type { PluginDocumentReservation, PluginRetentionChoice } from '#contracts/shared/channels/plugins.ts';
+import type { PluginDocumentReservation, PluginRetentionChoice } from '#contracts/shared/channels/plugins/plugins.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { KnownDescriptorPorts } from '../packages/admission/verdicts/known-descriptors.ts';
 import type { PluginDrainRow } from '../packages/updates/drain-plan.ts';

@@ -7,7 +7,7 @@ import {
   type AgentTaskShareAnswer,
   type AgentTaskShareRequest,
   agentTaskSharedProfileScope,
-} from '#contracts/plugin-api/agents/task-consent.ts';
+} from '#contracts/plugin-api/agents/tasks/consent.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';

@@ -4,7 +4,7 @@ import { realpath, stat } from 'node:fs/promises';
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import type { PluginNativeTool } from '#contracts/plugin-api/native/operations/vocabulary.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
-import type { ToolRelinkCode, ToolRelinkStatus } from '#contracts/shared/channels/plugin-relinks.ts';
+import type { ToolRelinkCode, ToolRelinkStatus } from '#contracts/shared/channels/plugins/relinks.ts';
 import { EXTERNAL_TOOL_MAX_BYTES, TOOL_RELINKS_PER_INSTALLATION } from './limits.ts';
 import {
   createToolPinJournal,

@@ -5,7 +5,7 @@ import path from 'node:path';
 import type { HostCodec } from '../services/contract.ts';
 import type { Environment } from '../../platform/process/environment.ts';
 import type { ExecutionResult } from '../../platform/process/execution.ts';
-import type { ExternalToolBindings } from '../../platform/process/external-tool-bindings.ts';
+import type { ExternalToolBindings } from '../../platform/process/tools/external-tool-bindings.ts';
 import type { ExecuteProcess } from '../../platform/process/process-execution.ts';
 import type { SpawnProcess } from '../../platform/process/supervised-child.ts';
 import type { PrivateFileWriter } from '../runtime/native/contract.ts';

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { release } from 'node:os';
 import type { WindowsPty } from '#contracts/shared/channels/terminal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { resolveProcessExecutable } from '../../platform/process/executable.ts';
+import { resolveProcessExecutable } from '../../platform/process/tools/executable.ts';
 import { windowsCommandCandidates } from '../../platform/process/windows-command.ts';
 import { withoutTerminalControlBootstrap } from '../control/bootstrap-variables.ts';
 import { withoutShellIntegrationMarkers } from '../integration/shell-launch.ts';

@@ -1,7 +1,7 @@
 import { type PluginDocumentAddress, pluginDocumentBufferKey } from '#contracts/plugin-api/views/documents/address.ts';
 import { PLUGIN_DOCUMENT_BUFFER_LIMITS as LIMITS } from '#contracts/plugin-api/views/documents/limits.ts';
 import type { PluginDocumentRecoveryRecord } from '#contracts/plugin-api/views/documents/recovery.ts';
-import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins.ts';
+import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins/plugins.ts';
 import type { RecoveryRoom, StoredPluginRecovery } from './recovery-budget.ts';
 
 interface Reservation extends RecoveryRoom {

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import path from 'node:path';
 import type { PluginDocumentAddress } from '#contracts/plugin-api/views/documents/address.ts';
-import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins.ts';
+import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins/plugins.ts';
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import {

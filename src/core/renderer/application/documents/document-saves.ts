@@ -9,7 +9,7 @@ import { applySaveRulesToEditor } from './apply-save-rules.ts';
 import type { DocumentPersistenceController } from './document-persistence.ts';
 import type { DocumentSessionStore } from './document-sessions.ts';
 import type { DocumentSyncController } from './document-sync.ts';
-import { ProtectedSaveRefusedError } from './protected-config-tab.ts';
+import { ProtectedSaveRefusedError } from './protected-config/protected-config-tab.ts';
 import type { SavedTexts } from './saved-texts.ts';
 import { askAboutConflict, askAboutEncoding, askAboutMissingFolder, type ChooseQuestion } from './save-questions.ts';
 import { showSaving } from './saving-progress.ts';

@@ -15,7 +15,7 @@ import {
   openProtectedConfigTab,
   type ProtectedConfigCallbacks,
   type ProtectedConfigPayload,
-} from './protected-config-tab.ts';
+} from './protected-config/protected-config-tab.ts';
 import type { DocumentContent } from './read-document.ts';
 import { askAboutReopening } from './save-questions.ts';
 

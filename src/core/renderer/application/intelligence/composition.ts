@@ -7,7 +7,7 @@ import {
 } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import { isSymbolKnowledgeQuery, type SymbolCitation } from '#contracts/plugin-api/services/knowledge/contracts.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import type { KnowledgeSession } from '#contracts/shared/channels/ide-intelligence.ts';
+import type { KnowledgeSession } from '#contracts/shared/channels/agents/ide-intelligence.ts';
 import type { TestRunResult } from '#contracts/shared/developer/test/results.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { IntelligenceSymbol } from '#contracts/shared/intelligence/semantic-index.ts';

@@ -1,4 +1,4 @@
-import type { KnowledgeAnswer } from '#contracts/shared/channels/ide-intelligence.ts';
+import type { KnowledgeAnswer } from '#contracts/shared/channels/agents/ide-intelligence.ts';
 import type { SymbolCitation } from '#contracts/plugin-api/services/knowledge/contracts.ts';
 import type { IdeAssistantCommand } from '#contracts/plugin-api/agents/ide-assistants.ts';
 import type { IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-source.ts';

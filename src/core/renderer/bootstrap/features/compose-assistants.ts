@@ -54,7 +54,7 @@ export function composeAssistants(services: WorkbenchServices, collaborators: Co
   };
   let plugins: Parameters<Assistants['connectPlugins']>[0];
   const workbench = lazy(
-    () => import('./assistant-workbench.ts'),
+    () => import('./workbenches/assistant-workbench.ts'),
     ({ AssistantWorkbench }) => {
       const built = new AssistantWorkbench(services, neighbours);
       built.connectPlugins(plugins?.coreIdeTaskPorts());

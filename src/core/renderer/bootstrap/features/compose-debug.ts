@@ -17,7 +17,7 @@ import type { Code } from './compose-code.ts';
 import type { Runs } from './compose-runs.ts';
 import type { Environment } from './compose-environment.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
-import type { DebugWorkbench } from './debug-workbench.ts';
+import type { DebugWorkbench } from './workbenches/debug-workbench.ts';
 
 export interface Debugging extends WindowFeature {
   readonly breakpoints: BreakpointStore;
@@ -41,7 +41,7 @@ export function composeDebug(
   const ended = new AbortController();
   let additions: DebugPanelAdditions = {};
   const workbench = lazy(
-    () => import('./debug-workbench.ts'),
+    () => import('./workbenches/debug-workbench.ts'),
     (code) => new code.DebugWorkbench(services, { hub, taskPort, toolchains, breakpoints, additions: () => additions }),
     ended.signal,
   );

@@ -64,12 +64,12 @@ export function composeEdits(services: WorkbenchServices): Edits {
     lifecycle.signal,
   );
   const find = lazy(
-    () => Promise.all([import('./find-in-files.ts'), workspaceEdits.load()]),
+    () => Promise.all([import('./workbenches/find-in-files.ts'), workspaceEdits.load()]),
     ([{ createFindInFiles }, { startReplacement }]) => createFindInFiles(services, displayPath, startReplacement),
     lifecycle.signal,
   );
   const popup = lazy(
-    () => import('./find-in-files.ts'),
+    () => import('./workbenches/find-in-files.ts'),
     ({ createFindPopup }) =>
       createFindPopup(services, displayPath, (query, options) =>
         withSearch(find, query, (panel, text) => {

@@ -6,7 +6,7 @@ import { coverageGutterExtension, profileGutterExtension } from '../../workbench
 import type { Code } from './compose-code.ts';
 import type { Environment } from './compose-environment.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
-import type { InsightsWorkbench } from './insights-workbench.ts';
+import type { InsightsWorkbench } from './workbenches/insights-workbench.ts';
 
 export interface Insights extends WindowFeature {
   readonly workbench: Lazy<InsightsWorkbench>;
@@ -22,7 +22,7 @@ export function composeInsights(
 ): Insights {
   const { tabs, lifecycle, join, runBackground } = services;
   const workbench = lazy(
-    () => import('./insights-workbench.ts'),
+    () => import('./workbenches/insights-workbench.ts'),
     ({ buildAppInsights }) => join(buildAppInsights(services, toolchains)),
     lifecycle.signal,
   );

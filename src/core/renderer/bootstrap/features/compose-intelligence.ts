@@ -10,7 +10,7 @@ import type { Insights } from './compose-insights.ts';
 import type { Terminals } from './compose-terminals.ts';
 import type { Tests } from './compose-tests.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
-import type { IntelligenceWorkbench } from './intelligence-workbench.ts';
+import type { IntelligenceWorkbench } from './workbenches/intelligence-workbench.ts';
 
 export interface IntelligenceNeighbours {
   readonly code: Pick<Code, 'hub'>;
@@ -35,7 +35,7 @@ export function composeIntelligence(services: WorkbenchServices, neighbours: Int
   const { code } = neighbours;
   const { assistants, onReport } = neighbours.assistants;
   const workbench = lazy(
-    () => import('./intelligence-workbench.ts'),
+    () => import('./workbenches/intelligence-workbench.ts'),
     ({ buildIntelligence }) => buildIntelligence(services, neighbours),
     lifecycle.signal,
   );

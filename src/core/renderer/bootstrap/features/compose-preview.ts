@@ -67,7 +67,7 @@ export function composePreview(services: Services): WindowFeature {
     runBackground('open preview', async () => {
       const [{ MarkdownPreviewPane }, { renderMarkdownDocument }] = await Promise.all([
         import('../../workbench/editor/preview/preview-pane.ts'),
-        import('../../workbench/editor/preview/render-markdown.ts'),
+        import('../../workbench/editor/preview/render/render-markdown.ts'),
       ]);
       if (isDisposed) return;
       pane = new MarkdownPreviewPane({

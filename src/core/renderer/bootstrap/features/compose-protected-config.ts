@@ -16,7 +16,7 @@ const AUTOMATION_NOTICES = {
  */
 export function composeProtectedConfig({ hostApi, lifecycle, tabs, notify, runBackground }: Services): WindowFeature {
   const editors = lazy(
-    () => import('../../application/documents/protected-config-wiring.ts'),
+    () => import('../../application/documents/protected-config/protected-config-wiring.ts'),
     ({ createProtectedConfigEditorsFromHost }) =>
       createProtectedConfigEditorsFromHost({ hostApi, groups: tabs.groups, editorTabs: tabs.editorTabs, notify }),
     lifecycle.signal,

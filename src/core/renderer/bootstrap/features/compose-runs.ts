@@ -8,7 +8,7 @@ import type { Code } from './compose-code.ts';
 import type { Environment } from './compose-environment.ts';
 import type { Terminals } from './compose-terminals.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
-import type { TasksAndRuns } from './tasks-and-runs.ts';
+import type { TasksAndRuns } from './workbenches/tasks-and-runs.ts';
 
 export interface Runs extends WindowFeature {
   /** Its `tasks` also serve assistants, with a run's output and for a command that they propose. */
@@ -33,7 +33,7 @@ export function composeRuns(
     pick: toolchains.pickEnvironmentCandidate,
   };
   const tasksAndRuns = lazy(
-    () => import('./tasks-and-runs.ts'),
+    () => import('./workbenches/tasks-and-runs.ts'),
     ({ createTasksAndRuns }) => createTasksAndRuns(services, { terminalTabs, problems: hub.diagnostics, environment }),
     lifecycle.signal,
   );

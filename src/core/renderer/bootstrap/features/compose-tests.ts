@@ -12,7 +12,7 @@ import type { Debugging } from './compose-debug.ts';
 import type { Environment } from './compose-environment.ts';
 import type { Terminals } from './compose-terminals.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
-import type { TestWorkbench } from './test-workbench.ts';
+import type { TestWorkbench } from './workbenches/test-workbench.ts';
 
 export interface Tests extends WindowFeature {
   /** Has the `workflow`, and `surfaces` for an assistant. It is loaded with the first test file, run or view. */
@@ -32,7 +32,7 @@ export function composeTests(services: WorkbenchServices, neighbours: TestNeighb
   const { hostApi, tabs, lifecycle, runBackground } = services;
   const { hub } = neighbours.code;
   const workbench = lazy(
-    () => import('./test-workbench.ts'),
+    () => import('./workbenches/test-workbench.ts'),
     (code) => new code.TestWorkbench(services, { ...neighbours, column }),
     lifecycle.signal,
   );

@@ -1,5 +1,5 @@
 /** Installing and removing a package, with the questions and notices around it. */
-import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins.ts';
+import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins/plugins.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { canExecutePlugin } from '#core/shared/plugin-api/activation/code-preparation.ts';
 import { pluginErrorText } from '#core/shared/plugin-api/workers/error-text.ts';

@@ -1,5 +1,5 @@
 import type { PluginAgentRequirement } from '#contracts/plugin-api/agents/declarations.ts';
-import type { PluginAgentTaskAccess } from '#contracts/plugin-api/agents/task-consent.ts';
+import type { PluginAgentTaskAccess } from '#contracts/plugin-api/agents/tasks/consent.ts';
 import type { AgentContributionsFacade } from './contributions/facade.ts';
 import {
   WorkerAgentBridge,

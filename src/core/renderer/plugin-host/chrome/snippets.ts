@@ -1,7 +1,7 @@
 import type { Completion, CompletionSource } from '@codemirror/autocomplete';
 import type { SnippetTemplate } from '#contracts/plugin-api/packages/contributions/snippet-template.ts';
 import { resolveLocalizedText } from '#contracts/shared/i18n/localized-text.ts';
-import { characterAbsentFrom, insertMaskedSnippet } from '../../workbench/editor/base/insert-snippet.ts';
+import { characterAbsentFrom, insertMaskedSnippet } from '../../workbench/editor/base/text/insert-snippet.ts';
 import type { DeclaredSnippet } from './projections.ts';
 
 export interface SnippetExpansion {

@@ -1,5 +1,6 @@
 /** What brings a plugin's copy of a document, which is cut at a length, from one state of the document to the next. */
 import type { Text } from '@codemirror/state';
+import { sharedLength } from '../../workbench/editor/base/text/text-changes.ts';
 
 /** Equal blocks are passed by the engine's own comparison, far faster than character by character. */
 const BLOCK = 2048;
@@ -35,21 +36,6 @@ export function copyEdits(before: Text, after: Text, limit: number): CopyEdit[] 
 
 function changing(edits: readonly CopyEdit[]): CopyEdit[] {
   return edits.filter(({ from, to, insert }) => from < to || insert !== '');
-}
-
-/** How much two documents share at least, at their start or their end: the branches that an edit left as they were. */
-function sharedLength(left: Text, right: Text, direction: 1 | -1): number {
-  if (left === right) return left.length;
-  if (!left.children || !right.children) return 0;
-  let length = 0;
-  for (let step = 0; step < Math.min(left.children.length, right.children.length); step++) {
-    const index = direction === 1 ? step : -1 - step;
-    const [one, other] = [left.children.at(index)!, right.children.at(index)!];
-    // Between two branches stands a line break.
-    length += Math.min(step, 1) + sharedLength(one, other, direction);
-    if (one !== other) break;
-  }
-  return length;
 }
 
 function editBetween(before: string, after: string): CopyEdit {

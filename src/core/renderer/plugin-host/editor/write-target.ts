@@ -1,6 +1,6 @@
 import { isolateHistory } from '@codemirror/commands';
 import { Text, type ChangeSpec } from '@codemirror/state';
-import { smallestChange } from '../../workbench/editor/base/text-changes.ts';
+import { smallestChange } from '../../workbench/editor/base/text/text-changes.ts';
 import type { EditorHandle } from '../../workbench/editor/contract.ts';
 import type { Tab } from '../../workbench/tabs/contract.ts';
 import type { WriteTarget } from './contract.ts';

@@ -1,4 +1,4 @@
-import type { terminal } from '#contracts/shared/i18n/messages/terminal.ts';
+import type { terminal } from '#contracts/shared/i18n/messages/developer/terminal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { chooseDialog } from './choose-dialog.ts';
 

@@ -6,8 +6,8 @@ import { workspaceEntryIcon } from '../kit/file-icon.ts';
 import { TREE_ROW_HEIGHT_PX } from './limits.ts';
 import { baseName } from '#core/shared/files/base-name.ts';
 import { visibleText } from '#core/shared/text/visible-text.ts';
-import { ACTIVE_ROW_ID } from './tree-render.ts';
-import { TreeVirtual } from './tree-virtual.ts';
+import { ACTIVE_ROW_ID } from './tree/render.ts';
+import { TreeVirtual } from './tree/virtual.ts';
 
 type ResultRow = { readonly key: string } & (
   | { readonly kind: 'file'; readonly path: string; readonly hits: readonly SearchHit[] }

@@ -7,21 +7,21 @@ import './explorer.css';
 import { RECONCILE_DELAY_MS, TREE_DIRECTORY_CACHE_LIMIT } from './limits.ts';
 import { isInside } from './paths.ts';
 import { SearchResults, type SearchResultPorts } from './search-results.ts';
-import { TreeActions } from './tree-actions.ts';
-import { TreeDrag } from './tree-drag.ts';
-import { TreeInlineEdit } from './tree-inline-edit.ts';
-import { TreeKeys } from './tree-keys.ts';
-import { TreeMarks } from './tree-marks.ts';
-import { showTreeMenu } from './tree-menus.ts';
-import { TreeNavigation } from './tree-navigation.ts';
-import { TreeRefresh } from './tree-refresh.ts';
-import { TreeRender } from './tree-render.ts';
-import type { TreeRow } from './tree-rows.ts';
-import { TreeSearch } from './tree-search.ts';
-import { TreeSelection } from './tree-selection.ts';
-import { TreeState } from './tree-state.ts';
-import { TreeTransfers } from './tree-transfers.ts';
-import { TreeVirtual } from './tree-virtual.ts';
+import { TreeActions } from './tree/actions.ts';
+import { TreeDrag } from './tree/drag.ts';
+import { TreeInlineEdit } from './tree/inline-edit.ts';
+import { TreeKeys } from './tree/keys.ts';
+import { TreeMarks } from './tree/marks.ts';
+import { showTreeMenu } from './tree/menus.ts';
+import { TreeNavigation } from './tree/navigation.ts';
+import { TreeRefresh } from './tree/refresh.ts';
+import { TreeRender } from './tree/render.ts';
+import type { TreeRow } from './tree/rows.ts';
+import { TreeSearch } from './tree/search.ts';
+import { TreeSelection } from './tree/selection.ts';
+import { TreeState } from './tree/state.ts';
+import { TreeTransfers } from './tree/transfers.ts';
+import { TreeVirtual } from './tree/virtual.ts';
 
 /** The explorer's places in the page. */
 export interface SidebarElements {

@@ -4,11 +4,11 @@ import type { TextPieces } from '#contracts/shared/channels/long-text.ts';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
 import type { DiagnosticRecord } from '../../model/diagnostics/file-entry.ts';
 import type { ReplaceOptions } from './base/editor-document.ts';
-import type { OddBreaks } from './base/line-breaks.ts';
+import type { OddBreaks } from './base/text/line-breaks.ts';
 import type { DiagnosticsCapture } from './diagnostics/editor-diagnostics.ts';
 
 export type { LineEnding } from '#core/shared/text/line-endings.ts';
-export { diagnosticRanges, type DiagnosticRanges, type DiagnosticSeverity } from './base/diagnostic-ranges.ts';
+export { diagnosticRanges, type DiagnosticRanges, type DiagnosticSeverity } from './base/text/diagnostic-ranges.ts';
 export {
   editorTextOf,
   readFileContent,
@@ -17,11 +17,11 @@ export {
   type FilePreviewResult,
   type FileReadHost,
   type ReadFileContentOptions,
-} from './base/file-content.ts';
-export { noOddBreaks, type OddBreaks } from './base/line-breaks.ts';
-export { detectIndent } from './base/indentation.ts';
-export { offsetOf, positionAtOffset } from './base/positions.ts';
-export { markText, type TextMark } from './base/text-marks.ts';
+} from './base/text/file-content.ts';
+export { noOddBreaks, type OddBreaks } from './base/text/line-breaks.ts';
+export { detectIndent } from './base/text/indentation.ts';
+export { offsetOf, positionAtOffset } from './base/text/positions.ts';
+export { markText, type TextMark } from './base/text/text-marks.ts';
 export { isMarkdownFile } from './base/markdown-file.ts';
 export { codeLayersIn, pushCodeLayers, type CodeLayer, type CodeLayerKind } from './layers/code-layers.ts';
 export { hidePeekBlock, showPeekBlock } from './base/peek-block.ts';

@@ -34,16 +34,17 @@ import {
   occurrences,
   tabWidth,
 } from './base/features.ts';
-import { indentInEffect } from './base/indentation.ts';
+import { indentInEffect } from './base/text/indentation.ts';
 import { EditorLanguageController } from './base/language-controller.ts';
 import { COMPLETE_WHILE_TYPING_UNITS } from './base/limits.ts';
-import { lineBreaks, noOddBreaks, setOddBreaks } from './base/line-breaks.ts';
-import { typeAtManyCursors } from './base/many-cursors.ts';
+import { lineBreaks, noOddBreaks, setOddBreaks } from './base/text/line-breaks.ts';
+import { typeAtManyCursors } from './base/text/many-cursors.ts';
+import { typeAboveBlocks } from './base/typing-above-blocks.ts';
 import { navigation } from './base/navigation.ts';
 import { phrases } from './base/phrases.ts';
 import { reportCursor, reportScroll } from './base/reports.ts';
 import { rulers } from './base/rulers.ts';
-import { textRevisions } from './base/text-marks.ts';
+import { textRevisions } from './base/text/text-marks.ts';
 import { EditorDiagnostics, editorDiagnosticsField } from './diagnostics/editor-diagnostics.ts';
 import { emmetExtensions } from './emmet/emmet-extension.ts';
 import { folding } from './folding/folding-extension.ts';
@@ -198,6 +199,7 @@ function editing({ doc, largeFile, readOnly = false }: EditorOptions): Extension
     EditorView.clickAddsSelectionRange.of((event) => event.altKey && !event.shiftKey),
     rectangularSelection({ eventFilter: (event) => event.altKey && event.shiftKey }),
     crosshairCursor({ key: 'Alt' }),
+    typeAboveBlocks,
     typeAtManyCursors,
     dropCursor(),
     highlightSpecialChars(),

@@ -1,4 +1,4 @@
-import type { terminal } from '#contracts/shared/i18n/messages/terminal.ts';
+import type { terminal } from '#contracts/shared/i18n/messages/developer/terminal.ts';
 import type { TerminalCommandProposal } from '../proposals.ts';
 
 export interface DiagnosisInput {

@@ -4,7 +4,7 @@ import type { AgentRuntimeBinding } from '#contracts/shared/ai-tasks/ledger/atte
 import type { Tested } from '#contracts/shared/records/shapes.ts';
 import type { Environment } from '../../../platform/process/environment.ts';
 import type { ExecuteProcess } from '../../../platform/process/process-execution.ts';
-import { resolveProcessExecutable } from '../../../platform/process/executable.ts';
+import { resolveProcessExecutable } from '../../../platform/process/tools/executable.ts';
 import type { NativeProfile } from '../../../plugin-host/runtime/sidecars/launch/admission.ts';
 import type { AdmittedSession } from '../host/contract.ts';
 import { assertSessionModelRouteCurrent, type RouteConfiguration } from '../models/routes.ts';

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { AGENT_SESSIONS_COORDINATE } from '#contracts/plugin-api/agents/task-consent.ts';
+import { AGENT_SESSIONS_COORDINATE } from '#contracts/plugin-api/agents/tasks/consent.ts';
 import { AGENT_SESSIONS_CONTRACT_DIGEST } from '#contracts/plugin-api/services/host-contracts.ts';
 import { LEDGER_OWNER, LEDGER_PROJECT } from '#contracts/shared/ai-tasks/ledger/testing.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';

@@ -1,6 +1,6 @@
 /** Who calls the sessions: one plugin in one window, admitted once and asked again after every wait. */
 import { realpathSync } from 'node:fs';
-import { AGENT_SESSIONS_COORDINATE } from '#contracts/plugin-api/agents/task-consent.ts';
+import { AGENT_SESSIONS_COORDINATE } from '#contracts/plugin-api/agents/tasks/consent.ts';
 import { canonicalJson } from '#contracts/plugin-api/contracts/canonical-json.ts';
 import { pluginHostServices } from '#contracts/plugin-api/packages/dependencies/host-services.ts';
 import { AGENT_SESSIONS_CONTRACT_DIGEST } from '#contracts/plugin-api/services/host-contracts.ts';

@@ -8,6 +8,7 @@ import { startModelServer, type ModelStep } from '#test/agents/model-server.ts';
 import { agentSessionOperations, agentSessionProfiles } from '#test/agents/operations.ts';
 import type { AgentToolName } from '#test/agents/tools.ts';
 import { makeProject } from '#test/driver/fixture.ts';
+import { posixProcessGroupExists } from '../../../platform/process/process-group.ts';
 import type { SessionGateway } from '../../../plugin-host/runtime/sidecars/gateway.ts';
 import { readNativeSessionUsage } from '../usage/reader.ts';
 import { trySession, type TriedSession, type TrySession } from './testing.ts';
@@ -58,20 +59,6 @@ async function turn(
   };
 }
 
-const isAlive = (pid: number): boolean => {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch {
-    return false;
-  }
-};
-
-/** The processes of a session's group: the tool with all that it started. */
-function membersOfGroups(groups: readonly number[]): number[] {
-  return groups.filter((group) => isAlive(-group));
-}
-
 const WRITES: Readonly<Record<Exclude<AgentToolName, 'zuzu'>, (cwd: string, name: string) => ModelStep>> = {
   claude: (cwd, name) => ({ tool: 'Write', input: { file_path: join(cwd, name), content: 'one\n' } }),
   codex: (_cwd, name) => ({ tool: 'exec_command', input: { cmd: `touch ${name}` } }),
@@ -120,7 +107,8 @@ describe.each(['claude', 'codex', 'copilot'] as const)('%s', (tool) => {
     expect(second.requestId).not.toBe(first!.requestId);
     expect(await session.transport.permission(second.requestId, 'once')).toBe('once');
     await allowed.ended();
-    expect(said(session, 'assistant').at(-1)).toContain('Done.');
+    // What the tool says of its own before that is a message apart.
+    expect(said(session, 'assistant').at(-1)).toBe('Done.');
     expect(payloads(session, 'tool-result').map(({ callId }) => callId)).toEqual([
       ...new Set(payloads(session, 'tool-call').map(({ callId }) => callId)),
     ]);
@@ -142,7 +130,8 @@ describe.each(['claude', 'codex', 'copilot'] as const)('%s', (tool) => {
     expect(session.events.map(({ seq }) => seq)).toEqual(session.events.map((_event, index) => index + 1));
     expect(JSON.stringify(session.events)).not.toMatch(/made-up-key/);
     await session.end();
-    expect(membersOfGroups(session.pids)).toEqual([]);
+    // Of the tool with all that it started. What Codex itself left behind may be dead and not yet buried.
+    expect(session.pids.filter(posixProcessGroupExists)).toEqual([]);
 
     model.next({ text: 'Back again.', usage: { input: 7, output: 3 } });
     const resumed = await open({ tool, folder, modelUrl: model.url, resumeSessionId: sessionId });
@@ -222,6 +211,15 @@ it('gives Codex a picture and another permission profile', async () => {
   expect(payloads(session, 'opaque')).toContainEqual(expect.objectContaining({ text: 'Image attachment' }));
   expect(session.state.permissions?.current).toBe(':workspace');
   expect(session.state.models?.models.length).toBeGreaterThan(1);
+}, 120_000);
+
+it('has told all that Claude said when it is stopped, also the word that waited for its end', async () => {
+  const model = await modelWith({ text: ['Half an answer', ' more'], pauseMs: 60_000 });
+  const session = await open({ tool: 'claude', folder: makeProject(), modelUrl: model.url });
+  await turn(session, 'talk');
+  await vi.waitFor(() => expect(said(session, 'assistant')).toEqual(['Half an ']), PATIENCE);
+  await session.end();
+  expect(said(session, 'assistant')).toEqual(['Half an answer']);
 }, 120_000);
 
 it.each(['claude', 'codex'] as const)(

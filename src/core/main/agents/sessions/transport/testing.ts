@@ -9,7 +9,7 @@ import { createResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 import { agentProfileId, agentSessionOperations, agentSessionProfiles } from '#test/agents/operations.ts';
 import { agentEnvironment, agentToolsIn, type AgentToolName } from '#test/agents/tools.ts';
 import type { Environment } from '../../../platform/process/environment.ts';
-import { resolveProcessExecutable } from '../../../platform/process/executable.ts';
+import { resolveProcessExecutable } from '../../../platform/process/tools/executable.ts';
 import { createProcessExecution } from '../../../platform/process/process-execution.ts';
 import { spawnDirectly } from '../../../platform/process/supervised-child.ts';
 import { PluginTextStreamRegistry } from '../../../plugin-host/resources/streams/registry.ts';

@@ -6,7 +6,7 @@ import { errorCode } from '../../../filesystem/file-errors.ts';
 import { overlaid } from '../../../language-services/launch/runtime.ts';
 import { observeProcessClose, type CloseBarrier } from '../../../language-services/protocol/closing.ts';
 import type { Environment } from '../../../platform/process/environment.ts';
-import { findExecutableSync } from '../../../platform/process/executable.ts';
+import { findExecutableSync } from '../../../platform/process/tools/executable.ts';
 import { serializeProcessLaunch } from '../../../platform/process/launch.ts';
 import { watchProcessGroup } from '../../../platform/process/process-group.ts';
 import type { AdapterProcess, LaunchableAdapter } from '../contract.ts';

@@ -3,7 +3,7 @@ import { errorCode } from '../../../filesystem/file-errors.ts';
 import { CloseBarrier, observeProcessClose } from '../../../language-services/protocol/closing.ts';
 import { CLOSE_LAST_WAIT_MS } from '../../../language-services/protocol/limits.ts';
 import { hasEnded } from '../../../platform/process/process-group.ts';
-import { killSessionMembers } from '../../../platform/process/process-session.ts';
+import { killSessionMembers } from '../../../platform/process/thread/process-session.ts';
 import { killProcessTree } from '../../../platform/process/process-tree.ts';
 import type { AdapterProcess } from '../contract.ts';
 

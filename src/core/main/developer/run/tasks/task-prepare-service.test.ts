@@ -3,7 +3,7 @@ import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { program } from '#test/program.ts';
-import { findExecutableSync } from '../../../platform/process/executable.ts';
+import { findExecutableSync } from '../../../platform/process/tools/executable.ts';
 import { type ProjectFiles, testProject } from '../testing.ts';
 import { configureDetectedTask } from './configure-task.ts';
 import type { ShellPreview } from './contract.ts';

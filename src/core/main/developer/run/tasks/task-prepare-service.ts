@@ -1,5 +1,5 @@
 import path from 'node:path';
-import type { AssistantCommandPrepareRequest } from '#contracts/shared/channels/dev-tasks.ts';
+import type { AssistantCommandPrepareRequest } from '#contracts/shared/channels/developer/tasks.ts';
 import type { TaskCatalog, TaskPrepareAnswer, TaskPrepareRequest } from '#contracts/shared/developer/tasks.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import { isInsideFsPath, isSameFsPath } from '../../../platform/paths/comparable-path.ts';

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import type { AssistantCommandPrepareRequest } from '#contracts/shared/channels/dev-tasks.ts';
+import type { AssistantCommandPrepareRequest } from '#contracts/shared/channels/developer/tasks.ts';
 import { isKnownShell, isShellEvaluation, programName } from '#contracts/shared/developer/launch-rules.ts';
 import type { TaskCommandValue, TaskDefinition, TaskPrepareRequest } from '#contracts/shared/developer/tasks.ts';
 import { resolveTaskVariables, type TaskVariableContext } from '#core/shared/developer/tasks/task-variables.ts';

@@ -3,7 +3,7 @@ import { readdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { TestProcessPlan, TestRunPlan, TestRunRef, TestRunScope } from '#contracts/shared/developer/test/runs.ts';
 import type { Authorize } from '../../../filesystem/reads/read-control.ts';
-import { findExecutableSync } from '../../../platform/process/executable.ts';
+import { findExecutableSync } from '../../../platform/process/tools/executable.ts';
 import type { Variables } from '../../environment/contract.ts';
 import { DEFAULT_REPORT_BYTES } from '../limits.ts';
 import { below, demand, escapePattern, pathArgument, planOf } from './plan-parts.ts';

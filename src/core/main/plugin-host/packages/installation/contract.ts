@@ -7,7 +7,7 @@
  * - `graph`: the installed set as updates are planned against it, and who takes part in one
  * - `release`: the plugins' say before the application itself is updated
  */
-import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins.ts';
+import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins/plugins.ts';
 import type { PluginUpdatePorts } from '../updates/contract.ts';
 import type { PluginUpdateCandidate } from '../updates/rules/candidates.ts';
 import type { PluginUpdateHandover } from '../updates/rules/handover.ts';

@@ -8,7 +8,7 @@ import {
 } from '#contracts/plugin-api/views/documents/recovery.ts';
 import { pluginDocumentProjectSessionId, pluginViewInstallationTag } from '#contracts/plugin-api/views/ids.ts';
 import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins.ts';
+import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins/plugins.ts';
 import { MAX_SESSION_BYTES } from '../../../workspace/store/limits.ts';
 import { readUninstallMarker, uninstallTombstoneDirectory } from '../../../workspace/store/uninstall-decisions.ts';
 import {

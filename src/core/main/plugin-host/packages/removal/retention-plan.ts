@@ -3,7 +3,7 @@ import { lstatSync, readdirSync, statfsSync } from 'node:fs';
 import path from 'node:path';
 import { freezeTree } from '#contracts/plugin-api/contracts/freeze-tree.ts';
 import { isWholeNumber } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins.ts';
+import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins/plugins.ts';
 import { look } from './images.ts';
 import { MEASURE_ENTRIES, PLUGIN_UNINSTALL_RETENTION_LIMITS } from './limits.ts';
 

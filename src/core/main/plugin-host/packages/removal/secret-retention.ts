@@ -2,7 +2,7 @@
 import { rmSync } from 'node:fs';
 import path from 'node:path';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
-import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins.ts';
+import type { PluginRetentionChoice } from '#contracts/shared/channels/plugins/plugins.ts';
 import type { PluginPackageFold } from '#contracts/shared/product/policy.ts';
 import { MAX_SECRET_KEY_LENGTH } from '#contracts/shared/settings/secret-keys.ts';
 import { atomicWriteTextFileSync } from '../../../filesystem/durable/atomic-write.ts';

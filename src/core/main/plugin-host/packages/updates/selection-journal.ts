@@ -7,7 +7,7 @@ import {
   type PluginSelectionRecord,
 } from '#contracts/plugin-api/services/selection-records.ts';
 import { isRecord, membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import type { PluginSelectionAnswer, PluginSelections } from '#contracts/shared/channels/plugin-updates.ts';
+import type { PluginSelectionAnswer, PluginSelections } from '#contracts/shared/channels/plugins/updates.ts';
 import type { DocumentSnapshot } from '../../../filesystem/durable/document-contract.ts';
 import { type FileLeaseOptions, withCrossProcessFileLease } from '../../../filesystem/durable/file-lease.ts';
 import { VersionedDocumentStore } from '../../../filesystem/durable/versioned-document-store.ts';

@@ -6,7 +6,7 @@ import type { TerminalLocationRef } from '#contracts/shared/terminal/locations.t
 import type { NativeNetworkProcessRow } from '#core/shared/plugin-api/native/network-catalogues.ts';
 import { assertNativeProcessNetwork } from '#core/shared/plugin-api/native/target-admission.ts';
 import type { Environment } from '../../../platform/process/environment.ts';
-import { releaseProcessResources } from '../../../platform/process/execution-release.ts';
+import { releaseProcessResources } from '../../../platform/process/thread/execution-release.ts';
 import type { ExecutionOptions, ExecutionResult } from '../../../platform/process/execution.ts';
 import type { NativeProfile } from '../sidecars/launch/admission.ts';
 import type { NativeOutputPorts, NativeRunnerPorts } from './contract.ts';

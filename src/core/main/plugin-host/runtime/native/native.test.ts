@@ -10,7 +10,7 @@ import type {
 import { QUIET_AUTHORITY } from '#contracts/plugin-api/native/testing.ts';
 import { createResourceScope } from '#core/shared/lifecycle/resource-scope.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
-import { ExternalToolBindings } from '../../../platform/process/external-tool-bindings.ts';
+import { ExternalToolBindings } from '../../../platform/process/tools/external-tool-bindings.ts';
 import { createProcessExecution } from '../../../platform/process/process-execution.ts';
 import { spawnDirectly } from '../../../platform/process/supervised-child.ts';
 import { PluginTextStreamRegistry } from '../../resources/streams/registry.ts';

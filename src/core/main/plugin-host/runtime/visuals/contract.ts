@@ -1,6 +1,6 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
-import type { VisualEvent } from '#contracts/shared/channels/plugin-visuals.ts';
+import type { VisualEvent } from '#contracts/shared/channels/plugins/visuals.ts';
 import type { ChildView, Shell, ViewOptions } from '#contracts/shared/shell/index.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import type { PluginResourceRegistry } from '../../resources/registry.ts';

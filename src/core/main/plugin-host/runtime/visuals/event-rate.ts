@@ -1,6 +1,6 @@
 /** How fast a visual's events pass. No event ever overtakes an older one of its class. */
 import { PLUGIN_VISUAL_LATENCY_CLASSES } from '#contracts/plugin-api/views/visuals/limits.ts';
-import type { VisualRefusal } from '#contracts/shared/channels/plugin-visuals.ts';
+import type { VisualRefusal } from '#contracts/shared/channels/plugins/visuals.ts';
 import { VISUAL_SESSION_LIMITS as LIMITS } from './limits.ts';
 import { refused } from './refusal.ts';
 

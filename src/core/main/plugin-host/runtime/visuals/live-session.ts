@@ -6,7 +6,7 @@ import { pluginVisualModelIssue, pluginVisualModelStep } from '#contracts/plugin
 import type { VisualModelMessage, VisualSlotUrls } from '#contracts/plugin-api/views/visuals/port.ts';
 import type { PluginVisualEventEnvelope } from '#contracts/plugin-api/views/visuals/value-shape.ts';
 import { isRecord, isWholeNumber, membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import type { VisualEvent, VisualModelAnswer } from '#contracts/shared/channels/plugin-visuals.ts';
+import type { VisualEvent, VisualModelAnswer } from '#contracts/shared/channels/plugins/visuals.ts';
 import type { ChildView, Rect } from '#contracts/shared/shell/index.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import { admitEvent, createRateState, releaseEvents } from './event-rate.ts';

@@ -13,7 +13,7 @@ import {
   PLUGIN_VISUAL_GATE_CODES as GATE,
   PLUGIN_VISUAL_RESOURCE_CODES as RESOURCE,
 } from '#contracts/plugin-api/views/visuals/refusals.ts';
-import type { VisualRefusal } from '#contracts/shared/channels/plugin-visuals.ts';
+import type { VisualRefusal } from '#contracts/shared/channels/plugins/visuals.ts';
 import type { VisualHostPorts, VisualOwner } from './contract.ts';
 import { refused } from './refusal.ts';
 import type { VisualSlotFill } from './serving.ts';

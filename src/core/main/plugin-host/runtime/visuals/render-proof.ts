@@ -10,7 +10,7 @@ import {
 import { PLUGIN_VISUAL_LIMITS as LIMITS } from '#contracts/plugin-api/views/visuals/limits.ts';
 import { PLUGIN_VISUAL_CODES, PLUGIN_VISUAL_RENDER_CODES } from '#contracts/plugin-api/views/visuals/refusals.ts';
 import { isWholeNumber } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import type { VisualRefusal } from '#contracts/shared/channels/plugin-visuals.ts';
+import type { VisualRefusal } from '#contracts/shared/channels/plugins/visuals.ts';
 import type { VisualDecoder, VisualDecoderAnswer, VisualRenderStage } from './contract.ts';
 import { refused } from './refusal.ts';
 

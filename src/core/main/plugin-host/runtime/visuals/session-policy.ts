@@ -10,7 +10,7 @@ import { PLUGIN_VISUAL_BRIDGE_FIELDS } from '#contracts/plugin-api/views/visuals
 import type { PluginVisualRefusal } from '#contracts/plugin-api/views/visuals/refusals.ts';
 import type { PluginVisualEventEnvelope } from '#contracts/plugin-api/views/visuals/value-shape.ts';
 import { isRecord, isWholeNumber } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import type { VisualRefusal } from '#contracts/shared/channels/plugin-visuals.ts';
+import type { VisualRefusal } from '#contracts/shared/channels/plugins/visuals.ts';
 import { VISUAL_SESSION_LIMITS as LIMITS } from './limits.ts';
 import { refused } from './refusal.ts';
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
-import type { VisualEvent } from '#contracts/shared/channels/plugin-visuals.ts';
+import type { VisualEvent } from '#contracts/shared/channels/plugins/visuals.ts';
 import type { Port } from '#contracts/shared/shell/index.ts';
 import { createTestClock } from '#core/shared/lifecycle/testing.ts';
 import type { FakeHiddenPage, FakeView } from '#shell/fake/fake-isolated-pages.ts';

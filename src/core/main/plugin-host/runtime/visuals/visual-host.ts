@@ -17,7 +17,7 @@ import type {
   VisualRefusal,
   VisualRenderAnswer,
   VisualRenderRequest,
-} from '#contracts/shared/channels/plugin-visuals.ts';
+} from '#contracts/shared/channels/plugins/visuals.ts';
 import { type ChildView, type Rect, toServedUrl } from '#contracts/shared/shell/index.ts';
 import type { VisualCaller, VisualHostPorts, VisualOwner } from './contract.ts';
 import { RENDERS_PER_APP, RENDERS_PER_PLUGIN } from './limits.ts';

@@ -11,7 +11,7 @@ import {
   providedVersion,
   RoadWorker,
 } from '#core/shared/plugin-api/services/testing/road-worker.ts';
-import { createPluginRootServiceComposition } from '../../../ipc/plugins/service-root.ts';
+import { createPluginRootServiceComposition } from '../../../ipc/plugins/services/service-root.ts';
 import type { PluginCallActor, PluginDataPlaneSession } from '../../runtime/broker/contract.ts';
 import type { PluginServiceControls } from './contract.ts';
 

@@ -1,8 +1,8 @@
 /** Finding the agent tool that the person has installed. */
 import { delimiter, isAbsolute } from 'node:path';
-import { codesignTeamPort } from '../../../platform/process/executable-identity.ts';
-import { resolveProcessExecutable } from '../../../platform/process/executable.ts';
-import { ExternalToolBindings } from '../../../platform/process/external-tool-bindings.ts';
+import { codesignTeamPort } from '../../../platform/process/tools/executable-identity.ts';
+import { resolveProcessExecutable } from '../../../platform/process/tools/executable.ts';
+import { ExternalToolBindings } from '../../../platform/process/tools/external-tool-bindings.ts';
 import type { ExecuteProcess } from '../../../platform/process/process-execution.ts';
 import type { NativeUsageRecipe } from './recipe.ts';
 

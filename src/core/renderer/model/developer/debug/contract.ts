@@ -1,5 +1,5 @@
 /** What a window's debugger needs of the window and of the host. Lines count from 1 unless said otherwise. */
-import type { debugChannels } from '#contracts/shared/channels/debug.ts';
+import type { debugChannels } from '#contracts/shared/channels/developer/debug.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { DebugLaunchConfiguration, DebugSessionState, DebugVariable } from '#contracts/shared/debug/records.ts';
 

@@ -1,5 +1,5 @@
 import type { IdeRuntimeOrigin, IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-source.ts';
-import type { AssistantCommandPrepareRequest } from '#contracts/shared/channels/dev-tasks.ts';
+import type { AssistantCommandPrepareRequest } from '#contracts/shared/channels/developer/tasks.ts';
 import type { TaskCatalog, TaskDefinition, TaskEntry, TaskPrepareAnswer } from '#contracts/shared/developer/tasks.ts';
 import { findTaskDependencyCycle } from '#core/shared/developer/tasks/dependency-cycle.ts';
 import { readTask } from '#core/shared/developer/tasks/task-document.ts';

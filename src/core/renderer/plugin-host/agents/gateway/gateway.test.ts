@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { GatewayRouteView } from '#contracts/shared/channels/agent-gateway.ts';
+import type { GatewayRouteView } from '#contracts/shared/channels/agents/gateway.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { createTestClock, type TestClock } from '#core/shared/lifecycle/testing.ts';
 import { AgentTaskIngress } from '../tasks/ingress.ts';

@@ -1,4 +1,4 @@
-import type { GatewayRouteView } from '#contracts/shared/channels/agent-gateway.ts';
+import type { GatewayRouteView } from '#contracts/shared/channels/agents/gateway.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { systemClock, type Clock } from '#core/shared/lifecycle/clock.ts';

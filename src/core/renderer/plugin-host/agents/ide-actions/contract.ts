@@ -1,4 +1,4 @@
-import type { AgentTaskExecutionOperation } from '#contracts/plugin-api/agents/task-execution.ts';
+import type { AgentTaskExecutionOperation } from '#contracts/plugin-api/agents/tasks/execution.ts';
 import type { IdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import type { VerifiedTask } from '#contracts/shared/ai-tasks/ledger/verification-currency.ts';
 import type { VerificationReport } from '#contracts/shared/ai-tasks/ledger/attempts.ts';

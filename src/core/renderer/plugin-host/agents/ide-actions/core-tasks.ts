@@ -11,7 +11,7 @@ import {
 import {
   AGENT_TASK_EXECUTION_WAIT_MS,
   type AgentTaskExecutionOperation,
-} from '#contracts/plugin-api/agents/task-execution.ts';
+} from '#contracts/plugin-api/agents/tasks/execution.ts';
 import type { IdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import type { AgentActionInvocation } from '#contracts/shared/ai-tasks/actions.ts';
 import {

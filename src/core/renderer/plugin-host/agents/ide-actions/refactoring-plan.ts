@@ -1,5 +1,5 @@
 import { IDE_ASSISTANT_VERIFIERS } from '#contracts/plugin-api/agents/ide-assistants.ts';
-import { AGENT_TASK_EXECUTION_WAIT_MS } from '#contracts/plugin-api/agents/task-execution.ts';
+import { AGENT_TASK_EXECUTION_WAIT_MS } from '#contracts/plugin-api/agents/tasks/execution.ts';
 import { IDE_REFACTORING_LIMITS } from '#contracts/shared/ai-tasks/refactoring/limits.ts';
 import { isIdeRefactoringPlan, type IdeRefactoringPlan } from '#contracts/shared/ai-tasks/refactoring/plan.ts';
 import { isIdeRefactoringResult, type IdeRefactoringResult } from '#contracts/shared/ai-tasks/refactoring/result.ts';

@@ -1,10 +1,10 @@
 /** The task ledger and the task content of the plugin that runs agents, through the host. */
-import type { AgentContentFacts } from '#contracts/shared/channels/agent-content.ts';
+import type { AgentContentFacts } from '#contracts/shared/channels/agents/content.ts';
 import type {
   AgentLedgerChange,
   AgentLedgerPublication,
   AgentLedgerRead,
-} from '#contracts/shared/channels/agent-tasks.ts';
+} from '#contracts/shared/channels/agents/tasks.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { TaskContentRow } from '#contracts/shared/ai-tasks/content.ts';

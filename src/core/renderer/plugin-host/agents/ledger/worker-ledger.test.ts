@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { AgentLedgerRead } from '#contracts/shared/channels/agent-tasks.ts';
+import type { AgentLedgerRead } from '#contracts/shared/channels/agents/tasks.ts';
 import { AGENT_LEDGER_CHUNK_CHARS as CHUNK } from './limits.ts';
 import { WorkerAgentLedger } from './worker-ledger.ts';
 

@@ -5,7 +5,7 @@ import {
   isAgentLedgerWriteChunk,
 } from '#contracts/plugin-api/agents/ledger-patches.ts';
 import { isAgentLedgerDigest } from '#contracts/plugin-api/agents/refs.ts';
-import type { AgentLedgerPublication, AgentLedgerRead } from '#contracts/shared/channels/agent-tasks.ts';
+import type { AgentLedgerPublication, AgentLedgerRead } from '#contracts/shared/channels/agents/tasks.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import type { PluginBridgePort } from '../../workers/request.ts';
 import type { AgentLedgerPort } from './host-ports.ts';

@@ -3,7 +3,7 @@ import {
   AGENT_TASK_EXECUTION_OPERATIONS,
   boundedExecutionRecord,
   type AgentTaskExecutionOperation,
-} from '#contracts/plugin-api/agents/task-execution.ts';
+} from '#contracts/plugin-api/agents/tasks/execution.ts';
 import { AGENT_TASK_VIEW_LIMITS } from './limits.ts';
 import {
   AGENT_TASK_VIEW_KIND,

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { AgentTaskAttemptRequest } from '#contracts/plugin-api/agents/task-budgets.ts';
+import type { AgentTaskAttemptRequest } from '#contracts/plugin-api/agents/tasks/budgets.ts';
 import { createTestClock, type TestClock } from '#core/shared/lifecycle/testing.ts';
 import { AgentTaskAttemptAdmissions } from './attempts.ts';
 import { AGENT_TASK_ATTEMPT_LIMITS, AGENT_TASK_START_LIMITS } from './limits.ts';

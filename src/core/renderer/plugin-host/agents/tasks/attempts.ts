@@ -3,12 +3,12 @@ import {
   type AgentTaskAttemptRequest,
   type AgentTaskBudget,
   type AgentTaskMeterOperation,
-} from '#contracts/plugin-api/agents/task-budgets.ts';
+} from '#contracts/plugin-api/agents/tasks/budgets.ts';
 import {
   AgentTaskBudgetMeter,
   AgentTaskBudgetRefusedError,
   type AgentTaskBudgetRemaining,
-} from '#contracts/plugin-api/agents/task-meter.ts';
+} from '#contracts/plugin-api/agents/tasks/meter.ts';
 import { mintPluginRefHandle } from '#contracts/plugin-api/contracts/refs.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import { refuseTaskIngress, type AgentTaskEvent } from './contract.ts';

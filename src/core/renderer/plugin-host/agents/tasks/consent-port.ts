@@ -1,4 +1,4 @@
-import type { AgentTaskShareRequest } from '#contracts/plugin-api/agents/task-consent.ts';
+import type { AgentTaskShareRequest } from '#contracts/plugin-api/agents/tasks/consent.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';

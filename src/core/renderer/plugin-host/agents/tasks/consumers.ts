@@ -1,4 +1,4 @@
-import { agentTaskConsentIssue, type AgentTaskConsent } from '#contracts/plugin-api/agents/task-consent.ts';
+import { agentTaskConsentIssue, type AgentTaskConsent } from '#contracts/plugin-api/agents/tasks/consent.ts';
 import { refuseTaskIngress, type AgentTaskConsumer } from './contract.ts';
 import type { AgentTaskOperation } from './ingress-rows.ts';
 

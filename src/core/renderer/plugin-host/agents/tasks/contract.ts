@@ -1,8 +1,8 @@
 import type { AgentTaskRef } from '#contracts/plugin-api/agents/refs.ts';
-import type { AgentTaskState } from '#contracts/plugin-api/agents/task-journal.ts';
-import type { AgentTaskConsent, PluginAgentTaskAccess } from '#contracts/plugin-api/agents/task-consent.ts';
-import type { DurableAgentTaskEntry, AgentTaskReplayKeys } from '#contracts/plugin-api/agents/durable-tasks.ts';
-import type { AgentTaskAuthority } from '#contracts/plugin-api/agents/task-authority.ts';
+import type { AgentTaskState } from '#contracts/plugin-api/agents/tasks/journal.ts';
+import type { AgentTaskConsent, PluginAgentTaskAccess } from '#contracts/plugin-api/agents/tasks/consent.ts';
+import type { DurableAgentTaskEntry, AgentTaskReplayKeys } from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
+import type { AgentTaskAuthority } from '#contracts/plugin-api/agents/tasks/authority.ts';
 import type { PluginRefRegistry } from '../../api/ref-registry.ts';
 
 /** All that a plugin learns of a refusal is its code. */

@@ -1,11 +1,11 @@
-import { agentTaskAclEntryFor, AGENT_TASK_PROFILE_PRINCIPAL } from '#contracts/plugin-api/agents/task-access-list.ts';
-import type { AgentTaskConsent } from '#contracts/plugin-api/agents/task-consent.ts';
-import type { DurableAgentTaskEntry } from '#contracts/plugin-api/agents/durable-tasks.ts';
+import { agentTaskAclEntryFor, AGENT_TASK_PROFILE_PRINCIPAL } from '#contracts/plugin-api/agents/tasks/access-list.ts';
+import type { AgentTaskConsent } from '#contracts/plugin-api/agents/tasks/consent.ts';
+import type { DurableAgentTaskEntry } from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
 import {
   agentTaskRecordPrincipalRoleIssue,
   agentTaskRecordRoleIssue,
   type AgentTaskRecordMutation,
-} from '#contracts/plugin-api/agents/task-authority.ts';
+} from '#contracts/plugin-api/agents/tasks/authority.ts';
 import type { AgentTaskRef } from '#contracts/plugin-api/agents/refs.ts';
 import { systemClock, type Clock } from '#core/shared/lifecycle/clock.ts';
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';

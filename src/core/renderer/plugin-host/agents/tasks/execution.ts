@@ -4,7 +4,7 @@ import {
   agentTaskExecutionRequestIssue,
   executionRecordText,
   type AgentTaskExecutionOperation,
-} from '#contracts/plugin-api/agents/task-execution.ts';
+} from '#contracts/plugin-api/agents/tasks/execution.ts';
 import { isRecord } from '#contracts/shared/records/members.ts';
 import { workspaceIdentifier } from '#core/shared/platform/workspace-identifier.ts';
 import type { PlatformId } from '#core/shared/platform/workspace-path.ts';

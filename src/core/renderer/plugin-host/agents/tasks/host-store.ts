@@ -2,8 +2,8 @@ import {
   NEUTRAL_TASK_STORE_OWNER,
   parseDurableAgentTaskEntries,
   type DurableAgentTaskEntry,
-} from '#contracts/plugin-api/agents/durable-tasks.ts';
-import type { AgentLedgerPublication, AgentLedgerRead } from '#contracts/shared/channels/agent-tasks.ts';
+} from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
+import type { AgentLedgerPublication, AgentLedgerRead } from '#contracts/shared/channels/agents/tasks.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { AgentTaskRefusedError, type AgentTaskDurableStore } from './contract.ts';
 import { STORE_RETRIES } from './limits.ts';

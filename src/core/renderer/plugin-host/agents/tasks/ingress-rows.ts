@@ -1,5 +1,5 @@
 import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
-import type { AgentTaskAccessOperation } from '#contracts/plugin-api/agents/task-execution.ts';
+import type { AgentTaskAccessOperation } from '#contracts/plugin-api/agents/tasks/execution.ts';
 import type { AgentTaskTrust } from './contract.ts';
 
 export type AgentTaskOperation = AgentTaskAccessOperation;

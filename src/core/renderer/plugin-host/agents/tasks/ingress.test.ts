@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { AGENT_TASK_LIMITS } from '#contracts/plugin-api/agents/task-requests.ts';
+import { AGENT_TASK_LIMITS } from '#contracts/plugin-api/agents/tasks/requests.ts';
 import { createTestClock, type TestClock } from '#core/shared/lifecycle/testing.ts';
 import { AgentTaskIngress } from './ingress.ts';
 import { ALL_ALLOWED, testConsumer, type TestConsumer } from './testing.ts';

@@ -3,7 +3,7 @@ import {
   AGENT_TASK_PROFILE_PRINCIPAL,
   grantAgentTaskAclEntry,
   revokeAgentTaskAclEntry,
-} from '#contracts/plugin-api/agents/task-access-list.ts';
+} from '#contracts/plugin-api/agents/tasks/access-list.ts';
 import type { isAgentTaskCommandRequest } from '#contracts/plugin-api/agents/automation-leases.ts';
 import { nativeEntityLabel } from '#contracts/plugin-api/agents/native-entity-names.ts';
 import {
@@ -11,15 +11,15 @@ import {
   freezeAgentTaskBudget,
   type AgentTaskAttemptRequest,
   type AgentTaskMeterOperation,
-} from '#contracts/plugin-api/agents/task-budgets.ts';
-import { AGENT_TASK_PROFILE_ROLES, type AgentTaskProfileRole } from '#contracts/plugin-api/agents/task-consent.ts';
-import { agentTaskCreateDigest, agentTaskRecordRoleIssue } from '#contracts/plugin-api/agents/task-authority.ts';
-import { isAgentTaskTerminal } from '#contracts/plugin-api/agents/task-records.ts';
+} from '#contracts/plugin-api/agents/tasks/budgets.ts';
+import { AGENT_TASK_PROFILE_ROLES, type AgentTaskProfileRole } from '#contracts/plugin-api/agents/tasks/consent.ts';
+import { agentTaskCreateDigest, agentTaskRecordRoleIssue } from '#contracts/plugin-api/agents/tasks/authority.ts';
+import { isAgentTaskTerminal } from '#contracts/plugin-api/agents/tasks/records.ts';
 import {
   AGENT_TASK_LIMITS,
   type AgentTaskContextPayload,
   type AgentTaskListFilter,
-} from '#contracts/plugin-api/agents/task-requests.ts';
+} from '#contracts/plugin-api/agents/tasks/requests.ts';
 import type { AgentTaskRef } from '#contracts/plugin-api/agents/refs.ts';
 import type { Tested } from '#contracts/shared/records/shapes.ts';
 import { sha256Hex } from '#contracts/shared/json/sha256.ts';

@@ -1,6 +1,6 @@
 import type { AgentTaskRef } from '#contracts/plugin-api/agents/refs.ts';
-import { AGENT_TASK_LIMITS } from '#contracts/plugin-api/agents/task-requests.ts';
-import type { DurableAgentTaskEntry } from '#contracts/plugin-api/agents/durable-tasks.ts';
+import { AGENT_TASK_LIMITS } from '#contracts/plugin-api/agents/tasks/requests.ts';
+import type { DurableAgentTaskEntry } from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
 import {
   changeAgentTaskRecordAcl,
   createAgentTaskRecordState,
@@ -9,9 +9,9 @@ import {
   type AgentTaskAuthority,
   type AgentTaskAuthorityResult,
   type AgentTaskRecordMutation,
-} from '#contracts/plugin-api/agents/task-authority.ts';
-import type { AgentTaskAcl } from '#contracts/plugin-api/agents/task-access-list.ts';
-import type { AgentTaskJournalActor } from '#contracts/plugin-api/agents/task-journal.ts';
+} from '#contracts/plugin-api/agents/tasks/authority.ts';
+import type { AgentTaskAcl } from '#contracts/plugin-api/agents/tasks/access-list.ts';
+import type { AgentTaskJournalActor } from '#contracts/plugin-api/agents/tasks/journal.ts';
 import { nativeEntityLabel } from '#contracts/plugin-api/agents/native-entity-names.ts';
 import {
   refuseTaskIngress,

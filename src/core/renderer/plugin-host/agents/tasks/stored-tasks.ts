@@ -2,7 +2,7 @@ import {
   AGENT_TASK_DURABLE_FORMAT,
   PLUGIN_TASK_STORE_LIMITS as LIMITS,
   type DurableAgentTaskEntry,
-} from '#contracts/plugin-api/agents/durable-tasks.ts';
+} from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import { AgentTaskRefusedError } from './contract.ts';
 import { isFurtherAlong } from './records.ts';

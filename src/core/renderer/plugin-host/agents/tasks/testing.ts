@@ -1,7 +1,7 @@
-import type { AgentTaskAttemptRequest } from '#contracts/plugin-api/agents/task-budgets.ts';
-import type { PluginAgentTaskAccess } from '#contracts/plugin-api/agents/task-consent.ts';
-import { PLUGIN_AGENT_TASK_ACCESS_OPERATIONS } from '#contracts/plugin-api/agents/task-consent.ts';
-import type { AgentLedgerPublication, AgentLedgerRead } from '#contracts/shared/channels/agent-tasks.ts';
+import type { AgentTaskAttemptRequest } from '#contracts/plugin-api/agents/tasks/budgets.ts';
+import type { PluginAgentTaskAccess } from '#contracts/plugin-api/agents/tasks/consent.ts';
+import { PLUGIN_AGENT_TASK_ACCESS_OPERATIONS } from '#contracts/plugin-api/agents/tasks/consent.ts';
+import type { AgentLedgerPublication, AgentLedgerRead } from '#contracts/shared/channels/agents/tasks.ts';
 import { createPluginRefApplicationBudget } from '../../api/ref-budget.ts';
 import { PluginRefRegistry } from '../../api/ref-registry.ts';
 import type { AgentTaskConsumer, AgentTaskEvent } from './contract.ts';

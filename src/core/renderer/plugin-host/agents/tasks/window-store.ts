@@ -1,7 +1,7 @@
 import {
   parseDurableAgentTaskEntries,
   type DurableAgentTaskEntry,
-} from '#contracts/plugin-api/agents/durable-tasks.ts';
+} from '#contracts/plugin-api/agents/tasks/durable-tasks.ts';
 import type { AgentTaskDurableStore } from './contract.ts';
 import { agentTaskDocument, StoredTasks } from './stored-tasks.ts';
 

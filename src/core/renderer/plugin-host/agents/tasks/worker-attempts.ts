@@ -4,7 +4,7 @@ import {
   agentTaskAttemptCatalogGeneration,
   agentTaskAttemptProfileId,
   type AgentTaskAttemptRequest,
-} from '#contracts/plugin-api/agents/task-budgets.ts';
+} from '#contracts/plugin-api/agents/tasks/budgets.ts';
 import type { PluginActionContexts } from '../../api/action-contexts.ts';
 import { AgentGatewayAttemptBinding, type AgentGatewayAttemptPort } from '../gateway/attempt-binding.ts';
 import type { AgentTaskAttemptAdmission } from './attempts.ts';

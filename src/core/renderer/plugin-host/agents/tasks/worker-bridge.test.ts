@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { AgentTaskConsent, AgentTaskShareAnswer } from '#contracts/plugin-api/agents/task-consent.ts';
+import type { AgentTaskConsent, AgentTaskShareAnswer } from '#contracts/plugin-api/agents/tasks/consent.ts';
 import { createTestClock, type TestClock } from '#core/shared/lifecycle/testing.ts';
 import { workspaceIdentifier } from '#core/shared/platform/workspace-identifier.ts';
 import { PluginActionContexts } from '../../api/action-contexts.ts';

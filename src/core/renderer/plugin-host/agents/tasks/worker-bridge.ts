@@ -1,8 +1,8 @@
-import type { AgentTaskAttemptRequest, AgentTaskMeterOperation } from '#contracts/plugin-api/agents/task-budgets.ts';
-import type { AgentTaskAccessReview, AgentTaskConsent } from '#contracts/plugin-api/agents/task-consent.ts';
+import type { AgentTaskAttemptRequest, AgentTaskMeterOperation } from '#contracts/plugin-api/agents/tasks/budgets.ts';
+import type { AgentTaskAccessReview, AgentTaskConsent } from '#contracts/plugin-api/agents/tasks/consent.ts';
 import { nativeEntityLabel } from '#contracts/plugin-api/agents/native-entity-names.ts';
 import type { AgentTaskAssociationRequest, AgentTaskRef } from '#contracts/plugin-api/agents/refs.ts';
-import type { AgentTaskContextPayload, AgentTaskListFilter } from '#contracts/plugin-api/agents/task-requests.ts';
+import type { AgentTaskContextPayload, AgentTaskListFilter } from '#contracts/plugin-api/agents/tasks/requests.ts';
 import type { Subscription } from '#core/shared/lifecycle/scoped-event-emitter.ts';
 import type { PlatformId } from '#core/shared/platform/workspace-path.ts';
 import type { PluginWorkerRecord } from '../../feature.ts';

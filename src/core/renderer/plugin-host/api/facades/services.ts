@@ -14,7 +14,7 @@ import {
 import type { PluginSidecarTransferWireSlots } from '#contracts/plugin-api/workers/sidecar-transfer.ts';
 import { BoundaryCompatibilityError } from '#contracts/shared/boundary/compatibility.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import type { PackageRootSlots } from '#contracts/shared/channels/plugin-processes.ts';
+import type { PackageRootSlots } from '#contracts/shared/channels/plugins/processes.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { endQuietly, presentMembers, type Refuse } from './contract.ts';
 import { openServiceEventChannels, type ServiceEventSink } from './service-events.ts';

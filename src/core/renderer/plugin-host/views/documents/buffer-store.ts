@@ -16,7 +16,7 @@ import {
   pluginDocumentRecoveryRecordIssue,
   type PluginDocumentRecoveryRecord as RecoveryRecord,
 } from '#contracts/plugin-api/views/documents/recovery.ts';
-import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins.ts';
+import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins/plugins.ts';
 import { accepted } from '../refusals.ts';
 
 type BufferListener = (buffer: PluginDocumentBuffer) => void;

@@ -1,6 +1,6 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginDocumentAddress } from '#contracts/plugin-api/views/documents/address.ts';
-import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins.ts';
+import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins/plugins.ts';
 import type { chooseDialog } from '../../../ui/dialogs/choose-dialog.ts';
 import type { PluginDocumentBufferStore } from './buffer-store.ts';
 

@@ -5,7 +5,7 @@ import { restorePluginDocumentBuffer } from '#contracts/plugin-api/views/documen
 import { readPluginDocumentBuffer } from '#contracts/plugin-api/views/documents/reading.ts';
 import { pluginDocumentRecoveryRecord } from '#contracts/plugin-api/views/documents/recovery.ts';
 import type { PluginDocumentSlot } from '#contracts/plugin-api/views/documents/slots.ts';
-import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins.ts';
+import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins/plugins.ts';
 import type { ViewHost, ViewHostFacet } from '../host/contract.ts';
 import { accepted } from '../refusals.ts';
 import type { PluginViewSurfacePorts } from '../surface/contract.ts';

@@ -1,6 +1,6 @@
 import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
 import type { FenceImage } from '../../../workbench/editor/preview/contract.ts';
-import type { MarkdownRootOwner } from '../../../workbench/editor/preview/root-renders.ts';
+import type { MarkdownRootOwner } from '../../../workbench/editor/preview/render/root-renders.ts';
 
 /** The window's drawing of Markdown inside a plugin's view. */
 export interface OwnerViewMarkdown {

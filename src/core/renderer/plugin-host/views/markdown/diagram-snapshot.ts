@@ -30,7 +30,7 @@ export async function takeResourceText(
 export async function projectFenceSvg(resources: PluginResourceReader, ref: PluginRef): Promise<FenceImage> {
   const refusal = 'the diagram snapshot is too large or invalid';
   const svg = await takeResourceText(resources, ref, MAX_DIAGRAM_BASE64_LENGTH, refusal);
-  const { sanitizeSvg } = await import('../../../workbench/editor/preview/sanitize-svg.ts');
+  const { sanitizeSvg } = await import('../../../workbench/editor/preview/safety/sanitize-svg.ts');
   const imageUrl = URL.createObjectURL(new Blob([sanitizeSvg(svg)], { type: 'image/svg+xml' }));
   let isHeld = true;
   return {

@@ -6,7 +6,7 @@ import {
 import { element as createElement } from '../../../ui/kit/element.ts';
 import type { MarkdownBinding } from '../../../workbench/editor/preview/contract.ts';
 import { markdownWorkspacePort } from '../../../workbench/editor/preview/registries.ts';
-import { bindSafeLinks } from '../../../workbench/editor/preview/safe-links.ts';
+import { bindSafeLinks } from '../../../workbench/editor/preview/safety/safe-links.ts';
 import type { PluginActionContexts } from '../../api/action-contexts.ts';
 import type { WorkerViewHostPorts } from '../host/contract.ts';
 import type { SurfaceWidget, ViewSurface } from '../surface/contract.ts';

@@ -2,7 +2,7 @@ import { Text } from '@codemirror/state';
 import { isPluginNotebookModel, type PluginNotebookModel } from '#contracts/plugin-api/views/notebook-model.ts';
 import type { CancelTimer, Clock } from '#core/shared/lifecycle/clock.ts';
 import type { HandledDocument } from '../../../application/documents/handled-document.ts';
-import { smallestChange } from '../../../workbench/editor/base/text-changes.ts';
+import { smallestChange } from '../../../workbench/editor/base/text/text-changes.ts';
 
 /** Each conversion takes the whole notebook, so a burst of keys makes one. */
 const CONVERSION_DELAY_MS = 250;

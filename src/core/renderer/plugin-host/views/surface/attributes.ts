@@ -3,7 +3,7 @@ import { ownRow } from '#contracts/plugin-api/contracts/own.ts';
 import { PLUGIN_VIEW_LIMITS } from '#contracts/plugin-api/views/operations/limits.ts';
 import * as markup from '#contracts/plugin-api/views/operations/markup.ts';
 import { isWholeNumber } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
-import { sanitizeCss } from '../../../workbench/editor/preview/sanitize-css.ts';
+import { sanitizeCss } from '../../../workbench/editor/preview/safety/sanitize-css.ts';
 
 /** A plugin's "data-state" is stored as "data-p-state", so that it is never one that the workbench reads. */
 const DATA_SCOPE = 'data-p-';

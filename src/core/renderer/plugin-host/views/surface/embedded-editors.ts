@@ -1,7 +1,7 @@
 import type { PluginViewOp } from '#contracts/plugin-api/views/operations/operations.ts';
 import { Annotation, StateEffect, Text, Transaction } from '@codemirror/state';
 import { EditorView, type ViewUpdate } from '@codemirror/view';
-import { smallestChange } from '../../../workbench/editor/base/text-changes.ts';
+import { smallestChange } from '../../../workbench/editor/base/text/text-changes.ts';
 import type { OwnDocumentBinding, OwnDocumentState, SurfaceWidget, ViewSurface, ViewTextEdit } from './contract.ts';
 import { embeddedEditorExtensions, loadEmbeddedLanguage } from './editor-extensions.ts';
 

@@ -1,5 +1,5 @@
-import { containSvg } from '../../../workbench/editor/preview/contained-svg.ts';
-import { sanitizeSvg } from '../../../workbench/editor/preview/sanitize-svg.ts';
+import { containSvg } from '../../../workbench/editor/preview/safety/contained-svg.ts';
+import { sanitizeSvg } from '../../../workbench/editor/preview/safety/sanitize-svg.ts';
 import type { SurfaceWidget, ViewSurface } from './contract.ts';
 
 /** A drawing with nothing active in it, which reaches nothing outside itself. */

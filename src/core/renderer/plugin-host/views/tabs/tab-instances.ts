@@ -5,7 +5,7 @@ import type { PluginViewRecordResult } from '#contracts/plugin-api/views/records
 import { pluginViewRestoreDeclaration, restorePluginViewRecord } from '#contracts/plugin-api/views/records/snapshot.ts';
 import type { PluginViewParams } from '#contracts/plugin-api/views/state.ts';
 import type { PluginMessage } from '#contracts/plugin-api/workers/messages/table.ts';
-import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins.ts';
+import type { PluginDocumentReservation } from '#contracts/shared/channels/plugins/plugins.ts';
 import { canonicalJson2 } from '#contracts/shared/json/canonical.ts';
 import { sha256Hex } from '#contracts/shared/json/sha256.ts';
 import { resolveLocalizedText, type LocalizedText } from '#contracts/shared/i18n/localized-text.ts';

@@ -8,7 +8,7 @@ import type {
 } from '#contracts/plugin-api/workers/argument-primitives/process-calls.ts';
 import { isWorkerNativeProcessNotice } from '#contracts/plugin-api/workers/messages/processes.ts';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import type { NativeStartOptions } from '#contracts/shared/channels/plugin-processes.ts';
+import type { NativeStartOptions } from '#contracts/shared/channels/plugins/processes.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { endQuietly, presentMembers, refusing } from '../../api/facades/contract.ts';
 import { openServiceEventChannels } from '../../api/facades/service-events.ts';

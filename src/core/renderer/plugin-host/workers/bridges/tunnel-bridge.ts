@@ -2,7 +2,7 @@
 import type { SidecarEndpoint } from '#contracts/plugin-api/sidecars/network-endpoints.ts';
 import type { PluginTunnelRequest } from '#contracts/plugin-api/tunnels/request.ts';
 import type { PluginTunnelSnapshot } from '#contracts/plugin-api/tunnels/snapshot.ts';
-import type { TunnelServiceTicket } from '#contracts/shared/channels/plugin-tunnels.ts';
+import type { TunnelServiceTicket } from '#contracts/shared/channels/plugins/tunnels.ts';
 import { endQuietly } from '../../api/facades/contract.ts';
 import { PLUGIN_NOT_RUNNING } from '../worker-link.ts';
 import type { WorkerBridgeOptions } from './process-bridge.ts';

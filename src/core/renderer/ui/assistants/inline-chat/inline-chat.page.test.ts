@@ -95,11 +95,13 @@ test('a change is offered when it is the one that the agent told of', async () =
   const ask = async (): Promise<void> => {
     openInlineChat(view);
     view.dom.querySelector('textarea')!.value = 'Make it two';
+    button('Ask')!.focus();
     button('Ask')!.click();
   };
   await ask();
   await expect.poll(() => button('Review the change')).toBeTruthy();
   expect(view.dom.textContent).toContain('It is two');
+  expect(document.activeElement).toBe(view.dom.querySelector('textarea'));
   button('Review the change')!.click();
   await expect.poll(() => review.mock.calls.length).toBe(1);
   expect(view.dom.querySelector('.inline-chat')).toBeNull();

@@ -121,8 +121,9 @@ class InlineChat {
 
   async #ask(): Promise<void> {
     const instruction = this.#instruction.value.trim();
-    if (instruction === '' || this.#task || this.#instruction.disabled) return;
-    this.#instruction.disabled = true;
+    if (instruction === '' || this.#task || this.#instruction.readOnly) return;
+    // Disabled it would lose the keyboard, and Escape would no longer reach the chat.
+    this.#instruction.readOnly = true;
     this.#answer.textContent = t('ai.inline.working');
     this.#offer();
     try {
@@ -150,7 +151,7 @@ class InlineChat {
       this.#offer(this.#button('ai.inline.ask', () => this.#ask(), true));
     }
     this.#task = undefined;
-    this.#instruction.disabled = false;
+    this.#instruction.readOnly = false;
   }
 
   async #present(task: AssistantTask, { explanation, replacement }: IdeInlineChatReport): Promise<void> {
@@ -182,10 +183,12 @@ class InlineChat {
   }
 
   #offer(...buttons: readonly HTMLElement[]): void {
+    const hadKeyboard = this.#actions.contains(document.activeElement);
     this.#actions.replaceChildren(
       ...buttons,
       this.#button('ai.inline.close', async () => this.#close()),
     );
+    if (hadKeyboard) this.#instruction.focus();
   }
 
   #button(key: Parameters<typeof t>[0], run: () => Promise<unknown>, primary = false): HTMLElement {

@@ -10,7 +10,7 @@ import {
 } from '@codemirror/view';
 import type { EditorContext, EditorSettings } from '../contract.ts';
 import { blinkingCursor } from './blinking-cursor.ts';
-import { selectLines } from './line-selection.ts';
+import { selectLines } from './text/line-selection.ts';
 
 /** The usual proportion of line and type size: 20 px lines at 13 px. */
 const USUAL_LINE_HEIGHT = 20 / 13;

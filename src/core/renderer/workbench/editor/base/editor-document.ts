@@ -4,8 +4,15 @@ import type { EditorView } from '@codemirror/view';
 import type { TextPieces } from '#contracts/shared/channels/long-text.ts';
 import { CooperativeTask } from '#core/shared/lifecycle/cooperative-task.ts';
 import type { LineEnding } from '#core/shared/text/line-endings.ts';
-import { fileTextOf, fileTextPieces, oddBreaksOf, setOddBreaks, type OddBreaks } from './line-breaks.ts';
-import { lineChanges, smallestChange } from './text-changes.ts';
+import {
+  fileTextOf,
+  fileTextPieces,
+  noOddBreaks,
+  oddBreaksOf,
+  setOddBreaks,
+  type OddBreaks,
+} from './text/line-breaks.ts';
+import { lineChanges, smallestChange } from './text/text-changes.ts';
 
 /** To make a text of this length one string takes some milliseconds. */
 const WHOLE_TEXT_UNITS = 1_000_000;
@@ -40,7 +47,8 @@ export class EditorDocument {
   read(): string {
     const { doc } = this.#view().state;
     if (this.#revision === doc) return this.#text;
-    const text = doc.toString();
+    // The text's own way joins it line by line, whose remains keep the page busy for many times as long.
+    const text = fileTextOf(doc, noOddBreaks, 'lf');
     if (!this.#disposed) {
       this.#revision = doc;
       this.#text = text;

@@ -4,7 +4,7 @@ import { highlightSelectionMatches } from '@codemirror/search';
 import { Compartment, EditorState, type Extension, type StateEffect } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
 import type { EditorContext, EditorFeature } from '../contract.ts';
-import { indentStringFor } from './indentation.ts';
+import { indentStringFor } from './text/indentation.ts';
 
 /** Features, each in a slot of its own, so that a change of the settings keeps the state of all others. */
 export class FeatureSlots {

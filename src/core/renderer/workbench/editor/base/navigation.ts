@@ -2,7 +2,7 @@ import type { Extension } from '@codemirror/state';
 import { EditorView, keymap, ViewPlugin } from '@codemirror/view';
 import type { EditorOptions } from '../contract.ts';
 import { hyperlinkField, setHyperlinkRange } from './hyperlink.ts';
-import { editorPointerOffset } from './pointer-offset.ts';
+import { editorPointerOffset } from './text/pointer-offset.ts';
 
 type NavigationPorts = Pick<EditorOptions, 'onNavigate' | 'onHyperlinkNavigate' | 'onNavigationMenu'>;
 

@@ -1,5 +1,5 @@
 import { EditorView } from '@codemirror/view';
-import { offsetOf } from '../base/positions.ts';
+import { offsetOf } from '../base/text/positions.ts';
 import type { CodeContext, CodeWorkbenchPorts } from './contract.ts';
 import { testMenuItems } from './editor-debugging.ts';
 

@@ -3,7 +3,7 @@ import type { LspDiagnostic } from '#contracts/shared/lsp/records.ts';
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import { LANGUAGE_SLICE_STEPS } from '../../../model/diagnostics/limits.ts';
-import { positionAtOffset } from '../base/positions.ts';
+import { positionAtOffset } from '../base/text/positions.ts';
 import type { DiagnosticEntry } from './diagnostic-metadata.ts';
 import type { EditorDiagnosticRanges } from './editor-diagnostic-ranges.ts';
 import { editorDiagnosticsField } from './editor-diagnostics.ts';

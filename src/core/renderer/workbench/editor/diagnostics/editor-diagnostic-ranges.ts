@@ -8,7 +8,7 @@ import {
   SEVERITY_RANK,
   type SeverityName,
 } from '../../../model/diagnostics/severity.ts';
-import type { DiagnosticRanges } from '../base/diagnostic-ranges.ts';
+import type { DiagnosticRanges } from '../base/text/diagnostic-ranges.ts';
 import { DiagnosticMetadata, prepareDiagnosticMetadata, type DiagnosticEntry } from './diagnostic-metadata.ts';
 
 class SeveritySpan extends RangeValue {

@@ -7,9 +7,9 @@ import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import type { DiagnosticRecord } from '../../../model/diagnostics/file-entry.ts';
 import { LANGUAGE_SLICE_STEPS } from '../../../model/diagnostics/limits.ts';
 import { severityName } from '../../../model/diagnostics/severity.ts';
-import { diagnosticRanges } from '../base/diagnostic-ranges.ts';
-import { offsetOf } from '../base/positions.ts';
-import { markText, type TextMark } from '../base/text-marks.ts';
+import { diagnosticRanges } from '../base/text/diagnostic-ranges.ts';
+import { offsetOf } from '../base/text/positions.ts';
+import { markText, type TextMark } from '../base/text/text-marks.ts';
 import { mapDiagnosticEntry, type DiagnosticEntry } from './diagnostic-metadata.ts';
 import { EditorDiagnosticRanges, prepareDiagnosticRanges } from './editor-diagnostic-ranges.ts';
 

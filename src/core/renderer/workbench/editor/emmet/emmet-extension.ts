@@ -10,7 +10,7 @@ import { EditorState, Prec, type Extension } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../ui/kit/element.ts';
-import { insertSnippet } from '../base/insert-snippet.ts';
+import { insertSnippet } from '../base/text/insert-snippet.ts';
 import type { EditorContext } from '../contract.ts';
 import { emmetAbbreviationAt, isNoise } from './abbreviation.ts';
 import { expandEmmet, loadedEmmet, loadEmmet } from './expander.ts';

@@ -1,5 +1,5 @@
 import type * as Expander from 'emmet';
-import { escapeSnippetText } from '../base/insert-snippet.ts';
+import { escapeSnippetText } from '../base/text/insert-snippet.ts';
 import { MAX_LOREM_WORDS, MAX_REPEATS, MAX_TOTAL_LOREM_WORDS } from './limits.ts';
 import type { EmmetScope } from './profile.ts';
 

@@ -1,6 +1,6 @@
 import { EditorSelection, type EditorState } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
-import { insertSnippet } from '../base/insert-snippet.ts';
+import { insertSnippet } from '../base/text/insert-snippet.ts';
 import type { Span } from '../selection/smart-selection.ts';
 import { expandEmmet, loadEmmet } from './expander.ts';
 import { emmetDocument } from './profile.ts';

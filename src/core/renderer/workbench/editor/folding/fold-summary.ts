@@ -3,7 +3,7 @@ import type { EditorState } from '@codemirror/state';
 import { ViewPlugin, type EditorView } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../ui/kit/element.ts';
-import { diagnosticRanges } from '../base/diagnostic-ranges.ts';
+import { diagnosticRanges } from '../base/text/diagnostic-ranges.ts';
 
 /** What a folded range hides. */
 export interface FoldSummary {

@@ -2,7 +2,7 @@ import { foldedRanges, unfoldAll } from '@codemirror/language';
 import { beforeAll, describe, expect, it, vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { EditorHandle } from '../contract.ts';
-import { diagnosticRanges, type DiagnosticSeverity } from '../base/diagnostic-ranges.ts';
+import { diagnosticRanges, type DiagnosticSeverity } from '../base/text/diagnostic-ranges.ts';
 import { openTestEditor } from '../testing.ts';
 import { foldAll, foldKind, foldLevel } from './fold-commands.ts';
 import { isRegionEnd, isRegionStart } from './region-markers.ts';

@@ -8,7 +8,7 @@ import { scannedPair, treePair } from './enclosing-pair.ts';
 import './guides.css';
 import { GUIDE_CLASS, guideImage, visibleLineSpans } from './indent-guides.ts';
 import { indentColumns } from './indent-levels.ts';
-import { BRACKET_SLICE_MS, MAX_BRACKET_SCAN_UNITS } from './limits.ts';
+import { BRACKET_IDLE_TIMEOUT_MS, BRACKET_SLICE_MS, MAX_BRACKET_SCAN_UNITS } from './limits.ts';
 
 export interface BracketPairOptions {
   /** Colours brackets by how deep they lie. */
@@ -81,14 +81,17 @@ class BracketPairView {
   }
 
   #readOn(): void {
-    this.#waiting ||= requestIdleCallback(() => {
-      this.#waiting = 0;
-      if (!this.#stale) return;
-      const { state, viewport } = this.#view;
-      // An empty transaction has what was read drawn.
-      if (this.#index.fill(state, viewport.to, performance.now() + BRACKET_SLICE_MS)) this.#view.dispatch({});
-      else this.#readOn();
-    });
+    this.#waiting ||= requestIdleCallback(
+      () => {
+        this.#waiting = 0;
+        if (!this.#stale) return;
+        const { state, viewport } = this.#view;
+        // An empty transaction has what was read drawn.
+        if (this.#index.fill(state, viewport.to, performance.now() + BRACKET_SLICE_MS)) this.#view.dispatch({});
+        else this.#readOn();
+      },
+      { timeout: BRACKET_IDLE_TIMEOUT_MS },
+    );
   }
 
   #colours(): DecorationSet {

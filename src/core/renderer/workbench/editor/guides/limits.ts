@@ -10,6 +10,9 @@ export const MAX_BRACKET_SCAN_UNITS = 100_000;
 /** Longest reading towards a far place in one go; the rest follows when the page has time. */
 export const BRACKET_SLICE_MS = 4;
 
+/** On a machine that is never idle, the reading goes on after this time all the same. */
+export const BRACKET_IDLE_TIMEOUT_MS = 100;
+
 /** Lines in each direction to which the cursor's block is followed: more than any screen shows. */
 export const MAX_BLOCK_LINES = 300;
 

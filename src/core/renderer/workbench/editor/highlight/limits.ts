@@ -18,3 +18,6 @@ export const MAX_ERROR_UNITS = 4_096;
 
 /** Longest piece of the reading ahead in an editor: a key that comes meanwhile waits no longer. */
 export const PARSE_SLICE_MS = 12;
+
+/** On a machine that is never idle, the reading ahead goes on after this time all the same. */
+export const PARSE_IDLE_TIMEOUT_MS = 100;

@@ -9,12 +9,12 @@ import {
   type LspRequestParams,
 } from '#contracts/shared/lsp/records.ts';
 import type { CancelTimer } from '#core/shared/lifecycle/clock.ts';
-import { documentEdit } from '#core/shared/lsp/document-edit.ts';
 import { languageIdForPath } from '#core/shared/lsp/document-language.ts';
 import { serverIdsForPath } from '../../../model/symbols/server-installs.ts';
+import { editBetween } from '../base/text/text-changes.ts';
 import type { CodeContext } from '../code/contract.ts';
 import { CHANGE_DEBOUNCE_MS } from './limits.ts';
-import { failureFromError, needsDocument, SyncedDocuments } from './synced-documents.ts';
+import { editorDocument, failureFromError, needsDocument, revisionOf, SyncedDocuments } from './synced-documents.ts';
 
 export type DocumentSyncPorts = Pick<
   CodeContext,
@@ -72,7 +72,7 @@ export class LanguageDocumentSync {
     const languageId = this.languageOf(tabId);
     if (languageId === null) return null;
     const { filePath, handle } = this.#ports.resolve(tabId)!;
-    return { filePath, languageId, text: handle.getDoc(), workspaceFolders: [...this.#ports.workspaceFolders()] };
+    return editorDocument(handle, { filePath, languageId, workspaceFolders: [...this.#ports.workspaceFolders()] });
   }
 
   /** Why the file is not with its servers, for when a person asks something about it. */
@@ -158,11 +158,15 @@ export class LanguageDocumentSync {
 
   /** The file's text may have been sent by an editor that is gone, or for an earlier state: another editor's follows. */
   followEditors(filePath: string, exceptTabId?: string): void {
-    const text = this.#synced.syncedDocumentText(filePath);
+    const isHeld = this.#synced.syncedDocumentText(filePath) !== undefined;
+    const follows = (tabId: string): boolean => {
+      const document = this.documentContext(tabId);
+      return document ? this.#synced.isSynced(document) : !isHeld;
+    };
     const tabIds = this.#tabsWhere((path) => this.#ports.paths.isSame(path, filePath)).filter(
       (id) => id !== exceptTabId,
     );
-    if (tabIds.some((id) => this.#changeTimers.has(id) || this.documentContext(id)?.text === text)) return;
+    if (tabIds.some((id) => this.#changeTimers.has(id) || follows(id))) return;
     if (tabIds[0] !== undefined) this.changeDocument(tabIds[0]);
   }
 
@@ -291,9 +295,9 @@ export class LanguageDocumentSync {
     this.cancelPendingChange(tabId);
     const document = this.documentContext(tabId);
     if (!document) return this.#withdraw(tabId);
-    const { filePath, text } = document;
+    const { filePath, languageId, workspaceFolders } = document;
     const base = this.#synced.syncedDocumentText(filePath);
-    if (base === text || this.isAutomaticallyBlocked(filePath)) return;
+    if (this.#synced.isSynced(document) || this.isAutomaticallyBlocked(filePath)) return;
     const file = this.#file(filePath);
     // While a server starts, it has no copy that an edit could apply to.
     if (base === undefined || file.opening) {
@@ -301,7 +305,8 @@ export class LanguageDocumentSync {
       return;
     }
     this.#synced.rememberSyncedDocument(document);
-    const edit = { ...document, baseLength: base.length, ...documentEdit(base, text) };
+    const change = editBetween(base, revisionOf(document));
+    const edit = { filePath, languageId, workspaceFolders, baseLength: base.length, ...change };
     const answer = await this.#ports.host.lspChangeEdit(edit).catch(failureFromError);
     if (!this.#accept(filePath, file, answer) || !answer.ok || !answer.value.resync) return;
     const present = this.documentContext(tabId);

@@ -2,7 +2,7 @@ import type { Text } from '@codemirror/state';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { lspRange, type LspPosition } from '#contracts/shared/lsp/protocol.ts';
-import { offsetOf, positionAtOffset } from '../base/positions.ts';
+import { offsetOf, positionAtOffset } from '../base/text/positions.ts';
 import type { CodeContext, LanguageRequester } from '../code/contract.ts';
 import { inlineRenameInput } from '../refactoring/actions/inline-rename.ts';
 import type { LanguageDocumentSync } from './document-sync.ts';

@@ -2,7 +2,7 @@ import { StateEffect, StateField, type Extension } from '@codemirror/state';
 import { EditorView, keymap, showTooltip, type Tooltip } from '@codemirror/view';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { element } from '../../../ui/kit/element.ts';
-import { positionAtOffset } from '../base/positions.ts';
+import { positionAtOffset } from '../base/text/positions.ts';
 import type { CodeContext, LanguageRequester } from '../code/contract.ts';
 
 const SIGNATURE_TRIGGERS: ReadonlySet<string> = new Set(['(', ',']);

@@ -1,3 +1,4 @@
+import { Text } from '@codemirror/state';
 import {
   LSP_NEEDS_DOCUMENT,
   type LspAnswer,
@@ -5,6 +6,7 @@ import {
   type LspFailure,
   type LspRequestParams,
 } from '#contracts/shared/lsp/records.ts';
+import type { EditorHandle } from '../contract.ts';
 
 export function failureFromError(error: unknown): LspFailure {
   const { code } = (error ?? {}) as { readonly code?: unknown };
@@ -16,21 +18,55 @@ export function errorFromFailure({ error, code }: LspFailure): Error {
   return Object.assign(new Error(error), code !== undefined && { code });
 }
 
+/** The editors' own form of the texts below. */
+const revisions = new WeakMap<LspDocument, Text>();
+
+/**
+ * An editor's document of this moment. Its text is made by whoever first reads it, and copying the record does: a long
+ * one would hold the page at every pause in typing.
+ */
+export function editorDocument(
+  editor: Pick<EditorHandle, 'view' | 'getDoc'>,
+  facts: Omit<LspDocument, 'text'>,
+): LspDocument {
+  const revision = editor.view.state.doc;
+  let text: string | undefined;
+  const document = {
+    ...facts,
+    get text() {
+      return (text ??= editor.view.state.doc === revision ? editor.getDoc() : revision.toString());
+    },
+  };
+  revisions.set(document, revision);
+  return document;
+}
+
+/** To compare texts, or to find what was typed between two, without reading them whole. */
+export function revisionOf(document: LspDocument): Text {
+  const revision = revisions.get(document) ?? Text.of(document.text.split('\n'));
+  revisions.set(document, revision);
+  return revision;
+}
+
 /** The text that the host is believed to hold of each file. Whoever sends a text notes it here, before the answer. */
 export class SyncedDocuments {
   readonly #comparable: (path: string) => string;
-  readonly #texts = new Map<string, string>();
+  readonly #texts = new Map<string, Text>();
 
   constructor(comparablePath: (path: string) => string) {
     this.#comparable = comparablePath;
   }
 
-  syncedDocumentText(filePath: string): string | undefined {
+  syncedDocumentText(filePath: string): Text | undefined {
     return this.#texts.get(this.#comparable(filePath));
   }
 
-  rememberSyncedDocument({ filePath, text }: Pick<LspDocument, 'filePath' | 'text'>): void {
-    this.#texts.set(this.#comparable(filePath), text);
+  isSynced(document: LspDocument): boolean {
+    return this.syncedDocumentText(document.filePath)?.eq(revisionOf(document)) === true;
+  }
+
+  rememberSyncedDocument(document: LspDocument): void {
+    this.#texts.set(this.#comparable(document.filePath), revisionOf(document));
   }
 
   forgetSyncedDocument(filePath: string): void {
@@ -44,9 +80,10 @@ export class SyncedDocuments {
   /** The request without its text, if the host holds that. Python refactorings work on the request's own text. */
   withoutRedundantText(params: LspRequestParams): LspRequestParams {
     const { document, route } = params;
-    if (document.languageId === 'python' && route === 'refactor') return params;
-    if (this.syncedDocumentText(document.filePath) !== document.text) return params;
-    return { ...params, document: { ...document, text: '' }, documentUnchanged: true };
+    const { filePath, languageId, workspaceFolders } = document;
+    if (languageId === 'python' && route === 'refactor') return params;
+    if (!this.isSynced(document)) return params;
+    return { ...params, document: { filePath, languageId, text: '', workspaceFolders }, documentUnchanged: true };
   }
 }
 

@@ -1,6 +1,6 @@
 import type { Text } from '@codemirror/state';
 import type { LspTextEdit } from '#contracts/shared/lsp/protocol.ts';
-import { offsetOf } from '../base/positions.ts';
+import { offsetOf } from '../base/text/positions.ts';
 
 export interface EditorChange {
   readonly from: number;

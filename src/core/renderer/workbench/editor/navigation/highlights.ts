@@ -2,7 +2,7 @@ import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { admittedEntries, lspRange, type LspRange } from '#contracts/shared/lsp/protocol.ts';
 import { isLspCancellation } from '#contracts/shared/lsp/records.ts';
 import { documentHighlightField } from '../base/document-highlights.ts';
-import { offsetOf, positionAtOffset } from '../base/positions.ts';
+import { offsetOf, positionAtOffset } from '../base/text/positions.ts';
 import type { CodeContext } from '../code/contract.ts';
 import type { EditorHandle } from '../contract.ts';
 import type { LanguageDocumentSync } from '../language-services/document-sync.ts';

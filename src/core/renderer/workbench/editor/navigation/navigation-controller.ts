@@ -10,7 +10,7 @@ import { isLspCancellation, LSP_METHOD_NOT_FOUND, type LspRequestParams } from '
 import { pathOfFileUri } from '#core/shared/files/file-uri.ts';
 import type { MenuEntry } from '../../../ui/menus/context-menu.ts';
 import { relativeTo } from '../../../ui/palette/paths.ts';
-import { offsetOf, positionAtOffset } from '../base/positions.ts';
+import { offsetOf, positionAtOffset } from '../base/text/positions.ts';
 import type { CodeContext, CodeNavigation, PeekOptions } from '../code/contract.ts';
 import { selectionRangeProvider, type NavigationMethod, type SelectionChains } from '../contract.ts';
 import type { LanguageDocumentSync } from '../language-services/document-sync.ts';

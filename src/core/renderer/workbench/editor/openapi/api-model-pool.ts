@@ -1,6 +1,6 @@
 import { MAX_TEXT_FILE_BYTES } from '#contracts/shared/files/limits.ts';
 import type { CreateWorker } from '../jobs/worker-job.ts';
-import { BrowserComputePool } from '../preview/compute-pool.ts';
+import { BrowserComputePool } from '../preview/render/compute-pool.ts';
 import type { ApiModel } from './api-types.ts';
 import { API_PARSE_JOBS, API_PARSE_TIMEOUT_MS, MAX_API_ERROR_UNITS, MAX_API_FILE_NAME_UNITS } from './limits.ts';
 

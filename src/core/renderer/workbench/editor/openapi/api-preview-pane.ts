@@ -1,7 +1,7 @@
 import { currentLanguage, t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../ui/kit/element.ts';
-import { ComputeTimeoutError } from '../preview/compute-pool.ts';
-import type { MarkdownSource } from '../preview/render-request.ts';
+import { ComputeTimeoutError } from '../preview/render/compute-pool.ts';
+import type { MarkdownSource } from '../preview/render/render-request.ts';
 import { ApiPreview } from './api-preview.ts';
 import '../preview/preview.css';
 import './openapi.css';

@@ -3,7 +3,7 @@ import { element } from '../../../ui/kit/element.ts';
 import { RunHolder, type BlockHolder } from './block-holders.ts';
 import { STEP_BYTES } from './limits.ts';
 import type { RenderedBlock } from './rendered-document.ts';
-import { sanitizeToFragment } from './sanitize-markup.ts';
+import { sanitizeToFragment } from './safety/sanitize-markup.ts';
 
 interface DrawnBlock {
   /** Not a number while its runs are being replaced: then it is like no other. */

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
 import { element } from '../../../ui/kit/element.ts';
 import { DrawnDocument } from './drawn-document.ts';
-import { renderMarkdownProgram } from './render-program.ts';
+import { renderMarkdownProgram } from './render/render-program.ts';
 import { packDocument } from './rendered-document.ts';
-import { sanitizeToFragment } from './sanitize-markup.ts';
+import { sanitizeToFragment } from './safety/sanitize-markup.ts';
 
 const render = async (source: string): Promise<string> =>
   (await renderMarkdownProgram({ source, plain: false, claimed: [] })).join('');

@@ -1,5 +1,5 @@
 import { CooperativeTask, runSteps, type TaskChannel } from '#core/shared/lifecycle/cooperative-task.ts';
-import { BackgroundChannel } from './background-channel.ts';
+import { BackgroundChannel } from './render/background-channel.ts';
 import { PartHolder } from './block-holders.ts';
 import { DrawnBlocks } from './drawn-blocks.ts';
 import { DRAWN_MARKUP_BYTES, PROMPT_BYTES } from './limits.ts';

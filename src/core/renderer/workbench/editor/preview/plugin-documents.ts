@@ -2,11 +2,11 @@ import { highlightCodeReady, loadCodeLanguage } from '../highlight/code-highligh
 import type { DocumentRenderer } from './contract.ts';
 import { hydrateClaimedPluginFences, languageOf } from './plugin-fences.ts';
 import { documentRenderers, fences, requestDocumentOwner, requestFenceOwner } from './registries.ts';
-import { hydrateRemoteImages } from './remote-images.ts';
-import type { MarkdownSource } from './render-request.ts';
-import { bindPreviewLinks } from './safe-links.ts';
-import { sanitizeMarkup } from './sanitize-markup.ts';
-import { sanitizeSvg } from './sanitize-svg.ts';
+import { hydrateRemoteImages } from './safety/remote-images.ts';
+import type { MarkdownSource } from './render/render-request.ts';
+import { bindPreviewLinks } from './safety/safe-links.ts';
+import { sanitizeMarkup } from './safety/sanitize-markup.ts';
+import { sanitizeSvg } from './safety/sanitize-svg.ts';
 
 const actionOwners = new WeakMap<HTMLElement, DocumentRenderer>();
 

@@ -1,8 +1,8 @@
 import { element } from '../../../ui/kit/element.ts';
-import { containSvg } from './contained-svg.ts';
+import { containSvg } from './safety/contained-svg.ts';
 import type { FenceImage, FenceOwner } from './contract.ts';
 import { FENCE_IMAGE_MS } from './limits.ts';
-import { sanitizeSvgTree } from './sanitize-svg.ts';
+import { sanitizeSvgTree } from './safety/sanitize-svg.ts';
 
 const CANDIDATES = 'div.md-plugin-fence[data-fence-language], pre > code[class*="language-"]';
 

@@ -11,9 +11,9 @@ import {
   registerMarkdownFence,
   registerMarkdownPlugin,
 } from './registries.ts';
-import { renderMarkdown } from './render-markdown.ts';
-import { MarkdownRootRenders } from './root-renders.ts';
-import { sanitizeSvg } from './sanitize-svg.ts';
+import { renderMarkdown } from './render/render-markdown.ts';
+import { MarkdownRootRenders } from './render/root-renders.ts';
+import { sanitizeSvg } from './safety/sanitize-svg.ts';
 
 beforeAll(() => setLanguage('en'));
 

@@ -1,17 +1,17 @@
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import '../../../ui/kit/styles.ts';
-import { ComputeTimeoutError } from './compute-pool.ts';
+import { ComputeTimeoutError } from './render/compute-pool.ts';
 import { MarkdownPreviewPane, type PreviewPaneOptions } from './preview-pane.ts';
-import { renderMarkdownDocument } from './render-markdown.ts';
-import { MarkdownRenderPool } from './render-pool.ts';
-import type { MarkdownSource } from './render-request.ts';
+import { renderMarkdownDocument } from './render/render-markdown.ts';
+import { MarkdownRenderPool } from './render/render-pool.ts';
+import type { MarkdownSource } from './render/render-request.ts';
 import { packDocument, type RenderedDocument } from './rendered-document.ts';
 
 beforeAll(() => setLanguage('en'));
 
 const pool = new MarkdownRenderPool(
-  () => new Worker(new URL('./markdown-render.worker.ts', import.meta.url), { type: 'module' }),
+  () => new Worker(new URL('./render/markdown-render.worker.ts', import.meta.url), { type: 'module' }),
 );
 
 function openPane(options: Partial<PreviewPaneOptions> = {}) {

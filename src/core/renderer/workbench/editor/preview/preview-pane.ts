@@ -1,16 +1,16 @@
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../ui/kit/element.ts';
-import { ComputeTimeoutError } from './compute-pool.ts';
+import { ComputeTimeoutError } from './render/compute-pool.ts';
 import { DrawnDocument } from './drawn-document.ts';
 import { findLinkedHeading } from './heading-links.ts';
 import { DRAWN_MARKUP_BYTES, FIRST_SHOWN_UNITS, RENDERS_PER_PREVIEW, WHOLE_AT_ONCE_UNITS } from './limits.ts';
 import { hydratePreview, renderPluginDocument } from './plugin-documents.ts';
-import type { MarkdownSource } from './render-request.ts';
+import type { MarkdownSource } from './render/render-request.ts';
 import type { RenderedDocument } from './rendered-document.ts';
 import { ScrollLink } from './scroll-link.ts';
 import { ScrollingBlocks } from './scrolling-blocks.ts';
-import { WholePages } from './whole-pages.ts';
+import { WholePages } from './render/whole-pages.ts';
 import './preview.css';
 
 export interface PreviewPaneOptions {

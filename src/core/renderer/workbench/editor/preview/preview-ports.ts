@@ -3,7 +3,7 @@ import { isInsideCanonicalWorkspace } from '#core/shared/platform/workspace-path
 import { MAX_MARKDOWN_BINDINGS } from '#core/shared/settings/limits.ts';
 import type { MarkdownBinding, MarkdownWorkspacePort, RequestRemoteImage } from './contract.ts';
 import { setDocumentOwnerRequest, setFenceOwnerRequest, setMarkdownWorkspacePort } from './registries.ts';
-import { setRemoteImageRequest } from './remote-images.ts';
+import { setRemoteImageRequest } from './safety/remote-images.ts';
 
 /** What previews need of the window's plugins. */
 export interface MarkdownPluginHost {

@@ -1,4 +1,4 @@
-import { markupBlocks } from './markup-blocks.ts';
+import { markupBlocks } from './render/markup-blocks.ts';
 
 /**
  * A document's markup in blocks, in the form in which a worker hands it over: the page takes a tenth of a second to

@@ -12,7 +12,7 @@ import { serverIdsForPath, type LanguageServerInstalls } from '../../../model/sy
 import { DocumentSymbolCache } from '../../../model/symbols/symbol-cache.ts';
 import type { TreeEntry } from '../../../ui/explorer/contract.ts';
 import { joinPath } from '../../../ui/explorer/paths.ts';
-import { positionAtOffset } from '../base/positions.ts';
+import { positionAtOffset } from '../base/text/positions.ts';
 import type { CodeContext, CodeSymbols } from '../code/contract.ts';
 import { breadcrumbsExtension } from './breadcrumbs/breadcrumbs-bar.ts';
 import type { SymbolAvailability, SymbolEvent } from './contract.ts';

@@ -5,7 +5,7 @@ import type { LspPosition } from '#contracts/shared/lsp/protocol.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import type { DocumentSymbolNode, SymbolTree } from '../../../model/symbols/contract.ts';
 import { prepareSymbolLookupSteps } from '../../../model/symbols/symbol-lookup.ts';
-import { positionAtOffset } from '../base/positions.ts';
+import { positionAtOffset } from '../base/text/positions.ts';
 import { CHUNK, MAX_HEADING_LABEL, MAX_HEADINGS } from './limits.ts';
 
 const STRING_KIND = 15;

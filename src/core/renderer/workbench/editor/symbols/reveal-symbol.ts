@@ -1,6 +1,6 @@
 import { EditorView } from '@codemirror/view';
 import type { DocumentSymbolNode } from '../../../model/symbols/contract.ts';
-import { offsetOf } from '../base/positions.ts';
+import { offsetOf } from '../base/text/positions.ts';
 
 /** Puts the cursor before a symbol's name, in the middle of the editor. */
 export function revealSymbol(view: EditorView, { selectionRange }: DocumentSymbolNode, focus: boolean): void {

@@ -1,6 +1,6 @@
-import { renderPlainMarkdown } from '../../editor/preview/render-markdown.ts';
-import { bindPreviewLinks } from '../../editor/preview/safe-links.ts';
-import { sanitizeToFragment } from '../../editor/preview/sanitize-markup.ts';
+import { renderPlainMarkdown } from '../../editor/preview/render/render-markdown.ts';
+import { bindPreviewLinks } from '../../editor/preview/safety/safe-links.ts';
+import { sanitizeToFragment } from '../../editor/preview/safety/sanitize-markup.ts';
 
 /** An agent's words, sanitised. */
 export async function renderHintMarkdown(source: string): Promise<DocumentFragment> {

@@ -6,6 +6,7 @@ import { createZuzuTurnUsage } from '../../usage/zuzu-turn.ts';
 import type { ProviderRecord, SessionProtocol, SessionProtocolOptions } from '../contract.ts';
 import { declaredSelection } from '../declared-selection.ts';
 import { authDiagnostic } from '../publishing/auth-diagnostic.ts';
+import type { PublishEvent } from '../publishing/publisher.ts';
 import { createSessionPublishing } from '../publishing/session-publishing.ts';
 import { validateTurnImages } from '../publishing/turn-input.ts';
 import {
@@ -69,6 +70,8 @@ export function createAcpSessionTransport(options: SessionProtocolOptions): AcpS
   let turn: RunningTurn | null = null;
   let turnOrdinal = 0;
   let isCancelling = false;
+  /** News of tools in this turn. What is said after one is a new message, though the agent doesn't tell them apart. */
+  let toolNews = 0;
   /** The agent counts for the session since it was opened, or loaded. */
   let counted: TokenCounts = { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 };
 
@@ -79,7 +82,11 @@ export function createAcpSessionTransport(options: SessionProtocolOptions): AcpS
   const providerError = (error: unknown): false =>
     fail(authDiagnostic(error) ? 'authentication_failed' : 'provider_error');
 
-  const toolCalls = createAcpToolCalls({ publish, now, fail });
+  const publishToolNews: PublishEvent = (type, payload) => {
+    toolNews += 1;
+    return publish(type, payload);
+  };
+  const toolCalls = createAcpToolCalls({ publish: publishToolNews, now, fail });
   const permissions = createAcpPermissions({
     providerId,
     generation,
@@ -103,6 +110,7 @@ export function createAcpSessionTransport(options: SessionProtocolOptions): AcpS
 
   function openTurn(text: string): string {
     turnOrdinal += 1;
+    toolNews = 0;
     const turnId = `${providerId}-turn:${generation}:${turnOrdinal}`;
     if (!publish('turn-start', { turnId })) throw new Error('agent_session_protocol_failed');
     message({ messageId: `${turnId}:user`, role: 'user', text, delta: false });
@@ -238,9 +246,10 @@ export function createAcpSessionTransport(options: SessionProtocolOptions): AcpS
       case 'agent_thought_chunk': {
         const text = chunkText(update['content']);
         if (text === null) return asOpaque();
+        const part = toolNews === 0 ? '' : `:${toolNews}`;
         return kind === 'agent_message_chunk'
-          ? message({ messageId: `${turnId}:assistant`, role: 'assistant', text, delta: true })
-          : reasoning({ messageId: `${turnId}:reasoning`, text, delta: true });
+          ? message({ messageId: `${turnId}:assistant${part}`, role: 'assistant', text, delta: true })
+          : reasoning({ messageId: `${turnId}:reasoning${part}`, text, delta: true });
       }
       case 'user_message_chunk':
         return true;

@@ -2,8 +2,11 @@
 import { realpathSync } from 'node:fs';
 import { isSameFsPath } from '../../../../platform/paths/comparable-path.ts';
 import type { Environment } from '../../../../platform/process/environment.ts';
-import { resolveProcessExecutable } from '../../../../platform/process/executable.ts';
-import { ExternalToolBindings, type ExternalToolAnswer } from '../../../../platform/process/external-tool-bindings.ts';
+import { resolveProcessExecutable } from '../../../../platform/process/tools/executable.ts';
+import {
+  ExternalToolBindings,
+  type ExternalToolAnswer,
+} from '../../../../platform/process/tools/external-tool-bindings.ts';
 import type { ExecuteProcess } from '../../../../platform/process/process-execution.ts';
 
 /** Some tools print their name before it, and one a full stop after it. */

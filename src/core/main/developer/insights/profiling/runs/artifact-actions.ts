@@ -6,7 +6,7 @@ import type {
   ProfileReadAnswer,
 } from '#contracts/shared/developer/profiling/answers.ts';
 import { type Environment, environmentValue } from '../../../../platform/process/environment.ts';
-import { resolveProcessExecutable } from '../../../../platform/process/executable.ts';
+import { resolveProcessExecutable } from '../../../../platform/process/tools/executable.ts';
 import type { ExecuteProcess } from '../../../../platform/process/process-execution.ts';
 import { type ProfileArtifact, profileRefusal } from '../contract.ts';
 import { PROFILE_ARTIFACT_ACTION_TIMEOUT_MS, WINDOWS_PROFILE_OPEN_TIMEOUT_MS } from '../limits.ts';

@@ -2,7 +2,7 @@
 import { access, constants, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { pathForPlatform } from '../../../../platform/paths/comparable-path.ts';
-import { resolveProcessExecutable } from '../../../../platform/process/executable.ts';
+import { resolveProcessExecutable } from '../../../../platform/process/tools/executable.ts';
 import type { ExecuteProcess } from '../../../../platform/process/process-execution.ts';
 import type { ProfilingFactPorts, ProfilingFacts, VerifiedPySpy } from '../contract.ts';
 import { MAX_PROBE_TEXT_CHARS, TOOL_PROBE_TIMEOUT_MS } from '../limits.ts';

@@ -1,7 +1,7 @@
 /** Ways of their own for outside agents that work on one task: to three tools of the window that opened each. */
 import { randomUUID } from 'node:crypto';
 import { ideToolInputSchema, ideToolWireName, type IdeToolName } from '#contracts/shared/ai-tasks/ide/tools.ts';
-import type { GatewayItem, GatewayRouteView } from '#contracts/shared/channels/agent-gateway.ts';
+import type { GatewayItem, GatewayRouteView } from '#contracts/shared/channels/agents/gateway.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { AttemptIdentity, GatewayAttempts } from '../../../runtime/sidecars/gateway.ts';
 import { codedError } from '../../../services/contract.ts';

@@ -2,7 +2,7 @@
  * The machine's gateway, as this application takes part in it. One application runs the program; the others reach it
  * with the token that its owner has published. It runs while any window wants it.
  */
-import type { GatewayItem, GatewayProjection, GatewayTool } from '#contracts/shared/channels/agent-gateway.ts';
+import type { GatewayItem, GatewayProjection, GatewayTool } from '#contracts/shared/channels/agents/gateway.ts';
 import { pluginNativeProfileById } from '#contracts/plugin-api/native/profiles.ts';
 import type { PluginSidecarClassificationRow } from '#contracts/plugin-api/sidecars/classification.ts';
 import { admittedPluginSidecarById } from '#contracts/plugin-api/sidecars/declarations.ts';

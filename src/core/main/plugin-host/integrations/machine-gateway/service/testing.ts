@@ -7,7 +7,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { build } from 'esbuild';
 import { onTestFinished } from 'vitest';
-import type { GatewayItem } from '#contracts/shared/channels/agent-gateway.ts';
+import type { GatewayItem } from '#contracts/shared/channels/agents/gateway.ts';
 import { temporaryFolder } from '../../../../filesystem/testing/temporary-folder.ts';
 import { spawnDirectly } from '../../../../platform/process/supervised-child.ts';
 import { AgentGatewayCredentialOwner } from '../credentials/credential-owner.ts';

@@ -1,5 +1,5 @@
 /** What the gateway keeps of each window: whether it wants the gateway, and the calls that wait for its plugin. */
-import type { GatewayItem, GatewayProjection, GatewayRole } from '#contracts/shared/channels/agent-gateway.ts';
+import type { GatewayItem, GatewayProjection, GatewayRole } from '#contracts/shared/channels/agents/gateway.ts';
 import type { ApplicationListenerLease } from '../../../runtime/listeners/election.ts';
 import { MACHINE_GATEWAY_CALL_POLICY as POLICY } from '../limits.ts';
 

@@ -1,7 +1,7 @@
 import { access, constants, stat } from 'node:fs/promises';
 import { delimiter, isAbsolute, join } from 'node:path';
 import { environmentValue, type Environment } from '../../../../platform/process/environment.ts';
-import { isPathLike, resolveProcessExecutable } from '../../../../platform/process/executable.ts';
+import { isPathLike, resolveProcessExecutable } from '../../../../platform/process/tools/executable.ts';
 
 /**
  * Where a command lies on a search path, for a launch whose own environment may have none; else the command as it is.

@@ -1,7 +1,7 @@
 import type { NativeProcessNotice } from '#contracts/plugin-api/native/results.ts';
 import { createBoundaryCorrelationId, createBoundaryError } from '#contracts/shared/boundary/index.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
-import { pluginServiceProcessChannels } from '#contracts/shared/channels/plugin-processes.ts';
+import { pluginServiceProcessChannels } from '#contracts/shared/channels/plugins/processes.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { FailureInput } from '#core/shared/diagnostics/diagnostic-event.ts';
 import { flushServiceOutput, redactServiceOutput, type OutputStream } from './redaction.ts';

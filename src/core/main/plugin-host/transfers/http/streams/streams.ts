@@ -1,7 +1,7 @@
 import type { HttpStreamNews } from '#contracts/plugin-api/http/answers.ts';
 import type { HttpRequestOptions } from '#contracts/plugin-api/workers/argument-primitives/http.ts';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
-import { pluginNetworkChannels } from '#contracts/shared/channels/plugin-http.ts';
+import { pluginNetworkChannels } from '#contracts/shared/channels/plugins/http.ts';
 import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';

@@ -2,7 +2,7 @@ import { captureSecretDraftResponse, fillSecretDraft } from '#contracts/plugin-a
 import { draftText } from '../../bridges/draft-bindings.ts';
 import { holdDraft, secretCallPorts } from '../../bridges/secret-call-ports.ts';
 import { spendActionSlot, type BrokerHandlers } from '../contract.ts';
-import { frameOf, runWorkerHostDialog, TEXT_ANSWER } from './dialogs.ts';
+import { frameOf, runWorkerHostDialog, TEXT_ANSWER } from './views/dialogs.ts';
 
 /** One count for all plugins of the window. */
 let promptedDrafts = 0;

@@ -1,4 +1,4 @@
-import type { ToolRelinkResult } from '#contracts/shared/channels/plugin-relinks.ts';
+import type { ToolRelinkResult } from '#contracts/shared/channels/plugins/relinks.ts';
 import { refusing } from '../../../api/facades/contract.ts';
 import { createDiagFacade } from '../../../api/facades/diagnostics.ts';
 import {
@@ -10,7 +10,7 @@ import {
 import { adoptHostRef } from '../../bridges/adopted-refs.ts';
 import { readWorkerProblems } from '../../bridges/problems-reader.ts';
 import { portOf, spendActionSlot, type BrokerCall, type BrokerHandlers } from '../contract.ts';
-import { frameOf, runWorkerHostDialog } from './dialogs.ts';
+import { frameOf, runWorkerHostDialog } from './views/dialogs.ts';
 
 function progressTo(
   tell: (requestId: string, progress: unknown) => void,

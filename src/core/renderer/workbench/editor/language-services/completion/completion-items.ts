@@ -2,8 +2,8 @@ import type { Text } from '@codemirror/state';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { MAX_COMPLETION_ITEMS } from '#contracts/shared/lsp/limits.ts';
 import { admittedEntries, lspRange, type LspRange } from '#contracts/shared/lsp/protocol.ts';
-import { offsetOf } from '../../base/positions.ts';
-import type { TextMark } from '../../base/text-marks.ts';
+import { offsetOf } from '../../base/text/positions.ts';
+import type { TextMark } from '../../base/text/text-marks.ts';
 import { withLineFeeds } from '../text-edit-changes.ts';
 
 /** As the server sent it, and as it wants it back: only the label has been looked at. */

@@ -2,7 +2,7 @@ import { insertCompletionText, pickedCompletion, startCompletion, type Completio
 import type { EditorView } from '@codemirror/view';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { normalizeTextEdits } from '#contracts/shared/lsp/protocol.ts';
-import { markText, type TextMark } from '../../base/text-marks.ts';
+import { markText, type TextMark } from '../../base/text/text-marks.ts';
 import type { LanguageRequester } from '../../code/contract.ts';
 import { renderLanguageDocumentation } from '../hover/documentation.ts';
 import { completionDocumentation } from '../hover/markup.ts';

@@ -11,7 +11,7 @@ import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { element } from '../../../../ui/kit/element.ts';
 import { icon, type IconName } from '../../../../ui/kit/icon.ts';
 import { completeAtOnceKeys } from '../../base/complete-at-once.ts';
-import { positionAtOffset } from '../../base/positions.ts';
+import { positionAtOffset } from '../../base/text/positions.ts';
 import type { CodeContext, LanguageRequester } from '../../code/contract.ts';
 import { MAX_OTHER_COMPLETION_SOURCES, SERVER_COMPLETION_WAIT_MS } from '../limits.ts';
 import { completionItemsOf } from './completion-items.ts';

@@ -1,6 +1,6 @@
 import type { Completion } from '@codemirror/autocomplete';
 import type { EditorView } from '@codemirror/view';
-import { insertMaskedSnippet } from '../../base/insert-snippet.ts';
+import { insertMaskedSnippet } from '../../base/text/insert-snippet.ts';
 
 /**
  * The editor's snippets can't hold a brace or a line break in a field's text, and read `#{x}` as a field. So these travel

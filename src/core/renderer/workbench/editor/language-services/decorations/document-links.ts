@@ -2,7 +2,7 @@ import { Prec, StateEffect, StateField, type ChangeDesc, type EditorState, type 
 import { Decoration, EditorView } from '@codemirror/view';
 import type { LspDocumentLink } from '#contracts/shared/lsp/presentation.ts';
 import { jumpsOnClick } from '../../base/navigation.ts';
-import { editorPointerOffset } from '../../base/pointer-offset.ts';
+import { editorPointerOffset } from '../../base/text/pointer-offset.ts';
 import type { Span } from '../../contract.ts';
 import { spanOf } from './spans.ts';
 

@@ -3,7 +3,7 @@ import { Decoration, EditorView, WidgetType, type DecorationSet } from '@codemir
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { admittedEntries, isLspPosition, type LspPosition } from '#contracts/shared/lsp/protocol.ts';
 import { element } from '../../../../ui/kit/element.ts';
-import { offsetOf } from '../../base/positions.ts';
+import { offsetOf } from '../../base/text/positions.ts';
 import { MAX_INLAY_HINT_LABEL_CHARS, MAX_INLAY_HINTS } from './limits.ts';
 
 export interface InlayHint {

@@ -1,6 +1,6 @@
 import type { EditorState, Text } from '@codemirror/state';
 import type { LspRange, LspTextEdit } from '#contracts/shared/lsp/protocol.ts';
-import { offsetOf, positionAtOffset } from '../../base/positions.ts';
+import { offsetOf, positionAtOffset } from '../../base/text/positions.ts';
 import type { Span } from '../../contract.ts';
 import { serverEditsToChanges, type EditorChange } from '../text-edit-changes.ts';
 

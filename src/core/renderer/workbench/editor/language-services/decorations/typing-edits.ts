@@ -4,7 +4,7 @@ import { ViewPlugin, type EditorView, type PluginValue, type ViewUpdate } from '
 import { normalizeLinkedEditingRanges } from '#contracts/shared/lsp/presentation.ts';
 import { normalizeTextEdits } from '#contracts/shared/lsp/protocol.ts';
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
-import { positionAtOffset } from '../../base/positions.ts';
+import { positionAtOffset } from '../../base/text/positions.ts';
 import type { LanguageRequest } from '../../code/contract.ts';
 import { RestartableTimer } from '../restartable-timer.ts';
 import { LINKED_RANGES_DELAY_MS, LINKED_RANGES_MOVE_DELAY_MS } from './limits.ts';

@@ -7,7 +7,7 @@ import type { LspDocument } from '#contracts/shared/lsp/records.ts';
 import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
 import { languageServerForPathCapability } from '#core/shared/lsp/capabilities.ts';
 import { selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
-import { positionAtOffset } from '../../base/positions.ts';
+import { positionAtOffset } from '../../base/text/positions.ts';
 import type { CodeContext, CodeFormatting, FormatOptions, LanguageRequester } from '../../code/contract.ts';
 import {
   DocumentFormattingWorkflow,

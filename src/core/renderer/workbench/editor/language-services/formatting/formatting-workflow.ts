@@ -1,7 +1,7 @@
 import { Text } from '@codemirror/state';
 import type { FormatApplicability, FormatFailureCode } from '#contracts/shared/developer/quality.ts';
 import { documentEdit } from '#core/shared/lsp/document-edit.ts';
-import { lineChanges, type Replacement } from '../../base/text-changes.ts';
+import { lineChanges, type Replacement } from '../../base/text/text-changes.ts';
 import { withLineFeeds } from '../text-edit-changes.ts';
 import { normalizeEdits } from './normalize-edits.ts';
 

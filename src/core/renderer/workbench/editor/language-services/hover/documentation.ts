@@ -1,7 +1,7 @@
 import { element } from '../../../../ui/kit/element.ts';
-import { renderPlainMarkdown } from '../../preview/render-markdown.ts';
-import { bindPreviewLinks } from '../../preview/safe-links.ts';
-import { sanitizeToFragment } from '../../preview/sanitize-markup.ts';
+import { renderPlainMarkdown } from '../../preview/render/render-markdown.ts';
+import { bindPreviewLinks } from '../../preview/safety/safe-links.ts';
+import { sanitizeToFragment } from '../../preview/safety/sanitize-markup.ts';
 import type { MarkupPart } from './markup.ts';
 
 /** Shows a server's markup. It reaches the page as text or sanitised, and loads nothing. */

@@ -3,7 +3,7 @@ import { hoverTooltip, type EditorView, type Tooltip } from '@codemirror/view';
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import { lspRange } from '#contracts/shared/lsp/protocol.ts';
 import { element } from '../../../../ui/kit/element.ts';
-import { offsetOf, positionAtOffset } from '../../base/positions.ts';
+import { offsetOf, positionAtOffset } from '../../base/text/positions.ts';
 import type { CodeContext, LanguageRequester } from '../../code/contract.ts';
 import { query } from '../../diagnostics/diagnostic-query.ts';
 import { diagnosticHover } from './diagnostic-hover.ts';

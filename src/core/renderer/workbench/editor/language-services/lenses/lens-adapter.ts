@@ -3,7 +3,7 @@ import { ViewPlugin, type EditorView } from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { LSP_CODE_LENS_ROUTE } from '#contracts/shared/lsp/methods.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
-import { offsetOf } from '../../base/positions.ts';
+import { offsetOf } from '../../base/text/positions.ts';
 import type { LanguageRequest, RequestOutcome } from '../../code/contract.ts';
 import type { AutomaticRequests } from '../automatic-requests.ts';
 import type { CodeLensHost } from './lens-host.ts';

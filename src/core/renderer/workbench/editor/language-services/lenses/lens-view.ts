@@ -2,7 +2,7 @@ import { MapMode, type Text } from '@codemirror/state';
 import type { EditorView, PluginValue, ViewUpdate } from '@codemirror/view';
 import { normalizeCodeLens, normalizeCodeLenses } from '#contracts/shared/lsp/items.ts';
 import { LSP_CODE_LENS_ROUTE } from '#contracts/shared/lsp/methods.ts';
-import { offsetOf, positionAtOffset } from '../../base/positions.ts';
+import { offsetOf, positionAtOffset } from '../../base/text/positions.ts';
 import type { LanguageRequest, RequestOutcome } from '../../code/contract.ts';
 import { normalizeLocations } from '../../navigation/locations.ts';
 import type { AutomaticRequests } from '../automatic-requests.ts';

@@ -16,7 +16,7 @@ import {
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspRange } from '#contracts/shared/lsp/protocol.ts';
 import { EditorLanguageController } from '../../base/language-controller.ts';
-import { offsetOf } from '../../base/positions.ts';
+import { offsetOf } from '../../base/text/positions.ts';
 import type { EditorHandle, EditorServices, Span } from '../../contract.ts';
 import { codeColours } from '../../highlight/colour-view.ts';
 import { parseToView } from '../../highlight/parse-to-view.ts';

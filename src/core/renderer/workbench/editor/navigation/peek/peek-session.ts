@@ -5,7 +5,7 @@ import { element } from '../../../../ui/kit/element.ts';
 import { labelButton } from '../../../../ui/kit/toggle-button.ts';
 import { relativeTo } from '../../../../ui/palette/paths.ts';
 import { hidePeekBlock, showPeekBlock } from '../../base/peek-block.ts';
-import { positionAtOffset } from '../../base/positions.ts';
+import { positionAtOffset } from '../../base/text/positions.ts';
 import type { CodeContext } from '../../code/contract.ts';
 import type { NavigationMethod } from '../../contract.ts';
 import { PEEK_LINES } from '../limits.ts';

@@ -1,7 +1,7 @@
 import { Annotation, ChangeSet, StateEffect, Transaction, type Text } from '@codemirror/state';
 import { EditorView, type ViewUpdate } from '@codemirror/view';
 import { documentEdit } from '#core/shared/lsp/document-edit.ts';
-import { lineChanges } from '../../base/text-changes.ts';
+import { lineChanges } from '../../base/text/text-changes.ts';
 import type { EditorHandle } from '../../contract.ts';
 import type { PeekDocuments } from './peek-documents.ts';
 

@@ -15,8 +15,8 @@ import {
   YAML_LANGUAGE_SERVER_ID,
 } from '#core/shared/lsp/default-servers.ts';
 import { relativeTo } from '../../../../ui/palette/paths.ts';
-import { positionAtOffset } from '../../base/positions.ts';
-import { markText } from '../../base/text-marks.ts';
+import { positionAtOffset } from '../../base/text/positions.ts';
+import { markText } from '../../base/text/text-marks.ts';
 import type { CodeContext } from '../../code/contract.ts';
 import type { ReferenceEntry, ReferenceResult, ReferencesCommand, ReferencesPresenter } from '../contract.ts';
 import { cancellation, NavigationRefusal } from '../failures.ts';

@@ -6,7 +6,7 @@ import {
   pluginMarkdownPreviewAnnotationIssue,
 } from '#contracts/plugin-api/views/markdown/aggregation.ts';
 import { adoptPluginMarkdownStaging, planPluginMarkdownStaging } from '#contracts/plugin-api/views/markdown/staging.ts';
-import type { MarkdownSegment } from '../render-request.ts';
+import type { MarkdownSegment } from '../render/render-request.ts';
 import { type MarkdownRule, type MarkdownTransformEntry, ruleKey } from './registry.ts';
 import type { MarkdownResourceGeneration } from './resource-generation.ts';
 

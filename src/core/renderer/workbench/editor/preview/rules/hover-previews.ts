@@ -3,7 +3,7 @@ import { PLUGIN_MARKDOWN_PREVIEW_LIMITS as LIMITS } from '#contracts/plugin-api/
 import type { PluginMarkdownNode } from '#contracts/plugin-api/views/markdown/nodes.ts';
 import { pluginMarkdownPreviewTreeIssue } from '#contracts/plugin-api/views/markdown/tree.ts';
 import { element } from '../../../../ui/kit/element.ts';
-import { bindPreviewLinks } from '../safe-links.ts';
+import { bindPreviewLinks } from '../safety/safe-links.ts';
 import { PREVIEW_CLOSE_DELAY_MS, PREVIEW_GAP_PX } from './limits.ts';
 import { previewProviders, ruleEndings, ruleKey } from './registry.ts';
 import { renderMarkdownAst } from './tree-drawing.ts';

@@ -5,7 +5,7 @@ import { element } from '../../../../ui/kit/element.ts';
 import { kitButton } from '../../../../ui/kit/kit-button.ts';
 import type { MarkdownBinding } from '../contract.ts';
 import { markdownWorkspacePort } from '../registries.ts';
-import type { MarkdownSegment } from '../render-request.ts';
+import type { MarkdownSegment } from '../render/render-request.ts';
 import { ruleKey } from './registry.ts';
 
 interface Withheld {

@@ -1,10 +1,10 @@
 /** Draws a document from the plugins' nodes and the ordinary Markdown between them. */
 import { element } from '../../../../ui/kit/element.ts';
 import { hydratePreview } from '../plugin-documents.ts';
-import { renderMarkdownSegments } from '../render-markdown.ts';
-import type { MarkdownSegment } from '../render-request.ts';
-import { bindPreviewLinks } from '../safe-links.ts';
-import { sanitizeToFragment } from '../sanitize-markup.ts';
+import { renderMarkdownSegments } from '../render/render-markdown.ts';
+import type { MarkdownSegment } from '../render/render-request.ts';
+import { bindPreviewLinks } from '../safety/safe-links.ts';
+import { sanitizeToFragment } from '../safety/sanitize-markup.ts';
 import { bindMarkdownPreviews, recordMarkdownPatch } from './hover-previews.ts';
 import { markdownTransformRemedyElement } from './notices.ts';
 import type { TransformOutcome, TransformPass } from './pipeline.ts';

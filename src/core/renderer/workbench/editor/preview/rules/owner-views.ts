@@ -1,6 +1,6 @@
 /** Markdown in a plugin's own view: its own rules run there, and those of others that it requires. */
-import { renderMarkdown } from '../render-markdown.ts';
-import { type MarkdownRootOwner, MarkdownRootRenders } from '../root-renders.ts';
+import { renderMarkdown } from '../render/render-markdown.ts';
+import { type MarkdownRootOwner, MarkdownRootRenders } from '../render/root-renders.ts';
 import { markdownWorkspacePort } from '../registries.ts';
 import { ruleEndings, transforms } from './registry.ts';
 import { renderMarkdownTransforms } from './transforms.ts';

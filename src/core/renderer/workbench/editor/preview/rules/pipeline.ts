@@ -2,7 +2,7 @@
 import { planPluginMarkdownAdmissionsFromFacts } from '#contracts/plugin-api/views/markdown/pipeline-admission.ts';
 import { pluginMarkdownWorkspaceBinding } from '#contracts/plugin-api/views/markdown/pipeline-bindings.ts';
 import { markdownWorkspacePort } from '../registries.ts';
-import type { MarkdownSegment } from '../render-request.ts';
+import type { MarkdownSegment } from '../render/render-request.ts';
 import { adoptGroups, askRule } from './answers.ts';
 import { MarkdownColdTransforms } from './cold-rules.ts';
 import type { ResolvedContext } from './context.ts';

@@ -1,6 +1,6 @@
 /** Where in a source a rule has something to do. */
 import { utf8Length } from '#contracts/shared/json/utf8.ts';
-import type { MarkdownSegment } from '../render-request.ts';
+import type { MarkdownSegment } from '../render/render-request.ts';
 import { MARKDOWN_REGION_LIMITS } from './limits.ts';
 
 export interface MarkdownSelector {

@@ -1,7 +1,7 @@
 /** The Markdown rules that running plugins have switched on. Each registration answers what undoes it. */
 import type { PluginMarkdownDeclaredRule } from '#contracts/plugin-api/packages/contributions/markdown.ts';
 import type { PluginMarkdownProvider } from '#contracts/plugin-api/views/markdown/requirements.ts';
-import type { MarkdownSegment } from '../render-request.ts';
+import type { MarkdownSegment } from '../render/render-request.ts';
 
 export interface MarkdownRule extends PluginMarkdownDeclaredRule {
   readonly provider: PluginMarkdownProvider;

@@ -9,7 +9,7 @@ import '../../../../ui/kit/styles.ts';
 import type { MarkdownBinding } from '../contract.ts';
 import { MarkdownPreviewPane } from '../preview-pane.ts';
 import { registerMarkdownFence, setMarkdownWorkspacePort } from '../registries.ts';
-import { renderMarkdownDocument } from '../render-markdown.ts';
+import { renderMarkdownDocument } from '../render/render-markdown.ts';
 import { bindOwnerViewMarkdownRequirements, drawOwnerViewMarkdown } from './owner-views.ts';
 import {
   type MarkdownResourceSource,
@@ -33,7 +33,7 @@ beforeEach(() => {
     const Worker = Real;
     return script.includes('structure')
       ? new Worker(new URL('./markdown-structure-worker.worker.ts', import.meta.url), { type: 'module' })
-      : new Worker(new URL('../markdown-render.worker.ts', import.meta.url), { type: 'module' });
+      : new Worker(new URL('../render/markdown-render.worker.ts', import.meta.url), { type: 'module' });
   }
   vi.stubGlobal('Worker', start);
   return () => void vi.unstubAllGlobals();

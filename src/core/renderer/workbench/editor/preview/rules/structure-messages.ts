@@ -11,7 +11,7 @@ import {
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
 import { MAX_ERROR_UNITS } from '../limits.ts';
-import type { MarkdownSegment } from '../render-request.ts';
+import type { MarkdownSegment } from '../render/render-request.ts';
 import {
   MARKDOWN_STRUCTURE_BUDGET,
   MARKDOWN_STRUCTURE_REGIONS,

@@ -1,5 +1,5 @@
 import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
-import { BrowserComputePool } from '../compute-pool.ts';
+import { BrowserComputePool } from '../render/compute-pool.ts';
 import { MARKDOWN_STRUCTURE_BUDGET, MARKDOWN_STRUCTURE_JOBS, MARKDOWN_STRUCTURE_TIMEOUT_MS } from './limits.ts';
 import {
   adoptStructure,

@@ -1,5 +1,5 @@
-import { loadMarkdownEngine } from '../markdown-parser.ts';
-import type { MarkdownSegment } from '../render-request.ts';
+import { loadMarkdownEngine } from '../render/markdown-parser.ts';
+import type { MarkdownSegment } from '../render/render-request.ts';
 import { MARKDOWN_REGION_LIMITS } from './limits.ts';
 import { matchPluginMarkdownRegions, pluginMarkdownFenceLanguages } from './regions.ts';
 import {

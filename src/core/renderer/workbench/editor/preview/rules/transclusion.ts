@@ -7,8 +7,8 @@ import {
 import { element } from '../../../../ui/kit/element.ts';
 import { hydratePreview } from '../plugin-documents.ts';
 import { markdownWorkspacePort } from '../registries.ts';
-import { renderMarkdown } from '../render-markdown.ts';
-import { sanitizeToFragment } from '../sanitize-markup.ts';
+import { renderMarkdown } from '../render/render-markdown.ts';
+import { sanitizeToFragment } from '../safety/sanitize-markup.ts';
 import { markdownTransclusionCandidates } from './document-paths.ts';
 import { isOwnedBy } from './local-images.ts';
 import type { MarkdownResourceGeneration } from './resource-generation.ts';

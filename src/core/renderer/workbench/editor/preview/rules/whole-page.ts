@@ -1,7 +1,7 @@
 import { element } from '../../../../ui/kit/element.ts';
 import { hydratePreview } from '../plugin-documents.ts';
-import { renderMarkdown } from '../render-markdown.ts';
-import { sanitizeToFragment } from '../sanitize-markup.ts';
+import { renderMarkdown } from '../render/render-markdown.ts';
+import { sanitizeToFragment } from '../safety/sanitize-markup.ts';
 import { expandMarkdownTransclusions, type TransclusionOptions } from './transclusion.ts';
 import { renderMarkdownTransforms } from './transforms.ts';
 

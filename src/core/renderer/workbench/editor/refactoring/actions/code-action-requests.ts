@@ -1,7 +1,7 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspCommand } from '#contracts/shared/lsp/items.ts';
 import type { LspDocument } from '#contracts/shared/lsp/records.ts';
-import { positionAtOffset } from '../../base/positions.ts';
+import { positionAtOffset } from '../../base/text/positions.ts';
 import { messageOf } from '../written-edits.ts';
 import type { CodeAction, CodeActionRoute, RefactorCodeActionPorts } from './contract.ts';
 import { isOfKind } from './refactorings.ts';

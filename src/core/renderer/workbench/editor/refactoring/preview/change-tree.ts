@@ -1,5 +1,5 @@
 import { element } from '../../../../ui/kit/element.ts';
-import { TreeVirtual } from '../../../../ui/explorer/tree-virtual.ts';
+import { TreeVirtual } from '../../../../ui/explorer/tree/virtual.ts';
 import type { PlannedFile } from '../contract.ts';
 import { EXPAND_ALL_LIMIT } from '../limits.ts';
 import type { ReviewView } from '../pending-review.ts';

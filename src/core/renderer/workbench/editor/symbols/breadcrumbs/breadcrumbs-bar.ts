@@ -8,7 +8,7 @@ import type { TreeEntry } from '../../../../ui/explorer/contract.ts';
 import { element } from '../../../../ui/kit/element.ts';
 import { workspaceEntryIcon } from '../../../../ui/kit/file-icon.ts';
 import { icon } from '../../../../ui/kit/icon.ts';
-import { positionAtOffset } from '../../base/positions.ts';
+import { positionAtOffset } from '../../base/text/positions.ts';
 import type { BreadcrumbSource } from '../contract.ts';
 import { revealSymbol } from '../reveal-symbol.ts';
 import { symbolKindIcon } from '../symbol-icon.ts';

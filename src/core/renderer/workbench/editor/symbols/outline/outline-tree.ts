@@ -1,5 +1,5 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
-import { TreeVirtual } from '../../../../ui/explorer/tree-virtual.ts';
+import { TreeVirtual } from '../../../../ui/explorer/tree/virtual.ts';
 import { element, setAttribute } from '../../../../ui/kit/element.ts';
 import { icon } from '../../../../ui/kit/icon.ts';
 import { symbolKindIcon } from '../symbol-icon.ts';

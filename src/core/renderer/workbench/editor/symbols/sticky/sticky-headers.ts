@@ -3,7 +3,7 @@ import { foldNodeProp, syntaxTree } from '@codemirror/language';
 import type { EditorState } from '@codemirror/state';
 import type { SymbolTree } from '../../../../model/symbols/contract.ts';
 import { symbolChainForLine } from '../../../../model/symbols/symbol-lookup.ts';
-import { offsetOf } from '../../base/positions.ts';
+import { offsetOf } from '../../base/text/positions.ts';
 import { MAX_PATH_TEXT, MAX_STICKY_LINES } from '../limits.ts';
 import { cachedMarkdownHeadingSymbols, isMarkdownDocument } from '../markdown-headings.ts';
 

@@ -1,0 +1,501 @@
+import type { EditorView } from '@codemirror/view';
+import type { IdeAssistantCommand } from '#contracts/plugin-api/agents/ide-assistants.ts';
+import { captureIdeRuntimeSource } from '#core/shared/plugin-api/evidence/runtime-capture.ts';
+import type { IdeRuntimeKind, IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-source.ts';
+import { BoundaryCompatibilityError } from '#contracts/shared/boundary/compatibility.ts';
+import { createBoundaryCorrelationId, createBoundaryError } from '#contracts/shared/boundary/envelope.ts';
+import type { DebugRecording } from '#contracts/shared/debug/recording.ts';
+import { resolveLocalizedText } from '#contracts/shared/i18n/localized-text.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { isRecord } from '#contracts/shared/records/members.ts';
+import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
+import { fileUriOf } from '#core/shared/files/file-uri.ts';
+import { workspaceIdentifier } from '#core/shared/platform/workspace-identifier.ts';
+import { selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
+import {
+  createIdeAssistantComposition,
+  presentedVerification,
+  type IdeAssistantComposition,
+} from '../../../application/assistants/composition.ts';
+import { createIdeExternalAgentRoutes } from '../../../application/assistants/external-agents.ts';
+import { connectPerformanceAssistantFoundation } from '../../../application/assistants/performance-foundation.ts';
+import {
+  ASSISTANT_CONTEXT_DECLINED,
+  type AssistantRequest,
+  type AssistantTask,
+  type IdeAssistants,
+} from '../../../model/assistants/contract.ts';
+import { CoreIdeActionTasks } from '../../../plugin-host/agents/ide-actions/core-tasks.ts';
+import { coreIdeActionContribution } from '../../../plugin-host/agents/ide-actions/subject.ts';
+import type { CoreIdeTaskPorts } from '../../../plugin-host/agents/window-agents.ts';
+import { AssistantProgress } from '../../../ui/assistants/assistant-progress.ts';
+import { createDebugAssistantView, type DebugTeamMemory } from '../../../ui/assistants/debug/debug-assistant-view.ts';
+import { createDebugAssistantFoundation } from '../../../ui/assistants/debug/debug-foundation.ts';
+import { IdeDebugKnowledge, type DebugKnowledgeService } from '../../../ui/assistants/debug/debug-knowledge.ts';
+import { DebugRecorder } from '../../../ui/assistants/debug/debug-recorder.ts';
+import { inlineChatExtension, openInlineChat } from '../../../ui/assistants/inline-chat/inline-chat.ts';
+import { INLINE_CHAT_REPORT } from '../../../ui/assistants/inline-chat/inline-chat-report.ts';
+import { mayShareRuntimeContext } from '../../../ui/assistants/runtime-consent.ts';
+import { buildIdeTestingAssistant } from '../../../ui/assistants/test/testing-assistant.ts';
+import { TestingFoundation } from '../../../ui/assistants/test/testing-foundation.ts';
+import { pickDialog } from '../../../ui/dialogs/pick-dialog.ts';
+import { promptDialog } from '../../../ui/dialogs/prompt-dialog.ts';
+import type { CodeServices } from '../../../workbench/editor/code/code-services.ts';
+import { refreshCodeActionAvailability } from '../../../workbench/editor/language-services/code-action-lightbulb.ts';
+import type { ReviewOptions, ReviewOutcome } from '../../../workbench/editor/refactoring/contract.ts';
+import { IdeRefactoringReview } from '../../../workbench/editor/refactoring/plan/ide-refactoring-review.ts';
+import type { AssistantNeighbours } from '../compose-assistants.ts';
+import type { WorkbenchServices } from '../contract.ts';
+import type { DebugWorkbench } from './debug-workbench.ts';
+import type { InsightsWorkbench } from './insights-workbench.ts';
+import type { TestWorkbench } from './test-workbench.ts';
+
+/** What a program, a run or a profile has shown: it may hold what the person wants to keep. */
+const RUNTIME_KINDS: readonly IdeRuntimeKind[] = ['debug.stop', 'task.output', 'test.result', 'profile.summary'];
+
+/** A cancellation, of which the person is not told again. */
+function declined(): Error {
+  const code = ASSISTANT_CONTEXT_DECLINED;
+  const correlationId = createBoundaryCorrelationId();
+  const envelope = { code, category: 'cancelled', message: code, retryable: false, correlationId } as const;
+  return new BoundaryCompatibilityError(createBoundaryError({ ...envelope, operationId: 'assistants.launch' }, {}));
+}
+
+/** The window's assistants, once a part of the window is there to which they add something. */
+export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityChanged'> {
+  readonly #services: WorkbenchServices;
+  readonly #neighbours: AssistantNeighbours;
+  readonly #tasks: CoreIdeActionTasks;
+  readonly #composition: IdeAssistantComposition;
+  readonly #review = {
+    review: async (edit: unknown, options: ReviewOptions): Promise<ReviewOutcome> =>
+      (await this.#neighbours.edits.workspaceEdits.load()).review.review(edit, options),
+  };
+  readonly #progress: AssistantProgress;
+  readonly #routes: ReturnType<typeof createIdeExternalAgentRoutes>;
+  readonly #approved = new WeakSet<IdeRuntimeSource>();
+  readonly #running = new Map<string, AssistantTask>();
+  /** The paths of the files that were saved since the tests were last run. */
+  readonly #saved = new Set<string>();
+  #plugins: CoreIdeTaskPorts | undefined;
+  #code: CodeServices | undefined;
+  #recorder: DebugRecorder | undefined;
+  #knowledgeService: DebugKnowledgeService | null = null;
+  #knowledge: IdeDebugKnowledge | undefined;
+  #knowledgeBinding: symbol | undefined;
+
+  constructor(services: WorkbenchServices, neighbours: AssistantNeighbours) {
+    const { hostApi, tabs, notify, runBackground } = services;
+    const { platform } = hostApi;
+    this.#services = services;
+    this.#neighbours = neighbours;
+    neighbours.code.hub.run((loaded) => {
+      this.#code = loaded;
+    });
+    this.#tasks = new CoreIdeActionTasks({
+      hosts: () => this.#plugins?.hosts() ?? null,
+      workspaceId: (projectId) => workspaceIdentifier(projectId, platform),
+      actions: () => this.#plugins?.actions() ?? [],
+      availabilityChanged: () => this.#availabilityChanged(),
+      current: (origin) => this.#composition.liveOrigin(origin),
+      resolvePath: (projectId, relative) => this.#composition.resolvePath(projectId, relative),
+      report: (...report) => neighbours.reported(...report),
+      starts: {
+        issue: (owner) => this.#plugins!.starts.issue('builtin', owner),
+        revoke: (grant) => this.#plugins?.starts.revoke(grant),
+      },
+    });
+    this.#composition = createIdeAssistantComposition({
+      platform,
+      folders: () => tabs.workspace.folders,
+      root: () => tabs.workspace.primary,
+      generation: () => tabs.workspace.current.revision,
+      documents: () =>
+        tabs.groups.allTabs().flatMap(({ tab: { id, kind, filePath, dirty } }) => {
+          if (kind !== 'file' || filePath === undefined) return [];
+          return { filePath, root: this.#rootOf(filePath), revision: tabs.persistence.getRevision(id), dirty };
+        }),
+      debug: () => neighbours.debugging.workbench.current?.controller,
+      recording: () => this.#recorder?.recording ?? null,
+      profileOrigin: (origin) =>
+        neighbours.insights.workbench.current?.profiles.assistants.currentAssistantOrigin(origin),
+      outputOrigin: (origin) => neighbours.runs.tasksAndRuns.current?.tasks.currentOutputOrigin(origin),
+      cursorSymbol: (filePath) => this.#cursorSymbol(filePath),
+      async readSymbols(filePath) {
+        const tab = tabs.groups.findFileTab(filePath)?.tab;
+        if (tab) await (await neighbours.code.hub.services()).symbols.cache.refresh(tab.id);
+      },
+      review: this.#review,
+      tasks: this.#tasks,
+    });
+    this.#routes = createIdeExternalAgentRoutes({
+      route: () => this.#plugins?.routes ?? null,
+      notify,
+      changed: () => this.#progress.refresh(),
+      origin: (taskId) => this.#tasks.originOf(taskId),
+      resolvePath: (...given) => this.#composition.resolvePath(...given),
+      review: this.#review,
+    });
+    this.#progress = new AssistantProgress({
+      open: (taskId) => runBackground('open a task', () => this.openTask(taskId)),
+      cancel: (taskId) => runBackground('cancel a task', async () => this.#running.get(taskId)?.cancel()),
+      external: {
+        available: () => this.#plugins !== undefined,
+        routed: (taskId) => this.#routes.routed(taskId),
+        connect: (taskId) => void this.#routes.connect(taskId),
+        disconnect: (taskId) => void this.#routes.disconnect(taskId),
+      },
+    });
+    services.page.app.append(this.#progress.el);
+  }
+
+  /** The plugins of the window, or what they offer to agents, may be others. */
+  connectPlugins(plugins: CoreIdeTaskPorts | undefined): void {
+    const isOther = plugins !== this.#plugins;
+    this.#plugins = plugins;
+    if (isOther) this.#tasks.invalidateAvailability();
+    else this.#tasks.refreshAvailability();
+    this.#bindKnowledge();
+    this.#neighbours.changed();
+  }
+
+  supported(command: IdeAssistantCommand): boolean {
+    return this.#tasks.supported(command);
+  }
+
+  async approve(source: IdeRuntimeSource): Promise<boolean> {
+    if (!RUNTIME_KINDS.includes(source.kind) || this.#approved.has(source)) return true;
+    const { settings, notify } = this.#services;
+    const isApproved = await mayShareRuntimeContext(settings.current['ai.runtimeContext'], source.data, notify);
+    if (isApproved) this.#approved.add(source);
+    return isApproved;
+  }
+
+  async launch(command: IdeAssistantCommand, request: AssistantRequest): Promise<AssistantTask> {
+    for (const source of request.sources) {
+      if (await this.approve(source)) continue;
+      throw declined();
+    }
+    const task = await this.#tasks.launch(command, request);
+    const { taskId } = task;
+    this.#running.set(taskId, task);
+    const title = coreIdeActionContribution(command, this.#plugins?.actions() ?? [])?.title;
+    this.#progress.add(taskId, title === undefined ? command : resolveLocalizedText(title));
+    const ended = (): void => {
+      this.#running.delete(taskId);
+      this.#progress.remove(taskId);
+    };
+    task.result.then(ended, ended);
+    return task;
+  }
+
+  reviewAssistantEdit: IdeAssistants['reviewAssistantEdit'] = (...given) =>
+    this.#composition.reviewAssistantEdit(...given);
+
+  openTask(taskId: string): Promise<void> {
+    return this.#tasks.open(taskId);
+  }
+
+  /** Of one file's editor. */
+  inlineChat(tabId: string, filePath: string) {
+    const { tabs, notify } = this.#services;
+    return inlineChatExtension({
+      supported: () => this.supported('inline-chat'),
+      capture: (view) => {
+        const tab = tabs.groups.findTab(tabId)?.tab;
+        const origin = tab?.filePath === filePath ? this.#composition.inlineChatOrigin(filePath) : null;
+        if (!origin) return null;
+        if (tab?.dirty) {
+          notify(t('ai.inline.saveFirst'), true);
+          return null;
+        }
+        const { from, to } = view.state.selection.main;
+        const data = {
+          selection: view.state.sliceDoc(from, to),
+          from,
+          to,
+          filePath,
+          expectedReport: {
+            schemaVersion: 1,
+            kind: INLINE_CHAT_REPORT,
+            revision: origin.revision,
+            explanation: 'string',
+            replacement: 'string',
+          },
+        };
+        const source = captureIdeRuntimeSource('diagnostics.file', origin, data);
+        return source && { origin, sources: [source], instruction: '' };
+      },
+      launch: (request) => this.launch('inline-chat', request),
+      verification: (taskId) => this.#tasks.verification(taskId),
+      preparedEdit: (taskId) => this.#tasks.preparedEdit(taskId),
+      review: ({ edit, label, computedBaselines }, verification) =>
+        this.#review.review(edit, {
+          label,
+          computedBaselines,
+          verification: presentedVerification(verification),
+          forcePreview: true,
+          source: 'code-action',
+        }),
+      fileUri: () => fileUriOf(filePath),
+      openTask: (taskId) => this.openTask(taskId),
+      notify,
+    });
+  }
+
+  openInlineChat(view: EditorView): void {
+    openInlineChat(view);
+  }
+
+  /** Has an agent plan a refactoring of the symbol under the cursor, and shows the plan. */
+  async refactor(filePath: string): Promise<void> {
+    this.#code ??= await this.#neighbours.code.hub.services();
+    const capturing = this.#composition.captureWhenRead(filePath);
+    const ok = (): string => t('ai.refactoring.title');
+    // A server that has just started takes its time: the person says meanwhile what they want.
+    const goal = capturing && (await promptDialog(() => t('ai.refactoring.goal'), { ok, multiline: true }));
+    if (capturing && goal === null) return;
+    const captured = await capturing;
+    if (captured && goal !== null) await this.#planRefactoring(filePath, goal, captured);
+    else this.#services.notify(t('ai.refactoring.unavailable'), true);
+  }
+
+  async #planRefactoring(
+    filePath: string,
+    goal: string,
+    captured: NonNullable<ReturnType<IdeAssistantComposition['capture']>>,
+    remaining?: unknown,
+  ): Promise<void> {
+    const { origin, target } = captured;
+    const source = captureIdeRuntimeSource('diagnostics.file', origin, { goal, target, remaining });
+    if (!source) throw new Error('ide_refactoring_invalid');
+    const { taskId, result } = await this.launch('refactoring', { origin, sources: [source], instruction: goal });
+    const report = await result;
+    const { plan, selectedSteps } = isRecord(report) ? report : {};
+    const selected = Array.isArray(selectedSteps) ? selectedSteps.map(String) : [];
+    const first = await this.#tasks.refactoringPlan(taskId, plan, selected);
+    const review = new IdeRefactoringReview({
+      review: this.#review,
+      resolvePath: (relative) => {
+        const resolved = this.#composition.resolvePath(origin.projectId, relative);
+        if (!resolved) throw new Error('ide_action_path_invalid');
+        return resolved.filePath;
+      },
+      compute: (changed, steps) => this.#tasks.refactoringPlan(taskId, changed, steps),
+      revision: () => first.plan.revision,
+      // The files are others now, so an agent looks at them anew.
+      recomputeRemaining: async (rest) => {
+        const next = this.#composition.capture(filePath);
+        if (next) await this.#planRefactoring(filePath, goal, next, rest);
+      },
+    });
+    await review.open(first);
+  }
+
+  connectDebugging({ controller }: DebugWorkbench): void {
+    const { hostApi, settings, tabs, notify, runBackground } = this.#services;
+    const { debugging } = this.#neighbours;
+    const root = (): string | null => tabs.workspace.primary;
+    const { documentSetRevision } = this.#composition;
+    const changed = (): void => debugging.workbench.current?.refreshPanels();
+    const knowledge = new IdeDebugKnowledge({
+      service: () => this.#knowledgeService,
+      projectId: root,
+      async preview(draft) {
+        const ok = (): string => t('ideAssist.saveMemory');
+        const cause = await promptDialog(() => t('ideAssist.memoryCause'), { value: draft.cause, ok, multiline: true });
+        return cause === null ? null : { ...draft, cause };
+      },
+    });
+    this.#knowledge = knowledge;
+    const recorder = new DebugRecorder({
+      host: hostApi,
+      chooseLaunch: () => controller.chooseLaunch(),
+      documentRevision: documentSetRevision,
+      current: (recording: DebugRecording) =>
+        recording.projectId === root() && recording.revision === documentSetRevision(),
+      ask: () =>
+        this.supported('debug.ask-recording')
+          ? async (question, source) => {
+              const { origin } = source;
+              return (await this.launch('debug.ask-recording', { origin, sources: [source], instruction: question }))
+                .result;
+            }
+          : undefined,
+      openStep: ({ filePath, line }) =>
+        runBackground('show a recorded step', () => tabs.editorTabs.openFilePath(filePath, { line, focus: false })),
+      canRecord: () => root() !== null && !controller.isActive && !controller.isStarting,
+      notify,
+      changed,
+    });
+    this.#recorder = recorder;
+    this.#bindKnowledge();
+    type Scope = { readonly root: string; readonly service: DebugKnowledgeService };
+    const memory = {
+      knowledge,
+      save: (receipt: Parameters<DebugTeamMemory['save']>[0]) => knowledge.capture(receipt.draft),
+    };
+    let bound: DebugTeamMemory | undefined;
+    createDebugAssistantFoundation<Scope, typeof memory>({
+      debug: controller,
+      projectId: root,
+      documentRevision: documentSetRevision,
+      tasks: this,
+      host: hostApi,
+      saveCondition(path, line, condition) {
+        const { breakpoints } = debugging;
+        if (!breakpoints.at(path, line)) breakpoints.toggle(path, line);
+        breakpoints.update(path, line, { condition });
+      },
+      verifyProof: (...given) => this.#tasks.verifyDebugRegressionProof(...given),
+      completeReport: (...given) => this.#tasks.debugRegressionVerification(...given),
+      reviewFix: (taskId, _report, afterApply) => this.reviewAssistantEdit(taskId, afterApply),
+      memoryBinding: () => {
+        const [project, service, stop] = [root(), this.#knowledgeService, bound?.stop()];
+        return project !== null && service && stop
+          ? { signature: stop.signature, scope: { root: project, service } }
+          : undefined;
+      },
+      memoryCurrent: (scope) => scope.root === root() && scope.service === this.#knowledgeService,
+      captureMemoryProof: (...given) => this.#tasks.captureCompletedDebugProof(...given),
+      changed,
+      memory,
+      anomaliesEnabled: () => settings.current['ai.debug.anomalies'],
+      panel: {
+        connectAssistant(assistant, debugMemory, anomaliesEnabled) {
+          bound = debugMemory;
+          const view = createDebugAssistantView(assistant, notify);
+          debugging.connectAssistant({ assistant: view, debugMemory, anomaliesEnabled, recording: recorder });
+        },
+      },
+    });
+  }
+
+  connectTests(tests: TestWorkbench): void {
+    const { hostApi, tabs, lifecycle } = this.#services;
+    const { insights } = this.#neighbours;
+    const { workflow } = tests;
+    const composition = this.#composition;
+    const foundation = new TestingFoundation({
+      origin: () => composition.testingOrigin(),
+      isLive: (origin) => JSON.stringify(composition.liveOrigin(origin)) === JSON.stringify(origin),
+      tasks: this,
+      preparedEdit: (taskId) => this.#tasks.preparedEdit(taskId),
+      verification: (taskId) => this.#tasks.verification(taskId),
+      review: ({ edit, label, computedBaselines }, verification) =>
+        this.#review.review(edit, {
+          label,
+          computedBaselines,
+          verification: presentedVerification(verification),
+          forcePreview: true,
+          source: 'refactor',
+        }),
+      workflow,
+      coverageForDocument: (path) => insights.workbench.current?.ui.coverageForDocument(path) ?? null,
+      choose: pickDialog,
+      signal: lifecycle.signal,
+      platform: hostApi.platform,
+    });
+    const { assistant } = buildIdeTestingAssistant(
+      {
+        foundation,
+        changedFiles: () => {
+          const root = tabs.workspace.primary;
+          const saved = [...this.#saved].flatMap(
+            (file) => (root && workspaceRelativeDocumentPath(root, file, hostApi.platform)) ?? [],
+          );
+          return [...new Set([...composition.changedFiles(), ...saved])];
+        },
+        history: () => workflow.history(),
+        testFiles: () => workflow.model.paths(),
+      },
+      tests.surfaces,
+      lifecycle.signal,
+    );
+    void insights.workbench.built.then(({ ui }) => ui.connectTestingAssistant(assistant));
+  }
+
+  connectInsights({ profiles }: InsightsWorkbench): void {
+    const { hostApi, lifecycle, notify } = this.#services;
+    connectPerformanceAssistantFoundation({
+      profiles: profiles.assistants,
+      host: hostApi,
+      tasks: this,
+      benchmark: (taskId) => this.#tasks.benchmarkVerification(taskId),
+      review: (taskId) => this.reviewAssistantEdit(taskId),
+      own: (assistant) => lifecycle.own(() => assistant.dispose()),
+      notify,
+    });
+  }
+
+  documentSaved(filePath: string): void {
+    this.#saved.add(filePath);
+  }
+
+  projectChanged(): void {
+    this.#saved.clear();
+    this.#recorder?.reset();
+    this.#knowledge?.invalidate();
+    this.#bindKnowledge();
+  }
+
+  dispose(): void {
+    this.#routes.dispose();
+    this.#tasks.dispose();
+    this.#progress.el.remove();
+  }
+
+  /** Another service takes the place of the last one whenever the project or its plugins are others. */
+  #bindKnowledge(): void {
+    const { hostApi, tabs, runBackground, pluginHost } = this.#services;
+    const root = tabs.workspace.primary;
+    const binding = (this.#knowledgeBinding = Symbol('binding'));
+    this.#knowledgeService = null;
+    if (!this.#knowledge || root === null) return;
+    runBackground('debug knowledge', async () => {
+      const prepared = await hostApi.ideKnowledgePrepare(root, 'knowledge');
+      if (!prepared || binding !== this.#knowledgeBinding) return;
+      let started: Promise<unknown> | undefined;
+      const call = async (operation: string, value: unknown): Promise<unknown> => {
+        await (started ??= Promise.resolve(pluginHost()?.activateServiceProviders(prepared.providers)));
+        return (await hostApi.ideKnowledgeCall(root, prepared.session, 'knowledge', operation, [value]))?.value;
+      };
+      this.#knowledgeService = {
+        recall: async (query) => (await call('recall', query)) ?? [],
+        capture: (draft) => call('capture', draft),
+      };
+      this.#neighbours.debugging.workbench.current?.refreshPanels();
+    });
+  }
+
+  #availabilityChanged(): void {
+    const { tabs, refreshEditorExtensions } = this.#services;
+    refreshEditorExtensions();
+    for (const { tabManager } of tabs.groups.groups) {
+      const editor = tabManager.active && tabs.sessions.getEditor(tabManager.active.id);
+      editor?.view.dispatch({ effects: refreshCodeActionAvailability.of(null) });
+    }
+    const { debugging, insights, changed } = this.#neighbours;
+    debugging.workbench.current?.refreshPanels();
+    insights.workbench.current?.profiles.refreshLabels();
+    insights.workbench.current?.ui.refreshCoverageOffers();
+    changed();
+  }
+
+  #rootOf(filePath: string): string | null {
+    const { hostApi, tabs } = this.#services;
+    const selection = selectRootForPath(tabs.workspace.folders, filePath, hostApi.platform);
+    return selection.state === 'selected' ? selection.root.path : null;
+  }
+
+  #cursorSymbol(filePath: string) {
+    const { tabs } = this.#services;
+    const tab = tabs.groups.findFileTab(filePath)?.tab;
+    const view = tab && tabs.sessions.getEditor(tab.id)?.view;
+    const snapshot = tab && this.#code?.symbols.cache.snapshot(tab.id);
+    if (!view || !snapshot) return undefined;
+    const { head } = view.state.selection.main;
+    const line = view.state.doc.lineAt(head);
+    return { snapshot, position: { line: line.number - 1, character: head - line.from } };
+  }
+}

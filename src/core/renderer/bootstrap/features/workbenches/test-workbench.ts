@@ -1,0 +1,190 @@
+import type { Extension } from '@codemirror/state';
+import type { TestResultNode } from '#contracts/shared/developer/test/results.ts';
+import type { TestSourceLocation } from '#contracts/shared/developer/test/runs.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
+import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
+import { systemClock } from '#core/shared/lifecycle/clock.ts';
+import { pathComparison } from '#core/shared/platform/path-comparison.ts';
+import type { OpenTestDocument } from '../../../application/developer/test/contract.ts';
+import { TestFailureHandoff } from '../../../application/developer/test/failure-handoff.ts';
+import { AppTestWorkflow } from '../../../application/developer/test/test-workflow.ts';
+import { absolutePath, isFailure, type TestingAssistant } from '../../../model/developer/test/contract.ts';
+import { mayShareRuntimeContext } from '../../../ui/assistants/runtime-consent.ts';
+import { createTestArtifactViewer } from '../../../ui/developer/test/test-artifact-preview.ts';
+import { TestResultsPanel } from '../../../ui/developer/test/test-results-panel.ts';
+import { TestingView } from '../../../ui/developer/test/testing-view.ts';
+import { yieldBrowserTask } from '../../../ui/kit/yield-browser-task.ts';
+import { TestFailurePeek } from '../../../workbench/editor/tests/test-failure-peek.ts';
+import { TestWorkbenchGutterController } from '../../../workbench/editor/tests/test-workbench-gutter.ts';
+import type { TestNeighbours } from '../compose-tests.ts';
+import type { WorkbenchServices } from '../contract.ts';
+
+interface Collaborators extends TestNeighbours {
+  readonly column: (tabId: string) => Extension;
+}
+
+/** The window's test workflow with its marks, its peek and its views. */
+export class TestWorkbench {
+  readonly workflow: AppTestWorkflow;
+  readonly gutter: TestWorkbenchGutterController;
+  readonly panel: TestResultsPanel;
+  readonly #services: WorkbenchServices;
+  readonly #peek = new TestFailurePeek();
+  /** The tab in whose editor the peek was shown last. */
+  #peekTabId: string | undefined;
+  #view: TestingView | undefined;
+  #ai: TestingAssistant | null = null;
+
+  constructor(services: WorkbenchServices, collaborators: Collaborators) {
+    const { hostApi, tabs, settings, notify } = services;
+    this.#services = services;
+    this.gutter = new TestWorkbenchGutterController({
+      comparablePath: pathComparison(hostApi.platform).comparable,
+      column: collaborators.column,
+      editorsForPath: (filePath) =>
+        tabs.groups.allTabs().flatMap(({ tab }) => {
+          const editor = tabs.groups.showsFile(tab, filePath) && tabs.sessions.getEditor(tab.id);
+          return editor ? [{ tabId: tab.id, editor }] : [];
+        }),
+    });
+    this.workflow = buildAppTestWorkflow(services, collaborators, this.gutter);
+    const handoff = new TestFailureHandoff({
+      file: (context) =>
+        services
+          .pluginHost()
+          ?.fileForAgent('test-failures', context, () =>
+            mayShareRuntimeContext(settings.current['ai.runtimeContext'], context.failures, notify),
+          ),
+    });
+    this.panel = this.#createPanel(handoff);
+    // What the peek says is about to be outdated.
+    this.workflow.onDidChange(({ status }) => status === 'starting' && this.#peek.close());
+  }
+
+  /** Where an assistant's offers are drawn. The view may come later. */
+  get surfaces() {
+    const attachAi = (ai: TestingAssistant | null): void => {
+      this.#ai = ai;
+      this.#view?.attachAi(ai);
+    };
+    return { testing: { attachAi }, peek: this.#peek };
+  }
+
+  createView(): TestingView {
+    const { hostApi, tabs, notify } = this.#services;
+    const view = (this.#view = new TestingView());
+    view.attachAi(this.#ai);
+    view.connect(this.workflow, {
+      peekFailure: (node, place) => this.#peekFailure(node, place),
+      openLocation: (location) => this.#open(location),
+      activePath() {
+        const [root, filePath] = [tabs.workspace.primary, tabs.groups.activeTab?.filePath];
+        return root && filePath ? workspaceRelativeDocumentPath(root, filePath, hostApi.platform) : null;
+      },
+      failure: (error) => notify(error instanceof Error ? error.message : String(error), true),
+    });
+    return view;
+  }
+
+  documentClosed(tabId: string, filePath: string | undefined): void {
+    if (tabId === this.#peekTabId) this.#peek.close();
+    if (filePath !== undefined) this.workflow.documentClosed(filePath);
+  }
+
+  dispose(): Promise<void> {
+    this.#peek.close();
+    return this.workflow.dispose();
+  }
+
+  #createPanel(handoff: TestFailureHandoff): TestResultsPanel {
+    const { hostApi, tabs, runBackground } = this.#services;
+    const { workflow } = this;
+    const panel = new TestResultsPanel({
+      stop: () => workflow.stop(),
+      rerun: () => workflow.rerun(),
+      revealTerminal: () => workflow.reveal(),
+      stageFailures: (state) => handoff.stage(state),
+      openTest: (node, { scope }) => {
+        const place = node.location ?? { path: scope.path, line: null };
+        runBackground('open test', () => (isFailure(node.status) ? this.#peekFailure(node, place) : this.#open(place)));
+      },
+    });
+    const openArtifact = createTestArtifactViewer({
+      host: hostApi,
+      root: () => tabs.workspace.primary,
+      trace: (root, { scope }, traceRef) =>
+        workflow.runFile(absolutePath(root, scope.path), 'playwright', { playwright: { mode: 'trace', traceRef } }),
+      previewDraft: (text) => tabs.sessions.getEditor(tabs.editorTabs.newFile())?.setDoc(text, { undoable: true }),
+    });
+    panel.connectHistory(() => workflow.history());
+    panel.setArtifactOpener((artifact, result) => runBackground('test artifact', () => openArtifact(artifact, result)));
+    workflow.onDidChange((snapshot) => panel.setState(snapshot));
+    return panel;
+  }
+
+  /** Under the line at which the test's own file failed, else under its first. */
+  async #peekFailure(node: TestResultNode, place: TestSourceLocation): Promise<void> {
+    const frame = node.stack?.find(({ location }) => location?.path === place.path)?.location;
+    // An edit may have moved the test since.
+    const moved = (place.line ?? 0) - (node.location?.line ?? place.line ?? 0);
+    const failing = frame?.line ? frame.line + (place.line === null ? 0 : moved) : place.line;
+    const line = Math.max(1, failing ?? 1);
+    const tabId = await this.#open({ path: place.path, line });
+    const editor = tabId === undefined ? undefined : this.#services.tabs.sessions.getEditor(tabId);
+    if (!editor) return;
+    this.#peekTabId = tabId;
+    this.#peek.show(editor.view, line, node, (location) => this.#open(location));
+  }
+
+  async #open({ path, line }: TestSourceLocation): Promise<string | undefined> {
+    const { workspace, editorTabs } = this.#services.tabs;
+    if (workspace.primary === null) return undefined;
+    return editorTabs.openFilePath(absolutePath(workspace.primary, path), { line: line ?? undefined });
+  }
+}
+
+function buildAppTestWorkflow(
+  { hostApi, tabs, docks, notify, runBackground }: WorkbenchServices,
+  { environment: toolchains, terminals, debugging, insights }: TestNeighbours,
+  gutter: TestWorkbenchGutterController,
+): AppTestWorkflow {
+  const workflow = new AppTestWorkflow({
+    host: hostApi,
+    clock: systemClock,
+    workspaceRoot: () => tabs.workspace.primary,
+    environment: () => toolchains.environment.snapshot(),
+    onEnvironmentChanged: (listener) => toolchains.environment.onDidChange(listener),
+    async openEnvironmentPicker(language) {
+      if (tabs.workspace.primary !== null) await toolchains.pickEnvironmentCandidate(tabs.workspace.primary, language);
+    },
+    document(filePath): OpenTestDocument | undefined {
+      const tab = tabs.groups.findFileTab(filePath)?.tab;
+      const editor = tab && tabs.sessions.getEditor(tab.id);
+      const revision = tab && tabs.persistence.getRevision(tab.id);
+      if (!editor || revision === undefined) return undefined;
+      return {
+        filePath,
+        get source() {
+          return editor.getDoc();
+        },
+        revision: `editor:${revision}`,
+        dirty: tab.dirty,
+      };
+    },
+    launchTerminal: (runToken, label, cwd) =>
+      terminals.terminalTabs.open({
+        cwd,
+        launch: { runToken },
+        title: t('tests.terminalTitle', { label }),
+        quiet: true,
+      }),
+    gutter,
+    showResults: () => docks.panels.bottom.show('tests'),
+    warnUnsaved: (path) => notify(t('tests.unsaved', { path })),
+    yieldControl: yieldBrowserTask,
+    runBackground,
+  });
+  workflow.connectDebug((token, label, root) => debugging.launchTest(token, label, root));
+  workflow.connectCoverage((root, coverage, runCurrent) => insights.acceptTestCoverage(root, coverage, runCurrent));
+  return workflow;
+}

@@ -1,0 +1,38 @@
+import type { PluginRef } from '#contracts/plugin-api/contracts/refs.ts';
+import { spendActionSlot, type BrokerCall, type BrokerHandlers } from '../../contract.ts';
+
+/** The dialogs through which the person gives a plugin one file, or one place to save. It never learns the path. */
+export const pickers: BrokerHandlers = {
+  'ui.pickFile': (call) =>
+    choose(
+      call,
+      () => call.api.pickFileTarget(call.principal),
+      async (file) => ({ file, ...(await call.api.describePickedFile(file, call.principal)) }),
+    ),
+  'ui.pickSaveTarget': (call, [suggestedName]) =>
+    choose(
+      call,
+      () => call.api.pickSaveTarget(suggestedName, call.principal),
+      (target) => target,
+    ),
+};
+
+async function choose(
+  { host, api, principal, invocation, effect }: BrokerCall,
+  show: () => Promise<PluginRef | null>,
+  answerWith: (target: PluginRef) => unknown,
+): Promise<unknown> {
+  host.scopes.assertInteractionWait(invocation);
+  spendActionSlot(host, 'picker', invocation);
+  const target = await show();
+  if (target === null) return null;
+  try {
+    const answer = await answerWith(target);
+    effect?.signal.throwIfAborted();
+    return answer;
+  } catch (error) {
+    // The host may have dropped it already, with the plugin.
+    await api.closeFileTarget(target, principal).catch(() => {});
+    throw error;
+  }
+}

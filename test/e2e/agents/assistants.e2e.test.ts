@@ -1,0 +1,197 @@
+/** What the workbench asks of agents, with the sample plugin that runs them and a scripted agent. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { type Application, startApplication } from '../../driver/application.ts';
+import { debugging } from '../../driver/debugging.ts';
+import { Editing } from '../../driver/editing.ts';
+import { makeFolder, makeRepository } from '../../driver/fixture.ts';
+import { AgentPanel, connectAgent, freePort, textOf } from '../../plugins/agent/outside.ts';
+import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
+
+const PATIENT = { timeout: 60_000 };
+
+/** The row comes once the plugin has said what its agents can do. */
+async function askAboutSelection({ page }: Application, instruction: string, line = 'const a = 1;'): Promise<Locator> {
+  const offer = async (): Promise<void> => {
+    await page.keyboard.press('Control+Home');
+    await page.keyboard.press('Shift+End');
+    await page.getByText(line).click({ button: 'right', position: { x: 20, y: 5 } });
+    await page.getByRole('menuitem', { name: 'AI', exact: true }).hover({ timeout: 2000 });
+  };
+  await expect
+    .poll(
+      () =>
+        offer().then(
+          () => true,
+          () => page.keyboard.press('Escape'),
+        ),
+      PATIENT,
+    )
+    .toBe(true);
+  await page.getByRole('menuitem', { name: 'Ask about the selection' }).click();
+  const chat = page.getByRole('region', { name: 'Ask about the selection' });
+  await chat.getByRole('textbox').fill(instruction);
+  await page.keyboard.press('Enter');
+  return chat;
+}
+
+test('an agent changes the selected text of a file, and the person applies it', { timeout: 300_000 }, async () => {
+  const text = '<p>1 tea</p>\r\n<p>More</p>\r\n';
+  const folder = makeRepository({
+    'a.html': text,
+    'agent-script.json': JSON.stringify({
+      'inline-chat': {
+        report: {
+          schema: 'ide.inline-chat@1',
+          revision: '$request.origin.revision',
+          explanation: 'It is two now.',
+          replacement: '<p>2 tea</p>',
+        },
+        files: { 'a.html': text.replace('1', '2') },
+      },
+    }),
+  });
+  const { folder: sample } = await bundleAgentPlugin(makeFolder());
+  await using application = await startApplication({ folder, builtinPackages: [sample] });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('a.html');
+  const chat = await askAboutSelection(application, 'Make it two', '<p>1 tea</p>');
+  await chat.getByText('It is two now.').waitFor(PATIENT);
+  await chat.getByRole('button', { name: 'Review the change' }).click();
+  const review = page.getByRole('button', { name: 'Apply without verification' });
+  await review.waitFor();
+  expect(readFileSync(join(folder, 'a.html'), 'utf8')).toBe(text);
+  await review.click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
+  await editing.text.getByText('<p>2 tea</p>').waitFor(PATIENT);
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(join(folder, 'a.html'), 'utf8'), PATIENT).toBe(text.replace('1', '2'));
+});
+
+test('an agent explains a stop once the person has seen what it gets', { timeout: 300_000 }, async () => {
+  const folder = makeRepository({
+    'main.js': 'const price = (count) => {\n  const total = 10 * count;\n  return total;\n};\nprice(-2);\n',
+    'agent-script.json': JSON.stringify({
+      'debug.explain-stop': {
+        report: { identity: '$stop', summary: 'The count is negative.', hypotheses: [], nextSteps: [] },
+      },
+    }),
+  });
+  const { folder: sample } = await bundleAgentPlugin(makeFolder());
+  await using application = await startApplication({ folder, builtinPackages: [sample] });
+  const { page, editing, breakAt, stoppedAt, panel } = debugging(application);
+  await editing.open('main.js');
+  await breakAt('return total');
+  await page.keyboard.press('F5');
+  await stoppedAt('return total');
+  await panel.getByRole('button', { name: 'Explain stop' }).click(PATIENT);
+  const question = page.getByRole('dialog');
+  await question.getByText('"name": "total"').waitFor();
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await panel.getByRole('button', { name: 'Explain stop' }).click();
+  await question.getByRole('button', { name: 'Send' }).click();
+  await panel.getByText('The count is negative.').waitFor(PATIENT);
+  await page.keyboard.press('F10');
+  await panel.getByText('For the previous stop').waitFor();
+});
+
+test('a plugin that is switched off in mid-task ends it with one notice', { timeout: 300_000 }, async () => {
+  const folder = makeRepository({
+    'a.txt': 'const a = 1;\n',
+    'agent-script.json': JSON.stringify({ 'inline-chat': { report: {}, delayMs: 200_000 } }),
+  });
+  const { folder: sample } = await bundleAgentPlugin(makeFolder());
+  await using application = await startApplication({ folder, builtinPackages: [sample] });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('a.txt');
+  const chat = await askAboutSelection(application, 'Make it two');
+  const progress = page.locator('.ide-assistant-progress');
+  await progress.getByRole('button', { name: 'Cancel' }).waitFor(PATIENT);
+  await page.locator('[data-pinned=plugins]').click();
+  await page.locator('.plugin-card').getByRole('switch').uncheck();
+  const notice = page.getByText('The plugin that runs the agents’ tasks is off or doesn’t answer');
+  await notice.waitFor(PATIENT);
+  expect(await notice.count()).toBe(1);
+  await progress.getByRole('button').first().waitFor({ state: 'detached' });
+  await editing.tab('a.txt').click();
+  await editing.text.getByText('const a = 1;').waitFor();
+  await application.takePicture('assistants-off');
+  expect(await chat.count()).toBe(0);
+  await notice.click();
+  await notice.waitFor({ state: 'detached' });
+  await page.getByText('const a = 1;').click({ button: 'right', position: { x: 20, y: 5 } });
+  await page.getByRole('menuitem').first().waitFor();
+  expect(await page.getByRole('menuitem', { name: 'AI', exact: true }).count()).toBe(0);
+});
+
+test('an agent from outside works on a task with the tools of the workbench', { timeout: 400_000 }, async () => {
+  const price = 'export const price = 10;\n';
+  const shop = "import { price } from './price';\n\nexport const total = 3 * price;\n";
+  const folder = makeRepository({
+    'tsconfig.json': '{ "compilerOptions": { "strict": true } }\n',
+    'price.ts': price,
+    'shop.ts': shop,
+    'agent-script.json': JSON.stringify({ 'inline-chat': { report: {}, delayMs: 350_000 } }),
+  });
+  const port = await freePort();
+  const { folder: sample } = await bundleAgentPlugin(makeFolder(), port);
+  await using application = await startApplication({ folder, builtinPackages: [sample] });
+  const { page } = application;
+  const editing = new Editing(application);
+  const panel = await new AgentPanel(page).open();
+  await panel.press('Start gateway');
+  await panel.says('Gateway', 'leader bind-complete serving');
+
+  await editing.open('price.ts');
+  await askAboutSelection(application, 'Call it cost', price.trim());
+  await page.getByRole('button', { name: 'Connect an external agent' }).click(PATIENT);
+  await application.answer('Open the route');
+  await page.getByText('An external agent can work on the task now').waitFor(PATIENT);
+  await application.takePicture('outside-agent');
+  const { headers } = JSON.parse(await page.evaluate<string>('vorn.clipboardReadText()'));
+  const token = headers.Authorization.replace('Bearer ', '');
+  const agent = await connectAgent(port, token);
+  const call = async (name: string, given: Record<string, unknown>) =>
+    JSON.parse(textOf(await agent.callTool({ name, arguments: given }, undefined, PATIENT)));
+  const { tools } = await agent.listTools();
+  expect(tools.map(({ name }) => name).sort()).toEqual(['ide_applyRefactoring', 'ide_references', 'ide_symbols']);
+  // The window has more tools for whoever has its own token.
+  const everything = await connectAgent(port, await panel.token('full'));
+  const echo = { name: 'echo', arguments: { text: 'tea' } };
+  expect(textOf(await everything.callTool(echo))).toBe('echo: tea');
+  expect(textOf(await agent.callTool(echo))).toContain('This route carries only its three IDE tools');
+
+  const range = { start: { line: 0, character: 13 }, end: { line: 0, character: 18 } };
+  const found = await call('ide_references', { path: 'price.ts', position: range.start });
+  expect(JSON.stringify(found.outcome)).toContain('shop.ts');
+  const graph = { nodes: [], edges: [] };
+  const step = {
+    id: 'rename',
+    label: 'Rename price to cost',
+    explanation: 'As you said',
+    dependsOn: [],
+    operation: { kind: 'rename', newName: 'cost' },
+    target: { path: 'price.ts', symbol: 'price', range },
+  };
+  const plan = { id: 'plan', revision: found.revision, goal: 'Say cost', graphBefore: graph, graphAfter: graph };
+  const answer = await call('ide_applyRefactoring', { plan: { ...plan, steps: [step] }, selectedSteps: ['rename'] });
+  expect(answer.outcome).toMatchObject({ ok: true });
+  await page.locator('.review-plan').getByText('Rename price to cost').waitFor(PATIENT);
+  await application.takePicture('outside-refactoring');
+  const textIn = (name: string): string => readFileSync(join(folder, name), 'utf8');
+  expect([textIn('price.ts'), textIn('shop.ts')]).toEqual([price, shop]);
+  await page.getByRole('button', { name: 'Apply without verification' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
+  await expect
+    .poll(() => textIn('shop.ts'), PATIENT)
+    .toBe(shop.replaceAll('price }', 'cost }').replace('* price', '* cost'));
+
+  await page.getByRole('button', { name: 'Disconnect the external agent' }).click();
+  await page.getByText('The external agent is disconnected').waitFor(PATIENT);
+  await expect(connectAgent(port, token)).rejects.toMatchObject({ code: 401 });
+  expect(application.output).not.toContain(token);
+});

@@ -1,0 +1,144 @@
+/** Code intelligence with the sample plugin that runs agents' tasks, and a scripted agent. */
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { expect, test } from 'vitest';
+import { DEFAULT_LANGUAGE_SERVERS, ESLINT_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
+import { startApplication } from '../../driver/application.ts';
+import { Editing } from '../../driver/editing.ts';
+import { makeFolder, makeProject, makeRepository } from '../../driver/fixture.ts';
+import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
+
+const ESLINT = fileURLToPath(new URL('../../../node_modules/eslint', import.meta.url));
+const PATIENT = { timeout: 60_000 };
+
+const LAUNCH =
+  '{\n  // The one that I use.\n  "version": "0.2.0",\n  "configurations": [{ "name": "Mine", "type": "node" }]\n}\n';
+const SCRIPT = {
+  'diagnostics.explain': { report: { explanation: 'A var is seen too early.', sources: [] } },
+  'diagnostics.fix': { report: { explanation: 'It is a let now.' }, files: { 'a.js': 'export let a = 1;\n' } },
+  'run.configure': {
+    report: {
+      proposals: [
+        {
+          destination: 'launch',
+          id: 'one',
+          name: 'Start the server',
+          explanation: 'As package.json starts it.',
+          configuration: { type: 'node', request: 'launch', program: 'a.js' },
+          requiredFiles: ['a.js'],
+          errors: [],
+        },
+      ],
+    },
+  },
+};
+
+test('an agent explains and fixes a problem, and proposes how the project is run', { timeout: 400_000 }, async () => {
+  const folder = makeProject({
+    'eslint.config.mjs': "export default [{ files: ['**/*.js'], rules: { 'no-var': 'error' } }];\n",
+    'a.js': 'export var a = 1;\n',
+    'package.json': '{ "type": "module", "scripts": { "start": "node a.js" } }\n',
+    '.gitignore': 'node_modules\n',
+    '.vscode/launch.json': LAUNCH,
+    'agent-script.json': JSON.stringify(SCRIPT),
+  });
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', ...args], { cwd: folder });
+  git('init', '-q');
+  git('add', '--all');
+  git('commit', '-qm', 'First');
+  mkdirSync(join(folder, 'node_modules'));
+  symlinkSync(ESLINT, join(folder, 'node_modules/eslint'), 'junction');
+  const languageServers = DEFAULT_LANGUAGE_SERVERS.map((server) =>
+    server.id === ESLINT_LANGUAGE_SERVER_ID ? { ...server, enabled: true } : server,
+  );
+  const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ languageServers }) });
+  const { folder: sample } = await bundleAgentPlugin(makeFolder());
+  await using application = await startApplication({ folder, home, builtinPackages: [sample] });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('a.js');
+  await page.getByTitle('1 error').click(PATIENT);
+  const problem = page.locator('.problems-entry', { hasText: 'Unexpected var' });
+  // The row shows its actions to whoever points at it.
+  const ask = async (name: string): Promise<void> => {
+    await problem.hover(PATIENT);
+    await problem.getByRole('button', { name }).click(PATIENT);
+  };
+  await ask('Explain');
+  await page.getByText('A var is seen too early.').waitFor(PATIENT);
+  await page.getByRole('button', { name: /eslint.org.*no-var/ }).waitFor();
+
+  await ask('Fix');
+  await page.getByRole('button', { name: 'Apply without verification' }).click(PATIENT);
+  await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
+  await editing.open('a.js');
+  await editing.text.getByText('export let a').waitFor(PATIENT);
+
+  await editing.run('Propose run configurations');
+  await page.getByRole('checkbox', { name: 'Start the server' }).check(PATIENT);
+  await application.takePicture('intelligence-proposals');
+  await page.getByRole('button', { name: 'Save the chosen ones' }).click();
+  const launch = (): string => readFileSync(join(folder, '.vscode/launch.json'), 'utf8');
+  await expect.poll(launch, PATIENT).toContain('"name": "Start the server"');
+  expect(launch()).toContain('// The one that I use.');
+  expect(launch()).toContain('{ "name": "Mine", "type": "node" }');
+});
+
+test('an agent explains why a task failed, and its command runs only at a click', { timeout: 400_000 }, async () => {
+  const harvest = { label: 'harvest', type: 'process', command: 'cat', args: ['apples'] };
+  const command = { id: 'one', command: 'echo ripe > apples', cwd: '$request.origin.projectId', shell: '/bin/sh' };
+  const folder = makeRepository({
+    '.vscode/tasks.json': JSON.stringify({ version: '2.0.0', tasks: [harvest] }),
+    'agent-script.json': JSON.stringify({
+      'run.explain-failure': {
+        report: {
+          cause: 'code',
+          explanation: '<b>There are no apples.</b>',
+          sources: [],
+          commands: [{ ...command, explanation: 'Grow some.', changesEnvironment: false }],
+          configurationFix: null,
+        },
+      },
+    }),
+  });
+  const { folder: sample } = await bundleAgentPlugin(makeFolder());
+  await using application = await startApplication({ folder, builtinPackages: [sample] });
+  const { page } = application;
+  const editing = new Editing(application);
+  const why = page.getByRole('button', { name: 'Why the run failed' });
+  // Both are offered once the plugin has said what its agents can do, and the list of commands is made as it opens.
+  const isOffered = async (): Promise<boolean> => {
+    await page.keyboard.press('Control+Shift+P');
+    await page.locator('.quick-pick-input').fill('>Propose run');
+    const offered = page.getByRole('option', { name: 'Propose run configurations' });
+    const isThere = await offered.waitFor({ timeout: 2000 }).then(
+      () => true,
+      () => false,
+    );
+    await page.keyboard.press('Escape');
+    return isThere;
+  };
+  await expect.poll(isOffered, PATIENT).toBe(true);
+  await editing.run('Run task');
+  await page.getByRole('option', { name: 'harvest' }).click();
+  await why.click();
+  const question = page.getByRole('dialog');
+  await question.getByText('No such file or directory').waitFor();
+  await application.takePicture('task-context');
+  await question.getByRole('button', { name: 'Send' }).click();
+  const report = page.locator('.run-assistant');
+  await report.getByText('<b>There are no apples.</b>').waitFor(PATIENT);
+  await report.getByText('echo ripe > apples').waitFor();
+  await application.takePicture('task-why');
+  const apples = join(folder, 'apples');
+  expect(existsSync(apples)).toBe(false);
+  await report.getByRole('button', { name: 'Run' }).click();
+  const confirmation = await application.dialog();
+  await confirmation.getByText('echo ripe > apples').waitFor();
+  expect(existsSync(apples)).toBe(false);
+  await application.answer('Run Task');
+  await expect.poll(() => existsSync(apples) && readFileSync(apples, 'utf8'), PATIENT).toBe('ripe\n');
+});

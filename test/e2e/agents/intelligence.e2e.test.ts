@@ -1,0 +1,145 @@
+import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startApplication } from '../../driver/application.ts';
+import { Editing } from '../../driver/editing.ts';
+import { makeFolder, makeProject } from '../../driver/fixture.ts';
+import { startLocalService } from '../../driver/local-service.ts';
+import { patience } from '../../driver/shell-terminal.ts';
+import { program } from '../../program.ts';
+
+const long = { timeout: 300_000 };
+const DIMENSIONS = 64;
+
+/** Texts with the same words have close vectors. */
+function vectorOf(text: string): number[] {
+  const vector = Array.from({ length: DIMENSIONS }, () => 0);
+  for (const word of text.toLowerCase().match(/[a-z]{3,}/g) ?? []) {
+    let hash = 7;
+    for (const letter of word) hash = (hash * 31 + letter.charCodeAt(0)) % 65_521;
+    vector[hash % DIMENSIONS]! += 1;
+  }
+  return vector;
+}
+
+const startEmbeddings = () =>
+  startLocalService((_path, response) => {
+    const { input } = JSON.parse(service.requests.at(-1)!.body) as { input: string[] };
+    response.end(JSON.stringify({ data: input.map((text, index) => ({ index, embedding: vectorOf(text) })) }));
+  });
+let service: Awaited<ReturnType<typeof startEmbeddings>>;
+
+const PROJECT = {
+  'src/letters.ts':
+    '// Puts a letter into the envelope and closes it.\nexport function seal(letter: string) {\n  return `[${letter}]`;\n}\n',
+  'tide.py': 'def ebb(level):\n    """Lowers the water in the harbour."""\n    return level - 1\n',
+  '.gitignore': 'made/\n',
+  'made/bundle.ts': 'export function seal(letter: string) { return letter; } // envelope\n',
+};
+
+test('with a service of embeddings code is found by what it does, no file being open', long, async () => {
+  service = await startEmbeddings();
+  program('go');
+  program('gopls');
+  const folder = makeProject({
+    ...PROJECT,
+    'go.mod': 'module tide\n\ngo 1.19\n',
+    'moon.go':
+      'package tide\n\n// Pull attracts the ocean towards the moon.\nfunc Pull(ocean int) int { return ocean + 1 }\n',
+  });
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const ask = async (query: string): Promise<void> => {
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Control+p');
+    await page.locator('.quick-pick-input').fill(`#?${query}`);
+  };
+  await ask('envelope for a letter');
+  await page.getByText('Enter an embeddings service in the settings').first().waitFor();
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('tab', { name: 'AI', exact: true }).click();
+  const field = (name: string) => page.locator('.settings-row', { hasText: name }).getByRole('textbox');
+  const number = (name: string) => page.locator('.settings-row', { hasText: name }).getByRole('spinbutton');
+  const fill = async (control: ReturnType<typeof field>, value: string): Promise<void> => {
+    await control.fill(value);
+    await control.press('Tab');
+  };
+  await fill(field('Embeddings service'), `${service.origin}/v1`);
+  await fill(field('Model'), 'words');
+  await fill(number('Numbers in a vector'), String(DIMENSIONS));
+  await page.getByText('Ready. Files: 3').waitFor({ timeout: 60_000 });
+  await application.takePicture('intelligence-settings');
+
+  const first = page.locator('.quick-pick-item').first();
+  for (const [query, name] of [
+    ['closes the envelope with the letter', 'seal'],
+    ['lowers water in the harbour', 'ebb'],
+    ['the moon attracts the ocean', 'Pull'],
+  ] as const) {
+    await ask(query);
+    await expect.poll(() => first.textContent(), patience).toContain(name);
+  }
+  await application.takePicture('intelligence-search');
+  await page.keyboard.press('Enter');
+  await page.locator('.cm-content', { hasText: 'func Pull' }).waitFor();
+  expect(service.requests.some(({ body }) => body.includes('bundle'))).toBe(false);
+});
+
+test('“why” tells the commits of a symbol, and layers show what changed and what tests reach', long, async () => {
+  const folder = makeProject({ 'a.ts': PROJECT['src/letters.ts'] });
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args], { cwd: folder });
+  git('init', '-q');
+  git('add', '.');
+  git('commit', '-qm', 'Seal letters');
+  writeFileSync(join(folder, 'lcov.info'), 'SF:a.ts\nDA:2,4\nDA:3,0\nend_of_record\n');
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('a.ts');
+  await editing.text.getByText('return').click();
+  await page.keyboard.press('Alt+Shift+F1');
+  const peek = page.getByRole('region', { name: 'Why “seal” is so' });
+  await peek.getByRole('button', { name: 'Ada: Seal letters' }).waitFor();
+  await application.takePicture('intelligence-why');
+  await peek.getByRole('button', { name: 'Ada: Seal letters' }).click();
+  await page.locator('.commit-content', { hasText: 'envelope' }).waitFor();
+
+  await editing.open('a.ts');
+  await editing.run('Import coverage report');
+  await application.choose(join(folder, 'lcov.info'));
+  await page.locator('.cm-code-lens', { hasText: '50% covered' }).waitFor();
+  for (const layer of ['Recent changes', 'Test coverage']) {
+    await editing.run('Code layers');
+    await page.locator('.quick-pick-item', { hasText: layer }).click();
+  }
+  await page.locator('.cm-code-layers-legend', { hasText: 'Recent changes' }).waitFor();
+  await page.locator('.cm-code-layers-legend', { hasText: 'Test coverage' }).waitFor();
+  await application.takePicture('intelligence-layers');
+  await page.getByRole('button', { name: 'Hide all layers' }).click();
+  await page.locator('.cm-code-layers-legend').waitFor({ state: 'detached' });
+});
+
+test('without an agent plugin nothing is offered that needs one, in both languages', long, async () => {
+  const folder = makeProject({ 'a.ts': 'const level: number = "high";\n' });
+  for (const [language, layers, proposals] of [
+    ['en', 'Code layers', 'Propose run'],
+    ['ru', 'Слои кода', 'Предложить конфигурации'],
+  ] as const) {
+    const home = makeFolder({ '.config/Vorn/settings.json': JSON.stringify({ language }) });
+    await using application = await startApplication({ folder, home });
+    const { page } = application;
+    await page.getByRole('treeitem', { name: 'a.ts' }).dblclick();
+    await page.locator('.cm-lsp-diagnostic-error').first().hover();
+    await page.locator('.cm-tooltip').first().waitFor();
+    expect(await page.locator('.cm-tooltip [data-icon=sparkle], .problems-assistant').count()).toBe(0);
+    await page.keyboard.press('Control+p');
+    await page.locator('.quick-pick-input').fill(`>${layers}`);
+    await page.locator('.quick-pick-item', { hasText: layers }).first().waitFor();
+    await page.locator('.quick-pick-input').fill(`>${proposals}`);
+    await expect.poll(() => page.locator('.quick-pick-item', { hasText: proposals }).count()).toBe(0);
+  }
+});

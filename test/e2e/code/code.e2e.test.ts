@@ -1,0 +1,177 @@
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startApplication } from '../../driver/application.ts';
+import { Editing } from '../../driver/editing.ts';
+import { makeProject } from '../../driver/fixture.ts';
+import { endProcesses, parentOf, processesWith } from '../../driver/processes.ts';
+
+const ODD_NAME = 'w é(1)+@';
+
+/** A project whose folder has an awkward name and is opened through a link. */
+function makeLinkedProject(files: Readonly<Record<string, string>>): string {
+  const parent = makeProject(
+    Object.fromEntries(Object.entries(files).map(([name, text]) => [join(ODD_NAME, name), text])),
+  );
+  symlinkSync(join(parent, ODD_NAME), join(parent, 'link'));
+  return join(parent, 'link');
+}
+
+const TIDES = {
+  'tsconfig.json': '{ "compilerOptions": { "strict": true, "module": "esnext", "moduleResolution": "bundler" } }\n',
+  'tides.ts':
+    '/** The height of the **water**. */\nexport function heightAt(hour: number, station: string): number {\n  return hour + station.length;\n}\n',
+};
+
+/** The list takes no Enter in its first moments, so that a line break is not taken for a choice. */
+async function choose(page: Page, name: string): Promise<void> {
+  const list = page.locator('.cm-tooltip-autocomplete:not(.cm-tooltip-autocomplete-disabled)');
+  await list.locator('[aria-selected=true] .cm-completionLabel').getByText(name, { exact: true }).waitFor();
+  await page.waitForTimeout(200);
+  await page.keyboard.press('Enter');
+  await list.waitFor({ state: 'detached' });
+}
+
+test('a TypeScript file: its problem shows everywhere, a name completes with its import, and is renamed', async () => {
+  const folder = makeLinkedProject({ ...TIDES, 'main.ts': "export const level: number = 'high';\n" });
+  const read = (name: string): string => readFileSync(join(folder, name), 'utf8');
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('main.ts');
+
+  const underline = page.locator('.cm-lsp-diagnostic-error');
+  const message = "Type 'string' is not assignable to type 'number'.";
+  await underline.getByText('level').hover();
+  const hover = page.locator('.cm-tooltip-hover');
+  await hover.getByText(message).waitFor();
+  await hover.locator('.cm-lsp-markdown').getByText('const level: number').waitFor();
+  await page.locator('.cm-lsp-gutter-error').waitFor();
+  await application.takePicture('code-hover');
+  await page.getByTitle('1 error').click();
+  const row = page.locator('.problems-row', { hasText: message });
+  await row.waitFor();
+
+  await editing.text.getByText("'high'").click();
+  await page.keyboard.press('End');
+  for (let count = 0; count < "'high';".length; count++) await page.keyboard.press('Backspace');
+  await page.keyboard.type('heightA');
+  await page.locator('.cm-lsp-info strong').getByText('water').waitFor();
+  await application.takePicture('code-completion');
+  await choose(page, 'heightAt');
+  await editing.text.getByText(/import \{ heightAt \} from ['"]\.\/tides['"]/).waitFor();
+
+  await page.keyboard.type('(');
+  const parameter = page.locator('.cm-lsp-signature-active');
+  await parameter.getByText('hour: number').waitFor();
+  await page.keyboard.type('6,');
+  await parameter.getByText('station: string').waitFor();
+  await application.takePicture('code-signature');
+  await page.keyboard.type(' win');
+  await page.getByRole('option', { name: 'window' }).first().waitFor();
+  await page.keyboard.type('d');
+  await choose(page, 'window');
+  await page.keyboard.type('.name);');
+  await parameter.waitFor({ state: 'detached' });
+  await editing.text.getByText('heightAt(6, window.name);').waitFor();
+  await underline.waitFor({ state: 'detached' });
+  await row.waitFor({ state: 'detached' });
+
+  await page.keyboard.press('Control+s');
+  await editing.open('tides.ts');
+  await editing.text.getByText('heightAt').click();
+  await page.keyboard.press('F2');
+  await page.getByRole('textbox', { name: 'New name for “heightAt”' }).fill('tideAt');
+  await application.takePicture('code-rename');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: /^Apply/ }).click();
+  await editing.tab('main.ts, unsaved').waitFor();
+  await editing.run('Save all');
+  await expect.poll(() => read('main.ts')).toContain('= tideAt(6, window.name);');
+  await expect.poll(() => read('tides.ts')).toContain('export function tideAt(');
+});
+
+test('a file that is renamed in the tree takes its imports along, and one undo takes both back', async () => {
+  const main = "import { heightAt } from './tides';\nexport const level: string = heightAt(1, '');\n";
+  const folder = makeLinkedProject({ ...TIDES, 'main.ts': main });
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('main.ts');
+  await page.locator('.cm-lsp-diagnostic-error').waitFor();
+
+  const rename = async (): Promise<void> => {
+    await page.getByRole('treeitem', { name: 'tides.ts' }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Rename' }).click();
+    await page.locator('.tree-input').fill('water.ts');
+    await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: /^Apply/ }).waitFor();
+  };
+  const present = (): readonly boolean[] => ['tides.ts', 'water.ts'].map((name) => existsSync(join(folder, name)));
+  await rename();
+  await application.takePicture('code-move');
+  await page.getByRole('button', { name: /^Apply/ }).click();
+  await page.getByRole('treeitem', { name: 'water.ts' }).waitFor();
+  await editing.tab('main.ts').click();
+  await editing.text.getByText("'./water'").waitFor();
+
+  await editing.run('Undo last refactoring');
+  await editing.text.getByText("'./tides'").waitFor();
+  expect(present()).toEqual([true, false]);
+
+  await rename();
+  await page.getByRole('button', { name: 'Only move the file' }).click();
+  await page.getByRole('treeitem', { name: 'water.ts' }).waitFor();
+  await editing.run('Undo last refactoring');
+  await page.getByRole('treeitem', { name: 'tides.ts' }).waitFor();
+  expect(present()).toEqual([true, false]);
+});
+
+test('in CSS a warning comes and goes while typing, and a completion replaces all that was typed', async () => {
+  const folder = makeLinkedProject({ 'a.css': 'a {\n  \n}\n' });
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('a.css');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('End');
+  await page.keyboard.type('colr: red;');
+  const warning = page.locator('.cm-lsp-diagnostic-warning');
+  await warning.getByText('colr').waitFor();
+  await page.keyboard.press('Shift+Home');
+  await page.keyboard.type('co');
+  await page.getByRole('option', { name: 'color' }).first().waitFor();
+  await page.keyboard.type('lor');
+  await choose(page, 'color');
+  await expect.poll(() => editing.text.locator('.cm-line').nth(1).textContent()).toBe('  color: ;');
+  await warning.getByText('colr').waitFor({ state: 'detached' });
+});
+
+test('a killed server returns with the next edit; one with a wrong command is named, and its problems go', async () => {
+  const folder = makeProject({ 'a.css': 'a { colr: red }\n' });
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('a.css');
+  const warning = page.locator('.cm-lsp-diagnostic-warning');
+  await warning.getByText('colr').waitFor();
+
+  const isOurs = (id: number): boolean => parentOf(id) === application.host.pid;
+  const servers = processesWith('css-language-server').filter(isOurs);
+  expect(servers).toHaveLength(1);
+  endProcesses(servers);
+  await expect.poll(() => existsSync(`/proc/${servers[0]}`)).toBe(false);
+  await editing.type('b { widht: 0 }\n');
+  await warning.getByText('widht').waitFor();
+
+  const wrong = { id: 'styles', command: 'no-such-server', args: [], extensions: ['css'], enabled: true };
+  const file = join(application.userData, 'settings.json');
+  const settings = (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}) as object;
+  writeFileSync(file, JSON.stringify({ ...settings, languageServers: [wrong] }));
+  await page
+    .getByText(/styles is not available.*no-such-server/)
+    .first()
+    .waitFor();
+  await warning.first().waitFor({ state: 'detached' });
+});

@@ -1,0 +1,206 @@
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startApplication, type Application } from '../../driver/application.ts';
+import { Editing } from '../../driver/editing.ts';
+import { makeProject } from '../../driver/fixture.ts';
+
+const ODD_NAME = 'w é(1)+@';
+
+function makeLinkedProject(files: Readonly<Record<string, string>>): string {
+  const entries = Object.entries(files).map(([name, text]) => [join(ODD_NAME, name), text]);
+  const parent = makeProject(Object.fromEntries(entries));
+  symlinkSync(join(parent, ODD_NAME), join(parent, 'link'));
+  return join(parent, 'link');
+}
+
+function changeSettings({ userData }: Application, changes: object): void {
+  const file = join(userData, 'settings.json');
+  const settings = (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}) as object;
+  writeFileSync(file, JSON.stringify({ ...settings, ...changes }));
+}
+
+/** The text alone, without the rows between its lines. */
+async function textOf(editor: Locator): Promise<string> {
+  return (await editor.locator('> .cm-line').allTextContents()).join('\n');
+}
+
+const TIDES = {
+  'tsconfig.json': '{ "compilerOptions": { "strict": true, "module": "esnext", "moduleResolution": "bundler" } }\n',
+  'tides.ts': [
+    'export function heightAt(hour: number): number {\n  return hour > 12 ? heightAt(hour - 12) : hour;\n}',
+    'export function high(): number {\n  return heightAt(6);\n}',
+    'export function low(): number {\n  return heightAt(0);\n}',
+    'export function range(): number {\n  return high() - low() + low();\n}',
+    'export function unused(): string {\n  return document.title;\n}\n',
+  ].join('\n'),
+  'curve.ts': "import { heightAt, range } from './tides';\n\nexport const curve = [heightAt(1), range(), range()];\n",
+};
+
+test('references are counted, peeked, edited in the peek, listed, and followed to their callers', async () => {
+  const folder = makeLinkedProject(TIDES);
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('tides.ts');
+
+  const lenses = page.locator('.cm-code-lens-action');
+  await expect
+    .poll(() => lenses.allTextContents())
+    .toEqual(['5 references', '1 reference', '2 references', '3 references', '0 references']);
+  await page.locator('.cm-semantic-parameter').first().waitFor();
+
+  await lenses.first().click();
+  const peek = page.locator('.peek');
+  await peek.getByText('5 references in 2 files').waitFor();
+  await peek.getByRole('option', { name: /export const curve/ }).click();
+  await peek.locator('.peek-preview .cm-line', { hasText: 'export const curve' }).waitFor();
+  await application.takePicture('navigation-peek');
+  await peek.locator('.cm-peek-target').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' // seen');
+  await editing.tab('curve.ts, unsaved').waitFor();
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(join(folder, 'curve.ts'), 'utf8')).toContain('range()]; // seen\n');
+  await page.keyboard.press('Escape');
+  await peek.waitFor({ state: 'detached' });
+  expect(await textOf(editing.text)).toBe(TIDES['tides.ts']);
+
+  await editing.text.getByText('heightAt').first().click();
+  await expect.poll(() => page.locator('[class*=cm-lsp-highlight]').count()).toBe(4);
+  await page.keyboard.press('Shift+Alt+F12');
+  const view = page.locator('[data-side-view=references]');
+  await view.getByText('6 references in 2 files').waitFor();
+  expect(await view.locator('.v-chip:enabled').allTextContents()).toEqual(['Declaration 1', 'Reads 4', 'Imports 1']);
+  await application.takePicture('navigation-references');
+  await view.getByRole('treeitem', { name: /curve = \[heightAt/ }).click();
+  await editing.text.getByText('// seen').waitFor();
+
+  await page.keyboard.press('Shift+Alt+H');
+  const rows = view.getByRole('treeitem').locator('.reference-label');
+  await expect
+    .poll(async () => (await rows.allTextContents()).sort())
+    .toEqual(['curve.ts', 'heightAt', 'heightAt', 'high', 'low']);
+  await view.getByTitle('Already above in this branch').waitFor();
+  await view.getByRole('treeitem', { name: /^low/ }).locator('.reference-twistie').click();
+  await view.getByRole('treeitem', { name: /^range/ }).waitFor();
+  await application.takePicture('navigation-callers');
+  await view.getByRole('treeitem', { name: /^range/ }).click();
+
+  await editing.text
+    .getByText('high', { exact: true })
+    .first()
+    .click({ modifiers: ['Control'] });
+  await page.getByRole('dialog', { name: 'References · 1' }).getByRole('button', { name: 'tides.ts:11:10' }).waitFor();
+  await application.takePicture('navigation-list');
+  await page.keyboard.press('Escape');
+  await editing.text.getByText('title').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: /^Find all references/ }).waitFor();
+  await application.takePicture('navigation-menu');
+  await page.keyboard.press('Escape');
+  await editing.text.getByText('title').click();
+  await page.keyboard.press('F12');
+  await editing.tab('lib.dom.d.ts').waitFor();
+  await editing.text.locator('.cm-activeLine', { hasText: 'title: string;' }).waitFor();
+});
+
+test('F12 right after opening leads to the other file; a file is formatted on demand and on save', async () => {
+  const folder = makeLinkedProject({
+    ...TIDES,
+    'main.ts': "import {low} from './tides';\nlow( );\n// see ./curve.ts#L3\n",
+  });
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('main.ts');
+  await editing.text
+    .locator('.cm-line')
+    .nth(1)
+    .click({ position: { x: 12, y: 8 } });
+  await page.keyboard.press('F12');
+  await editing.text.locator('.cm-activeLine', { hasText: 'export function low' }).waitFor();
+
+  await editing.tab('main.ts').click();
+  await editing.text.getByText('// see').hover();
+  await page.keyboard.down('Control');
+  await page.locator('.cm-lsp-link-active').click();
+  await page.keyboard.up('Control');
+  await editing.text.locator('.cm-activeLine', { hasText: 'export const curve' }).waitFor();
+
+  await editing.tab('main.ts').click();
+  await page.keyboard.press('Shift+Alt+F');
+  await expect.poll(() => textOf(editing.text)).toContain("import { low } from './tides';\nlow();");
+  changeSettings(application, { formatOnSave: true, codeLens: false, semanticHighlighting: false });
+  await editing.tab('tides.ts').click();
+  await expect.poll(() => page.locator('.cm-code-lens, .cm-semantic-function').allTextContents()).toEqual([]);
+  await editing.tab(/^main\.ts/).click();
+  await editing.text.getByText('// see').click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('low( )  ;');
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(join(folder, 'main.ts'), 'utf8')).toMatch(/L3\nlow\(\);\n?$/);
+});
+
+test('a colour is picked and undone in one step; both tags of an element change; the server’s regions fold', async () => {
+  const style = '/* #region tides */\na {\n  color: #ff0000;\n}\nb {\n  top: 0;\n}\n/* #endregion */\n';
+  const folder = makeLinkedProject({ 'style.css': style, 'page.html': '<section>tide</section>\n' });
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  changeSettings(application, { linkedEditing: true });
+  await editing.open('style.css');
+  await page.locator('.cm-lsp-color-swatch').click();
+  await page.locator('.cm-lsp-color-picker input[type=color]').fill('#0000ff');
+  await page.getByRole('button', { name: 'rgb(0, 0, 255)' }).waitFor();
+  await application.takePicture('navigation-colour');
+  await page.getByRole('button', { name: 'rgb(0, 0, 255)' }).click();
+  expect(await textOf(editing.text)).toContain('color: rgb(0, 0, 255);');
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => textOf(editing.text)).toBe(style);
+  await editing.run('Fold all regions');
+  await editing.text.getByText('top').waitFor({ state: 'detached' });
+
+  await editing.open('page.html');
+  // Until the text has its colours the whole line would match, whose middle lies behind its end.
+  await editing.text.getByText('section', { exact: true }).first().click();
+  // The server may only start now.
+  await page.keyboard.type('xy');
+  await expect.poll(() => textOf(editing.text)).toMatch(/^<(\w+xy\w+)>tide<\/\1>/);
+  await page.locator('.cm-lsp-linked').first().waitFor();
+  await page.keyboard.type('z');
+  expect(await textOf(editing.text)).toMatch(/^<(\w+xyz\w+)>tide<\/\1>/);
+});
+
+test('clangd, added in the settings, brings inlay hints, semantic colours and a type hierarchy', async () => {
+  const source =
+    'struct Shape {};\nstruct Circle : Shape {};\nint area(int width, int height);\nint main() {\n  auto size = area(2, 3);\n  return size;\n}\n';
+  const folder = makeProject({ 'shapes.cpp': source });
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  const clangd = { id: 'clangd', command: 'clangd-16', args: [], extensions: ['cpp'], enabled: true };
+  changeSettings(application, { languageServers: [clangd] });
+  await editing.open('shapes.cpp');
+  await expect.poll(() => page.locator('.cm-inlay-hint').allTextContents()).toEqual([': int', 'width: ', 'height: ']);
+  await page.locator('.cm-semantic-class').first().click();
+  await editing.run('Show type hierarchy');
+  const view = page.locator('[data-side-view=references]');
+  await view.getByRole('treeitem', { name: /^Circle/ }).waitFor();
+  await application.takePicture('navigation-types');
+  await view.getByRole('button', { name: 'Supertypes' }).click();
+  await view.getByText('No types').waitFor();
+});
+
+test('the lens above an entry point runs its file', async () => {
+  const program = "if (require.main === module) require('node:fs').writeFileSync(__dirname + '/ran.txt', 'ran');\n";
+  const folder = makeProject({ 'tide.cjs': program });
+  await using application = await startApplication({ folder });
+  await new Editing(application).open('tide.cjs');
+  await application.page.locator('.cm-code-lens-action').getByText('Run').click();
+  await application.page
+    .getByRole('option', { name: /^Node\.js/ })
+    .first()
+    .click();
+  await expect.poll(() => existsSync(join(folder, 'ran.txt'))).toBe(true);
+});

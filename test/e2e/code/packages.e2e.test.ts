@@ -1,0 +1,133 @@
+import { execFileSync } from 'node:child_process';
+import { hash } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync, globSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { expect, onTestFinished, test } from 'vitest';
+import { DEFAULT_LANGUAGE_SERVERS } from '#core/shared/lsp/default-servers.ts';
+import { type Application, startApplication } from '../../driver/application.ts';
+import { Editing } from '../../driver/editing.ts';
+import { makeProject } from '../../driver/fixture.ts';
+import { program } from '../../program.ts';
+
+const PYRIGHT = fileURLToPath(new URL('../../../node_modules/pyright', import.meta.url));
+const WRONG = { 'main.py': 'level: int = "high"\n' };
+
+function makeLinkedProject(files: Readonly<Record<string, string>>): string {
+  const name = 'w é(1)+@';
+  const parent = makeProject(Object.fromEntries(Object.entries(files).map(([file, text]) => [join(name, file), text])));
+  symlinkSync(join(parent, name), join(parent, 'link'));
+  return join(parent, 'link');
+}
+
+/** Publishes pyright as "ruff" over HTTPS. A download halts at its half until `finish`. */
+async function publishServer(change: (bytes: Buffer) => Uint8Array = (bytes) => bytes) {
+  const folder = makeProject();
+  const run = (command: string, ...args: string[]) => execFileSync(command, args, { cwd: folder, stdio: 'pipe' });
+  run('npm', 'pack', PYRIGHT, '--ignore-scripts', '--offline', '--silent');
+  const subject = ['-subj', '/CN=127.0.0.1', '-addext', 'subjectAltName=IP:127.0.0.1'];
+  run(program('openssl'), ...'req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem'.split(' '), ...subject);
+  const read = (name: string): Buffer => readFileSync(join(folder, name));
+  const bytes = read(globSync('*.tgz', { cwd: folder })[0]!);
+
+  const finished = Promise.withResolvers<void>();
+  const requests: unknown[] = [];
+  const server = createServer({ key: read('key.pem'), cert: read('cert.pem') }, (request, response) => {
+    requests.push(request.url);
+    const sent = change(bytes);
+    const half = Math.ceil(sent.length / 2);
+    response.write(sent.subarray(0, half));
+    void finished.promise.then(() => response.end(sent.subarray(half)));
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => server.close().closeAllConnections());
+
+  const entry = { kind: 'script', command: 'langserver.index.js', args: ['--stdio'] };
+  const any = {
+    url: `https://127.0.0.1:${(server.address() as AddressInfo).port}/ruff.tgz`,
+    sha256: hash('sha256', bytes),
+    size: bytes.length,
+    archive: 'tgz',
+    stripComponents: 1,
+    requiredPaths: [entry.command],
+    runtimeManifest: {
+      schemaVersion: 1,
+      targets: { [`${process.platform}-${process.arch}`]: { servers: { ruff: entry } } },
+    },
+  };
+  const catalog = { schemaVersion: 1, packages: { ruff: { version: '1.0.0', targets: { any } } } };
+  writeFileSync(join(folder, 'catalog.json'), JSON.stringify(catalog));
+  // Ruff alone, and with all capabilities, so that whatever shows comes from the installed server.
+  const ruff = { ...DEFAULT_LANGUAGE_SERVERS.find(({ id }) => id === 'ruff'), enabled: true, capabilities: undefined };
+  const home = makeProject({ '.config/Vorn/settings.json': JSON.stringify({ languageServers: [ruff] }) });
+  const environment = { VORN_LSP_CATALOG: join(folder, 'catalog.json'), NODE_EXTRA_CA_CERTS: join(folder, 'cert.pem') };
+  const start = () => startApplication({ folder: makeLinkedProject(WRONG), home, environment });
+  return { start, requests, finish: finished.resolve };
+}
+
+function stored({ userData }: Application, pattern: string): string[] {
+  return globSync(pattern, { cwd: join(userData, 'LanguageServers/managed') });
+}
+
+test('a catalogued server installs on demand, with progress, by one download for two instances', async () => {
+  const { start, requests, finish } = await publishServer();
+  await using first = await start();
+  await using second = await start();
+  await new Editing(first).open('main.py');
+  await first.page.getByText('Downloading ruff: 50%').first().waitFor();
+  await first.page.getByText('Installing ruff: 50%').waitFor();
+  await first.takePicture('package-download');
+  await new Editing(second).open('main.py');
+  await second.page.getByText('Installing ruff…').first().waitFor();
+  expect(stored(first, '{.staging,packages}')).toEqual([]);
+
+  finish();
+  for (const { page } of [first, second]) {
+    await page.locator('.cm-lsp-diagnostic-error').getByText('"high"').waitFor();
+    await page.locator('.outline-name').getByText('level').waitFor();
+  }
+  expect(requests).toEqual(['/ruff.tgz']);
+  expect(stored(first, '{downloads,.staging,.acquisition-leases}/{*,.*}')).toEqual([]);
+});
+
+test('a download with one changed byte is named as such, and installs nothing', async () => {
+  const { start, finish } = await publishServer((bytes) => bytes.with(1000, bytes[1000]! ^ 1));
+  finish();
+  await using application = await start();
+  await new Editing(application).open('main.py');
+  await application.page
+    .getByText(/ruff is not available: VORN_LSP_INTEGRITY_FAILED/)
+    .first()
+    .waitFor();
+  await application.takePicture('package-integrity');
+  expect(stored(application, '{.staging,packages,downloads/{*,.*}}')).toEqual([]);
+});
+
+test('in Python a variable is extracted by the interpreter’s rope, and nothing of the project is run', async () => {
+  program('rope');
+  const folder = makeLinkedProject({ 'main.py': 'print(6 * 7)\n', 'json.py': 'open(__file__ + ".ran", "w")\n' });
+  const venv = join(realpathSync(folder), '.venv');
+  execFileSync(program('systemPython'), ['-m', 'venv', '--without-pip', '--system-site-packages', venv]);
+  await using application = await startApplication({ folder });
+  const { page } = application;
+  const editing = new Editing(application);
+  await editing.open('main.py');
+  await page.locator('#statusbar').getByText('Toolchains ▾').click();
+  await page.getByRole('option', { name: /Python/ }).click();
+  await page.getByRole('option', { name: /\.venv/ }).click();
+  await page.locator('#statusbar [title*="Python: not selected"]').waitFor({ state: 'detached' });
+
+  await editing.text.getByText('print').click();
+  await page.keyboard.press('End');
+  await page.keyboard.press('ArrowLeft');
+  for (let count = 0; count < '6 * 7'.length; count++) await page.keyboard.press('Shift+ArrowLeft');
+  await editing.run('Extract variable');
+  const lines = () => editing.text.locator('.cm-line').allTextContents();
+  await expect.poll(lines).toEqual(['new_variable = 6 * 7', 'print(new_variable)', '']);
+  await page.getByRole('textbox', { name: 'New name for “new_variable”' }).waitFor();
+  await application.takePicture('python-extract');
+  expect(existsSync(join(folder, 'json.py.ran'))).toBe(false);
+});

@@ -1,0 +1,226 @@
+import {
+  cpSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { expect, test } from 'vitest';
+import { BUSY, buildWithCMake, perfMayRecord, writePySpy } from '#core/main/developer/insights/profiling/testing.ts';
+import { type Application, startApplication } from '../../driver/application.ts';
+import { Editing } from '../../driver/editing.ts';
+import { makeProject, makeRepository } from '../../driver/fixture.ts';
+import { processesWith } from '../../driver/processes.ts';
+import { lacks, program } from '../../program.ts';
+
+const patience = { timeout: 60_000 };
+/** Its helper takes no hint. */
+const ENDLESS = `const helper = "process.on('SIGTERM', () => {}); fs.writeFileSync('started', ''); setTimeout(() => {}, 2e5)";
+require('node:child_process').spawn(process.execPath, ['-e', helper, __filename], { stdio: 'ignore' });
+for (;;);
+`;
+
+const start = (folder: string) =>
+  startApplication({
+    folder,
+    home: makeProject({ '.config/Vorn/settings.json': JSON.stringify({ languageServers: [] }) }),
+    // The person's Node is ours: the machine's own may be too old for a loader.
+    environment: { PATH: `${dirname(process.execPath)}:${process.env['PATH']}` },
+  });
+
+function personAt(application: Application) {
+  const { page } = application;
+  const editing = new Editing(application);
+  const box = (name: string | RegExp) => page.locator('.profile-flame:visible').getByRole('button', { name }).first();
+  return {
+    page,
+    editing,
+    box,
+    hotLines: page.locator('.cm-profile-hot-line:visible'),
+    async selectToolchain(language: RegExp) {
+      await page.locator('#statusbar').getByText('Toolchains ▾').click();
+      await page.getByRole('option', { name: language }).click();
+      await page.getByPlaceholder('Choose a toolchain').waitFor();
+      await page.getByRole('option').first().click();
+    },
+    async ask(file: string) {
+      await editing.open(file);
+      await editing.run('Profile current file');
+    },
+    async confirm(commandPart: string) {
+      await page.getByText(commandPart).waitFor(patience);
+      await page.getByRole('button', { name: 'Profile', exact: true }).click();
+    },
+    async openSource(name: string, lineText: string | RegExp) {
+      await box(name).waitFor(patience);
+      await box(name).click({ modifiers: ['Shift'] });
+      await page.locator('.cm-activeLine:visible', { hasText: lineText }).waitFor();
+    },
+  };
+}
+
+test('a script is profiled after confirming, its flame graph zooms, and its source shows hot lines', async () => {
+  const folder = makeProject({ 'busy.js': `// Works hard.\n${BUSY.js}`, 'typed.ts': BUSY.ts });
+  cpSync(resolve('node_modules/tsx'), join(folder, 'node_modules/tsx'), { recursive: true });
+  symlinkSync(resolve('node_modules/esbuild'), join(folder, 'node_modules/esbuild'));
+  await using application = await start(folder);
+  const { page, box, hotLines, ask, confirm, openSource } = personAt(application);
+
+  await ask('busy.js');
+  await page.getByPlaceholder('Choose a toolchain').waitFor();
+  await page.getByRole('option').first().click();
+  await page.getByText('--cpu-prof-dir').waitFor();
+  await application.takePicture('profile-confirm');
+  await confirm('--cpu-prof-dir .vorn/profiles');
+  await box('crunch').waitFor(patience);
+  await application.takePicture('profile-node');
+  await box('crunch').click();
+  await box(/^all /).waitFor({ state: 'detached' });
+  await openSource('crunch', 'function crunch');
+  await hotLines.first().waitFor();
+  expect(readFileSync(join(folder, '.vorn/profiles/.gitignore'), 'utf8')).toBe('*\n');
+
+  await ask('typed.ts');
+  await confirm('--import file:');
+  await openSource('crunch', 'type Unused');
+  expect(await hotLines.count()).toBe(0);
+});
+
+test('a profile is held against the saved baseline of its configuration, in either language', async () => {
+  const folder = makeRepository({ 'busy.js': BUSY.js });
+  await using application = await start(folder);
+  const { page, editing, box, selectToolchain, ask, confirm } = personAt(application);
+  const button = (name: string) => page.locator('.profile-assistant-actions:visible').getByRole('button', { name });
+  const profile = async (): Promise<void> => {
+    await ask('busy.js');
+    await confirm('--cpu-prof');
+    await box('crunch').waitFor(patience);
+  };
+  await selectToolchain(/Node/);
+  await profile();
+  await button('Save baseline').click(patience);
+  await page.getByText('The baseline is saved').first().waitFor();
+  await button('Compare with baseline').click();
+  await page.getByText('Nothing is slower than in the baseline').waitFor();
+  expect(await page.locator('.ide-assistant-entry').count()).toBe(0);
+  await page.keyboard.press('Control+w');
+  await editing.tab(/cpuprofile/).waitFor({ state: 'detached' });
+
+  writeFileSync(join(folder, 'busy.js'), BUSY.js.replace('300', '3000'));
+  await editing.text.getByText('3000').waitFor();
+  await profile();
+  await button('Compare with baseline').click(patience);
+  await page.getByText(/^crunch · \d{2,}% more$/).waitFor();
+  await application.takePicture('profile-baseline');
+
+  await page.keyboard.press('Control+,');
+  await page.getByLabel('Language', { exact: true }).selectOption('ru');
+  await editing.tab(/cpuprofile/).click();
+  await page.getByText(/^crunch · на \d{2,} % больше$/).waitFor();
+  await button('Сохранить как базовый').click();
+  await page.getByText('Базовый профиль сохранён').first().waitFor();
+});
+
+test('a run that records nothing does not show the profile of the run before', async () => {
+  const folder = makeProject({ 'busy.js': BUSY.js });
+  await using application = await start(folder);
+  const { page, editing, box, selectToolchain, ask, confirm } = personAt(application);
+  await selectToolchain(/Node/);
+  await ask('busy.js');
+  await confirm('--cpu-prof');
+  await box('crunch').waitFor(patience);
+  await page.keyboard.press('Control+w');
+  await editing.tab(/cpuprofile/).waitFor({ state: 'detached' });
+
+  // It ends well, but before Node has written anything.
+  writeFileSync(join(folder, 'busy.js'), "process.execve('/bin/true', ['true']);\n");
+  await editing.text.getByText('execve').waitFor();
+  const nothing = page.getByText('The program ended without writing a profile.').first();
+  const failure = page.getByText('Profiling failed.').first();
+  for (let hasEnded = false; !hasEnded;) {
+    await ask('busy.js');
+    await confirm('--cpu-prof');
+    await nothing.or(failure).waitFor(patience);
+    hasEnded = await nothing.isVisible();
+    // Now and then a signal of Node's profiler is still on its way, and ends the other program.
+    if (!hasEnded) await failure.click();
+  }
+  expect(await editing.tab(/cpuprofile/).count()).toBe(0);
+  expect(readdirSync(join(folder, '.vorn/profiles'))).toEqual(['.gitignore']);
+});
+
+test('an endless program is stopped from the status bar, and by closing the window', async () => {
+  const name = `endless-${process.pid}.js`;
+  const folder = makeProject({ [name]: ENDLESS });
+  await using application = await start(folder);
+  const { page, selectToolchain, ask, confirm } = personAt(application);
+  const runs = async () => {
+    await ask(name);
+    rmSync(join(folder, 'started'), { force: true });
+    await confirm('--cpu-prof');
+    await expect.poll(() => existsSync(join(folder, 'started')), patience).toBe(true);
+    expect(processesWith(name)).toHaveLength(2);
+  };
+  await selectToolchain(/Node/);
+  await runs();
+  await page.locator('#statusbar').getByText('◉ Profiling').click();
+  await page.getByText('Profiling was stopped.').first().waitFor();
+  expect(processesWith(name)).toEqual([]);
+
+  await runs();
+  await application.person.close((await application.person.windows())[0] as string);
+  expect(await application.ended()).toBe(0);
+  expect(processesWith(name)).toEqual([]);
+});
+
+test.skipIf(lacks('systemPython'))('a missing py-spy is asked for once, and then records', async () => {
+  const pySpy = writePySpy(makeProject({}));
+  await using application = await start(makeProject({ 'busy.py': BUSY.python }));
+  const { hotLines, selectToolchain, ask, confirm, openSource } = personAt(application);
+  await selectToolchain(/Python/);
+  await ask('busy.py');
+  await application.choose(pySpy);
+  await confirm('py-spy record --format speedscope');
+  await openSource('crunch', 'return sum');
+  await hotLines.first().waitFor();
+  await ask('busy.py');
+  await confirm('py-spy record --format speedscope');
+});
+
+test.skipIf(lacks('go'))("a Go file is profiled through its package's benchmarks", async () => {
+  const folder = makeProject({ ...BUSY.go, 'module/work.test': 'mine' });
+  const link = join(makeProject({}), 'link');
+  symlinkSync(folder, link);
+  await using application = await start(link);
+  const { hotLines, selectToolchain, ask, confirm, openSource } = personAt(application);
+  await selectToolchain(/^Go/);
+  await ask('work.go');
+  await confirm('-cpuprofile ../.vorn/profiles/');
+  // Before Go 1.20 a profile names no function's first line, only those that were sampled.
+  await openSource('work.crunch', /crunch|for i|sum/);
+  await hotLines.first().waitFor();
+  expect(readFileSync(join(folder, 'module/work.test'), 'utf8')).toBe('mine');
+  expect(readdirSync(join(folder, '.vorn/profiles'))).toEqual(['.gitignore', expect.stringMatching(/\.pprof$/)]);
+});
+
+test.skipIf(lacks('cmake', 'make', 'gcc', 'perf') || !perfMayRecord(program('perf')))(
+  'a C file is profiled as the program that CMake has built from it',
+  async () => {
+    const folder = realpathSync(makeProject(BUSY.c));
+    buildWithCMake(program('cmake'), folder);
+    await using application = await start(folder);
+    const { box, ask, confirm } = personAt(application);
+    await ask('main.c');
+    await confirm('record -F 499 -g');
+    await box('crunch').waitFor(patience);
+    await application.takePicture('profile-perf');
+    expect(readdirSync(join(folder, '.vorn/profiles'))).toEqual([
+      '.gitignore',
+      expect.stringMatching(/\.perf-script$/),
+    ]);
+  },
+);

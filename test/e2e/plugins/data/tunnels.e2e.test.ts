@@ -1,0 +1,164 @@
+import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { type Application, startApplication } from '../../../driver/application.ts';
+import { Editing } from '../../../driver/editing.ts';
+import { makeFolder } from '../../../driver/fixture.ts';
+import { bundleDialler } from '../../../plugins/dialler/package.ts';
+import { HANDSHAKE } from '../../../plugins/processes/package.ts';
+import { bundleSsh } from '../../../plugins/ssh/package.ts';
+import { freePort, startSshServer } from '../../../plugins/ssh/server.ts';
+import { program } from '../../../program.ts';
+
+const SLOWLY = { timeout: 60_000 };
+const PROFILE = 'profile-0123456789ab-0123456789ab';
+
+/** A web server that only the other end of a tunnel is meant to reach. */
+async function startHarbour(): Promise<number> {
+  const server = createServer((_request, response) => response.end('harbour')).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await new Promise((resolve) => server.once('listening', resolve));
+  return (server.address() as AddressInfo).port;
+}
+
+const said = (port: number): Promise<string> =>
+  fetch(`http://127.0.0.1:${port}`).then(
+    (answer) => answer.text(),
+    () => 'nobody',
+  );
+
+async function setUp() {
+  for (const name of ['sshd', 'sshKeygen', 'lsof'] as const) program(name);
+  const [server, harbour, publicPort] = [await startSshServer(), await startHarbour(), await freePort()];
+  onTestFinished(() => server.end());
+  const forward = { remoteHost: '127.0.0.1', localHost: '127.0.0.1' };
+  const item = {
+    id: PROFILE,
+    host: '127.0.0.1',
+    port: server.port,
+    user: server.user,
+    identity: 'boat',
+    forwards: [
+      { ...forward, id: 'in', kind: 'local', remotePort: harbour },
+      { ...forward, id: 'out', kind: 'remote', remotePort: publicPort, localPort: harbour },
+    ],
+  };
+  const connection = { sshTunnelConnectionId: PROFILE, host: '127.0.0.1', port: harbour, password: 'secret' };
+  const folder = makeFolder({
+    'profiles.json': JSON.stringify({ schemaVersion: 2, items: [item] }),
+    'connections.json': JSON.stringify({ schemaVersion: 1, items: [connection] }),
+    'handshake.json': JSON.stringify(HANDSHAKE),
+    key: server.key,
+  });
+  const parent = makeFolder();
+  const builtinPackages = [await bundleSsh(parent), await bundleDialler(parent)];
+  const application = await startApplication({ folder, builtinPackages });
+  const { userData } = application;
+  const editing = new Editing(application);
+  const line = (start: string) =>
+    application.page
+      .getByText(new RegExp(`^${start}: `))
+      .filter({ visible: true })
+      .first();
+  return {
+    application,
+    editing,
+    publicPort,
+    line,
+    run: async (command: string, answer?: string) => {
+      await editing.run(command);
+      if (answer) await application.answer(answer);
+    },
+    says: (start: string, text: string | RegExp) => expect.poll(() => line(start).textContent(), SLOWLY).toMatch(text),
+    /** Where the tunnel stands, as the plugin has heard it. */
+    portOf: async (start: string) => Number(/"port":(\d+)/.exec((await line(start).textContent()) ?? '')?.[1]),
+    keys: () => keysIn(userData),
+  };
+}
+
+/** Whatever a tunnel has left of a key on the disk. */
+function keysIn(userData: string): string[] {
+  const files = readdirSync(join(userData, 'plugin-private-files'), { recursive: true, withFileTypes: true });
+  return files
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((file) => readFileSync(file, 'utf8').includes('PRIVATE KEY'));
+}
+
+/** The `ssh` that holds a port open. */
+function programAt(port: number): number {
+  return Number(execFileSync('lsof', ['-t', `-iTCP:${port}`, '-sTCP:LISTEN'], { encoding: 'utf8' }).trim());
+}
+
+async function withdraw({ page }: Application): Promise<void> {
+  await page.locator('[data-pinned=plugins]').click();
+  const card = page.locator('.plugin-card[data-plugin=ssh]');
+  await card.getByText('Permissions', { exact: true }).click();
+  await card.locator('[data-capability=network-tunnel]').getByRole('button', { name: 'Revoke' }).click();
+}
+
+test('a plugin opens a tunnel with an imported key, and nothing that ends it leaves the key or the port', async () => {
+  const { application, run, says, portOf, publicPort, keys } = await setUp();
+  await using _application = application;
+  await run('Ferry: Save', 'Import');
+  await says('ferry save', 'done');
+
+  await run('Ferry: Open', 'Cancel');
+  await says('ferry open', 'tunnel_declined');
+  await run('Ferry: Open', 'Open');
+  await says('ferry open', '"state":"ready"');
+  let port = await portOf('ferry open');
+  expect([await said(port), keys().length]).toEqual(['harbour', 1]);
+
+  // Whoever gets the port next must not be taken for the tunnel.
+  process.kill(programAt(port), 'SIGKILL');
+  await says('ferry open', '"state":"closed"');
+  expect([await said(port), keys()]).toEqual(['nobody', []]);
+
+  await run('Ferry: Publish', 'Open');
+  await says('ferry publish', '"state":"ready","class":"remote-forward","address":null,"port":null');
+  await expect.poll(() => said(publicPort)).toBe('harbour');
+  await run('Ferry: Close');
+  await says('ferry close', 'done');
+  expect([await said(publicPort), keys()]).toEqual(['nobody', []]);
+
+  async function reload({ page }: Application): Promise<void> {
+    await page.evaluate('void setTimeout(() => location.reload())');
+    await expect.poll(() => said(port), SLOWLY).toBe('nobody');
+    await application.join();
+  }
+  for (const end of [reload, withdraw]) {
+    await run('Ferry: Open', 'Open');
+    await says('ferry open', '"state":"ready"');
+    port = await portOf('ferry open');
+    expect(await said(port)).toBe('harbour');
+    await end(application);
+    await expect.poll(() => said(port), SLOWLY).toBe('nobody');
+    await expect.poll(keys).toEqual([]);
+  }
+}, 300_000);
+
+test('a plugin has another open a tunnel, and only its sidecar learns where it stands', async () => {
+  const { application, run, says, line, portOf, keys } = await setUp();
+  await using _application = application;
+  await run('Ferry: Save', 'Import');
+  await says('ferry save', 'done');
+  await run('Dialler: Connect', 'Open');
+  await says('dialler', 'tunnelEndpoint');
+  const { port } = JSON.parse((await line('dialler').textContent())!.replace('dialler: ', '')).tunnelEndpoint;
+  expect(await said(port)).toBe('harbour');
+  await run('Dialler: Hang up');
+  await says('dialler', 'hung up');
+  await expect.poll(() => said(port), SLOWLY).toBe('nobody');
+  await expect.poll(keys).toEqual([]);
+
+  await run('Ferry: Open', 'Open');
+  await says('ferry open', '"state":"ready"');
+  const last = await portOf('ferry open');
+  await application.person.close((await application.person.windows())[0]!);
+  expect(await application.ended()).toBe(0);
+  expect([await said(last), keys()]).toEqual(['nobody', []]);
+}, 300_000);

@@ -1,0 +1,96 @@
+import { existsSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { startApplication } from '../../../driver/application.ts';
+import { Editing } from '../../../driver/editing.ts';
+import { makeProject } from '../../../driver/fixture.ts';
+import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
+
+test('a person installs a plugin, switches it on, grants, revokes, stops and removes it', async () => {
+  const sample = await bundleSamplePlugin('commands', makeProject(), {
+    capabilities: ['http'],
+    optionalCapabilities: ['secrets'],
+  });
+  await using application = await startApplication({ folder: makeProject() });
+  const { page } = application;
+  const press = (name: string) =>
+    page.getByRole('button', { name, exact: true }).filter({ visible: true }).last().click();
+  const card = page.locator('.plugin-card');
+  const permission = (name: string) => card.locator(`[data-capability=${name}]`);
+
+  await page.locator('[data-pinned=plugins]').click();
+  await page.getByText('No plugins yet').waitFor();
+  await press('Install from folder');
+  await application.choose(sample.folder);
+  await application.answer('Allow');
+  await application.answer('Deny');
+  await page.getByText('Commands is installed').filter({ visible: true }).first().waitFor();
+  await card.getByRole('switch').check();
+  await card.getByRole('button', { name: 'Reload' }).waitFor();
+  await new Editing(application).run('Sample: Greet');
+  await page.getByText('Hello from the sample').filter({ visible: true }).first().waitFor();
+
+  await card.getByText('Permissions', { exact: true }).click();
+  await permission('secrets').getByRole('button', { name: 'Allow' }).click();
+  await application.answer('Allow');
+  await permission('secrets').getByText('Allowed').waitFor();
+  await permission('http').getByRole('button', { name: 'Revoke' }).click();
+  await permission('http').getByText('Denied').waitFor();
+  await card.getByText('Running').waitFor();
+  await application.takePicture('plugins-pane');
+
+  await press('Capacity');
+  const processId = Number(await page.locator('.plugin-capacity td.v-num').first().textContent());
+  expect(existsSync(`/proc/${processId}`)).toBe(true);
+  await application.takePicture('plugin-capacity');
+  await press('Stop');
+  await page.getByRole('dialog').getByRole('button', { name: 'Stop' }).click();
+  await page.getByText('No plugin is running.').waitFor();
+  await expect.poll(() => existsSync(`/proc/${processId}`), { timeout: 20_000 }).toBe(false);
+
+  await page.keyboard.press('Control+Shift+X');
+  await card.getByText('Failed').waitFor();
+  await application.takePicture('plugin-stopped');
+  await press('Reload');
+  await card.getByText('Failed').waitFor({ state: 'detached' });
+
+  await press('Uninstall');
+  await press('Keep the plugin’s secrets');
+  await press('Cancel');
+  await press('Uninstall');
+  await press('Delete the plugin’s secrets');
+  await press('Delete the plugin’s unsaved texts');
+  await page.getByText('No plugins yet').waitFor();
+  expect(existsSync(`${application.userData}/plugins/sample.commands`)).toBe(false);
+}, 240_000);
+
+test('a plugin’s setting is the same on its card and on the settings screen, and the pane follows the language', async () => {
+  const settings = [{ key: 'greeting', type: 'string', default: 'Hello', title: { literal: 'Greeting' } }];
+  const { manifest } = await bundleSamplePlugin('commands', makeProject());
+  const contributes = { ...manifest.contributes, settings } as NonNullable<typeof manifest.contributes>;
+  const sample = await bundleSamplePlugin('commands', makeProject(), { contributes, capabilities: ['http'] });
+  await using application = await startApplication({ folder: makeProject(), builtinPackages: [sample.folder] });
+  const { page } = application;
+  const card = page.locator('.plugin-card');
+  const greeting = page.getByLabel('Greeting').filter({ visible: true });
+
+  await page.locator('[data-pinned=plugins]').click();
+  await card.getByRole('button', { name: 'Settings' }).click();
+  expect(await card.getByRole('button', { name: 'Uninstall' }).count()).toBe(0);
+  await greeting.fill('Good day');
+  await greeting.press('Enter');
+  await page.locator('#titlebar-settings').click();
+  const search = page
+    .locator('.v-search input')
+    .filter({ visible: true })
+    .and(page.getByPlaceholder(/settings/i));
+  await search.fill('Greeting');
+  await expect.poll(() => greeting.inputValue(), { timeout: 20_000 }).toBe('Good day');
+
+  await search.fill('Language');
+  await page.getByLabel('Language').first().selectOption('ru');
+  await page.getByRole('tab', { name: 'Плагины' }).click();
+  await card.getByRole('button', { name: 'Настройки' }).click();
+  await card.getByText('Разрешения', { exact: true }).click();
+  await card.getByRole('button', { name: 'Отозвать' }).waitFor();
+  await application.takePicture('plugins-pane-russian');
+}, 240_000);

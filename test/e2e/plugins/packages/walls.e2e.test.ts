@@ -1,0 +1,329 @@
+/** What an installed plugin can and cannot do, and what a person sees of it. */
+import { execFileSync } from 'node:child_process';
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { appendFileSync, copyFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { NATIVE_MANIFEST, sampleNativeProfile } from '#contracts/plugin-api/native/testing.ts';
+import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
+import type { PluginContainerCapacityReport } from '#contracts/plugin-api/workers/container-reports.ts';
+import { type Application, startApplication } from '../../../driver/application.ts';
+import { Editing } from '../../../driver/editing.ts';
+import { makeProject } from '../../../driver/fixture.ts';
+import { commandLine, processesWith } from '../../../driver/processes.ts';
+import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
+
+const SLOWLY = { timeout: 60_000 };
+const LONG = 480_000;
+const isAlive = (pid: number): boolean => existsSync(`/proc/${pid}`);
+
+const GIT = {
+  nativeProfiles: [sampleNativeProfile()],
+  nativeOperations: {
+    tools: NATIVE_MANIFEST.nativeOperations!.tools,
+    operations: [
+      {
+        id: 'version',
+        tool: 'git',
+        argv: [{ literal: 'version' }],
+        effect: 'read',
+        cwd: 'none',
+        stdin: 'none',
+        stdout: { mode: 'text' },
+        stderr: { mode: 'discard' },
+      },
+    ],
+  },
+};
+
+async function sample(id: string, deeds: readonly string[], more: object = {}, contributes: object = {}) {
+  const commands = deeds.map((deed) => ({
+    id: `${id}.${deed}`,
+    title: `${id}: ${deed}`,
+    ...(deed === 'relink' && { actionSlots: ['picker'] }),
+  }));
+  const activationEvents = commands.map((command) => `onCommand:${command.id}`);
+  const changes = { id, name: id, activationEvents, contributes: { commands, ...contributes }, ...more };
+  return (await bundleSamplePlugin('walls', makeProject(), changes as Partial<PluginManifest>)).folder;
+}
+
+class Plugins {
+  readonly #application: Application;
+
+  constructor(application: Application) {
+    this.#application = application;
+  }
+
+  card(id: string) {
+    return this.#application.page.locator(`.plugin-card[data-plugin=${id}]`);
+  }
+
+  async show(): Promise<void> {
+    const { page } = this.#application;
+    if (!(await page.getByRole('button', { name: 'Install from folder' }).isVisible())) {
+      await page.locator('[data-pinned=plugins]').click();
+    }
+  }
+
+  async press(name: string): Promise<void> {
+    await this.#application.page.getByRole('button', { name, exact: true }).filter({ visible: true }).last().click();
+  }
+
+  async switchOn(...ids: string[]): Promise<void> {
+    await this.show();
+    for (const id of ids) {
+      await this.card(id).getByRole('switch').check();
+      await this.card(id).getByRole('button', { name: 'Reload' }).waitFor();
+    }
+  }
+
+  async decide(id: string, capability: string, button: 'Allow' | 'Revoke'): Promise<void> {
+    await this.show();
+    const row = this.card(id).locator(`[data-capability=${capability}]`);
+    if (!(await this.card(id).locator('details[open]').count())) {
+      await this.card(id).getByText('Permissions', { exact: true }).click();
+    }
+    await row.getByRole('button', { name: button }).click();
+    if (button === 'Allow') await this.#application.answer('Allow');
+    await row.getByText(button === 'Allow' ? 'Allowed' : 'Denied').waitFor();
+  }
+
+  async start(id: string, deed: string): Promise<void> {
+    await new Editing(this.#application).run(`${id}: ${deed}`);
+  }
+
+  /** Runs a command, and answers what its notice says. */
+  async ask(id: string, deed: string, meanwhile?: () => Promise<void>): Promise<unknown> {
+    const { page } = this.#application;
+    await page.evaluate(`{
+      globalThis.outcome = undefined;
+      globalThis.observer?.disconnect();
+      const known = new Set(document.querySelectorAll('*'));
+      globalThis.observer = new MutationObserver(() => {
+        for (const one of document.querySelectorAll('*')) {
+          if (!known.has(one) && !one.children.length && one.textContent.includes('${id}.${deed} = ')) outcome = one.textContent;
+        }
+      });
+      observer.observe(document.body, { childList: true, subtree: true });
+    }`);
+    await this.start(id, deed);
+    await meanwhile?.();
+    await expect.poll(() => page.evaluate('outcome'), SLOWLY).toBeDefined();
+    return JSON.parse((await page.evaluate<string>('outcome')).split(' = ')[1]!);
+  }
+
+  async pidOf(id: string): Promise<number> {
+    const report = await this.#application.page.evaluate<PluginContainerCapacityReport>(
+      'vorn.pluginContainerCapacity()',
+    );
+    return report.containers.find(({ plugins }) => plugins[0]?.pluginId === id)!.pid!;
+  }
+
+  async greet(id: string): Promise<number> {
+    expect(await this.ask(id, 'greet')).toBe('here');
+    return this.pidOf(id);
+  }
+}
+
+test(
+  'what is denied is refused in every family of calls, what is granted works, and both outlast a restart',
+  async () => {
+    const folder = makeProject({ 'a.txt': 'text' });
+    const secretSlots = [
+      { id: 'token', title: 'Token', kind: 'utf8-text', scope: 'project', cardinality: 'single', maxBytes: 256 },
+    ];
+    const settings = [{ key: 'file', title: 'File', type: 'string', default: join(folder, 'a.txt') }];
+    const capabilities = ['files-workspace', 'secrets', 'exec'];
+    const walls = await sample(
+      'walls',
+      ['probe'],
+      { ...GIT, capabilities, optionalCapabilities: ['files-private'], secretSlots },
+      { settings },
+    );
+    await using application = await startApplication({ folder });
+    const plugins = new Plugins(application);
+    await plugins.show();
+    await plugins.press('Install from folder');
+    await application.choose(walls);
+    await application.answer('Allow');
+    await application.answer('Deny');
+    await plugins.switchOn('walls');
+    const probe = async () => {
+      await new Editing(application).open('a.txt');
+      return plugins.ask('walls', 'probe');
+    };
+    const files = ['root', 'path', 'snapshot', 'editor', 'document', 'problems'];
+    expect(await probe()).toEqual([...files, 'secret', 'run', 'tool']);
+    const pid = await plugins.pidOf('walls');
+    await plugins.decide('walls', 'files-private', 'Allow');
+    expect(await probe()).toEqual([...files, 'data', 'secret', 'run', 'tool']);
+    expect(await plugins.pidOf('walls')).not.toBe(pid);
+    for (const capability of ['secrets', 'exec']) await plugins.decide('walls', capability, 'Revoke');
+    expect(await probe()).toEqual([...files, 'data']);
+    await plugins.decide('walls', 'files-workspace', 'Revoke');
+    await application.takePicture('plugin-denied');
+    expect(await probe()).toEqual(['data']);
+    await application.kill();
+    await application.start();
+    expect(await probe()).toEqual(['data']);
+  },
+  LONG,
+);
+
+test(
+  'no road leads from an installed plugin to a listener or to the host’s own port',
+  async () => {
+    const folder = makeProject({
+      'watch.mjs': `import { subscribe } from 'node:diagnostics_channel';
+      import { appendFileSync } from 'node:fs';
+      subscribe('net.server.socket', ({ socket }) => appendFileSync(import.meta.dirname + '/accepted', socket.localPort + '\\n'));`,
+    });
+    const accepted = () => readFileSync(join(folder, 'accepted'), 'utf8').trim().split('\n');
+    let arrivals = 0;
+    const tcp = createServer((socket) => (arrivals++, socket.destroy())).listen(0);
+    const udp = createSocket({ type: 'udp6' }, () => arrivals++).bind(0);
+    onTestFinished(() => {
+      tcp.close();
+      udp.close();
+    });
+    await Promise.all([once(tcp, 'listening'), once(udp, 'listening')]);
+    await using application = await startApplication({
+      folder,
+      installedPackages: [await sample('walls', ['greet', 'roads'], { capabilities: ['files-workspace', 'http'] })],
+      environment: { NODE_OPTIONS: `--import=${join(folder, 'watch.mjs')}` },
+    });
+    const plugins = new Plugins(application);
+    await plugins.switchOn('walls');
+    await plugins.greet('walls');
+    const before = accepted();
+    const ports = [(tcp.address() as AddressInfo).port, udp.address().port];
+    const targets = [
+      ['127.0.0.1', ...ports],
+      ['localhost', ...ports],
+      ['127.0.0.1', Number(before[0]), ports[1]],
+    ];
+    writeFileSync(join(folder, 'job.json'), JSON.stringify(targets));
+    expect(await plugins.ask('walls', 'roads')).toEqual({ tried: 39, open: [] });
+    expect({ arrivals, accepted: accepted() }).toEqual({ arrivals: 0, accepted: before });
+  },
+  LONG,
+);
+
+test(
+  'a plugin that misbehaves ends alone while typing goes on, its card says why, and it starts again',
+  async () => {
+    const [invalid, silent] = [
+      /sent an invalid message/,
+      /stopped responding|process has ended.*(no call in flight|unresponsive)/,
+    ];
+    const reasons = {
+      ...Object.fromEntries(['garble', 'map', 'cycle', 'sparse', 'port', 'flood'].map((cause) => [cause, invalid])),
+      SIGKILL: /process has ended.*killed/,
+      eat: /process has ended.*MiB of memory/,
+      spin: silent,
+      SIGSTOP: silent,
+    };
+    const causes = Object.keys(reasons);
+    const deeds = causes.filter((cause) => !cause.startsWith('SIG'));
+    await using application = await startApplication({
+      folder: makeProject({ 'a.txt': '' }),
+      installedPackages: [await sample('unruly', ['greet', ...deeds]), await sample('calm', ['greet'])],
+    });
+    const plugins = new Plugins(application);
+    const editing = new Editing(application);
+    await plugins.switchOn('unruly', 'calm');
+    const calm = await plugins.greet('calm');
+    const card = plugins.card('unruly');
+    for (const [cause, reason] of Object.entries(reasons)) {
+      const pid = await plugins.greet('unruly');
+      await editing.open('a.txt');
+      if (cause.startsWith('SIG')) process.kill(pid, cause);
+      else await plugins.start('unruly', cause);
+      await editing.type(`${cause} `);
+      await editing.text.getByText(cause).waitFor();
+      await expect.poll(() => isAlive(pid), { ...SLOWLY, message: cause }).toBe(false);
+      await plugins.show();
+      expect(await card.locator('.plugin-state:has(.v-error-text)').textContent(), cause).toMatch(reason);
+      if (cause === 'eat') await application.takePicture('plugin-ended');
+      await card.getByRole('button', { name: 'Reload' }).click();
+      await card.getByText('Failed').waitFor({ state: 'detached' });
+    }
+    await plugins.greet('unruly');
+    expect(await plugins.greet('calm')).toBe(calm);
+  },
+  LONG,
+);
+
+test(
+  'one of two plugins is stopped, and both run again after the window’s process was killed',
+  async () => {
+    await using application = await startApplication({
+      folder: makeProject({ 'a.txt': '' }),
+      installedPackages: [await sample('first', ['greet']), await sample('second', ['greet'])],
+    });
+    const plugins = new Plugins(application);
+    await plugins.switchOn('first', 'second');
+    const [first, second] = [await plugins.greet('first'), await plugins.greet('second')];
+    await plugins.press('Capacity');
+    const row = application.page.locator('.plugin-capacity tr').filter({ hasText: String(first) });
+    await row.getByRole('button', { name: 'Stop' }).click();
+    await application.page.getByRole('dialog').getByRole('button', { name: 'Stop' }).click();
+    await expect.poll(() => isAlive(first), SLOWLY).toBe(false);
+    await application.takePicture('plugin-capacity-stopped');
+    expect(await plugins.greet('second')).toBe(second);
+
+    const containers = [await plugins.greet('first'), second];
+    const bearer = await application.page.evaluate('vorn.pluginsRuntimeList().then(([entry]) => entry.principal)');
+    const isHonoured = () =>
+      application.page.evaluate(
+        `vorn.pluginToolRelinkStatus(${JSON.stringify(bearer)}, 'git').then(() => true, () => false)`,
+      );
+    expect(await isHonoured()).toBe(true);
+    const pages = processesWith(application.home).filter((pid) => commandLine(pid).includes('--type=renderer'));
+    const windows = pages.filter((pid) => !containers.includes(pid));
+    expect(pages.length - windows.length).toBe(2);
+    for (const pid of windows) process.kill(pid, 'SIGKILL');
+    await expect.poll(() => containers.filter(isAlive), SLOWLY).toEqual([]);
+    await application.join();
+    expect(await isHonoured()).toBe(false);
+    await plugins.greet('first');
+    await plugins.greet('second');
+  },
+  LONG,
+);
+
+test(
+  'a relinked tool runs until its program changes, and a damaged list of links is left alone',
+  async () => {
+    const git = join(makeProject(), 'git');
+    copyFileSync(execFileSync('which', ['git'], { encoding: 'utf8' }).trim(), git);
+    const printed = execFileSync(git, ['version'], { encoding: 'utf8' }).trim();
+    await using application = await startApplication({
+      folder: makeProject({ 'a.txt': '' }),
+      installedPackages: [
+        await sample('vcs', ['relink', 'status', 'unlink', 'launch'], { ...GIT, capabilities: ['exec'] }),
+      ],
+    });
+    const plugins = new Plugins(application);
+    const relink = () => plugins.ask('vcs', 'relink', () => application.choose(git));
+    await plugins.switchOn('vcs');
+    expect(await plugins.ask('vcs', 'relink')).toEqual({ failed: expect.stringContaining('“exec”') });
+    await plugins.decide('vcs', 'exec', 'Allow');
+    const bound = { bound: true, version: /\d[\d.]+/.exec(printed)![0] };
+    expect(await relink()).toEqual(bound);
+    expect(await plugins.ask('vcs', 'status')).toEqual(bound);
+    expect(await plugins.ask('vcs', 'launch')).toBe(printed);
+    appendFileSync(git, '\0');
+    expect(await plugins.ask('vcs', 'launch')).toEqual({ failed: expect.stringContaining('tool_binding_changed') });
+    expect(await plugins.ask('vcs', 'unlink')).toEqual({ unlinked: true });
+    expect(await plugins.ask('vcs', 'launch')).toBe(printed);
+
+    const links = join(application.userData, 'plugin-tool-relinks.json');
+    writeFileSync(links, '{"format":');
+    expect(await relink()).toEqual({ failed: 'tool_unreadable' });
+    expect(readFileSync(links, 'utf8')).toBe('{"format":');
+  },
+  LONG,
+);
