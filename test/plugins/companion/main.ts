@@ -4,6 +4,8 @@ import { createViews, h } from '../view-builder.ts';
 
 type Call = Invocation['call'];
 
+/** The longest that a click may take, less a little. */
+const CLICK_MS = 25_000;
 const RUNTIME = 'http://managed-agent-runtime.invalid';
 
 const startWith = (model: string, more: object = {}) => ({
@@ -53,10 +55,13 @@ export const activate = plugin((client) => {
     let model = 'http://127.0.0.1:9';
     let session = 'ses_1';
 
-    async function ask(call: Call, path: string, body: object) {
+    /** These outlast the click that began them. */
+    const { call: background } = client;
+
+    async function ask(path: string, body: object) {
       const headers = { 'content-type': 'application/json' };
       const request = { url: RUNTIME + path, method: 'POST', headers, body: JSON.stringify(body), timeoutMs: 120_000 };
-      return JSON.parse((await call('http.request', request)).body);
+      return JSON.parse((await background('http.request', request)).body);
     }
 
     const actions: Record<string, (call: Call) => Promise<unknown>> = {
@@ -70,15 +75,15 @@ export const activate = plugin((client) => {
         const { outcome, code } = await service(call, 'keys', 'addKey', first.entryRef);
         return `${first.displayName}: ${code ?? outcome}`;
       },
-      Install: (call) => call('managedRuntimes.ensureOpenCode'),
-      Start: (call) => service(call, 'runtime', 'start', startWith(model)),
+      Install: () => background('managedRuntimes.ensureOpenCode'),
+      Start: () => service(background, 'runtime', 'start', startWith(model)),
       // The stand-in for the runtime never says then that it listens.
       'Start without end': (call) => service(call, 'runtime', 'start', startWith(model, { username: 'silent' })),
       /** The agent writes into a copy of the project. */
-      async Work(call) {
-        const [root] = await call('workspace.roots');
-        const { stdout } = await call('git.run', ['rev-parse', 'HEAD'], null);
-        const opened = await call('agents.workspace.open', root, {
+      async Work() {
+        const [root] = await background('workspace.roots');
+        const { stdout } = await background('git.run', ['rev-parse', 'HEAD'], null);
+        const opened = await background('agents.workspace.open', root, {
           taskId: 'tide',
           attemptId: 'first',
           mode: 'isolated',
@@ -87,12 +92,12 @@ export const activate = plugin((client) => {
           writePolicy: ANY_CHANGE,
         });
         const { lease } = valueOf(opened);
-        const { token } = valueOf(await call('agents.workspace.bindRuntime', lease));
-        ({ id: session } = await ask(call, `/session?directory=${token}`, {}));
-        await ask(call, `/session/${session}/message?directory=${token}`, {
+        const { token } = valueOf(await background('agents.workspace.bindRuntime', lease));
+        ({ id: session } = await ask(`/session?directory=${token}`, {}));
+        await ask(`/session/${session}/message?directory=${token}`, {
           parts: [{ type: 'text', text: 'Write down the tide.' }],
         });
-        const { review } = valueOf(await call('agents.workspace.scan', lease));
+        const { review } = valueOf(await background('agents.workspace.scan', lease));
         return review.entries.map(({ kind, path }: { kind: string; path: string }) => `${kind} ${path}`).join(', ');
       },
       Models: (call) => call('http.request', { url: `${RUNTIME}/provider`, method: 'GET' }),
@@ -107,8 +112,12 @@ export const activate = plugin((client) => {
 
     const button = (label: string) => {
       const click = async (_data: unknown, { call }: Invocation) => {
-        const answer = await actions[label]!(call).catch((error: Error) => error.message);
-        view.fill('status', `${label}: ${typeof answer === 'string' ? answer : JSON.stringify(answer)}`);
+        const work = actions[label]!(call).then(
+          (answer) => (typeof answer === 'string' ? answer : JSON.stringify(answer)),
+          (error: Error) => error.message,
+        );
+        const shown = work.then((answer) => view.fill('status', `${label}: ${answer}`));
+        await Promise.race([shown, new Promise((resolve) => setTimeout(resolve, CLICK_MS))]);
       };
       return h(
         'button',

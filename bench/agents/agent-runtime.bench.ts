@@ -8,7 +8,7 @@ import { ManagedOpencodeHost } from '#product/main/managed-runtime/host.ts';
 import { MANAGED_OPENCODE_VERSION } from '#product/main/managed-runtime/limits.ts';
 import { KEEPER, RUNTIME_PROFILE, startRequest } from '#product/main/managed-runtime/testing.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
-import type { Bench } from './harness.ts';
+import type { Bench } from '../support/harness.ts';
 
 const CACHE = join(process.env['XDG_CACHE_HOME'] || join(homedir(), '.cache'), 'vorn-agent-tools/programs');
 const OWNER = { ownerId: 'window', pluginId: 'agents' };
