@@ -50,7 +50,7 @@ else createServer(async (request, response) => {
   if (url.pathname.endsWith('/message')) {
     await work(url.searchParams.get('directory') ?? '.');
     const child = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { detached: true, stdio: 'ignore' });
-    return answer(200, { pid: child.pid, directory: url.searchParams.get('directory'), environment: Object.keys(process.env) });
+    return answer(200, { pid: child.pid, directory: url.searchParams.get('directory'), environment: process.env });
   }
   answer(200, { id: 'ses_1', directory: url.searchParams.get('directory') });
 }).listen(0, '127.0.0.1', function () {
