@@ -3,10 +3,12 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { installPackages } from '#core/main/developer/test/testing.ts';
 import { type Application, startApplication } from '../../driver/application.ts';
 import { debugging } from '../../driver/debugging.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder, makeRepository } from '../../driver/fixture.ts';
+import { startWithOurNode, testing } from '../../driver/testing.ts';
 import { AgentPanel, connectAgent, freePort, textOf } from '../../plugins/agent/outside.ts';
 import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
 
@@ -96,6 +98,36 @@ test('an agent explains a stop once the person has seen what it gets', { timeout
   await panel.getByText('The count is negative.').waitFor(PATIENT);
   await page.keyboard.press('F10');
   await panel.getByText('For the previous stop').waitFor();
+});
+
+test('test failures go to an agent only once the person has seen them', { timeout: 300_000 }, async () => {
+  const folder = makeRepository({
+    'package.json': '{ "type": "module", "devDependencies": { "vitest": "*" } }',
+    '.gitignore': 'node_modules\n',
+    'a.test.js': "import { expect, it } from 'vitest';\nit('adds', () => expect(1 + 1).toBe(3));\n",
+  });
+  installPackages(folder, 'vitest');
+  const { folder: sample } = await bundleAgentPlugin(makeFolder());
+  await using application = await startWithOurNode(folder, {}, { builtinPackages: [sample] });
+  const { page, editing, summary, results, chooseToolchain } = testing(application);
+  const panel = await new AgentPanel(page).open();
+  await panel.press('Take context');
+  await panel.says('Last', 'Take context: done');
+  await editing.open('a.test.js');
+  await editing.run('Run tests in file');
+  await chooseToolchain(`Node.js ${process.versions.node}`);
+  await summary.getByText('0 passed, 1 failed').waitFor(PATIENT);
+  const send = results.getByRole('button', { name: 'Send failures to agent' });
+  await send.click();
+  const question = page.getByRole('dialog');
+  await question.getByText('expected 2 to be 3').waitFor();
+  await application.takePicture('failures-question');
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await results.getByText('You did not agree to share them.').waitFor();
+  await panel.says('Last', 'Take context: done');
+  await send.click();
+  await question.getByRole('button', { name: 'Send' }).click();
+  await panel.says('Last', 'Took: AssertionError: expected 2 to be 3');
 });
 
 test('a plugin that is switched off in mid-task ends it with one notice', { timeout: 300_000 }, async () => {
