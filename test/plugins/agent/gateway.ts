@@ -36,7 +36,9 @@ export function gatewayNodes({ call: background }: Client, view: View, routed: R
     seen.push(`call ${name} ${argsJson}`);
     if (name === 'wait') return;
     const args = JSON.parse(argsJson);
-    const text = name.startsWith('ide_') ? await routed(route, name, args).then(JSON.stringify, String) : `${name}: ${args.text ?? ''}`;
+    const text = name.startsWith('ide_')
+      ? await routed(route, name, args).then(JSON.stringify, String)
+      : `${name}: ${args.text ?? ''}`;
     await background('agents.gateway.result', id, { content: [{ type: 'text', text }] });
   }
 
