@@ -2,6 +2,7 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, globSync, readFileSync, readlinkSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { inheritedDescriptors } from '#core/main/agents/containment/launch/inherited-descriptors.ts';
 import { startApplication } from '../driver/application.ts';
@@ -122,6 +123,55 @@ test(
     await expect.poll(written, PATIENT).toBe(1);
     await copies.press('Scan');
     await copies.says('awaiting-review, create signed.txt');
+  },
+);
+
+test(
+  'a host that is killed while it applies leaves a choice, and each way is exact',
+  { timeout: 500_000 },
+  async () => {
+    // So many that the kill meets the apply at its work.
+    const names = Array.from({ length: 300 }, (_, index) => `${1000 + index}.txt`);
+    const folder = makeProject(Object.fromEntries(names.map((name) => [name, 'old\n'])));
+    git(folder, 'init', '--quiet');
+    git(folder, 'add', '--all');
+    git(folder, 'commit', '--quiet', '--message', 'First');
+    const { folder: sample } = await bundleAgentPlugin(makeFolder());
+    await using application = await startApplication({ folder, home: makeFolder(HOME), builtinPackages: [sample] });
+    let copies = await new Copies(application.page).open();
+    await copies.fill('Base commit', git(folder, 'rev-parse', 'HEAD'));
+    await copies.press('Open copy');
+    await copies.says('Open copy: ready');
+    const done = join(application.home, 'done');
+    const work = 'for file in 1*.txt; do echo new > $file; done; mkdir -p 0/0; echo new > 0/0/0.txt';
+    await copies.run(`${work}; touch ${done}`);
+    await expect.poll(() => existsSync(done), PATIENT).toBe(true);
+    const textsIn = (): Set<string> => new Set(names.map((name) => readFileSync(join(folder, name), 'utf8')));
+
+    const applyAndKill = async (): Promise<void> => {
+      await copies.press('Scan');
+      await copies.says('awaiting-review, create 0/0/0.txt, replace 1000.txt');
+      await copies.press('Apply');
+      await application.answer('Apply');
+      while (readFileSync(join(folder, names[2]!), 'utf8') === 'old\n') await pause(1);
+      application.host.kill('SIGKILL');
+      await application.ended();
+      expect(textsIn()).toEqual(new Set(['new\n', 'old\n']));
+      await application.kill();
+      await application.start();
+      copies = await new Copies(application.page).open();
+      await copies.press('Find copy');
+      await copies.says('Find copy: recovery-required, continue-apply, rollback-apply');
+    };
+    await applyAndKill();
+    await copies.press('Roll back');
+    await copies.says('Roll back: awaiting-review');
+    expect(git(folder, 'status', '--porcelain')).toBe('');
+    await applyAndKill();
+    await copies.press('Continue');
+    await copies.says('Continue: closed, applied');
+    expect(textsIn()).toEqual(new Set(['new\n']));
+    expect(git(folder, 'status', '--porcelain').split('\n').length).toBe(names.length + 1);
   },
 );
 

@@ -35,8 +35,7 @@ test('a plugin hears of the files that it follows, of saves and of the theme', a
   const started = ['folders 1', expect.stringMatching(/^theme /)];
   await expect.poll(heard, { timeout: 60_000 }).toEqual(expect.arrayContaining(started));
 
-  writeFileSync(join(folder, 'notes.md'), 'two\n');
-  writeFileSync(join(folder, 'b.txt'), 'two\n');
+  execFileSync('touch', ['notes.md', 'b.txt'], { cwd: folder });
   await expect.poll(heard).toContain('changed notes.md');
 
   await editing.run('Switch between dark and light');

@@ -102,6 +102,7 @@ test('a provider reads the root, the stream and the document that it is lent, an
   await using application = await startApplication({ folder, builtinPackages });
   const editing = new Editing(application);
   await editing.open('a.txt');
+  await editing.type('unsaved ');
   await editing.run('Patron: Lend');
   await shows(application, 'lent 1.0.0: {');
   const lent = await application.page.getByText('lent 1.0.0').first().textContent();
@@ -109,11 +110,11 @@ test('a provider reads the root, the stream and the document that it is lent, an
     file: 'first\nsecond\n',
     written: 'root_read_only',
     streamed: 'first\nsecond\n',
-    document: 'first\nsecond\n',
+    document: 'unsaved first\nsecond\n',
     passedOn: 'service_ref_redelegation',
   });
 
-  await editing.run('Patron: Stamp');
+  await application.page.getByRole('button', { name: 'Stamp it' }).click();
   await shows(application, 'clicked 1.0.0: "stamped by sample.lexicon"');
   await shows(application, 'again 1.0.0: failed: action_context_required');
   await shows(application, 'timed 1.0.0: failed: action_context_required');

@@ -65,7 +65,7 @@ async function setUp() {
       .first();
   return {
     application,
-    editing,
+    harbour,
     publicPort,
     line,
     run: async (command: string, answer?: string) => {
@@ -142,11 +142,14 @@ test('a plugin opens a tunnel with an imported key, and nothing that ends it lea
 }, 300_000);
 
 test('a plugin has another open a tunnel, and only its sidecar learns where it stands', async () => {
-  const { application, run, says, line, portOf, keys } = await setUp();
+  const { application, harbour, run, says, line, portOf, keys } = await setUp();
   await using _application = application;
   await run('Ferry: Save', 'Import');
   await says('ferry save', 'done');
-  await run('Dialler: Connect', 'Open');
+  await run('Dialler: Connect');
+  const question = (await application.dialog()).getByText('through a tunnel?');
+  expect(await question.textContent()).toContain(`reach 127.0.0.1:${harbour} `);
+  await application.answer('Open');
   await says('dialler', 'tunnelEndpoint');
   const { port } = JSON.parse((await line('dialler').textContent())!.replace('dialler: ', '')).tunnelEndpoint;
   expect(await said(port)).toBe('harbour');

@@ -99,12 +99,13 @@ test('the tabs and the unsaved texts of two plugins are back after an orderly en
     if (index > 0) await application.page.keyboard.press('Control+\\');
     await editing.run(`Open ${name}`);
     await shows(...['select almanac'].slice(0, index), 'select ');
+    await press(application, 'Run');
+    await expect.poll(() => application.page.getByText('Brest, runs: 1').count(), patience).toBe(index + 1);
     await texts().last().click();
     await application.page.keyboard.press('End');
     await application.page.keyboard.type(name);
-    await press(application, 'Run');
-    await expect.poll(() => storedSession(application), patience).toContain(`select ${name}`);
   }
+  // At once: nothing has had the time to be stored by itself.
   await application.person.close((await application.person.windows())[0]!);
   expect(await application.ended()).toBe(0);
   await application.start();

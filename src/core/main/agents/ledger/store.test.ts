@@ -106,6 +106,8 @@ test('windows hear once of what another process wrote, and once of what their ow
   store.read(owner);
   const other = testLedgers(folder).store;
   const first = await other.publish(owner, null, ledgerText(['a']));
+  // The host's own work may see the change before its windows have heard of it.
+  expect(store.read(owner).digest).toBe(first.digest);
   await vi.waitFor(() => expect(changes).toEqual([`${owner} ${first.digest}`]), 10_000);
   await other.publishProject(owner, 'another', null, ledgerText(['a']));
   const second = await store.publish(owner, first.digest, ledgerText(['a', 'b']));

@@ -45,8 +45,11 @@ export class AgentLedgerStore {
   readonly #ports: AgentLedgerPorts;
   readonly #documents = new Map<string, LedgerDocument>();
   readonly #reads = new Map<string, { readonly identity: string; readonly read: AgentLedgerRead }>();
-  /** What this process last read, wrote or told its windows of. */
-  readonly #known = new Map<string, string>();
+  /**
+   * What this process first read, and then wrote or told its windows of. The host reads for itself too, so a later
+   * read doesn't mean that any window has heard of the change.
+   */
+  readonly #known = new Map<string, string | null>();
   readonly #publishing = new Map<string, string>();
   readonly #queues = new Map<string, Promise<unknown>>();
   #watch: LedgerForeignWatch | null = null;
@@ -79,7 +82,7 @@ export class AgentLedgerStore {
     const { store } = this.document(place);
     const { text, digest } = leaseHeld ? store.readUnderLease() : store.read();
     const read = Object.freeze({ text, digest });
-    if (digest !== null) this.#known.set(place.key, digest);
+    if (!this.#known.has(place.key)) this.#known.set(place.key, digest);
     if (identity !== null && fileIdentity(place.file) === identity) this.#reads.set(place.key, { identity, read });
     else this.#reads.delete(place.key);
     return read;

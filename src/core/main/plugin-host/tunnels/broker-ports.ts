@@ -3,6 +3,7 @@ import { networkInterfaces } from 'node:os';
 import path from 'node:path';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import type { PluginTunnelRequest } from '#contracts/plugin-api/tunnels/request.ts';
+import { membersOf } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import type { HostCodec } from '../services/contract.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { Page, ShellWindow } from '#contracts/shared/shell/index.ts';
@@ -14,7 +15,7 @@ import { TunnelError } from './errors.ts';
 import type { ReadTunnelSecret } from './identity.ts';
 import type { TunnelProviderLauncher } from './launcher.ts';
 import { TUNNEL_PROVIDER_LIMITS } from './limits.ts';
-import { describeTunnelRoute, tunnelVariables } from './route-description.ts';
+import { describeTunnelRoute, tunnelText, tunnelVariables } from './route-description.ts';
 import { readTunnelCatalog } from './saved-targets.ts';
 import type { TunnelSubject } from './subjects.ts';
 import { resolveTunnelTarget, type TunnelTargetAnswer } from './target-resolver.ts';
@@ -159,16 +160,17 @@ export function createTunnelEffects(ports: TunnelEffectPorts): EffectPorts {
     },
     resolveTarget,
     spendDirectAction: (subject, _operation, _request, target) => ask(subject, describeTunnelRoute(target)),
-    spendDelegatedEffect(subject, { consumer }: TunnelDelegation, _operation, _request, target) {
+    spendDelegatedEffect(subject, { consumer, selector }: TunnelDelegation, _operation, _request, target) {
+      const { remoteHost, remotePort } = membersOf(selector);
       const variables = {
-        ...tunnelVariables(target.variables),
+        ...tunnelVariables({ remote: `${remoteHost}:${remotePort}`, ...membersOf(target.variables) }),
         consumer: label(consumer.packageId),
         provider: label(subject.packageId),
       };
       return ask(subject, {
         title: t('dialogs.tunnelConfirmTitle'),
-        message: t('dialogs.tunnelDelegatedMessage', variables),
-        detail: t('dialogs.tunnelDelegatedDetail', variables),
+        message: tunnelText('dialogs.tunnelDelegatedMessage', variables),
+        detail: tunnelText('dialogs.tunnelDelegatedDetail', variables),
       });
     },
   };

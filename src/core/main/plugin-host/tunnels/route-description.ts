@@ -1,5 +1,6 @@
 /** How the person is told where a tunnel leads. A provider chooses among the host's own texts, and writes none. */
 import { PLUGIN_LAUNCH_LIMITS } from '#contracts/plugin-api/native/operations/vocabulary.ts';
+import { pluginMessageVariables } from '#contracts/plugin-api/packages/locales/messages.ts';
 import { isRecord } from '#contracts/plugin-api/workers/argument-primitives/primitives.ts';
 import { having, listOf, nullable, recordOf, text } from '#contracts/plugin-api/workers/argument-primitives/shapes.ts';
 import { isMessageKey, type MessageKey } from '#contracts/shared/i18n/catalogue.ts';
@@ -32,6 +33,14 @@ export function tunnelVariables(value: unknown): TunnelVariables {
   return Object.fromEntries(Object.entries(value).map(([name, given]) => [name, shownText(given ?? '')]));
 }
 
+/** A text with a gap would not say where the tunnel leads. */
+export function tunnelText(key: MessageKey, variables: TunnelVariables): string {
+  const wanted = pluginMessageVariables(t(key));
+  const isWhole = wanted.ok && wanted.placeholders.every((name) => Object.hasOwn(variables, name));
+  if (!isWhole) throw new TunnelError(TUNNEL_FAILED);
+  return t(key, variables);
+}
+
 export function describeTunnelRoute({ description }: { readonly description: unknown }): TunnelRouteDescription {
   const { title, message, detail, vars: given, substitutions } = isRecord(description) ? description : {};
   if (!translationKey(title) || !translationKey(message) || !areDetails(detail)) throw new TunnelError(TUNNEL_FAILED);
@@ -43,5 +52,6 @@ export function describeTunnelRoute({ description }: { readonly description: unk
       vars[name] = t(key, tunnelVariables(own));
     }
   }
-  return { title: t(title), message: t(message, vars), detail: detail.map((key) => t(key, vars)).join(' '), vars };
+  const texts = detail.map((key) => tunnelText(key, vars));
+  return { title: t(title), message: tunnelText(message, vars), detail: texts.join(' '), vars };
 }

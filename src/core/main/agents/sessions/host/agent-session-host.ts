@@ -22,7 +22,7 @@ import type {
   SessionPermissionPolicy,
   SessionPrompt,
 } from './contract.ts';
-import { cancelTurn, finishTurn, indexTurnMessages, processSessionEvent } from './event-processor.ts';
+import { cancelTurn, finishTurn, indexTurnMessages, isSessionText, processSessionEvent } from './event-processor.ts';
 import { agentSessionFailureCode } from './failure-code.ts';
 import {
   nextSessionRecord,
@@ -37,7 +37,7 @@ import { createPromptQueue } from './prompt-queue.ts';
 import { askSessionQuestion, assertSessionQuestion } from './questions.ts';
 import { markSessionRead } from './read-marks.ts';
 import { answerSessionQuestion, createPermissionRequests, type RequestPorts } from './requests.ts';
-import { retireDeletedSessions, retireLiveSession, retireSessions } from './retirement.ts';
+import { keepsLastWords, retireDeletedSessions, retireLiveSession, retireSessions } from './retirement.ts';
 import { firstSessionRecord } from './first-record.ts';
 import { sessionTransportEvents } from './transport-events.ts';
 
@@ -140,7 +140,8 @@ export class AgentSessionHost {
 
   /** Always from within the session's queue. */
   event(live: LiveSession, event: AgentSessionEvent, hostQuestion = false): Promise<void> {
-    return processSessionEvent(live, event, hostQuestion, this.#eventPorts());
+    const ports = this.#eventPorts();
+    return processSessionEvent(live, event, hostQuestion, isSessionText(event) ? this.#textPorts(ports) : ports);
   }
 
   async dispatchInput(
@@ -442,6 +443,21 @@ export class AgentSessionHost {
     }
     if (isCurrent && turnId != null) await finishTurn(live, turnId, { host });
     else await cancelTurn(live, { host });
+  }
+
+  /** What the tool had said when its session was stopped is still stored. Anything else that it wanted is not. */
+  #textPorts(ports: SessionEventPorts): SessionEventPorts {
+    const current = (live: LiveSession): void => {
+      if (!keepsLastWords(live.stopping)) this.current(live);
+    };
+    return {
+      ...ports,
+      current,
+      publish: async (live, patch) => {
+        current(live);
+        await this.publish(live, patch, live.stopping !== undefined);
+      },
+    };
   }
 
   #eventPorts(): SessionEventPorts {

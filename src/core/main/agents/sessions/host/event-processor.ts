@@ -12,6 +12,10 @@ import { agentPermissionRequestSensitive } from './sensitive-requests.ts';
 
 type Of<Type extends AgentSessionEvent['type']> = Extract<AgentSessionEvent, { type: Type }>;
 
+export function isSessionText({ type }: AgentSessionEvent): boolean {
+  return type === 'message' || type === 'reasoning';
+}
+
 export function sessionNamespace({ ownerId, taskId, projectKey }: LiveSession['binding']): string {
   return taskContentNamespace(ownerId, taskId, projectKey);
 }
@@ -176,7 +180,7 @@ export const processSessionEvent: ProcessSessionEvent = async (live, event, host
       record.transcript,
       stored,
       (transcript) => ports.publish(live, { ...patch, transcript, lastSeq: stored.seq }),
-      Object.assign(() => ports.current(live), { signal: live.scope.signal }),
+      Object.assign(() => ports.current(live), { signal: isSessionText(event) ? undefined : live.scope.signal }),
     );
   } catch (error) {
     // The event is stored all the same; what it took the place of is swept away later.

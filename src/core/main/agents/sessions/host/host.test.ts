@@ -213,6 +213,24 @@ test('a session ends once, for its first reason, with its last words and its tur
   expect(stored()).toMatchObject({ state: 'interrupted' });
 });
 
+test('a session that is stopped keeps what the tool has said, and nothing else that it wanted', async () => {
+  const said: string[] = [];
+  const index = (_record: unknown, messages: readonly { readonly text: string }[]): void =>
+    void said.push(...messages.map(({ text }) => text));
+  const { host, tool, identity, send, stored } = await started({ texts: { index, degraded() {} } });
+  await send('Go');
+  tool.message('Half an ');
+  tool.say('permission-request', permission);
+  const { stop } = tool;
+  tool.stop = (reason) => {
+    tool.message('answer');
+    return stop(reason);
+  };
+  await host.stop(identity);
+  expect(stored()).toMatchObject({ state: 'cancelled', lastSeq: 2, permissions: [] });
+  expect(said).toEqual(['Half an answer']);
+});
+
 test('a tool that reports a failure leaves its code; one that does not start leaves no session', async () => {
   const { host, tool, tools, admitted, stored } = await started();
   tool.events.failed('claude_authentication_failed');

@@ -15,6 +15,13 @@ export function finalSessionState(reason: string): AgentSessionState {
   return Object.hasOwn(FINAL_STATES, reason) ? FINAL_STATES[reason]! : 'cancelled';
 }
 
+/** Not of a task that is gone, nor for a plugin that may no longer have any. */
+const LAST_WORDS_KEPT: ReadonlySet<string | undefined> = new Set(['stopped', 'window-lost', 'app-exit']);
+
+export function keepsLastWords(stopping: string | undefined): boolean {
+  return LAST_WORDS_KEPT.has(stopping);
+}
+
 export interface RetirementPorts {
   readonly publishFinal: boolean;
   /** Finishes or cancels the turn that was under way. */

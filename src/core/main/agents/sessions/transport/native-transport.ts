@@ -449,6 +449,7 @@ export function createNativeAgentSessionTransport(input: NativeTransportInput): 
     },
     stop() {
       if (stopWork) return stopWork;
+      flushTexts();
       isRetired = true;
       switchDeadline.dispose();
       interruptDeadline.dispose();

@@ -213,6 +213,15 @@ it('gives Codex a picture and another permission profile', async () => {
   expect(session.state.models?.models.length).toBeGreaterThan(1);
 }, 120_000);
 
+it('has told all that Claude said when it is stopped, also the word that waited for its end', async () => {
+  const model = await modelWith({ text: ['Half an answer', ' more'], pauseMs: 60_000 });
+  const session = await open({ tool: 'claude', folder: makeProject(), modelUrl: model.url });
+  await turn(session, 'talk');
+  await vi.waitFor(() => expect(said(session, 'assistant')).toEqual(['Half an ']), PATIENCE);
+  await session.end();
+  expect(said(session, 'assistant')).toEqual(['Half an answer']);
+}, 120_000);
+
 it.each(['claude', 'codex'] as const)(
   '%s without a valid login ends in a code',
   async (tool) => {
