@@ -10,7 +10,8 @@ import { startWindow } from './support/window.ts';
 
 export const MOST_MB = 600;
 export const MOST_PERCENT = 1;
-const WATCHED_MS = 1200;
+/** As long as a beat of what looks for signs of life, so that each round sees one. */
+const WATCHED_MS = 5000;
 /** By then the cursor has stopped blinking. */
 export const REST_MS = 11_000;
 

@@ -73,7 +73,8 @@ const bench: Bench = async (compare) => {
     await click('[role=option]', 'Treadmill');
     await click('.v-btn', 'Few');
     await until(`!!${withText('.mill-status', 'Few done')}`);
-    await pause(2 * REST_MS);
+    // Browser and runtime take the occasion to tidy their memory.
+    await pause(4 * REST_MS);
     await compare({
       name: 'processor time at rest with a tree, a list and a log',
       unit: '%',

@@ -4,10 +4,16 @@ import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { onTestFinished } from 'vitest';
 
+interface ServedRequest {
+  readonly path: string;
+  readonly body: string;
+  readonly authorization: string | undefined;
+}
+
 export interface LocalService {
   /** Without a final slash. */
   readonly origin: string;
-  readonly requests: readonly { readonly path: string; readonly body: string }[];
+  readonly requests: readonly ServedRequest[];
   readonly connections: () => number;
 }
 
@@ -16,13 +22,13 @@ export async function startLocalService(
   answer: (path: string, response: ServerResponse) => unknown = (_path, response) => response.end('{}'),
   host = '127.0.0.1',
 ): Promise<LocalService> {
-  const requests: { path: string; body: string }[] = [];
+  const requests: ServedRequest[] = [];
   let connections = 0;
   const server = createServer((request, response) => {
     const path = request.url ?? '';
     text(request)
       .then((body) => {
-        requests.push({ path, body });
+        requests.push({ path, body, authorization: request.headers.authorization });
         return answer(path, response);
       })
       .catch(() => response.destroy());

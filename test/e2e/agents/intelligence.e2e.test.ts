@@ -84,6 +84,8 @@ test('with a service of embeddings code is found by what it does, no file being 
   await fill(field('Embeddings service'), `${service.origin}/v1`);
   await consent.waitFor({ state: 'detached' });
   await page.getByText('Ready. Files: 3').waitFor({ timeout: 60_000 });
+  await fill(page.getByLabel('Key of the service'), 'orchid');
+  await page.getByPlaceholder('Stored').waitFor();
   await application.takePicture('intelligence-settings');
 
   const first = page.locator('.quick-pick-item').first();
@@ -96,6 +98,7 @@ test('with a service of embeddings code is found by what it does, no file being 
     await expect.poll(() => first.textContent(), patience).toContain(name);
   }
   await application.takePicture('intelligence-search');
+  expect(service.requests.at(-1)!.authorization).toBe('Bearer orchid');
   await page.keyboard.press('Enter');
   await page.locator('.cm-content', { hasText: 'func Pull' }).waitFor();
   // A selected function would be gone with the next key.

@@ -37,6 +37,7 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
     const now = (): Draft => draft ?? draftOf(stored());
     const noRow = (): HTMLElement => element('div', { class: 'settings-row hidden' });
     let consentRow = noRow();
+    const secret = secretField(form, now, change, ports);
     const hint = element('p', { class: 'settings-hint' });
     const state = element('p', { class: 'settings-hint', role: 'status' });
 
@@ -65,7 +66,8 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
       consentRow = row;
     }
     function tell(): void {
-      const { endpoint, model, dimensions } = now();
+      const { endpoint, model, dimensions, secretKey } = now();
+      secret.placeholder = secretKey === undefined ? '' : t('ai.index.secretStored');
       const isIncomplete =
         endpoint !== '' && (!embeddingEndpoint(endpoint) || model === '' || dimensions === undefined);
       hint.textContent = t(isIncomplete ? 'ai.index.incomplete' : 'ai.index.hint');
@@ -93,7 +95,7 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
       t('ai.index.size'),
       numberInput(megabytes, sizeBounds, (value) => change({ megabytes: value })),
     );
-    row(t('ai.index.secret'), secretField(form, now, change, ports));
+    row(t('ai.index.secret'), secret);
     parent.append(consentRow, hint, state);
     askForConsent();
     tell();
@@ -141,12 +143,11 @@ function secretField(
   now: () => Draft,
   change: (patch: Partial<Draft>) => void,
   { storeSecret }: SemanticIndexSettingsPorts,
-): HTMLElement {
+): HTMLInputElement {
   const field = element('input', {
     type: 'password',
     class: 'v-input',
     autocomplete: 'off',
-    placeholder: now().secretKey === undefined ? '' : t('ai.index.secretStored'),
     async onchange() {
       const value = field.value.trim();
       const { endpoint, secretKey } = now();
