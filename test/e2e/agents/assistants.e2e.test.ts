@@ -1,5 +1,5 @@
 /** What the workbench asks of agents, with the sample plugin that runs them and a scripted agent. */
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -161,8 +161,9 @@ test('a plugin that is switched off in mid-task ends it with one notice', { time
 });
 
 test('an agent from outside works on a task with the tools of the workbench', { timeout: 400_000 }, async () => {
-  const price = 'export const price = 10;\n';
-  const shop = "import { price } from './price';\n\nexport const total = 3 * price;\n";
+  const first = 'export const price = (): number => Math.max(tax(), 10);';
+  const price = `${first}\nconst tax = (): number => 2;\n`;
+  const shop = "import { price } from './price';\n\nexport const total = 3 * price();\n";
   const folder = makeRepository({
     'tsconfig.json': '{ "compilerOptions": { "strict": true } }\n',
     'price.ts': price,
@@ -179,7 +180,7 @@ test('an agent from outside works on a task with the tools of the workbench', { 
   await panel.says('Gateway', 'leader bind-complete serving');
 
   await editing.open('price.ts');
-  await askAboutSelection(application, 'Call it cost', price.trim());
+  await askAboutSelection(application, 'Call it cost', first);
   await page.getByRole('button', { name: 'Connect an external agent' }).click(PATIENT);
   await application.answer('Open the route');
   await page.getByText('An external agent can work on the task now').waitFor(PATIENT);
@@ -187,8 +188,8 @@ test('an agent from outside works on a task with the tools of the workbench', { 
   const { headers } = JSON.parse(await page.evaluate<string>('vorn.clipboardReadText()'));
   const token = headers.Authorization.replace('Bearer ', '');
   const agent = await connectAgent(port, token);
-  const call = async (name: string, given: Record<string, unknown>) =>
-    JSON.parse(textOf(await agent.callTool({ name, arguments: given }, undefined, PATIENT)));
+  const call = async (name: string, given: Record<string, unknown>, client = agent) =>
+    JSON.parse(textOf(await client.callTool({ name, arguments: given }, undefined, PATIENT)));
   const { tools } = await agent.listTools();
   expect(tools.map(({ name }) => name).sort()).toEqual(['ide_applyRefactoring', 'ide_references', 'ide_symbols']);
   // The window has more tools for whoever has its own token.
@@ -200,6 +201,12 @@ test('an agent from outside works on a task with the tools of the workbench', { 
   const range = { start: { line: 0, character: 13 }, end: { line: 0, character: 18 } };
   const found = await call('ide_references', { path: 'price.ts', position: range.start });
   expect(JSON.stringify(found.outcome)).toContain('shop.ts');
+  // What lies outside of the project is left out, and the answer says so.
+  const outgoing = { path: 'price.ts', position: range.start, direction: 'outgoing' };
+  expect(await call('ide_callHierarchy', outgoing, everything)).toMatchObject({
+    truncated: true,
+    outcome: { ok: true, data: [{ to: { name: 'tax', path: 'price.ts' } }] },
+  });
   const graph = { nodes: [], edges: [] };
   const step = {
     id: 'rename',
@@ -216,14 +223,23 @@ test('an agent from outside works on a task with the tools of the workbench', { 
   await application.takePicture('outside-refactoring');
   const textIn = (name: string): string => readFileSync(join(folder, name), 'utf8');
   expect([textIn('price.ts'), textIn('shop.ts')]).toEqual([price, shop]);
-  await page.getByRole('button', { name: 'Apply without verification' }).click();
-  await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
+  const apply = async (): Promise<void> => {
+    await page.getByRole('button', { name: 'Apply without verification' }).click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
+  };
+  writeFileSync(join(folder, 'shop.ts'), `${shop}// Written meanwhile\n`);
+  await apply();
+  await page.getByRole('dialog').getByText('1 of 2 files changed meanwhile').waitFor(PATIENT);
+  expect([textIn('price.ts'), textIn('shop.ts')]).toEqual([price, `${shop}// Written meanwhile\n`]);
+  writeFileSync(join(folder, 'shop.ts'), shop);
+  await page.getByRole('dialog').getByRole('button', { name: 'Back to the review' }).click();
+  await apply();
   await expect
     .poll(() => textIn('shop.ts'), PATIENT)
     .toBe(shop.replaceAll('price }', 'cost }').replace('* price', '* cost'));
 
   await page.getByRole('button', { name: 'Disconnect the external agent' }).click();
-  await page.getByText('The external agent is disconnected').waitFor(PATIENT);
+  await page.getByText('The external agent is disconnected', { exact: true }).first().waitFor(PATIENT);
   await expect(connectAgent(port, token)).rejects.toMatchObject({ code: 401 });
   expect(application.output).not.toContain(token);
 });

@@ -9,23 +9,7 @@ import { NO_ANSWER, startFakeQuorvane } from '#product/main/quorvane/testing.ts'
 import { startApplication } from '../../driver/application.ts';
 import { makeFolder, makeProject } from '../../driver/fixture.ts';
 import { bundleCompanion } from '../../plugins/companion/package.ts';
-
-type Application = Awaited<ReturnType<typeof startApplication>>;
-
-async function openCompanion({ page }: Application) {
-  const panel = page.locator('.panel-body');
-  const icon = page.locator('[data-panel-key="sample.companion:companion"]');
-  const status = panel.locator('p[role=status]');
-  await expect
-    .poll(async () => (await status.isVisible()) || icon.click(), { interval: 3000, timeout: 60_000 })
-    .toBe(true);
-  return {
-    async press(name: string): Promise<void> {
-      await panel.getByRole('button', { name, exact: true }).click();
-    },
-    says: (text: string | RegExp) => expect.poll(() => status.textContent(), { timeout: 60_000 }).toMatch(text),
-  };
-}
+import { openCompanion } from '../../plugins/companion/panel.ts';
 
 async function start(home: string, environment: Readonly<Record<string, string>> = {}) {
   return await startApplication({

@@ -104,10 +104,30 @@ export const ai = {
       en: 'An external agent can work on the task now. Its tools: {{tools}}',
       ru: 'Внешний агент может работать над задачей. Его инструменты: {{tools}}',
     },
-    closed: { en: 'The external agent is disconnected: {{reason}}', ru: 'Внешний агент отключён: {{reason}}' },
+    closed: { en: 'The external agent is disconnected', ru: 'Внешний агент отключён' },
+    taskEnded: {
+      en: 'The task has ended, so the external agent is disconnected',
+      ru: 'Задача завершена, поэтому внешний агент отключён',
+    },
+    lost: {
+      en: 'The external agent is disconnected, since the gateway doesn’t answer',
+      ru: 'Внешний агент отключён: шлюз не отвечает',
+    },
+    noGateway: {
+      en: 'No external agent can connect, since the gateway doesn’t run',
+      ru: 'Внешний агент не может подключиться: шлюз не запущен',
+    },
+    noTask: {
+      en: 'No agent works on this task any more, so none can join it',
+      ru: 'Над этой задачей уже никто не работает, поэтому подключиться к ней нельзя',
+    },
+    tooMany: {
+      en: 'Too many external agents are connected. Disconnect one first',
+      ru: 'Подключено слишком много внешних агентов. Сначала отключите одного из них',
+    },
     failed: {
-      en: 'The external agent could not be connected: {{code}}',
-      ru: 'Не удалось подключить внешнего агента: {{code}}',
+      en: 'The external agent could not be connected ({{code}})',
+      ru: 'Не удалось подключить внешнего агента ({{code}})',
     },
     unverified: {
       en: 'An external agent made this change, and nothing has checked it',
