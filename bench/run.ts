@@ -21,5 +21,6 @@ for (const name of chosen) {
     console.log(describeOutcome(outcome));
     return outcome;
   });
-  writeResults(join(import.meta.dirname, 'results.md'), name, outcomes);
+  // What a bench could not measure keeps its last figures.
+  if (outcomes.length > 0) writeResults(join(import.meta.dirname, 'results.md'), name, outcomes);
 }

@@ -28,6 +28,15 @@ export function agentToolsIn(folder: string): string {
   return folder;
 }
 
+/** What an application under test needs of this process's own environment. */
+const KEPT = ['DISPLAY', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'VORN_E2E', 'XAUTHORITY', 'TMPDIR'];
+
+/** For an application that is to see nothing else, so that no agent finds a key of the person's. */
+export function nothingBut(own: Readonly<Record<string, string>>): Record<string, string | undefined> {
+  const others = Object.keys(process.env).filter((name) => !KEPT.includes(name));
+  return { ...Object.fromEntries(others.map((name) => [name, undefined])), ...own };
+}
+
 /** The whole environment of an application or a session that runs these tools. Writes their settings into the home. */
 export function agentEnvironment({
   home,

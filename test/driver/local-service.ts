@@ -4,31 +4,38 @@ import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { onTestFinished } from 'vitest';
 
+interface ServedRequest {
+  readonly path: string;
+  readonly body: string;
+  readonly authorization: string | undefined;
+}
+
 export interface LocalService {
   /** Without a final slash. */
   readonly origin: string;
-  readonly requests: readonly { readonly path: string; readonly body: string }[];
+  readonly requests: readonly ServedRequest[];
   readonly connections: () => number;
 }
 
 /** A web service on loopback that remembers what it was sent. It ends with the test. */
 export async function startLocalService(
   answer: (path: string, response: ServerResponse) => unknown = (_path, response) => response.end('{}'),
+  host = '127.0.0.1',
 ): Promise<LocalService> {
-  const requests: { path: string; body: string }[] = [];
+  const requests: ServedRequest[] = [];
   let connections = 0;
   const server = createServer((request, response) => {
     const path = request.url ?? '';
     text(request)
       .then((body) => {
-        requests.push({ path, body });
+        requests.push({ path, body, authorization: request.headers.authorization });
         return answer(path, response);
       })
       .catch(() => response.destroy());
   });
   server.on('connection', () => (connections += 1));
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  await once(server.listen(0, host), 'listening');
   onTestFinished(() => server.close().closeAllConnections());
   const { port } = server.address() as AddressInfo;
-  return { origin: `http://127.0.0.1:${port}`, requests, connections: () => connections };
+  return { origin: `http://${host}:${port}`, requests, connections: () => connections };
 }

@@ -4,7 +4,7 @@ import { delimiter, dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { installPackages } from '#core/main/developer/test/testing.ts';
 import { startModelServer } from '#test/agents/model-server.ts';
-import { agentEnvironment, agentToolsIn } from '#test/agents/tools.ts';
+import { agentEnvironment, agentToolsIn, nothingBut } from '#test/agents/tools.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { debugging } from '../driver/debugging.ts';
@@ -19,7 +19,6 @@ import { startStore } from '../plugins/freight/store.ts';
 const PATIENT = { timeout: 90_000 };
 const LONG = { timeout: 600_000 };
 /** Of the test's own environment. The agent's tool would inherit anything else. */
-const KEPT = ['DISPLAY', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'VORN_E2E', 'XAUTHORITY'];
 
 const PROJECT = {
   'package.json': JSON.stringify({ devDependencies: { vitest: '*' } }),
@@ -44,8 +43,7 @@ async function prepare() {
   onTestFinished(() => model.close());
   const own = agentEnvironment({ home, tools: agentToolsIn(join(makeProject(), 'tools')), modelUrl: model.url });
   const PATH = [dirname(process.execPath), own['PATH']].join(delimiter);
-  const none = Object.keys(process.env).filter((name) => !KEPT.includes(name));
-  const environment = { ...Object.fromEntries(none.map((name) => [name, undefined])), ...own, PATH, TMPDIR: temporary };
+  const environment = nothingBut({ ...own, PATH, TMPDIR: temporary });
   const packages = [await bundleFreight(await startStore()), await bundleAgentPlugin(makeProject())];
   const builtinPackages = packages.map((one) => one.folder);
   const application = await startApplication({ folder, home, environment, builtinPackages });

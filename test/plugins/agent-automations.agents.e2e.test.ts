@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startModelServer } from '#test/agents/model-server.ts';
-import { agentEnvironment, agentToolsIn } from '#test/agents/tools.ts';
+import { agentEnvironment, agentToolsIn, nothingBut } from '#test/agents/tools.ts';
 import { startApplication } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
@@ -12,7 +12,6 @@ import { PATIENT, SamplePanel } from './agent/panel.ts';
 
 /** Nothing can be asked to come sooner than in a minute. */
 const A_MINUTE = { timeout: 150_000 };
-const KEPT = ['DISPLAY', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'VORN_E2E', 'XAUTHORITY', 'TMPDIR'];
 
 const DOCUMENT = `---
 title: Daily report
@@ -66,8 +65,7 @@ test(
     const document = join(folder, '.vorn', 'automations', 'daily.md');
     writeFileSync(document, DOCUMENT);
     const own = agentEnvironment({ home, tools: agentToolsIn(join(makeFolder(), 'tools')), modelUrl: model.url });
-    const none = Object.keys(process.env).filter((name) => !KEPT.includes(name));
-    const environment = { ...Object.fromEntries(none.map((name) => [name, undefined])), ...own };
+    const environment = nothingBut(own);
     const { folder: sample } = await bundleAgentPlugin(makeFolder());
     await using application = await startApplication({ folder, home, environment, builtinPackages: [sample] });
     const automations = await new Automations(application.page).open();

@@ -156,6 +156,14 @@ test('two instances share the tasks of a project, and a deleted one stays delete
   await other.press('Start Two');
   await desk.tasks('Two is running');
   await other.tasks('Two is running');
+  // Neither instance writes it anew with what it saves next.
+  await other.create('Three');
+  await desk.tasks('Three is created', 'Two is running');
+  await desk.press('Start Three');
+  await other.tasks('Three is running', 'Two is running');
+  await second.kill();
+  await second.start();
+  await (await new Panel(second, 'Desk').open('Choose')).tasks('Three is running', 'Two is running');
 });
 
 const AUTOMATION = `---

@@ -6,7 +6,7 @@ import type { Locator, Page } from 'playwright-core';
 import { PNG } from 'pngjs';
 import { expect, onTestFailed, onTestFinished, test } from 'vitest';
 import { startModelServer, type ModelServer, type ModelStep } from '#test/agents/model-server.ts';
-import { agentEnvironment, agentToolsIn, hasRealTools } from '#test/agents/tools.ts';
+import { agentEnvironment, agentToolsIn, hasRealTools, nothingBut } from '#test/agents/tools.ts';
 import { startApplication, type Application } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { clickNotice, noticesIn } from '../driver/notices.ts';
@@ -15,7 +15,6 @@ import { bundleAgentPlugin } from './agent/package.ts';
 
 const PATIENT = { timeout: 120_000 };
 /** Of the test's own environment. The tools would inherit anything else. */
-const KEPT = ['DISPLAY', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'VORN_E2E', 'XAUTHORITY', 'TMPDIR'];
 
 /** The panel, as a person sees it. */
 class Agents {
@@ -82,8 +81,7 @@ async function startWith(...steps: readonly ModelStep[]) {
   const tools = agentToolsIn(join(makeFolder(), 'tools'));
   mkdirSync(home, { recursive: true });
   const own = agentEnvironment({ home, tools, modelUrl: model.url });
-  const none = Object.keys(process.env).filter((name) => !KEPT.includes(name));
-  const environment = { ...Object.fromEntries(none.map((name) => [name, undefined])), ...own };
+  const environment = nothingBut(own);
   const { folder: sample } = await bundleAgentPlugin(makeFolder());
   const start = (): Promise<Application> => startApplication({ folder, home, environment, builtinPackages: [sample] });
   return { model, folder, home, start };

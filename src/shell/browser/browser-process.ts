@@ -26,10 +26,11 @@ const SWITCHES = [
   '--disable-background-timer-throttling',
   // A view shows plain http beyond this machine too, inside a window whose own origin is a secure one.
   '--allow-running-insecure-content',
-  // A page in a view could otherwise take the keyboard while the person types beside it.
-  '--enable-features=BlockingFocusWithoutUserActivation',
-  // A watchdog in every process that reports hangs to nobody.
-  '--disable-features=EnableHangWatcher',
+  // A page in a view could otherwise take the keyboard while the person types beside it. Whoever asks for a page's
+  // process starts the tracing, whose own process would stay.
+  '--enable-features=BlockingFocusWithoutUserActivation,TracingServiceInProcess',
+  // A watchdog in every process that reports hangs to nobody, and a process in reserve for the next page.
+  '--disable-features=EnableHangWatcher,EnableHangWatcherOnGpuProcess,SpareRendererForSitePerProcess',
 ];
 
 export interface BrowserOptions {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { readProcessId } from './page-process.ts';
 import { ProtocolSession } from './protocol.ts';
 
@@ -17,10 +17,21 @@ function page(refusals: number, processId: number): ProtocolSession {
   return session;
 }
 
+const browser = new ProtocolSession('', async () => ({ processInfo: [{ type: 'browser', id: 7 }] }));
+
 test('a process is found out also while the browser still ends an older trace', async () => {
   const closed = page(Infinity, 1);
-  const browser = new ProtocolSession('', async () => ({ processInfo: [{ type: 'browser', id: 7 }] }));
   const [lost, found] = [readProcessId(closed, 'frame', browser), readProcessId(page(2, 42), 'frame', browser)];
   closed.end();
   expect([await lost, await found]).toEqual([null, 42]);
+});
+
+test('a browser that is too busy for a small trace is not asked for a large one', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const asked: string[] = [];
+  const busy = new ProtocolSession('page', async (method) => asked.push(method) && {});
+  const found = readProcessId(busy, 'frame', browser);
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect([await found, asked]).toEqual([null, ['Tracing.start', 'Tracing.end']]);
 });

@@ -12,6 +12,9 @@ const TRACE_MS = 30_000;
 const RETRY_MS = 100;
 const UNDER_WAY = 'already been started';
 
+/** What a trace comes to that was not over in time. */
+const TOO_LATE = 'too late';
+
 const WHOLE_TRACE = { traceConfig: { includedCategories: ['disabled-by-default-devtools.timeline'] } };
 
 let last: Promise<unknown> = Promise.resolve();
@@ -48,7 +51,9 @@ export function readProcessId(
 ): Promise<number | null> {
   const reading = last.then(async () => {
     const own = await ownTrace(browser);
-    return (own && (await trace(session, frame, own))) ?? (await trace(session, frame, WHOLE_TRACE));
+    const found = (own && (await trace(session, frame, own))) ?? (await trace(session, frame, WHOLE_TRACE));
+    // A browser that is too busy for the small trace would be busy with the whole one for minutes.
+    return found === TOO_LATE ? null : found;
   });
   last = reading;
   return reading;
@@ -61,15 +66,23 @@ async function ownTrace(browser: ProtocolSession): Promise<Result | null> {
   return own ? { perfettoConfig: ownTraceConfig(own['id']) } : null;
 }
 
-async function trace(session: ProtocolSession, frame: string, settings: Result): Promise<number | null> {
+async function trace(
+  session: ProtocolSession,
+  frame: string,
+  settings: Result,
+): Promise<number | typeof TOO_LATE | null> {
   let frames: readonly Result[] = [];
   let isOver = false;
+  let isLate = false;
   const over = Promise.withResolvers<void>();
   const end = (): void => {
     isOver = true;
     over.resolve();
   };
-  const deadline = setTimeout(end, TRACE_MS).unref();
+  const deadline = setTimeout(() => {
+    isLate = true;
+    end();
+  }, TRACE_MS).unref();
   const stop = [
     session.on('Tracing.dataCollected', ({ value }) => {
       const events = (value as Result[]).flatMap((event) => (event['traceEvents'] as Result[] | undefined) ?? event);
@@ -99,5 +112,5 @@ async function trace(session: ProtocolSession, frame: string, settings: Result):
   await over.promise;
   clearTimeout(deadline);
   for (const remove of stop) remove();
-  return frames.find((one) => one['frame'] === frame)?.['processId'] || null;
+  return frames.find((one) => one['frame'] === frame)?.['processId'] || (isLate ? TOO_LATE : null);
 }

@@ -31,6 +31,8 @@ export class PageConnection {
   #isClosed = false;
   /** Whether the document has ever had a socket. */
   hasSpoken = false;
+  /** When the document last said something. */
+  heardAt = Number.NEGATIVE_INFINITY;
 
   constructor(ports: PageConnectionPorts) {
     this.#page = ports;
@@ -75,6 +77,7 @@ export class PageConnection {
   }
 
   #accept(frame: string | Uint8Array): void {
+    this.heardAt = performance.now();
     try {
       if (!this.#isClosed) this.#stream.accept(frame);
     } catch (error) {

@@ -25,6 +25,9 @@ import { FILE_PATH, FOCUS, KEY_LEFT, KEY_STOPPED, NOTE_PREFIX, PING, PONG, POPUP
 import { gateRequests } from './request-gate.ts';
 import type { ServedFiles } from './served-files.ts';
 
+/** A page that has spoken so recently is alive. */
+const SIGN_OF_LIFE_MS = 5_000;
+
 export interface ShellPagePorts {
   readonly browser: Browser;
   readonly scripts: PageScripts;
@@ -134,10 +137,12 @@ export class ShellPage implements Page {
     else closeAll(ports);
   }
 
-  /** Asks the page for a sign of life. Answers false while there is no page to ask. */
+  /** Asks the page for a sign of life unless it has just given one. Answers false while there is no page to ask. */
   ping(): boolean {
-    if (!this.#document?.connection.hasSpoken) return false;
-    this.send(PING);
+    const connection = this.#document?.connection;
+    if (!connection?.hasSpoken) return false;
+    if (performance.now() - connection.heardAt < SIGN_OF_LIFE_MS) this.#events.emit('pong');
+    else this.send(PING);
     return true;
   }
 

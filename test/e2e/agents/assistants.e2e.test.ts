@@ -1,12 +1,14 @@
 /** What the workbench asks of agents, with the sample plugin that runs them and a scripted agent. */
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { installPackages } from '#core/main/developer/test/testing.ts';
 import { type Application, startApplication } from '../../driver/application.ts';
 import { debugging } from '../../driver/debugging.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeFolder, makeRepository } from '../../driver/fixture.ts';
+import { startWithOurNode, testing } from '../../driver/testing.ts';
 import { AgentPanel, connectAgent, freePort, textOf } from '../../plugins/agent/outside.ts';
 import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
 
@@ -98,6 +100,36 @@ test('an agent explains a stop once the person has seen what it gets', { timeout
   await panel.getByText('For the previous stop').waitFor();
 });
 
+test('test failures go to an agent only once the person has seen them', { timeout: 300_000 }, async () => {
+  const folder = makeRepository({
+    'package.json': '{ "type": "module", "devDependencies": { "vitest": "*" } }',
+    '.gitignore': 'node_modules\n',
+    'a.test.js': "import { expect, it } from 'vitest';\nit('adds', () => expect(1 + 1).toBe(3));\n",
+  });
+  installPackages(folder, 'vitest');
+  const { folder: sample } = await bundleAgentPlugin(makeFolder());
+  await using application = await startWithOurNode(folder, {}, { builtinPackages: [sample] });
+  const { page, editing, summary, results, chooseToolchain } = testing(application);
+  const panel = await new AgentPanel(page).open();
+  await panel.press('Take context');
+  await panel.says('Last', 'Take context: done');
+  await editing.open('a.test.js');
+  await editing.run('Run tests in file');
+  await chooseToolchain(`Node.js ${process.versions.node}`);
+  await summary.getByText('0 passed, 1 failed').waitFor(PATIENT);
+  const send = results.getByRole('button', { name: 'Send failures to agent' });
+  await send.click();
+  const question = page.getByRole('dialog');
+  await question.getByText('expected 2 to be 3').waitFor();
+  await application.takePicture('failures-question');
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await results.getByText('You did not agree to share them.').waitFor();
+  await panel.says('Last', 'Take context: done');
+  await send.click();
+  await question.getByRole('button', { name: 'Send' }).click();
+  await panel.says('Last', 'Took: AssertionError: expected 2 to be 3');
+});
+
 test('a plugin that is switched off in mid-task ends it with one notice', { timeout: 300_000 }, async () => {
   const folder = makeRepository({
     'a.txt': 'const a = 1;\n',
@@ -129,8 +161,9 @@ test('a plugin that is switched off in mid-task ends it with one notice', { time
 });
 
 test('an agent from outside works on a task with the tools of the workbench', { timeout: 400_000 }, async () => {
-  const price = 'export const price = 10;\n';
-  const shop = "import { price } from './price';\n\nexport const total = 3 * price;\n";
+  const first = 'export const price = (): number => Math.max(tax(), 10);';
+  const price = `${first}\nconst tax = (): number => 2;\n`;
+  const shop = "import { price } from './price';\n\nexport const total = 3 * price();\n";
   const folder = makeRepository({
     'tsconfig.json': '{ "compilerOptions": { "strict": true } }\n',
     'price.ts': price,
@@ -147,7 +180,7 @@ test('an agent from outside works on a task with the tools of the workbench', { 
   await panel.says('Gateway', 'leader bind-complete serving');
 
   await editing.open('price.ts');
-  await askAboutSelection(application, 'Call it cost', price.trim());
+  await askAboutSelection(application, 'Call it cost', first);
   await page.getByRole('button', { name: 'Connect an external agent' }).click(PATIENT);
   await application.answer('Open the route');
   await page.getByText('An external agent can work on the task now').waitFor(PATIENT);
@@ -155,8 +188,8 @@ test('an agent from outside works on a task with the tools of the workbench', { 
   const { headers } = JSON.parse(await page.evaluate<string>('vorn.clipboardReadText()'));
   const token = headers.Authorization.replace('Bearer ', '');
   const agent = await connectAgent(port, token);
-  const call = async (name: string, given: Record<string, unknown>) =>
-    JSON.parse(textOf(await agent.callTool({ name, arguments: given }, undefined, PATIENT)));
+  const call = async (name: string, given: Record<string, unknown>, client = agent) =>
+    JSON.parse(textOf(await client.callTool({ name, arguments: given }, undefined, PATIENT)));
   const { tools } = await agent.listTools();
   expect(tools.map(({ name }) => name).sort()).toEqual(['ide_applyRefactoring', 'ide_references', 'ide_symbols']);
   // The window has more tools for whoever has its own token.
@@ -168,6 +201,12 @@ test('an agent from outside works on a task with the tools of the workbench', { 
   const range = { start: { line: 0, character: 13 }, end: { line: 0, character: 18 } };
   const found = await call('ide_references', { path: 'price.ts', position: range.start });
   expect(JSON.stringify(found.outcome)).toContain('shop.ts');
+  // What lies outside of the project is left out, and the answer says so.
+  const outgoing = { path: 'price.ts', position: range.start, direction: 'outgoing' };
+  expect(await call('ide_callHierarchy', outgoing, everything)).toMatchObject({
+    truncated: true,
+    outcome: { ok: true, data: [{ to: { name: 'tax', path: 'price.ts' } }] },
+  });
   const graph = { nodes: [], edges: [] };
   const step = {
     id: 'rename',
@@ -184,14 +223,23 @@ test('an agent from outside works on a task with the tools of the workbench', { 
   await application.takePicture('outside-refactoring');
   const textIn = (name: string): string => readFileSync(join(folder, name), 'utf8');
   expect([textIn('price.ts'), textIn('shop.ts')]).toEqual([price, shop]);
-  await page.getByRole('button', { name: 'Apply without verification' }).click();
-  await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
+  const apply = async (): Promise<void> => {
+    await page.getByRole('button', { name: 'Apply without verification' }).click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
+  };
+  writeFileSync(join(folder, 'shop.ts'), `${shop}// Written meanwhile\n`);
+  await apply();
+  await page.getByRole('dialog').getByText('1 of 2 files changed meanwhile').waitFor(PATIENT);
+  expect([textIn('price.ts'), textIn('shop.ts')]).toEqual([price, `${shop}// Written meanwhile\n`]);
+  writeFileSync(join(folder, 'shop.ts'), shop);
+  await page.getByRole('dialog').getByRole('button', { name: 'Back to the review' }).click();
+  await apply();
   await expect
     .poll(() => textIn('shop.ts'), PATIENT)
     .toBe(shop.replaceAll('price }', 'cost }').replace('* price', '* cost'));
 
   await page.getByRole('button', { name: 'Disconnect the external agent' }).click();
-  await page.getByText('The external agent is disconnected').waitFor(PATIENT);
+  await page.getByText('The external agent is disconnected', { exact: true }).first().waitFor(PATIENT);
   await expect(connectAgent(port, token)).rejects.toMatchObject({ code: 401 });
   expect(application.output).not.toContain(token);
 });

@@ -72,6 +72,7 @@ test('an agent explains and fixes a problem, and proposes how the project is run
   await page.getByRole('button', { name: /eslint.org.*no-var/ }).waitFor();
 
   await ask('Fix');
+  await page.getByText('This change is not verified: problems, build and tests could not all').first().waitFor(PATIENT);
   await page.getByRole('button', { name: 'Apply without verification' }).click(PATIENT);
   await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();
   await editing.open('a.js');

@@ -1,16 +1,14 @@
 import { execFileSync } from 'node:child_process';
 import { hash } from 'node:crypto';
-import { once } from 'node:events';
 import { existsSync, globSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { DEFAULT_LANGUAGE_SERVERS } from '#core/shared/lsp/default-servers.ts';
 import { type Application, startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
 import { makeProject } from '../../driver/fixture.ts';
+import { startSecureService } from '../../driver/secure-service.ts';
 import { program } from '../../program.ts';
 
 const PYRIGHT = fileURLToPath(new URL('../../../node_modules/pyright', import.meta.url));
@@ -26,28 +24,22 @@ function makeLinkedProject(files: Readonly<Record<string, string>>): string {
 /** Publishes pyright as "ruff" over HTTPS. A download halts at its half until `finish`. */
 async function publishServer(change: (bytes: Buffer) => Uint8Array = (bytes) => bytes) {
   const folder = makeProject();
-  const run = (command: string, ...args: string[]) => execFileSync(command, args, { cwd: folder, stdio: 'pipe' });
-  run('npm', 'pack', PYRIGHT, '--ignore-scripts', '--offline', '--silent');
-  const subject = ['-subj', '/CN=127.0.0.1', '-addext', 'subjectAltName=IP:127.0.0.1'];
-  run(program('openssl'), ...'req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem'.split(' '), ...subject);
-  const read = (name: string): Buffer => readFileSync(join(folder, name));
-  const bytes = read(globSync('*.tgz', { cwd: folder })[0]!);
+  const packing = ['pack', PYRIGHT, '--ignore-scripts', '--offline', '--silent'];
+  execFileSync('npm', packing, { cwd: folder, stdio: 'pipe' });
+  const bytes = readFileSync(join(folder, globSync('*.tgz', { cwd: folder })[0]!));
 
   const finished = Promise.withResolvers<void>();
   const requests: unknown[] = [];
-  const server = createServer({ key: read('key.pem'), cert: read('cert.pem') }, (request, response) => {
+  const { origin, certificate } = await startSecureService((request, response) => {
     requests.push(request.url);
     const sent = change(bytes);
     const half = Math.ceil(sent.length / 2);
     response.write(sent.subarray(0, half));
     void finished.promise.then(() => response.end(sent.subarray(half)));
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  onTestFinished(() => server.close().closeAllConnections());
-
   const entry = { kind: 'script', command: 'langserver.index.js', args: ['--stdio'] };
   const any = {
-    url: `https://127.0.0.1:${(server.address() as AddressInfo).port}/ruff.tgz`,
+    url: `${origin}/ruff.tgz`,
     sha256: hash('sha256', bytes),
     size: bytes.length,
     archive: 'tgz',
@@ -63,7 +55,7 @@ async function publishServer(change: (bytes: Buffer) => Uint8Array = (bytes) => 
   // Ruff alone, and with all capabilities, so that whatever shows comes from the installed server.
   const ruff = { ...DEFAULT_LANGUAGE_SERVERS.find(({ id }) => id === 'ruff'), enabled: true, capabilities: undefined };
   const home = makeProject({ '.config/Vorn/settings.json': JSON.stringify({ languageServers: [ruff] }) });
-  const environment = { VORN_LSP_CATALOG: join(folder, 'catalog.json'), NODE_EXTRA_CA_CERTS: join(folder, 'cert.pem') };
+  const environment = { VORN_LSP_CATALOG: join(folder, 'catalog.json'), NODE_EXTRA_CA_CERTS: certificate };
   const start = () => startApplication({ folder: makeLinkedProject(WRONG), home, environment });
   return { start, requests, finish: finished.resolve };
 }

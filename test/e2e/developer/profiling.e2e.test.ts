@@ -102,6 +102,8 @@ test('a profile is held against the saved baseline of its configuration, in eith
   };
   await selectToolchain(/Node/);
   await profile();
+  await button('Compare with baseline').click(patience);
+  await page.getByText('No baseline is saved for this configuration yet').waitFor();
   await button('Save baseline').click(patience);
   await page.getByText('The baseline is saved').first().waitFor();
   await button('Compare with baseline').click();

@@ -1,4 +1,4 @@
-import { symlinkSync } from 'node:fs';
+import { readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { installPackages, makeVenv } from '#core/main/developer/test/testing.ts';
@@ -86,8 +86,23 @@ test('the tests that a saved change concerns are run', { timeout: 300_000 }, asy
   await person.rowAction('a.test.js', 'Run with coverage');
   await person.chooseToolchain(`Node.js ${process.versions.node}`);
   await person.row('a.test.js').getByText(/\d%/).waitFor({ state: 'attached' });
+  await person.moreAction('Run affected tests');
+  await page.getByText('No test is known to concern what was changed.').waitFor();
+  expect(await page.getByRole('dialog').getByRole('option').count()).toBe(1);
+  await page.keyboard.press('Escape');
 
   await editing.open('m.js');
+  await editing.text.getByText('hour < 0').click();
+  await page.keyboard.press('Alt+Shift+F1');
+  const why = page.getByRole('region', { name: 'Why “depth” is so' });
+  await why.getByRole('button', { name: 'Covered by a.test.js', exact: true }).waitFor();
+  // What is typed above the peek stays on its own line.
+  await editing.text.getByText('hour < 0').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' ');
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(join(folder, 'm.js'), 'utf8')).toBe(SCRIPT.replace('0) {', '0) { '));
+  await page.keyboard.press('Control+Home');
   await editing.type('// Deep.\n');
   await page.keyboard.press('Control+s');
   await person.moreAction('Run affected tests');

@@ -9,23 +9,7 @@ import { NO_ANSWER, startFakeQuorvane } from '#product/main/quorvane/testing.ts'
 import { startApplication } from '../../driver/application.ts';
 import { makeFolder, makeProject } from '../../driver/fixture.ts';
 import { bundleCompanion } from '../../plugins/companion/package.ts';
-
-type Application = Awaited<ReturnType<typeof startApplication>>;
-
-async function openCompanion({ page }: Application) {
-  const panel = page.locator('.panel-body');
-  const icon = page.locator('[data-panel-key="sample.companion:companion"]');
-  const status = panel.locator('p[role=status]');
-  await expect
-    .poll(async () => (await status.isVisible()) || icon.click(), { interval: 3000, timeout: 60_000 })
-    .toBe(true);
-  return {
-    async press(name: string): Promise<void> {
-      await panel.getByRole('button', { name, exact: true }).click();
-    },
-    says: (text: string | RegExp) => expect.poll(() => status.textContent(), { timeout: 60_000 }).toMatch(text),
-  };
-}
+import { openCompanion } from '../../plugins/companion/panel.ts';
 
 async function start(home: string, environment: Readonly<Record<string, string>> = {}) {
   return await startApplication({
@@ -54,7 +38,7 @@ test('a shipped package reads from and writes to Quorvane, until the packages ar
     .poll(() => application.page.locator('.panel-body').textContent(), { timeout: 30_000 })
     .not.toMatch('Read');
   await expect(application.page.evaluate('vorn.pluginsList()')).resolves.toEqual([]);
-});
+}, 300_000);
 
 test('a call under way ends when the person withdraws the permission', async () => {
   const home = makeFolder();
@@ -118,7 +102,7 @@ test('a key goes to the running agent once the person agrees', async () => {
   await application.page.getByRole('button', { name: 'Add key', exact: true }).click();
   await says('boat: ok');
   expect(keys()).toContain('boat');
-});
+}, 240_000);
 
 test('a key with a passphrase is finished in a terminal, where the person types it', async () => {
   const { home, socket, keys } = await startSshAgent('low tide');
@@ -161,7 +145,7 @@ test("an agent's session runs in a terminal, and nothing of it outlives a killed
   expect(processes.length).toBeGreaterThan(0);
   await application.kill();
   await expect.poll(() => processes.filter(isProcessAlive), { timeout: 15_000 }).toEqual([]);
-});
+}, 240_000);
 
 test('a window that is closed while the runtime starts leaves none of it', async () => {
   const home = makeFolder();

@@ -8,13 +8,17 @@ import type { RoutedCall } from './provider.ts';
 type Loose = any;
 
 const object = (properties: object) => ({ type: 'object', properties });
-const IDE_TOOL = 'ide.symbols';
+const IDE_TOOLS = {
+  'ide.symbols': 'Lists what a file declares.',
+  'ide.references': 'Finds where a symbol is used.',
+  'ide.callHierarchy': 'Finds what a function calls, and who calls it.',
+} as const;
 const TOOLS = [
-  {
-    name: ideToolWireName(IDE_TOOL),
-    description: 'Lists what a file declares.',
-    inputSchema: ideToolInputSchema(IDE_TOOL),
-  },
+  ...Object.entries(IDE_TOOLS).map(([tool, description]) => ({
+    name: ideToolWireName(tool as keyof typeof IDE_TOOLS),
+    description,
+    inputSchema: ideToolInputSchema(tool),
+  })),
   { name: 'echo', description: 'Answers what it gets.', inputSchema: object({ text: { type: 'string' } }) },
   { name: 'remember', description: 'Keeps a text.', inputSchema: object({ text: { type: 'string' } }) },
   { name: 'wait', description: 'Never answers by itself.', inputSchema: object({}) },
@@ -42,8 +46,9 @@ export function gatewayNodes({ call: background }: Client, view: View, routed: R
     seen.push(`call ${name} ${argsJson.slice(0, 100)}`);
     if (name === 'wait') return;
     const args = JSON.parse(argsJson);
-    const isIde = route || name === ideToolWireName(IDE_TOOL);
-    const text = isIde ? await routed(route, name, args).then(JSON.stringify, String) : `${name}: ${args.text ?? ''}`;
+    const text = name.startsWith('ide_')
+      ? await routed(route, name, args).then(JSON.stringify, String)
+      : `${name}: ${args.text ?? ''}`;
     await background('agents.gateway.result', id, { content: [{ type: 'text', text }] });
   }
 

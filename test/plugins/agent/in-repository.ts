@@ -5,13 +5,12 @@ import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, onTestFailed, onTestFinished } from 'vitest';
 import { startModelServer } from '#test/agents/model-server.ts';
-import { agentEnvironment, agentToolsIn } from '#test/agents/tools.ts';
+import { agentEnvironment, agentToolsIn, nothingBut } from '#test/agents/tools.ts';
 import { startApplication } from '../../driver/application.ts';
 import { makeFolder, makeProject } from '../../driver/fixture.ts';
 import { bundleAgentPlugin } from './package.ts';
 
 export const PATIENT = { timeout: 60_000 };
-const KEPT = ['DISPLAY', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'VORN_E2E', 'XAUTHORITY', 'TMPDIR'];
 
 export function git(cwd: string, ...args: readonly string[]): string {
   return execFileSync('git', args, { cwd, encoding: 'utf8', stdio: 'pipe' }).trim();
@@ -36,8 +35,7 @@ export async function startInRepository(
   const tools = agentToolsIn(join(makeFolder(), 'tools'));
   mkdirSync(home, { recursive: true });
   const own = agentEnvironment({ home, tools, modelUrl: model.url });
-  const none = Object.keys(process.env).filter((name) => !KEPT.includes(name));
-  const environment = { ...Object.fromEntries(none.map((name) => [name, undefined])), ...own };
+  const environment = nothingBut(own);
   const { folder: sample } = await bundleAgentPlugin(makeFolder(), gatewayPort);
   const application = await startApplication({ folder, home, environment, builtinPackages: [sample, ...packages] });
   const { page } = application;

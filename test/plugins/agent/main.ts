@@ -268,6 +268,12 @@ export const activate = plugin((client) => {
     if (openSession) talk = new Talk(openSession);
     void update();
   });
+  client.on('agent-task-ingress', async ({ kind, ingress, task, revision, content }) => {
+    if (kind !== 'test-failures') return;
+    await call('agents.tasks.attachContext', task, revision, { schemaVersion: 1, ingress, staged: 1 });
+    status = `Took: ${content.failures.map(({ message }: Loose) => message).join()}`;
+    show();
+  });
   const views = createViews(client);
   views.define('tab', 'task', (mounted) => {
     const { taskId } = mounted.mount.params ?? {};

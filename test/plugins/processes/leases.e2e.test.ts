@@ -1,37 +1,26 @@
-import { execFileSync } from 'node:child_process';
-import { once } from 'node:events';
 import { readFileSync, unlinkSync } from 'node:fs';
-import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { pluginPackageCatalogDigest } from '#core/main/language-services/packages/catalog/generations.ts';
 import { tarFixture, targetOf } from '#core/main/language-services/packages/testing.ts';
 import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { startApplication } from '#test/driver/application.ts';
 import { makeFolder } from '#test/driver/fixture.ts';
-import { program } from '#test/program.ts';
+import { startSecureService } from '#test/driver/secure-service.ts';
 import { HANDSHAKE, PROCESSES_FILES, PROCESSES_MANIFEST } from './package.ts';
 import { PATIENT } from './waiting.ts';
 
 /** Publishes the library "driver" over HTTPS. */
 async function publishLibrary() {
-  const folder = makeFolder();
-  const request = 'req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /CN=127.0.0.1';
-  const words = [...request.split(' '), '-addext', 'subjectAltName=IP:127.0.0.1'];
-  execFileSync(program('openssl'), words, { cwd: folder, stdio: 'pipe' });
-  const [key, cert] = ['key.pem', 'cert.pem'].map((name) => readFileSync(join(folder, name)));
   const bytes = await tarFixture([{ name: 'node_modules/driver/index.js', content: 'the driver' }]);
-  const server = createServer({ key, cert }, (_request, response) => response.end(bytes));
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  onTestFinished(() => server.close().closeAllConnections());
-  const url = `https://127.0.0.1:${(server.address() as AddressInfo).port}/driver.tgz`;
+  const { origin, certificate } = await startSecureService((_request, response) => response.end(bytes));
+  const url = `${origin}/driver.tgz`;
   const packages = { driver: { version: '1', targets: { any: targetOf(bytes, { url }) } } };
   const catalogDigest = pluginPackageCatalogDigest(packages);
   return {
     catalog: { schemaVersion: 1, note: '', catalogGeneration: 1, catalogDigest, catalogHistory: [], packages },
-    certificate: join(folder, 'cert.pem'),
+    certificate,
   };
 }
 

@@ -111,8 +111,9 @@ async function drawOutput(view: View, { call }: Client): Promise<void> {
   const log = (query: string) =>
     component('text-log', { ref, query, timestamps: false, follow: true, lineCap: 100_000, classes, labels });
   async function flood(): Promise<void> {
-    const piece = output.repeat(Math.ceil((128 * 1024) / output.length));
-    for (let count = 0; count < 160; count++) await call('textStream.append', ref, piece);
+    // As much as one read of a full pipe gives.
+    const piece = output.repeat(Math.floor((64 * 1024) / output.length));
+    for (let bytes = 0; bytes < 20 * 1024 * 1024; bytes += piece.length) await call('textStream.append', ref, piece);
     await call('textStream.append', ref, 'Launched\n');
   }
   const resource = async (path: string, kind: string) => ({

@@ -35,6 +35,9 @@ export type SemanticIndexState =
 
 /** The reasons that the index itself gives. A window shows them in its own words. */
 export const SEMANTIC_INDEX_REASONS = Object.freeze({
+  silent: 'The embeddings service does not answer',
+  keyMissing: 'The key of the embeddings service is missing',
+  otherSize: 'The embeddings service answers vectors of another size',
   unconfigured: 'No embedding provider configured',
   setUp: 'Configure a local embedding model to enable semantic navigation',
   consent: 'Project consent is required for external embeddings',

@@ -56,6 +56,8 @@ export class DocumentLoans {
   readonly #stale = new Set<string>();
   readonly #listeners = new Set<(key: string) => void>();
   readonly #ended = new AbortController();
+  /** When a text changed last, or a server last said something of one. */
+  #newsAt = 0;
   #count = 0;
 
   constructor(ports: DocumentLoanPorts) {
@@ -66,7 +68,7 @@ export class DocumentLoans {
   noteOwn(filePath: string): void {
     const key = comparableFsPath(filePath);
     this.#own.add(key);
-    this.#stale.add(key);
+    this.#markStale(key);
   }
 
   /** The window has closed a document. Answers whether a loan goes on with it. */
@@ -87,6 +89,7 @@ export class DocumentLoans {
       const found = this.#findings.get(key) ?? new Map<string, LspDiagnosticsEvent>();
       this.#findings.set(key, found.set(event.capability ?? event.serverId, event));
       this.#stale.delete(key);
+      this.#newsAt = this.#ports.clock.monotonic();
       for (const listener of this.#listeners) listener(key);
     }
     // The window shows no problems of a file because a tool looked at it.
@@ -121,7 +124,7 @@ export class DocumentLoans {
         lent.document = document;
         // Servers say nothing of a text that they have already.
         if (this.#own.has(key) || this.#ports.textOf(document.filePath) === document.text) return;
-        this.#stale.add(key);
+        this.#markStale(key);
         this.#ports.update(document);
       },
       request: async (params) => {
@@ -154,6 +157,11 @@ export class DocumentLoans {
     this.#lent.clear();
     this.#findings.clear();
     this.#stale.clear();
+  }
+
+  #markStale(key: string): void {
+    this.#stale.add(key);
+    this.#newsAt = this.#ports.clock.monotonic();
   }
 
   #forget(key: string): void {
@@ -204,8 +212,11 @@ export class DocumentLoans {
       this.#listeners.add(heard);
       ended.addEventListener('abort', stop, { once: true });
       if (!this.#findings.has(key)) return;
-      // A server may say nothing of a change that brought nothing new.
-      const wait = this.#stale.has(key) ? LENT_FINDINGS_UNCHANGED_MS : LENT_FINDINGS_QUIET_MS;
+      // A server may say nothing of a change that brought nothing new. Many files share one such silence.
+      const silence = clock.monotonic() - this.#newsAt;
+      const wait = this.#stale.has(key)
+        ? Math.max(LENT_FINDINGS_UNCHANGED_MS - silence, LENT_FINDINGS_QUIET_MS)
+        : Math.max(LENT_FINDINGS_QUIET_MS - silence, 0);
       cancelQuiet = clock.after(wait, answer, { background: true });
     });
   }

@@ -4,5 +4,8 @@
  */
 export const SETTINGS_MTIME_GRANULARITY_MS = 2000;
 
-/** How often files that people edit by hand are looked at. */
-export const SETTINGS_WATCH_INTERVAL_MS = 1000;
+/** How often files that people edit by hand are looked at, for changes that no watched folder tells of. */
+export const SETTINGS_WATCH_INTERVAL_MS = 5000;
+
+/** An editor may empty a file before it writes the new text. */
+export const SETTINGS_SETTLE_MS = 100;

@@ -1,10 +1,11 @@
-import { unwatchFile, watchFile } from 'node:fs';
+import { type FSWatcher, unwatchFile, watch, watchFile } from 'node:fs';
+import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { settingsChannels } from '#contracts/shared/channels/settings.ts';
 import type { SettingsState } from '#contracts/shared/settings/snapshot.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
-import { SETTINGS_WATCH_INTERVAL_MS } from './limits.ts';
+import { SETTINGS_SETTLE_MS, SETTINGS_WATCH_INTERVAL_MS } from './limits.ts';
 import type { SettingsStore } from './settings-store.ts';
 
 export interface SettingsAnnouncerPorts {
@@ -23,7 +24,9 @@ export interface SettingsAnnouncerPorts {
 export class SettingsAnnouncer {
   readonly #ports: SettingsAnnouncerPorts;
   readonly #known = new WeakMap<Page, SettingsState>();
-  readonly #watched = new Set<string>();
+  /** The watcher of each file's folder, null where there is none to be had. */
+  readonly #watched = new Map<string, FSWatcher | null>();
+  #settling: NodeJS.Timeout | undefined;
   readonly #unsubscribe: () => void;
   #revision = 0;
   #pending = false;
@@ -59,10 +62,10 @@ export class SettingsAnnouncer {
       store.userFile,
       ...pages().flatMap((page) => runFor(page, () => store.filesFor(store.activeWorkspace))),
     ]);
-    for (const file of this.#watched) if (!wanted.has(file)) this.#unwatch(file);
+    for (const file of this.#watched.keys()) if (!wanted.has(file)) this.#unwatch(file);
     for (const file of wanted) {
       if (this.#watched.has(file)) continue;
-      this.#watched.add(file);
+      this.#watched.set(file, this.#watchFolder(file));
       watchFile(file, { interval: SETTINGS_WATCH_INTERVAL_MS, persistent: false }, this.changed);
     }
   }
@@ -70,7 +73,8 @@ export class SettingsAnnouncer {
   dispose(): void {
     this.#disposed = true;
     this.#unsubscribe();
-    for (const file of this.#watched) this.#unwatch(file);
+    for (const file of this.#watched.keys()) this.#unwatch(file);
+    clearTimeout(this.#settling);
   }
 
   #read(page: Page): SettingsState {
@@ -96,7 +100,22 @@ export class SettingsAnnouncer {
     this.#ports.onChanged?.();
   }
 
+  #watchFolder(file: string): FSWatcher | null {
+    try {
+      const watcher = watch(path.dirname(file), { persistent: false }, (_kind, name) => {
+        if (name !== null && name !== path.basename(file)) return;
+        clearTimeout(this.#settling);
+        this.#settling = setTimeout(this.changed, SETTINGS_SETTLE_MS).unref();
+      });
+      return watcher.on('error', () => watcher.close());
+    } catch {
+      // There is no such folder yet.
+      return null;
+    }
+  }
+
   #unwatch(file: string): void {
+    this.#watched.get(file)?.close();
     this.#watched.delete(file);
     unwatchFile(file, this.changed);
   }

@@ -40,29 +40,32 @@ test('only the eager plugin starts; a command starts the other, runs once and ha
   expect(clipboard).toEqual(['first']);
 });
 
-test('a failed activation is told once, keeps its consumer down and stays until a reload', async () => {
-  const provider: TestPlugin = { id: 'provider', manifest: provides, activate: fail };
-  const { host, history, notices, bearers, settle } = await started([
-    provider,
-    { id: 'consumer', manifest: { ...EAGER, ...requires() } },
-    { id: 'other', manifest: EAGER },
-  ]);
-  await host.syncEnabled();
-  expect(history.toSorted()).toEqual(['start other', 'start provider']);
-  expect(notices).toEqual([expect.stringContaining('broken')]);
-  expect([host.getFailure('provider'), host.getFailure('consumer')]).toEqual([
-    expect.stringContaining('broken'),
-    'Plugin provider readiness failed',
-  ]);
-  expect([...bearers.keys()]).toEqual(['other']);
+test.each(['provider', 'consumer'])(
+  'a failed provider is told once, and stays down until the %s is reloaded',
+  async (id) => {
+    const provider: TestPlugin = { id: 'provider', manifest: provides, activate: fail };
+    const { host, history, notices, bearers, settle } = await started([
+      provider,
+      { id: 'consumer', manifest: { ...EAGER, ...requires() } },
+      { id: 'other', manifest: EAGER },
+    ]);
+    await host.syncEnabled();
+    expect(history.toSorted()).toEqual(['start other', 'start provider']);
+    expect(notices).toEqual([expect.stringContaining('broken')]);
+    expect([host.getFailure('provider'), host.getFailure('consumer')]).toEqual([
+      expect.stringContaining('broken'),
+      'Plugin provider readiness failed',
+    ]);
+    expect([...bearers.keys()]).toEqual(['other']);
 
-  provider.activate = nothing;
-  await host.reload('provider');
-  await settle();
-  expect(host.failures.size).toBe(0);
-  await host.syncEnabled();
-  expect(host.isActive('consumer')).toBe(true);
-});
+    provider.activate = nothing;
+    await host.reload(id);
+    await settle();
+    expect(host.failures.size).toBe(0);
+    await host.syncEnabled();
+    expect(host.isActive('consumer')).toBe(true);
+  },
+);
 
 test.each(['activate', 'ready', 'deactivate'] as const)(
   'a plugin that hangs in %s holds up neither the others nor the stop',

@@ -4,6 +4,8 @@ export type CancelTimer = () => void;
 export interface TimerOptions {
   /** The timer alone doesn't keep the process running. Has no effect in a page. */
   readonly background?: boolean;
+  /** A period keeps to the same beat in every process, so that work which talks to others wakes each of them once. */
+  readonly aligned?: boolean;
 }
 
 /**
@@ -28,11 +30,27 @@ export const systemClock: Clock = {
     return () => clearTimeout(timer);
   },
   every(periodMs, run, options) {
+    if (options?.aligned) return everyBeat(periodMs, run, options);
     const timer = setInterval(run, periodMs);
     if (options?.background) detach(timer);
     return () => clearInterval(timer);
   },
 };
+
+function everyBeat(periodMs: number, run: () => void, options: TimerOptions): CancelTimer {
+  let cancel: CancelTimer;
+  const wait = (): void => {
+    const left = periodMs - (Date.now() % periodMs);
+    // A timer that was a little early must not tick twice.
+    cancel = systemClock.after(left < periodMs / 4 ? left + periodMs : left, tick, options);
+  };
+  const tick = (): void => {
+    wait();
+    run();
+  };
+  wait();
+  return () => cancel();
+}
 
 /** Waits on a clock; an aborted signal ends the wait early with its reason. */
 export function delay(clock: Clock, delayMs: number, signal?: AbortSignal): Promise<void> {

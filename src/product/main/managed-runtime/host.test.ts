@@ -43,7 +43,10 @@ test('a runtime serves its plugin, and leaves nothing behind when it stops', { t
   expect(host.bindLeaseDirectory(owner, 'lease', project)).toBe(token);
   const turn = await ask(host, 'POST', `/session/ses_1/message?directory=${token}`);
   expect(turn).toMatchObject({ directory: token });
-  expect(turn['environment']).not.toContain('SECRET_OF_MINE');
+  expect(turn['environment']).not.toHaveProperty('SECRET_OF_MINE');
+  // An agent's command may print them.
+  const hidden = { OPENCODE_SERVER_PASSWORD: '[redacted]', VORN_MODEL_API_KEY: '[redacted]' };
+  expect(turn['environment']).toMatchObject(hidden);
   const models = await ask(host, 'GET', '/provider');
   expect(models).toMatchObject({ models: [{ id: 'local/small', label: 'Small' }], switchable: true });
   expect(JSON.stringify(models)).not.toContain('key-of-the-model');
@@ -59,7 +62,7 @@ test('a runtime serves its plugin, and leaves nothing behind when it stops', { t
   const files = readdirSync(root, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   expect(files.map(({ name }) => name).toSorted()).toEqual(['instructions.md', 'opencode.json']);
   const texts = files.map(({ parentPath, name }) => readFileSync(path.join(parentPath, name), 'utf8')).join('');
-  for (const hidden of [password, 'key-of-the-model']) expect(texts).not.toContain(hidden);
+  for (const text of [password, 'key-of-the-model']) expect(texts).not.toContain(text);
   const pids = [pidOf(host), turn['pid'] as unknown as number];
   expect(await host.stop(owner)).toMatchObject({ running: false, generation: 2 });
   await Promise.all(pids.map(gone));

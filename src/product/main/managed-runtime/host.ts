@@ -280,6 +280,7 @@ export class ManagedOpencodeHost implements ManagedAgentRuntimeHost {
       listener: null,
       baseUrl: '',
       password: '',
+      hidden: [],
       configurationId: null,
       registryGeneration: null,
     });
@@ -386,8 +387,8 @@ export class ManagedOpencodeHost implements ManagedAgentRuntimeHost {
       },
       { ...this.#ports, platform: this.#platform },
     );
-    const { child, password, log } = launched;
-    Object.assign(record, { child, password, log, executable: identity.executable });
+    const { child, password, hidden, log } = launched;
+    Object.assign(record, { child, password, hidden, log, executable: identity.executable });
     try {
       const baseUrl = await launched.ready;
       listener.ready(baseUrl);

@@ -49,6 +49,8 @@ export interface LaunchRequest {
 export interface LaunchedRuntime {
   readonly child: SupervisedChild;
   readonly password: string;
+  /** What nobody but the runtime may read: the password and the secrets. */
+  readonly hidden: readonly string[];
   readonly log: readonly string[];
   /** Settles with the address at which the runtime answered to the password. */
   readonly ready: Promise<string>;
@@ -97,7 +99,7 @@ export async function launchRuntime(request: LaunchRequest, ports: LaunchPorts):
     await healthy(baseUrl, password, identity.version, ports.fetch, signal);
     return baseUrl;
   });
-  return { child, password, log, ready };
+  return { child, password, hidden, log, ready };
 }
 
 /** The address that the runtime prints. Its whole output is kept for the log, without the secrets. */

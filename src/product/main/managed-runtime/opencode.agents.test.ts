@@ -7,24 +7,18 @@ import { MANAGED_AGENT_RUNTIME_ORIGIN } from '#contracts/shared/product/managed-
 import { temporaryFolder } from '#core/main/filesystem/testing/temporary-folder.ts';
 import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
 import { startModelServer } from '#test/agents/model-server.ts';
-import { MANAGED_OPENCODE_VERSION } from './limits.ts';
 import { createManagedRuntimeManager } from './manager.ts';
 import { routeManagedRuntime } from './routes.ts';
-import { RUNTIME_RELEASE, runtimeCatalogue, startRequest, startRuntimeHost } from './testing.ts';
+import { packRuntime, RUNTIME_RELEASE, startRequest, startRuntimeHost } from './testing.ts';
 
 const tools = process.env['VORN_AGENT_TOOLS'];
 const owner = { ownerId: 'window', pluginId: 'agents' };
 
 async function install() {
+  const { file, catalogue } = packRuntime(path.dirname(path.dirname(realpathSync(path.join(tools!, 'opencode')))));
   const folder = temporaryFolder();
-  const installed = path.dirname(path.dirname(realpathSync(path.join(tools!, 'opencode'))));
-  const file = path.join(folder, 'opencode.tgz');
-  const packing = ['-C', installed, '--use-compress-program=gzip -1', '--transform=s,^,package/,'];
-  execFileSync('tar', [...packing, '-cf', file, 'package.json', 'bin/opencode']);
-  const archive = readFileSync(file);
   const catalogPath = path.join(folder, 'catalog.json');
-  const unpacked = { size: 200 * 1024 * 1024, files: 2 };
-  writeFileSync(catalogPath, JSON.stringify(runtimeCatalogue(archive, MANAGED_OPENCODE_VERSION, unpacked)));
+  writeFileSync(catalogPath, JSON.stringify(catalogue));
   const manager = await createManagedRuntimeManager({
     catalogPath,
     storeRoot: path.join(folder, 'store'),

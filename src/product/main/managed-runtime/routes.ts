@@ -58,6 +58,16 @@ export function createPathRewriter(directories: ReadonlyMap<string, string>): (t
   return (text) => text.replaceAll(pattern, (written) => tokens.get(written)!);
 }
 
+/** The shortest secret that is looked for: a shorter one stands in other words too. */
+const LEAST_SECRET_CHARS = 8;
+
+/** An agent tells whatever its commands can read, and they can read its runtime's environment. */
+function withoutSecrets(text: string, hidden: readonly string[]): string {
+  return hidden
+    .filter(({ length }) => length >= LEAST_SECRET_CHARS)
+    .reduce((shown, secret) => shown.replaceAll(JSON.stringify(secret).slice(1, -1), '[redacted]'), text);
+}
+
 export function routeManagedRuntime(
   host: Pick<ManagedOpencodeHost, 'runtimes' | 'runtimeOf'>,
   owner: ManagedRuntimeOwner,
@@ -83,9 +93,9 @@ export function routeManagedRuntime(
   const limit = searchParams.get('limit');
   if (limit !== null) url.searchParams.set('limit', limit);
   if (lease) url.searchParams.set('directory', lease.directory);
-  const { generation, sessions, password, leases } = record;
+  const { generation, sessions, password, hidden, leases } = record;
   const sessionId = allowed.path.exec(pathname)?.[1];
-  const rewrite = createPathRewriter(new Map([...leases].map(([name, { directory }]) => [directory, name])));
+  const withoutPaths = createPathRewriter(new Map([...leases].map(([name, { directory }]) => [directory, name])));
   return {
     url: url.href,
     headers: { authorization: basicAuthorization(password) },
@@ -96,7 +106,7 @@ export function routeManagedRuntime(
       if (lease) assertNoRuntimeConfiguration(lease.directory);
       if (allowed.works && sessionId !== undefined) sessions.bind(sessionId, lease?.directory);
     },
-    rewrite: allowed.project ?? rewrite,
+    rewrite: allowed.project ?? ((text) => withoutSecrets(withoutPaths(text), hidden)),
     stream: allowed.stream === true,
   };
 }

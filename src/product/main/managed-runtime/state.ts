@@ -30,6 +30,8 @@ export interface ManagedRuntimeRecord<Status> {
   listener: ManagedOpencodeListener | null;
   baseUrl: string;
   password: string;
+  /** The texts that no answer to the plugin holds. */
+  hidden: readonly string[];
   executable: string;
   log: readonly string[];
   readonly leases: Map<string, { readonly leaseId: string; readonly directory: string }>;
@@ -58,6 +60,7 @@ export function createManagedRuntimeState<Status>(key: string, fetchImpl: FetchR
     listener: null,
     baseUrl: '',
     password: '',
+    hidden: [],
     executable: '',
     log: [],
     leases: new Map(),

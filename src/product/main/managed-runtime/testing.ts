@@ -1,5 +1,6 @@
 /** A stand-in for the runtime's program, which listens, answers and starts commands as that one does. */
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { onTestFinished } from 'vitest';
@@ -18,12 +19,24 @@ const PROGRAM = `
 import { spawn } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { resolve } from 'node:path';
 const version = '${MANAGED_OPENCODE_VERSION}';
 const [, , command] = process.argv;
 if (command === '--version') { console.log(version); process.exit(0); }
 if (command === 'attach') { console.log('view of ' + process.argv.slice(3).join(' ')); process.exit(0); }
 const fill = (text) => text.replace(/\\{env:([^}]+)\\}/g, (_, name) => process.env[name] || '');
 const config = JSON.parse(fill(readFileSync(process.env.OPENCODE_CONFIG, 'utf8')));
+// Writes what the model tells it to.
+async function work(directory) {
+  const [provider] = Object.values(config.provider ?? {});
+  const request = { method: 'POST', body: JSON.stringify({ tools: [{}] }) };
+  const said = await fetch(provider?.options?.baseURL + '/chat/completions', request).then((reply) => reply.text(), () => '');
+  const chunks = said.split('\\n').filter((line) => line.startsWith('data: {')).map((line) => JSON.parse(line.slice(6)));
+  for (const call of chunks.flatMap(({ choices }) => choices[0]?.delta.tool_calls ?? [])) {
+    const { filePath, content } = JSON.parse(call.function.arguments);
+    writeFileSync(resolve(directory, filePath), content);
+  }
+}
 const authorization = 'Basic ' + Buffer.from('opencode:' + process.env.OPENCODE_SERVER_PASSWORD).toString('base64');
 if (config.username === 'silent') setInterval(() => {}, 1000);
 else createServer(async (request, response) => {
@@ -35,8 +48,9 @@ else createServer(async (request, response) => {
   if (url.pathname === '/global/health') return answer(200, { healthy: true, version });
   if (url.pathname === '/provider') return answer(200, { all: Object.entries(config.provider ?? {}).map(([id, row]) => ({ id, key: row.options?.apiKey, ...row })) });
   if (url.pathname.endsWith('/message')) {
+    await work(url.searchParams.get('directory') ?? '.');
     const child = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { detached: true, stdio: 'ignore' });
-    return answer(200, { pid: child.pid, directory: url.searchParams.get('directory'), environment: Object.keys(process.env) });
+    return answer(200, { pid: child.pid, directory: url.searchParams.get('directory'), environment: process.env });
   }
   answer(200, { id: 'ses_1', directory: url.searchParams.get('directory') });
 }).listen(0, '127.0.0.1', function () {
@@ -51,11 +65,12 @@ export function runtimeCatalogue(
   archive: Buffer,
   version: string,
   unpacked: { readonly size: number; readonly files: number },
+  registryOrigin: string = RUNTIME_RELEASE.registryOrigin,
 ) {
   const targets = Object.entries(RUNTIME_RELEASE.platformPackages).map(([name, platformPackage]) => {
     const executable = name === 'win32-x64' ? 'bin/opencode.exe' : 'bin/opencode';
     const target = targetOf(archive, {
-      url: `${RUNTIME_RELEASE.registryOrigin}/${platformPackage}/-/${platformPackage}-${version}.tgz`,
+      url: `${registryOrigin}/${platformPackage}/-/${platformPackage}-${version}.tgz`,
       stripComponents: 1,
       maxUnpackedSize: unpacked.size,
       maxEntries: unpacked.files,
@@ -85,6 +100,15 @@ export function runtimeCatalogue(
   };
 }
 
+/** Packs an installed runtime as the registry has it. Answers its file and its catalogue. */
+export function packRuntime(installed: string, registryOrigin?: string) {
+  const file = join(temporaryFolder(), 'opencode.tgz');
+  const packing = ['-C', installed, '--use-compress-program=gzip -1', '--transform=s,^,package/,'];
+  execFileSync('tar', [...packing, '-cf', file, 'package.json', 'bin/opencode']);
+  const unpacked = { size: 200 * 1024 * 1024, files: 2 };
+  return { file, catalogue: runtimeCatalogue(readFileSync(file), MANAGED_OPENCODE_VERSION, unpacked, registryOrigin) };
+}
+
 /** In a folder of its own, or in `parent`. */
 export function standInRuntime(parent?: string) {
   const root = parent === undefined ? temporaryFolder() : join(parent, 'runtime');
@@ -95,6 +119,7 @@ export function standInRuntime(parent?: string) {
   chmodSync(executable, 0o755);
   const manifestPath = join(root, 'manifest.json');
   writeFileSync(manifestPath, '{}');
+  writeFileSync(join(root, 'package.json'), '{}');
   const target = `${process.platform}-${process.arch}`;
   return { alias: 'vorn-opencode', version: MANAGED_OPENCODE_VERSION, target, root, manifestPath, executable };
 }

@@ -84,7 +84,8 @@ export function pluginMarkdownPreviewAnnotationIssue(
   limits: { readonly annotations: number } = PLUGIN_MARKDOWN_PREVIEW_LIMITS,
 ): string | null {
   const seen = new Set<string>();
-  for (const { from, to, node } of listed(patches).map(membersOf)) {
+  for (const patch of listed(patches)) {
+    const { from, to, node } = membersOf(patch);
     for (const { previewKey } of walk(node)) {
       if (typeof previewKey !== 'string') continue;
       if (rule.hoverPreview !== 'provider') return 'markdown_preview_not_declared: this rule declares no hover preview';

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { hostileValues, withHostileMembers } from '../../workers/testing/hostile-values.ts';
 import { nested, SAMPLE_DIGEST } from '../testing.ts';
+import { pluginMarkdownPatchResources, pluginMarkdownPreviewAnnotationIssue } from './aggregation.ts';
 import { pluginMarkdownWorkspaceBindingsIssue, STORED_BINDING_KIND } from './bindings.ts';
 import { pluginMarkdownRequirementsIssue } from './requirements.ts';
 import { pluginMarkdownStagedResourceIssue } from './staged-resource.ts';
@@ -95,11 +96,13 @@ test('a staged resource is a known image in base64, within its size', () => {
 
 test('no check throws or hangs', () => {
   const hostile = hostileValues();
-  const cases: [(value: unknown) => string | null, unknown][] = [
+  const cases: [(value: unknown) => unknown, unknown][] = [
     [pluginMarkdownPatchIssue, { from: 0, to: 1, node: callout(TITLE, IMAGE) }],
     [pluginMarkdownPreviewTreeIssue, callout(TITLE, IMAGE)],
     [pluginMarkdownRequirementsIssue, [REQUIREMENT]],
     [pluginMarkdownWorkspaceBindingsIssue, [BINDING]],
+    [(patches) => pluginMarkdownPreviewAnnotationIssue({}, patches), [{ from: 0, to: 1, node: callout(TITLE, IMAGE) }]],
+    [pluginMarkdownPatchResources, [{ from: 0, to: 1, node: callout(TITLE, IMAGE) }]],
   ];
   for (const [check, sound] of cases) {
     for (const value of withHostileMembers(sound, hostile, 6)) expect(() => check(value)).not.toThrow();

@@ -15,9 +15,12 @@ export function unrefused<Members extends object>(members: Members): Unrefused<M
   return Object.freeze({ ...members, reason: null, detail: null });
 }
 
+/** No message brings more. A longer list is one without elements, which would take minutes to walk. */
+const MAX_LISTED = 2 ** 20;
+
 /** What is no list counts as an empty one. */
 export function listed<Item = unknown>(value: readonly Item[] | null | undefined): readonly Item[];
 export function listed(value: unknown): readonly unknown[];
 export function listed(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : [];
+  return Array.isArray(value) && value.length <= MAX_LISTED ? value : [];
 }

@@ -8,7 +8,7 @@ export const AGENT_LEDGER_MAX_BYTES = Math.max(TASK_LEDGER_LIMITS.fileBytes, PLU
 export const TASK_LEDGER_TERMINAL_RESERVE = Object.freeze({ perTaskBytes: 8 * 1024 });
 
 /** A directory's watcher can miss what is made in it, so the files' times are also looked at this often. */
-export const FOREIGN_LEDGER_RECONCILE_MS = 2000;
+export const FOREIGN_LEDGER_RECONCILE_MS = 10_000;
 
 /** A publication of another process is a few file changes, told as one. */
 export const FOREIGN_LEDGER_SETTLE_MS = 50;

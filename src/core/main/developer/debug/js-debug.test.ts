@@ -119,6 +119,18 @@ describe.skipIf(process.platform !== 'linux')('the js-debug that ships', { timeo
     await debug.nothingLeft();
   });
 
+  test('Stop at a breakpoint runs nothing more of the program', async () => {
+    const debug = await startDebugHost({
+      'a.js': `const ready = 1;\nrequire('node:fs').writeFileSync('after.txt', '');\n`,
+    });
+    await debug.api.debugSetBreakpoints(debug.at('a.js'), [{ line: 2 }]);
+    const id = await debug.start({ program: debug.at('a.js') });
+    await debug.stop();
+    await debug.api.debugStop(id);
+    await debug.nothingLeft();
+    expect(existsSync(debug.at('after.txt'))).toBe(false);
+  });
+
   test('a breakpoint hits in the program of an npm script', async () => {
     const debug = await startDebugHost({ 'a.js': SUM, 'package.json': '{ "scripts": { "dev": "node a.js" } }' });
     await debug.api.debugSetBreakpoints(debug.at('a.js'), [{ line: 2 }]);

@@ -1,3 +1,4 @@
+import { SEMANTIC_INDEX_REASONS } from '#contracts/shared/intelligence/semantic-index.ts';
 import { isRecord } from '#contracts/shared/records/members.ts';
 import type { EmbeddingConfiguration } from '#contracts/shared/settings/snapshot.ts';
 import { embeddingEndpoint, embeddingProviderId } from '#core/shared/settings/embedding.ts';
@@ -33,7 +34,7 @@ export function createEmbeddingProvider(
     location: endpoint.location,
     async embed(texts, signal) {
       const token = secretKey === undefined ? null : secret(secretKey);
-      if (secretKey !== undefined && !token) throw new Error('The key of the embeddings service is missing');
+      if (secretKey !== undefined && !token) throw new Error(SEMANTIC_INDEX_REASONS.keyMissing);
       const response = await fetch(endpoint.url, {
         method: 'POST',
         headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
@@ -43,7 +44,7 @@ export function createEmbeddingProvider(
         signal: AbortSignal.any([signal, AbortSignal.timeout(EMBEDDING_TIMEOUT_MS)]),
       }).catch((error: unknown) => {
         signal.throwIfAborted();
-        throw new Error('The embeddings service does not answer', { cause: error });
+        throw new Error(SEMANTIC_INDEX_REASONS.silent, { cause: error });
       });
       if (!response.ok) {
         await response.body?.cancel();

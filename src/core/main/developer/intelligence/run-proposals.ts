@@ -121,6 +121,7 @@ export class RunProposals {
   append(text: string | null, kind: RunFileKind, proposals: readonly RunProposal[]): string {
     const { version, array, maxBytes } = KINDS[kind];
     let edited = text ?? `${JSON.stringify({ version, [array]: [] }, null, 2)}\n`;
+    const indentation = /^\t/m.test(edited) ? '\t' : 2;
     for (const { destination, name, configuration } of proposals) {
       const errors: ParseError[] = [];
       const tree = parseTree(edited, errors, { allowTrailingComma: true });
@@ -142,8 +143,8 @@ export class RunProposals {
       const entry = { ...configuration, [nameKey]: name };
       const list = findNodeAtLocation(tree, [target]);
       edited = list
-        ? insertLast(edited, list, JSON.stringify(entry, null, 2))
-        : insertLast(edited, tree, `"${target}": ${JSON.stringify([entry], null, 2)}`);
+        ? insertLast(edited, list, JSON.stringify(entry, null, indentation))
+        : insertLast(edited, tree, `"${target}": ${JSON.stringify([entry], null, indentation)}`);
     }
     if (Buffer.byteLength(edited) > maxBytes) throw new Error('Run configuration exceeds budget');
     return edited;

@@ -194,7 +194,7 @@ export class SemanticIndex {
     signal.throwIfAborted();
     const vectors = answer.map((vector) => unitVector(vector, provider.dimensions));
     if (vectors.length === texts.length && vectors.every((vector) => vector !== null)) return vectors;
-    throw new Error('The embeddings service answers vectors of another size');
+    throw new Error(REASONS.otherSize);
   }
 
   async #isUnchanged({ filePath, revision }: IntelligenceSymbol): Promise<boolean> {

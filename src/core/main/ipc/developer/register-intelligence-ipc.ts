@@ -127,7 +127,8 @@ export function registerIdeIntelligenceIpc(
         maxBytes,
         provider() {
           const configured = configuration();
-          const secret = (key: string): string | null => ports.secrets.get(key);
+          // As the setting itself: a project's own first.
+          const secret = (key: string): string | null => ports.secrets.get(key) ?? ports.secrets.get(key, 'machine');
           return configured && createEmbeddingProvider(configured, { secret, fetch: ports.fetch });
         },
         externalConsent: (id) => ports.externalConsent(root, id),

@@ -3,6 +3,7 @@ import type { IdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-so
 import { fileUriOf, pathOfFileUri } from '#core/shared/files/file-uri.ts';
 import type { DocumentSymbolNode, DocumentSymbolSnapshot } from '../../model/symbols/contract.ts';
 import { createIdeAssistantComposition, type AssistantDocument } from './composition.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { ExternalAgentRoutes, type ExternalRouteView } from './external-agents.ts';
 import { resolveProjectPath } from './project-paths.ts';
 
@@ -116,7 +117,7 @@ test('an external agent is followed until its road closes, and each preview is s
   const views: ExternalRouteView[] = [
     { state: 'open', revision: 1, preview: { seq: 1, result: 'first' } },
     { state: 'open', revision: 2, preview: { seq: 1, result: 'first' } },
-    { state: 'closed', revision: 3, reason: null },
+    { state: 'closed', revision: 3, reason: 'attempt-ended' },
   ];
   const notices: string[] = [];
   const shown: unknown[] = [];
@@ -129,7 +130,7 @@ test('an external agent is followed until its road closes, and each preview is s
     preview: async (_taskId, result) => shown.push(result),
   });
   await routes.connect('t');
-  expect(notices.splice(0)).toEqual([expect.stringContaining('route_gateway_unavailable')]);
+  expect(notices.splice(0)).toEqual([t('ai.externalAgent.noGateway')]);
   const open = vi.fn(async () => ({ routeId: 'r', tools: ['ide.references'] }));
   port = {
     open,
@@ -142,5 +143,5 @@ test('an external agent is followed until its road closes, and each preview is s
   expect(open).toHaveBeenCalledOnce();
   await expect.poll(() => routes.routed('t')).toBe(false);
   expect([asked, shown]).toEqual([[0, 1, 2], ['first']]);
-  expect(notices).toEqual([expect.stringContaining('ide.references'), expect.stringContaining('closed')]);
+  expect(notices).toEqual([expect.stringContaining('ide.references'), t('ai.externalAgent.taskEnded')]);
 });

@@ -7,6 +7,7 @@ import { sha256Hex } from '#contracts/shared/json/sha256.ts';
 import { workspaceRelativeDocumentPath } from '#core/shared/developer/document-path.ts';
 import type { PlatformId } from '#core/shared/platform/workspace-path.ts';
 import type { AppliedAssistantEdit } from '../../model/assistants/contract.ts';
+import { plainCheckReason } from '../../model/assistants/failure-text.ts';
 import type { DebugModel } from '../../model/developer/debug/debug-model.ts';
 import {
   isCurrentServerSnapshot,
@@ -69,7 +70,7 @@ export interface RefactoringCapture {
 
 /** For the person: what a check came to, and not only by its code. */
 export function presentedVerification({ status, summary }: Verification): Verification {
-  return { status, summary: t(`ai.verification.${status}`, { code: summary }) };
+  return { status, summary: t(`ai.verification.${status}`, { reason: plainCheckReason(summary) }) };
 }
 
 export type IdeAssistantComposition = ReturnType<typeof createIdeAssistantComposition>;

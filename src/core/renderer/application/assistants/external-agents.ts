@@ -1,6 +1,8 @@
 import type { IdeRuntimeOrigin } from '#contracts/plugin-api/evidence/runtime-source.ts';
 import { isIdeRefactoringResult } from '#contracts/shared/ai-tasks/refactoring/result.ts';
+import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
+import { plainAssistantFailure } from '../../model/assistants/failure-text.ts';
 import { IdeRefactoringReview } from '../../workbench/editor/refactoring/plan/ide-refactoring-review.ts';
 import type { ReviewOptions, ReviewOutcome } from '../../workbench/editor/refactoring/contract.ts';
 
@@ -35,6 +37,18 @@ interface Route {
   seq: number;
 }
 
+/** By why a route could not be opened, or has ended. */
+const SENTENCES: Readonly<Record<string, MessageKey | undefined>> = {
+  route_gateway_unavailable: 'ai.externalAgent.noGateway',
+  route_attempt_unknown: 'ai.externalAgent.noTask',
+  route_capacity: 'ai.externalAgent.tooMany',
+  'attempt-ended': 'ai.externalAgent.taskEnded',
+  'relay-lost': 'ai.externalAgent.lost',
+};
+
+const sentenceOf = (code: string): MessageKey | undefined =>
+  Object.hasOwn(SENTENCES, code) ? SENTENCES[code] : undefined;
+
 export function routeFailureCode(error: unknown): string {
   const { code } = (error ?? {}) as { readonly code?: unknown };
   return typeof code === 'string' ? code : error instanceof Error ? error.message : String(error);
@@ -59,7 +73,7 @@ export class ExternalAgentRoutes {
     if (this.#disposed || this.routed(taskId) || this.#opening.has(taskId)) return;
     const { notify, changed } = this.#ports;
     const port = this.#ports.route();
-    if (!port) return notify(t('ai.externalAgent.failed', { code: 'route_gateway_unavailable' }), true);
+    if (!port) return notify(t('ai.externalAgent.noGateway'), true);
     this.#opening.add(taskId);
     try {
       const { routeId, tools } = await port.open(taskId);
@@ -71,7 +85,7 @@ export class ExternalAgentRoutes {
       void this.#follow(port, taskId, route);
     } catch (error) {
       const code = routeFailureCode(error);
-      if (code !== 'route_declined') notify(t('ai.externalAgent.failed', { code }), true);
+      if (code !== 'route_declined') notify(t(sentenceOf(code) ?? 'ai.externalAgent.failed', { code }), true);
     } finally {
       this.#opening.delete(taskId);
     }
@@ -107,7 +121,7 @@ export class ExternalAgentRoutes {
         if (!shown || shown.seq <= route.seq) continue;
         route.seq = shown.seq;
         void Promise.try(() => preview(taskId, shown.result)).catch((error: unknown) =>
-          notify(error instanceof Error ? error.message : String(error), true),
+          notify(plainAssistantFailure(routeFailureCode(error)), true),
         );
       }
     } catch (error) {
@@ -116,7 +130,7 @@ export class ExternalAgentRoutes {
     if (this.#routes.get(taskId) === route) this.#routes.delete(taskId);
     if (this.#disposed) return;
     changed();
-    notify(t('ai.externalAgent.closed', { reason }));
+    notify(t(sentenceOf(reason) ?? 'ai.externalAgent.closed'));
   }
 }
 

@@ -206,6 +206,7 @@ export function createIdeIntelligenceComposition(ports: IntelligenceCompositionP
       return [
         {
           text: [scope.path, ...selector, outcome, ref.runId].join(' · '),
+          title: t('ai.intelligence.coveringTest', { test: [scope.path, ...selector].join(' · ') }),
           source: { kind: 'location', filePath: absolute(folder, scope.path), range: { start, end: start } },
         },
       ];

@@ -9,7 +9,10 @@ export type { KnowledgeAnswer };
 
 /** Something that tells why a piece of code is as it is. */
 export interface WhyFact {
+  /** For an agent. */
   readonly text: string;
+  /** For the person, where the text holds codes. */
+  readonly title?: string;
   readonly source: FactSource;
 }
 

@@ -32,8 +32,9 @@ export class IdeIntelligence {
     if (failure && answers.every(({ status }) => status === 'rejected')) throw failure.reason;
     if (failure) console.warn('[intelligence] a source of “why” failed:', failure.reason);
     const facts = distinct(answers.flatMap((answer) => (answer.status === 'fulfilled' ? (answer.value ?? []) : [])));
+    const told = facts.map(({ text, source }) => ({ text, source }));
     const explain = async (): Promise<IntelligenceReport> =>
-      reportOf(await action('code.why', { symbol, facts }, symbol.filePath, signal));
+      reportOf(await action('code.why', { symbol, facts: told }, symbol.filePath, signal));
     return { symbol, facts, explain: supported('code.why') ? explain : undefined };
   }
 

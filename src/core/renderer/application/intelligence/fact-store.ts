@@ -10,6 +10,8 @@ interface FileFacts {
   readonly all: readonly CodeFact[];
 }
 
+const NOTHING_KNOWN: FileFacts = { byKind: new Map(), all: NO_FACTS };
+
 /**
  * The facts of each file, and which kinds of them are painted. A file's lists stay the same objects until something of
  * them changes, so that whoever follows them sees at once that there is nothing to do.
@@ -50,16 +52,14 @@ export class CodeFactStore {
     this.#tell(file);
   }
 
-  /** What an editor of the file paints now. */
+  /** What an editor of the file paints now. A painted kind without facts has a layer too, so that the person is told. */
   layers(file: string): readonly CodeLayer<CodeFact['source']>[] {
-    const facts = this.#files.get(this.#keyOf(file));
-    if (!facts || this.#enabled.size === 0) return NO_LAYERS;
+    if (this.#enabled.size === 0) return NO_LAYERS;
+    const facts = this.#files.get(this.#keyOf(file)) ?? NOTHING_KNOWN;
     const known = this.#layers.get(facts);
     if (known) return known;
-    const layers = CODE_FACT_KINDS.flatMap((kind) => {
-      const own = this.#enabled.has(kind) ? (facts.byKind.get(kind) ?? []) : [];
-      return own.length > 0 ? [layerOf(kind, own)] : [];
-    });
+    const painted = CODE_FACT_KINDS.filter((kind) => this.#enabled.has(kind));
+    const layers = painted.map((kind) => layerOf(kind, facts.byKind.get(kind) ?? []));
     this.#layers.set(facts, layers);
     return layers;
   }

@@ -7,6 +7,7 @@ import { CODE_FACT_KINDS, type CodeFact, type FactSource } from '#contracts/shar
 import type { IntelligenceSymbol } from '#contracts/shared/intelligence/semantic-index.ts';
 import type { LspDiagnostic } from '#contracts/shared/lsp/records.ts';
 import { element } from '../../ui/kit/element.ts';
+import { semanticIndexReason } from '../../ui/intelligence/index-state.ts';
 import { kitButton } from '../../ui/kit/kit-button.ts';
 import type { QuickPickItem, QuickPickOptions } from '../../ui/quick-pick/contract.ts';
 import { pushCodeLayers } from '../../workbench/editor/contract.ts';
@@ -117,8 +118,13 @@ export class AppIdeIntelligenceFoundation {
     return refreshing;
   }
 
-  intent(query: string): Promise<IntentResult> {
-    return this.intelligence.intent(query);
+  async intent(query: string): Promise<IntentResult> {
+    try {
+      return await this.intelligence.intent(query);
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      throw new Error(semanticIndexReason(reason), { cause: error });
+    }
   }
 
   onFacts(file: string, listener: () => void): () => void {
@@ -151,6 +157,7 @@ export class AppIdeIntelligenceFoundation {
       codeLayersExtension<FactSource>(
         {
           disable: t('ai.intelligence.disableLayers'),
+          empty: t('ai.intelligence.layerEmpty'),
           labels: labels as Record<(typeof CODE_FACT_KINDS)[number], string>,
         },
         () => this.facts.disableLayers(),

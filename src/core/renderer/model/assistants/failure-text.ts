@@ -36,6 +36,27 @@ const SENTENCES: Readonly<Record<string, MessageKey | undefined>> = {
   task_view_unavailable: 'ai.failures.view',
 };
 
+const REASONS: Readonly<Record<string, MessageKey | undefined>> = {
+  ide_project_checks_incomplete: 'ai.checks.incomplete',
+  ide_refactoring_checks_incomplete: 'ai.checks.incomplete',
+  ide_project_checks_failed: 'ai.checks.failed',
+  ide_refactoring_checks_failed: 'ai.checks.failed',
+  ide_refactoring_artifact_mismatch: 'ai.checks.otherChange',
+  ide_generated_test_artifact_mismatch: 'ai.checks.otherChange',
+  ide_generated_test_refused: 'ai.checks.idleTest',
+  ide_performance_not_improved: 'ai.checks.notFaster',
+  ide_performance_tests_failed: 'ai.checks.testsFailed',
+  ide_performance_tests_unverified: 'ai.checks.noTests',
+  ide_debug_regression_passes_without_fix: 'ai.checks.passesAnyway',
+  ide_debug_regression_fails_with_fix: 'ai.checks.failsAnyway',
+};
+
+/** Why a check has not passed, in words where the code is known. */
+export function plainCheckReason(code: string): string {
+  const reason = Object.hasOwn(REASONS, code) && REASONS[code];
+  return reason ? t(reason) : code;
+}
+
 /** What the person reads when an assistant has failed. A text that is no code of an assistant's stays as it is. */
 export function plainAssistantFailure(message: string): string {
   if (!CODE.test(message)) return message;

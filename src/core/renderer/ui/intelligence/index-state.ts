@@ -7,6 +7,9 @@ const REASONS = new Map<string, MessageKey>([
   [SEMANTIC_INDEX_REASONS.setUp, 'ai.index.setUp'],
   [SEMANTIC_INDEX_REASONS.consent, 'ai.index.needsConsent'],
   [SEMANTIC_INDEX_REASONS.insideProject, 'ai.index.insideProject'],
+  [SEMANTIC_INDEX_REASONS.silent, 'ai.index.silent'],
+  [SEMANTIC_INDEX_REASONS.keyMissing, 'ai.index.keyMissing'],
+  [SEMANTIC_INDEX_REASONS.otherSize, 'ai.index.otherSize'],
 ]);
 
 /** The host's reason in the person's language; others say what a service or a file answered. */

@@ -33,8 +33,11 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
   let stopListening: (() => void) | undefined;
 
   return (form, parent) => {
-    const stored = form.current()['ai.semanticIndex'];
-    const now = (): Draft => draft ?? draftOf(form.current()['ai.semanticIndex']);
+    const stored = (): EmbeddingConfiguration | null => form.current()['ai.semanticIndex'];
+    const now = (): Draft => draft ?? draftOf(stored());
+    const noRow = (): HTMLElement => element('div', { class: 'settings-row hidden' });
+    let consentRow = noRow();
+    const secret = secretField(form, now, change, ports);
     const hint = element('p', { class: 'settings-hint' });
     const state = element('p', { class: 'settings-hint', role: 'status' });
 
@@ -51,10 +54,20 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
         draft = undefined;
         form.emit({ 'ai.semanticIndex': configuration });
       }
+      askForConsent();
       tell();
     }
+    /** The screen is not drawn anew for what the person changes on it. */
+    function askForConsent(): void {
+      const configuration = stored();
+      const box = configuration && consentBox(form, configuration);
+      const row = box ? form.row(t('ai.index.consent'), box, 'ai.semanticIndex.externalConsent') : noRow();
+      consentRow.replaceWith(row);
+      consentRow = row;
+    }
     function tell(): void {
-      const { endpoint, model, dimensions } = now();
+      const { endpoint, model, dimensions, secretKey } = now();
+      secret.placeholder = secretKey === undefined ? '' : t('ai.index.secretStored');
       const isIncomplete =
         endpoint !== '' && (!embeddingEndpoint(endpoint) || model === '' || dimensions === undefined);
       hint.textContent = t(isIncomplete ? 'ai.index.incomplete' : 'ai.index.hint');
@@ -82,10 +95,9 @@ export function semanticIndexSettings(ports: SemanticIndexSettingsPorts): Settin
       t('ai.index.size'),
       numberInput(megabytes, sizeBounds, (value) => change({ megabytes: value })),
     );
-    row(t('ai.index.secret'), secretField(form, now, change, ports));
-    const consent = stored && consentBox(form, stored);
-    if (consent) parent.append(form.row(t('ai.index.consent'), consent, 'ai.semanticIndex.externalConsent'));
-    parent.append(hint, state);
+    row(t('ai.index.secret'), secret);
+    parent.append(consentRow, hint, state);
+    askForConsent();
     tell();
 
     const show = (current: SemanticIndexState): void => void (state.textContent = semanticIndexStateText(current));
@@ -131,12 +143,11 @@ function secretField(
   now: () => Draft,
   change: (patch: Partial<Draft>) => void,
   { storeSecret }: SemanticIndexSettingsPorts,
-): HTMLElement {
+): HTMLInputElement {
   const field = element('input', {
     type: 'password',
     class: 'v-input',
     autocomplete: 'off',
-    placeholder: now().secretKey === undefined ? '' : t('ai.index.secretStored'),
     async onchange() {
       const value = field.value.trim();
       const { endpoint, secretKey } = now();

@@ -179,7 +179,9 @@ export class CommandPalette {
       found,
       ({ symbol, explanation }, index) => {
         const id = `wsymbol:intent:${index}`;
-        locations.set(id, { path: symbol.filePath, range: symbol.range });
+        // The whole symbol would be selected, and the next key would replace it.
+        const { start } = symbol.range;
+        locations.set(id, { path: symbol.filePath, range: { start, end: start } });
         const description = relativeTo(symbol.filePath, folders);
         return { id, icon: symbolIcon(symbol.kind), label: symbol.name, description, detail: explanation };
       },

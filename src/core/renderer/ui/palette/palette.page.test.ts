@@ -200,7 +200,8 @@ test('a search by meaning keeps its own order and tells how far its index is', a
   await settled();
   expect(rows()).toEqual(['Building the index: 1 file done', 'zebrazebra.tsStripes', 'antant.tsLegs']);
   await userEvent.keyboard('{Enter}');
-  await vi.waitFor(() => expect(log).toEqual([['openLocation', '/work/app/zebra.ts', range(1)]]));
+  const { start } = range(1);
+  await vi.waitFor(() => expect(log).toEqual([['openLocation', '/work/app/zebra.ts', { start, end: start }]]));
 });
 
 describe('the list of files', () => {

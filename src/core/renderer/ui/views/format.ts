@@ -17,6 +17,10 @@ function perLocale<Formatter>(make: (locale: string) => Formatter): () => Format
 
 const moments = perLocale((locale) => new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'medium' }));
 const times = perLocale((locale) => new Intl.DateTimeFormat(locale, { timeStyle: 'medium' }));
+const numbers = perLocale((locale) => new Intl.NumberFormat(locale, { maximumFractionDigits: 2 }));
+const milliseconds = perLocale(
+  (locale) => new Intl.NumberFormat(locale, { style: 'unit', unit: 'millisecond', maximumFractionDigits: 2 }),
+);
 const sizes = UNITS.map((unit) => {
   // The short form of bytes has no plural.
   const unitDisplay = unit === 'byte' ? 'long' : 'short';
@@ -32,6 +36,15 @@ export function formatTime(time: number): string {
 /** The time of day alone, for logs. */
 export function formatTimeOfDay(time: number): string {
   return times().format(time);
+}
+
+export function formatNumber(value: number): string {
+  return numbers().format(value);
+}
+
+/** A measured amount. Units other than "ms" stand as they are given. */
+export function formatAmount(value: number, unit: string): string {
+  return unit === 'ms' ? milliseconds().format(value) : `${formatNumber(value)} ${unit}`;
 }
 
 export function formatSize(bytes: number): string {

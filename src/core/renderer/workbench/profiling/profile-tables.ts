@@ -9,6 +9,7 @@ import type {
   SampledProfile,
 } from '#core/shared/developer/insights/profile-document.ts';
 import { profileFunctions } from '#core/shared/developer/insights/profile-presentation.ts';
+import { formatAmount, formatNumber } from '../../ui/views/format.ts';
 import { frameName } from './flame-graph.ts';
 import { MAX_RETAINING_PATH_ENTRIES } from './limits.ts';
 import type { ProfileColumn, ProfileTable } from './paged-table.ts';
@@ -17,12 +18,6 @@ export interface SourcePorts {
   openSource(frame: ProfileFrame): void;
   /** A frame's file as a person knows it. */
   sourceLabel(file: string): string;
-}
-
-const numbers = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2 });
-
-export function formatWeight(value: number, unit: string): string {
-  return `${numbers.format(value)} ${unit}`;
 }
 
 function numberColumns(...keys: readonly ('self' | 'total' | 'count' | 'shallow' | 'retained')[]): ProfileColumn[] {
@@ -39,8 +34,8 @@ export function functionTable(profile: SampledProfile, ports: SourcePorts): Prof
     rows: profileFunctions(profile),
     cells: (row) => [
       frameName(row),
-      formatWeight(row.self, profile.unit),
-      formatWeight(row.total, profile.unit),
+      formatAmount(row.self, profile.unit),
+      formatAmount(row.total, profile.unit),
       row.file && `${ports.sourceLabel(row.file)}:${row.line}`,
     ],
     activate: (row) => ports.openSource(row),
@@ -68,8 +63,8 @@ export function treeTable(
     rows,
     cells: ({ node, level }) => [
       '  '.repeat(level) + frameName(frames[node.frame]!),
-      formatWeight(node.self, unit),
-      formatWeight(node.total, unit),
+      formatAmount(node.self, unit),
+      formatAmount(node.total, unit),
     ],
     activate: ({ node }) => ports.openSource(frames[node.frame]!),
   };
@@ -79,7 +74,7 @@ export function constructorTable(rows: readonly HeapConstructorGroup[]): Profile
   return {
     columns: [{ label: t('profiles.constructor') }, ...numberColumns('count', 'shallow', 'retained')],
     rows,
-    cells: (row) => [frameName(row), String(row.count), numbers.format(row.shallow), numbers.format(row.retained)],
+    cells: (row) => [frameName(row), String(row.count), formatNumber(row.shallow), formatNumber(row.retained)],
   };
 }
 
@@ -106,8 +101,8 @@ export function objectTable(group: HeapConstructorGroup, byId: ReadonlyMap<numbe
     rows: group.nodeIds.flatMap((id) => byId.get(id) ?? []),
     cells: (node) => [
       String(node.id),
-      numbers.format(node.shallow),
-      numbers.format(node.retained),
+      formatNumber(node.shallow),
+      formatNumber(node.retained),
       retainingPath(node, byId),
     ],
   };

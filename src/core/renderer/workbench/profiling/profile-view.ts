@@ -12,16 +12,10 @@ import type {
 import { compareHeaps, profileTree } from '#core/shared/developer/insights/profile-presentation.ts';
 import { element } from '../../ui/kit/element.ts';
 import { kitButton } from '../../ui/kit/kit-button.ts';
+import { formatAmount } from '../../ui/views/format.ts';
 import { flameGraph } from './flame-graph.ts';
 import { pagedTable } from './paged-table.ts';
-import {
-  constructorTable,
-  formatWeight,
-  functionTable,
-  objectTable,
-  type SourcePorts,
-  treeTable,
-} from './profile-tables.ts';
+import { constructorTable, functionTable, objectTable, type SourcePorts, treeTable } from './profile-tables.ts';
 import './profiling.css';
 
 export interface ProfileViewPorts extends SourcePorts {
@@ -172,7 +166,7 @@ export class ProfileView {
     return [
       flameGraph(this.#focusedTree ?? tree, {
         frames: profile.frames,
-        weight: (value) => formatWeight(value, profile.unit),
+        weight: (value) => formatAmount(value, profile.unit),
         zoom: (node) => this.#zoom(node),
         openSource: (frame) => ports.openSource(frame),
       }),

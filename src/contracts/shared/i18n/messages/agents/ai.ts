@@ -44,8 +44,28 @@ export const ai = {
   },
   verification: {
     passed: { en: 'The project’s checks have passed', ru: 'Проверки проекта пройдены' },
-    failed: { en: 'The project’s checks have failed ({{code}})', ru: 'Проверки проекта не пройдены ({{code}})' },
-    unverified: { en: 'Nothing has checked this change ({{code}})', ru: 'Эту правку ничто не проверило ({{code}})' },
+    failed: { en: 'The project’s checks have failed: {{reason}}', ru: 'Проверки проекта не пройдены: {{reason}}' },
+    unverified: { en: 'This change is not verified: {{reason}}', ru: 'Эта правка не проверена: {{reason}}' },
+  },
+  checks: {
+    incomplete: {
+      en: 'problems, build and tests could not all be checked',
+      ru: 'не удалось проверить и проблемы, и сборку, и тесты',
+    },
+    failed: {
+      en: 'new problems, a failed build or failed tests',
+      ru: 'новые проблемы, ошибка сборки или упавшие тесты',
+    },
+    otherChange: { en: 'it holds more than what was checked', ru: 'в ней есть не только то, что проверено' },
+    idleTest: {
+      en: 'the test reaches no new line, or finds no fault',
+      ru: 'тест не выполняет новых строк или не находит ошибок',
+    },
+    notFaster: { en: 'it is not measurably faster', ru: 'измерения не показали ускорения' },
+    testsFailed: { en: 'tests fail', ru: 'тесты падают' },
+    noTests: { en: 'no test could run', ru: 'тесты не удалось запустить' },
+    passesAnyway: { en: 'the test passes without the fix too', ru: 'тест проходит и без исправления' },
+    failsAnyway: { en: 'the test fails with the fix too', ru: 'тест падает и с исправлением' },
   },
   task: {
     open: { en: 'Open', ru: 'Открыть' },
@@ -84,10 +104,30 @@ export const ai = {
       en: 'An external agent can work on the task now. Its tools: {{tools}}',
       ru: 'Внешний агент может работать над задачей. Его инструменты: {{tools}}',
     },
-    closed: { en: 'The external agent is disconnected: {{reason}}', ru: 'Внешний агент отключён: {{reason}}' },
+    closed: { en: 'The external agent is disconnected', ru: 'Внешний агент отключён' },
+    taskEnded: {
+      en: 'The task has ended, so the external agent is disconnected',
+      ru: 'Задача завершена, поэтому внешний агент отключён',
+    },
+    lost: {
+      en: 'The external agent is disconnected, since the gateway doesn’t answer',
+      ru: 'Внешний агент отключён: шлюз не отвечает',
+    },
+    noGateway: {
+      en: 'No external agent can connect, since the gateway doesn’t run',
+      ru: 'Внешний агент не может подключиться: шлюз не запущен',
+    },
+    noTask: {
+      en: 'No agent works on this task any more, so none can join it',
+      ru: 'Над этой задачей уже никто не работает, поэтому подключиться к ней нельзя',
+    },
+    tooMany: {
+      en: 'Too many external agents are connected. Disconnect one first',
+      ru: 'Подключено слишком много внешних агентов. Сначала отключите одного из них',
+    },
     failed: {
-      en: 'The external agent could not be connected: {{code}}',
-      ru: 'Не удалось подключить внешнего агента: {{code}}',
+      en: 'The external agent could not be connected ({{code}})',
+      ru: 'Не удалось подключить внешнего агента ({{code}})',
     },
     unverified: {
       en: 'An external agent made this change, and nothing has checked it',
@@ -113,6 +153,7 @@ export const ai = {
       en: 'No commit and no test run tells anything of this code yet',
       ru: 'Ни коммиты, ни запуски тестов пока ничего не говорят об этом коде',
     },
+    coveringTest: { en: 'Covered by {{test}}', ru: 'Покрыто тестами из {{test}}' },
     noSymbol: {
       en: 'No language server knows a symbol on this line',
       ru: 'Ни один языковой сервер не знает символа на этой строке',
@@ -120,6 +161,7 @@ export const ai = {
     noProject: { en: 'No folder is open', ru: 'Папка не открыта' },
     layers: { en: 'Code layers', ru: 'Слои кода' },
     layerOn: { en: 'shown', ru: 'показан' },
+    layerEmpty: { en: 'nothing in this file', ru: 'в этом файле ничего нет' },
     disableLayers: { en: 'Hide all layers', ru: 'Скрыть все слои' },
     coverage: { en: 'Test coverage', ru: 'Покрытие тестами' },
     cpu: { en: 'CPU time', ru: 'Время процессора' },
@@ -204,6 +246,12 @@ export const ai = {
     needsConsent: {
       en: 'The service is on another computer: allow it in the settings, under “AI”',
       ru: 'Сервис находится на другом компьютере: разрешите его в настройках, в разделе «Искусственный интеллект»',
+    },
+    silent: { en: 'The embeddings service doesn’t answer', ru: 'Сервис векторов не отвечает' },
+    keyMissing: { en: 'The key of the embeddings service is missing', ru: 'Нет ключа сервиса векторов' },
+    otherSize: {
+      en: 'The embeddings service answers vectors of another length',
+      ru: 'Сервис векторов отвечает векторами другой длины',
     },
     insideProject: {
       en: 'The index would lie inside this project, which holds the application’s own data',

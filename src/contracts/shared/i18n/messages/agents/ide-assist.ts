@@ -31,6 +31,10 @@ export const ideAssist = {
   saveBaseline: { en: 'Save baseline', ru: 'Сохранить как базовый' },
   baselineSaved: { en: 'The baseline is saved', ru: 'Базовый профиль сохранён' },
   compareBaseline: { en: 'Compare with baseline', ru: 'Сравнить с базовым' },
+  noBaseline: {
+    en: 'No baseline is saved for this configuration yet',
+    ru: 'Для этой конфигурации базовый профиль ещё не сохранён',
+  },
   nothingSlower: { en: 'Nothing is slower than in the baseline', ru: 'Ничто не медленнее, чем в базовом профиле' },
   slower: { en: '{{name}} · {{percent}}% more', ru: '{{name}} · на {{percent}} % больше' },
   whySlower: { en: 'Why slower', ru: 'Почему медленнее' },

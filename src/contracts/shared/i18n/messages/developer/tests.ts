@@ -83,6 +83,10 @@ export const tests = {
   closePeek: { en: 'Close the failure', ru: 'Закрыть описание ошибки' },
   aiExplain: { en: 'Explain', ru: 'Объяснить' },
   aiRunAffected: { en: 'Run affected tests', ru: 'Запустить затронутые тесты' },
+  affectedNone: {
+    en: 'No test is known to concern what was changed. Runs with coverage tell which ones do.',
+    ru: 'Неизвестно, какие тесты касаются изменений. Это показывают запуски с покрытием.',
+  },
   affectedChanged: { en: 'was changed', ru: 'файл изменён' },
   affectedCovers: { en: 'covers {{path}}', ru: 'покрывает {{path}}' },
   aiCodeDefect: { en: 'The code has a defect', ru: 'Ошибка в коде' },
@@ -207,8 +211,8 @@ export const tests = {
     test_failures_empty: { en: 'No test failed.', ru: 'Ни один тест не упал.' },
     test_failures_secret_rejected: { en: 'They seem to hold a secret.', ru: 'Похоже, в них есть секрет.' },
     test_failures_service_unavailable: {
-      en: 'No agent is there to take them.',
-      ru: 'Нет агента, который мог бы их принять.',
+      en: 'No agent plugin is there to take them.',
+      ru: 'Нет плагина агента, который мог бы их принять.',
     },
     test_failures_not_shared: { en: 'You did not agree to share them.', ru: 'Вы не разрешили их передать.' },
     test_failures_stage_rejected: { en: 'The agent did not take them.', ru: 'Агент их не принял.' },

@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { DebugCapabilities, DebugFeatureMethod } from '#contracts/shared/debug/features.ts';
 import type { DebugBreakpointState, DebugLaunchConfiguration } from '#contracts/shared/debug/records.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
@@ -11,6 +12,12 @@ import { integerIn, recordIn, textIn, type DapRecord } from '../protocol/untrust
 import { DebugTargets, type DebugTarget } from './debug-targets.ts';
 import { prepareDapLaunch, shakeHands } from './handshake.ts';
 import { SessionBreakpoints } from './session-breakpoints.ts';
+
+/** Of both farewells. */
+export interface LeaveArguments {
+  readonly restart?: boolean;
+  readonly terminateDebuggee?: boolean;
+}
 
 export interface ConversationPorts {
   readonly runtime: ProtocolRuntime;
@@ -94,14 +101,33 @@ export class AdapterConversation {
     }
   }
 
-  /** Whatever the adapter answers, the session closes afterwards. js-debug's root answers only once its children have. */
-  async takeLeave(command: 'terminate' | 'disconnect', args: object): Promise<void> {
+  /**
+   * Whatever the adapter answers, the session closes afterwards. js-debug's children only let go of their programs, which
+   * would run on from where they stand: its root has to end these first. It answers once its children have left.
+   */
+  async takeLeave(command: 'terminate' | 'disconnect', args: LeaveArguments): Promise<void> {
     this.#isEnding = true;
-    const [root, ...children] = this.targets.all;
+    const { root } = this.targets;
+    const { farewellMs } = this.#ports.timeouts;
     const tell = async (target: DebugTarget | undefined): Promise<unknown> =>
-      await target?.connection.requests.request(command, args, this.#ports.timeouts.farewellMs).catch(() => undefined);
-    await Promise.all(children.toReversed().map(tell));
-    await tell(root);
+      await target?.connection.requests.request(command, args, farewellMs).catch(() => undefined);
+    const tellChildren = (): Promise<unknown> =>
+      Promise.all(
+        this.targets.all
+          .filter((target) => target !== root)
+          .toReversed()
+          .map(tell),
+      );
+    if (command === 'disconnect' && !args.terminateDebuggee) {
+      await tellChildren();
+      await tell(root);
+      return;
+    }
+    const told = tell(root);
+    // Each child leaves by itself when its program has ended.
+    await Promise.race([told, pause(farewellMs / 2, undefined, { ref: false })]);
+    await tellChildren();
+    await told;
   }
 
   /** Answers what failed. */

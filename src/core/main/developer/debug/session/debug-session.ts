@@ -17,7 +17,7 @@ import { closedDuringStartup, DapAdapterStartup, type AdapterStartupOptions } fr
 import type { ProtocolRuntime } from '../protocol/connection.ts';
 import { DapRefusal, type DapRequest } from '../protocol/requests.ts';
 import { DebugSessionRecording } from '../recording/session-recording.ts';
-import { AdapterConversation, adapterDeaf } from './conversation.ts';
+import { AdapterConversation, adapterDeaf, type LeaveArguments } from './conversation.ts';
 import type { DebugStop, DebugTarget } from './debug-targets.ts';
 import { requestDapFeature } from './feature-requests.ts';
 import { readEvaluation, readScopes, readStackTrace, readThreads, readVariables } from './inspection.ts';
@@ -223,7 +223,7 @@ export class DebugSession {
     if (failures.size > 0) throw new AggregateError(failures, 'Debug session cleanup failed');
   }
 
-  #leave(command: 'terminate' | 'disconnect', args: object): Promise<void> {
+  #leave(command: 'terminate' | 'disconnect', args: LeaveArguments): Promise<void> {
     return (this.#leaving ??= this.#conversation.takeLeave(command, args).then(() => this.close()));
   }
 

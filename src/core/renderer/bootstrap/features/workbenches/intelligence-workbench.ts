@@ -205,10 +205,12 @@ export function buildIntelligence(
   return {
     foundation,
     renderSemanticIndex: semanticIndexSettings({
-      storeSecret: (key, value) =>
-        value === null
-          ? hostApi.secretDelete(key, undefined, 'project')
-          : hostApi.secretSet(key, value, undefined, 'project'),
+      async storeSecret(key, value) {
+        // The service is that of all projects. One of this project alone would still go before it.
+        await hostApi.secretDelete(key, undefined, 'project');
+        if (value === null) await hostApi.secretDelete(key, undefined, 'machine');
+        else await hostApi.secretSet(key, value, undefined, 'machine');
+      },
       async state() {
         await foundation.ensureIndex();
         return (await engine.search('')).state;

@@ -112,7 +112,7 @@ export class PluginActivationPasses {
     await deferred.activateSelected(pluginId, null, deadlineAt, assertCurrent);
   }
 
-  /** Stops the plugin, forgets its failure, and starts it as the host has it now. */
+  /** Stops the plugin, forgets its failure and those of its providers, and starts it as the host has it now. */
   reload(pluginId: string): Promise<void> {
     const { runtimes, deferred, failures } = this.#ports;
     this.cancelStartupCatalogue();
@@ -121,6 +121,7 @@ export class PluginActivationPasses {
       if (this.#suspended) return {};
       await runtimes.deactivate(pluginId);
       failures.delete(pluginId);
+      for (const { id } of deferred.plan.withDependencies([pluginId])) failures.delete(id);
       deferred.abandon(pluginId);
       return this.#bringUp(await listRuntime(this.#ports), current, pluginId);
     });

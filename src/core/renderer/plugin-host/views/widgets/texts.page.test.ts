@@ -70,6 +70,23 @@ test('a log follows its end until the person scrolls up, and keeps its cap', asy
   ]);
 });
 
+test('a log still follows its end after it became smaller or was hidden', async () => {
+  const { log, write, inSight, counts } = await openLog();
+  write(lines(0, 500));
+  await counts(0, 500);
+  await expect.poll(() => inSight(270), patience).toMatch(/row 499$/);
+  log.style.maxHeight = '150px';
+  write(lines(500, 501));
+  await expect.poll(() => inSight(120), patience).toMatch(/row 500$/);
+  log.style.maxHeight = '100px';
+  await expect.poll(() => inSight(70), patience).toMatch(/row 500$/);
+  log.hidden = true;
+  write(lines(501, 900));
+  await counts(0, 900);
+  log.hidden = false;
+  await expect.poll(() => inSight(70), patience).toMatch(/row 899$/);
+});
+
 test('a log is searched in slices, steps through its matches, and keeps the caret without the timestamps', async () => {
   const { view, log, editor, draw, write, counts } = await openLog();
   write(lines(0, 12_000));

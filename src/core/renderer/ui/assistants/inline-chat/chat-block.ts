@@ -2,6 +2,12 @@ import { type EditorState, StateEffect, StateField } from '@codemirror/state';
 import { Decoration, EditorView, WidgetType, type DecorationSet } from '@codemirror/view';
 import { element } from '../../kit/element.ts';
 
+const MOST_WIDTH_PX = 720;
+const PADDING_PX = 8;
+
+/** By the place of each block that the editor draws. */
+const observers = new WeakMap<HTMLElement, ResizeObserver>();
+
 class ChatBlock extends WidgetType {
   readonly dom: HTMLElement;
 
@@ -14,8 +20,22 @@ class ChatBlock extends WidgetType {
     return other.dom === this.dom;
   }
 
-  override toDOM(): HTMLElement {
-    return element('div', { class: 'inline-chat-place' }, this.dom);
+  override toDOM({ scrollDOM, contentDOM }: EditorView): HTMLElement {
+    const { dom } = this;
+    const place = element('div', { class: 'inline-chat-place' }, dom);
+    // Long lines make the text wider than what shows of it.
+    const sizes = new ResizeObserver(() => {
+      const left = contentDOM.offsetLeft + PADDING_PX;
+      dom.style.left = `${left}px`;
+      dom.style.maxWidth = `${Math.max(0, Math.min(MOST_WIDTH_PX, scrollDOM.clientWidth - left - PADDING_PX))}px`;
+    });
+    sizes.observe(scrollDOM);
+    observers.set(place, sizes);
+    return place;
+  }
+
+  override destroy(place: HTMLElement): void {
+    observers.get(place)?.disconnect();
   }
 
   override ignoreEvent(): boolean {

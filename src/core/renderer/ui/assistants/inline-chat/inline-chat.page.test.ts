@@ -3,6 +3,7 @@ import { EditorView } from '@codemirror/view';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { setLanguage } from '#contracts/shared/i18n/translation.ts';
 import type { AssistantRequest } from '../../../model/assistants/contract.ts';
+import { element } from '../../kit/element.ts';
 import { assistantEntry } from '../assistant-entry.ts';
 import { chatBlockField, hideChatBlock, showChatBlock } from './chat-block.ts';
 import { inlineChatExtension, openInlineChat, type InlineChatPorts } from './inline-chat.ts';
@@ -70,6 +71,19 @@ test('one block stands above the line that it was opened on', () => {
   expect(blocks()).toEqual([7]);
   view.dispatch({ effects: [show(0), hideChatBlock.of(null)] });
   expect(blocks()).toEqual([]);
+});
+
+test('the block keeps to what shows of the text, however long its lines are', async () => {
+  const narrow = EditorView.theme({ '&': { width: '400px' } });
+  const view = open({ state: EditorState.create({ doc: 'long '.repeat(400), extensions: [chatBlockField, narrow] }) });
+  const dom = element('div', { class: 'line-block inline-chat' }, 'A question');
+  dom.style.boxSizing = 'border-box';
+  view.dispatch({ effects: showChatBlock.of({ offset: 0, dom }) });
+  const right = () => dom.getBoundingClientRect().right - view.scrollDOM.getBoundingClientRect().right;
+  await expect.poll(right).toBeLessThan(0);
+  view.scrollDOM.scrollLeft = 900;
+  await expect.poll(right).toBeLessThan(0);
+  expect(dom.getBoundingClientRect().left).toBeGreaterThan(view.scrollDOM.getBoundingClientRect().left);
 });
 
 test('a change is offered when it is the one that the agent told of', async () => {

@@ -74,6 +74,7 @@ export class IdePerformanceAssistant {
   #card: PerformanceAssistantCard | null = null;
   #benchmark: IdeBenchmarkVerification | null = null;
   #regressions: readonly PerformanceRegression[] | null = null;
+  #hasBaseline = false;
   #active: AssistantTask | null = null;
   #activeSource: IdeRuntimeSource | null = null;
   #launching = false;
@@ -95,6 +96,11 @@ export class IdePerformanceAssistant {
   /** Null before the first comparison. */
   get regressions(): readonly PerformanceRegression[] | null {
     return this.#regressions;
+  }
+
+  /** Whether the last comparison had anything to compare with. */
+  get hasBaseline(): boolean {
+    return this.#hasBaseline;
   }
 
   get active(): AssistantTask | null {
@@ -133,6 +139,7 @@ export class IdePerformanceAssistant {
 
   async compareBaseline(fact: PerformanceProfileFact): Promise<void> {
     const baseline = await this.#baseline(fact);
+    this.#hasBaseline = baseline !== null;
     this.#regressions = baseline ? performanceRegressions(baseline, fact) : [];
     this.#ports.changed();
   }

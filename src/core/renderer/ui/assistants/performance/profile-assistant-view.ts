@@ -69,8 +69,9 @@ export function renderProfileAssistant(
   );
 }
 
-function regressionRows({ regressions }: IdePerformanceAssistant): HTMLElement[] {
+function regressionRows({ regressions, hasBaseline }: IdePerformanceAssistant): HTMLElement[] {
   if (!regressions) return [];
+  if (!hasBaseline) return [element('p', {}, t('ideAssist.noBaseline'))];
   if (regressions.length === 0) return [element('p', {}, t('ideAssist.nothingSlower'))];
   return regressions
     .slice(0, SHOWN_REGRESSIONS)

@@ -170,18 +170,21 @@ export class TestingFoundation<Edit extends ReviewedEdit = ReviewedEdit> {
 
   async chooseAffected(selected: readonly AffectedTest[], all: number): Promise<'affected' | 'all' | 'cancel'> {
     const reasons = selected.map(({ scope, reason }) => `${scope.path}: ${reason}`).join('\n');
-    const answer = await this.#ports.choose(
-      () => t('tests.aiRunAffected'),
-      [
-        {
-          value: 'affected',
-          label: () => `${t('tests.aiRunAffected')} (${selected.length})`,
-          hint: reasons.slice(0, MAX_HINT),
-        },
-        { value: 'all', label: () => `${t('tests.runAll')} (${all})` },
-      ],
-      { signal: this.#ports.signal },
-    );
+    const affected = {
+      value: 'affected',
+      label: () => `${t('tests.aiRunAffected')} (${selected.length})`,
+      hint: reasons.slice(0, MAX_HINT),
+    };
+    // An answer that runs nothing is none.
+    const isAny = selected.length > 0;
+    const every = {
+      value: 'all',
+      label: () => `${t('tests.runAll')} (${all})`,
+      ...(!isAny && { hint: t('tests.affectedNone') }),
+    };
+    const answer = await this.#ports.choose(() => t('tests.aiRunAffected'), isAny ? [affected, every] : [every], {
+      signal: this.#ports.signal,
+    });
     return answer === 'affected' || answer === 'all' ? answer : 'cancel';
   }
 

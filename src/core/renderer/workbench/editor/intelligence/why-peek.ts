@@ -14,7 +14,7 @@ const LINE_HEIGHT = 20;
 
 export interface WhyPeekReport {
   readonly symbol: { readonly name: string };
-  readonly facts: readonly { readonly text: string; readonly source: FactSource }[];
+  readonly facts: readonly { readonly text: string; readonly title?: string; readonly source: FactSource }[];
   readonly explain?:
     | (() => Promise<{ readonly explanation: string; readonly sources: readonly FactSource[] }>)
     | undefined;
@@ -37,7 +37,11 @@ export class WhyPeek {
   show(view: EditorView, line: number, { symbol, facts, explain }: WhyPeekReport): void {
     const body =
       facts.length > 0
-        ? element('ul', { class: 'why-facts' }, ...facts.map(({ text, source }) => this.#row(text, source)))
+        ? element(
+            'ul',
+            { class: 'why-facts' },
+            ...facts.map(({ text, title = text, source }) => this.#row(title, source)),
+          )
         : element('p', { class: 'why-nothing' }, t('ai.intelligence.nothingKnown'));
     const ask = async (): Promise<void> => {
       button.disabled = true;

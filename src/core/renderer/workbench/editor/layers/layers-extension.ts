@@ -25,6 +25,8 @@ import { MAX_TINTED_LINES } from './limits.ts';
 export interface CodeLayersCopy {
   /** The text of the button that switches the layers off. */
   readonly disable: string;
+  /** Stands in the place of the scale of a layer without lines. */
+  readonly empty?: string;
   readonly labels: Readonly<Record<CodeLayerKind, string>>;
 }
 
@@ -165,7 +167,9 @@ class Legend implements PluginValue {
     this.#row.hidden = layers.length === 0;
     this.#row.replaceChildren(
       ...layers.map((layer) => {
-        const entry = element('span', {}, `${this.#copy.labels[layer.kind]}: ${scaleOf(layer)}`);
+        const { labels, empty } = this.#copy;
+        const scale = (layer.lines.length === 0 && empty) || scaleOf(layer);
+        const entry = element('span', {}, `${labels[layer.kind]}: ${scale}`);
         entry.style.color = colorOf(layer.kind);
         return entry;
       }),

@@ -40,7 +40,8 @@ export class PluginHostLaneMaintenance {
 
   start(): void {
     if (this.#closed) return;
-    this.#timer ??= this.#ports.clock.every(PLUGIN_HEARTBEAT_INTERVAL_MS, () => this.#tick(), { background: true });
+    const options = { background: true, aligned: true };
+    this.#timer ??= this.#ports.clock.every(PLUGIN_HEARTBEAT_INTERVAL_MS, () => this.#tick(), options);
   }
 
   /** The traffic of one turn shares one drain. */

@@ -25,10 +25,11 @@ const DOMAIN_BUDGET = { cpuSoftPercent: 60, cpuHardPercent: 90, memorySoftMiB: 5
 
 const FIGURES = {
   profileVersion: 1,
-  sampleIntervalMs: 1_000,
+  // Half a heartbeat, so that a quiet container wakes the host for both at once.
+  sampleIntervalMs: 2_500,
   warmUpMs: 2_000,
   softWindowMs: 10_000,
-  responsiveness: { pingIntervalMs: 5_000, deadlineMs: 15_000, lagSoftMs: 1_000 },
+  responsiveness: { pingIntervalMs: 10_000, deadlineMs: 15_000, lagSoftMs: 1_000 },
   domains: { product: DOMAIN_BUDGET, package: DOMAIN_BUDGET },
 };
 

@@ -7,7 +7,9 @@ import { describePluginContainerCapacity } from './capacity-report.ts';
 import { PLUGIN_CONTAINER_WATCHDOG_CODES as CODES } from './contract.ts';
 import { PluginContainerWatchdog } from './watchdog.ts';
 
-const profile = pluginContainerBudgetProfile('linux');
+const shipped = pluginContainerBudgetProfile('linux');
+const responsiveness = { ...shipped.responsiveness, pingIntervalMs: 5000 };
+const profile = { ...shipped, sampleIntervalMs: 1000, responsiveness };
 const sessions = [{ sessionId: 's', pluginId: 'sample', windowId: 1, holds: [] }];
 const ROW: PluginContainerRow = { containerId: 'c', domain: 'package', windowId: 1, pid: 7, coldStartMs: 1, sessions };
 

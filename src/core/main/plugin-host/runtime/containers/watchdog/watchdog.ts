@@ -47,7 +47,7 @@ export class PluginContainerWatchdog {
 
   start(): void {
     const { clock, profile } = this.#ports;
-    this.#timer ??= clock.every(profile.sampleIntervalMs, () => this.#tick(), { background: true });
+    this.#timer ??= clock.every(profile.sampleIntervalMs, () => this.#tick(), { background: true, aligned: true });
   }
 
   stop(): void {

@@ -21,10 +21,17 @@ export class LogViewport {
   #wrapping: boolean | undefined;
   /** The wheel has begun to leave the end. Its first pixels must not be taken back by the next rows. */
   #isLeaving = false;
+  /** Whether its last scrolling ended at the end. */
+  #stoodAtEnd = true;
+  /** The element's height when it was last seen to change. */
+  #height = 0;
+  readonly #sizeObserver = new ResizeObserver(() => this.#resized());
+  readonly #follows: () => boolean;
 
-  constructor(element: HTMLElement, extensions: Extension) {
+  constructor(element: HTMLElement, extensions: Extension, follows: () => boolean) {
     const { signal } = this.#life;
     this.#element = element;
+    this.#follows = follows;
     this.view = new EditorView({
       parent: element,
       extensions: [
@@ -46,18 +53,22 @@ export class LogViewport {
     const onWheel = ({ deltaY }: WheelEvent): void => void (this.#isLeaving = deltaY < 0 && element.scrollTop > 0);
     element.addEventListener('wheel', onWheel, { passive: true, signal });
     element.addEventListener('scrollend', () => (this.#isLeaving = false), { signal });
+    element.addEventListener('scroll', () => (this.#stoodAtEnd = this.#showsEnd()), { passive: true, signal });
     this.#observer.observe(element, { attributeFilter: ['class', 'style'] });
+    this.#sizeObserver.observe(element);
     this.#measureWrap();
   }
 
+  /** A smaller element hides its end, but nobody has scrolled away from it. */
   get isAtEnd(): boolean {
-    const { scrollTop, clientHeight, scrollHeight } = this.#element;
-    return !this.#isLeaving && scrollTop + clientHeight >= scrollHeight - FOLLOW_SLACK_PX;
+    const hasNewHeight = this.#element.clientHeight !== this.#height;
+    return !this.#isLeaving && (this.#showsEnd() || (hasNewHeight && this.#stoodAtEnd));
   }
 
   /** At once, for the next delivery to see, and again when the editor has measured the new lines. */
   showEnd(): void {
     this.#isLeaving = false;
+    this.#stoodAtEnd = true;
     this.view.dispatch({ effects: EditorView.scrollIntoView(this.view.state.doc.length, { y: 'end' }) });
     this.#element.scrollTop = this.#element.scrollHeight;
   }
@@ -65,7 +76,20 @@ export class LogViewport {
   dispose(): void {
     this.#life.abort();
     this.#observer.disconnect();
+    this.#sizeObserver.disconnect();
     this.view.destroy();
+  }
+
+  #showsEnd(): boolean {
+    const { scrollTop, clientHeight, scrollHeight } = this.#element;
+    return scrollTop + clientHeight >= scrollHeight - FOLLOW_SLACK_PX;
+  }
+
+  /** Also when a hidden log is shown again. */
+  #resized(): void {
+    const { isAtEnd } = this;
+    this.#height = this.#element.clientHeight;
+    if (isAtEnd && this.#height > 0 && this.#follows()) this.showEnd();
   }
 
   /** The editor's own way would also scroll the view around the log, with every row that comes. */

@@ -58,10 +58,11 @@ export class TextLogEditor {
       { decorations: ({ decorations }) => decorations },
     );
     const step = (direction: number) => (): boolean => (this.find(direction), true);
-    this.#viewport = new LogViewport(element, [
-      decorating,
-      keymap.of([{ key: 'Enter', run: step(1), shift: step(-1) }]),
-    ]);
+    this.#viewport = new LogViewport(
+      element,
+      [decorating, keymap.of([{ key: 'Enter', run: step(1), shift: step(-1) }])],
+      () => this.#spec.follow,
+    );
   }
 
   get #view(): EditorView {
