@@ -162,7 +162,9 @@ test('a token that would add a header to requests is refused', async () => {
   await using server = await startOAuthServer();
   const ports = {
     confirm: async () => true,
-    openExternal: async (address: string) => void (await fetch(address)),
+    async openExternal(address: string) {
+      await fetch(address);
+    },
     fetch: async (...request: Parameters<typeof fetch>) =>
       String(request[0]).endsWith('/token')
         ? Response.json({ access_token: 'a\r\nX-Other: 1', token_type: 'bearer' })
