@@ -16,6 +16,14 @@ interface Box {
   readonly depth: number;
 }
 
+/** What the arrows lead to from a box. */
+const STEPS: Readonly<Record<string, readonly [across: number, down: number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
+
 const ROW_HEIGHT = 28;
 
 export function frameName({ name }: Pick<ProfileFrame, 'name'>): string {
@@ -55,6 +63,8 @@ function layOut(root: ProfileTreeNode): Box[] {
 export function flameGraph(root: ProfileTreeNode, ports: FlameGraphPorts): SVGElement {
   const boxes = layOut(root);
   const nodes = new Map<Element, ProfileTreeNode>();
+  /** Those that the keyboard reaches, from left to right in each level. */
+  const levels: { readonly group: SVGElement; readonly start: number; readonly end: number }[][] = [];
   const graph = drawn('svg', { class: 'profile-flame', height: (boxes.at(-1)!.depth + 1) * ROW_HEIGHT });
   for (const { node, start, depth } of boxes) {
     const frame = ports.frames[node.frame];
@@ -69,7 +79,7 @@ export function flameGraph(root: ProfileTreeNode, ports: FlameGraphPorts): SVGEl
     };
     const group = drawn(
       'g',
-      { role: 'button', tabindex: isLabelled ? 0 : -1, 'aria-label': `${name} ${weight}`, 'data-tone': toneOf(frame) },
+      { role: 'button', tabindex: depth === 0 ? 0 : -1, 'aria-label': `${name} ${weight}`, 'data-tone': toneOf(frame) },
       drawn('title', {}, `${name} · ${weight}\n${t('profiles.zoomHint')}`),
       drawn('rect', place),
     );
@@ -77,7 +87,8 @@ export function flameGraph(root: ProfileTreeNode, ports: FlameGraphPorts): SVGEl
       // A drawing of its own cuts the label off at the box's edge, however wide the graph is.
       const label = drawn('text', { x: 8, y: 18 }, `${name} `, drawn('tspan', { class: 'weight', dx: 4 }, weight));
       group.append(drawn('svg', place, label));
-    }
+      (levels[depth] ??= []).push({ group, start, end: start + node.total });
+    } else group.classList.add('narrow');
     nodes.set(group, node);
     graph.append(group);
   }
@@ -92,8 +103,25 @@ export function flameGraph(root: ProfileTreeNode, ports: FlameGraphPorts): SVGEl
     else if (frame) ports.openSource(frame);
   };
   graph.addEventListener('click', activate);
+  const move = (event: KeyboardEvent): void => {
+    const [across, down] = STEPS[event.key]!;
+    const level = levels.findIndex((boxes) => boxes.some(({ group }) => group === event.target));
+    const index = levels[level]?.findIndex(({ group }) => group === event.target) ?? -1;
+    const from = levels[level]?.[index];
+    if (!from) return;
+    event.preventDefault();
+    const next =
+      down === 0
+        ? levels[level]![index + across]
+        : levels[level + down]?.find(({ start, end }) => start < from.end && end > from.start);
+    if (!next) return;
+    from.group.setAttribute('tabindex', '-1');
+    next.group.setAttribute('tabindex', '0');
+    next.group.focus();
+  };
   graph.addEventListener('keydown', (event) => {
     if (event.key === 'Enter' || event.key === ' ') activate(event);
+    else if (event.key in STEPS) move(event);
   });
   return graph;
 }

@@ -93,6 +93,12 @@ test('a profile opens once, zooms, leads to its source, and marks lines until th
   expect(workflow.openPath('/p/a.folded')).toBe(tab);
   await expect.poll(hot, patience).toEqual(['95.0% · Total', '80.0% · Total']);
 
+  // Tab stops once in the graph.
+  for (const [key, name] of Object.entries({ Home: 'All', ArrowDown: 'main', ArrowRight: 'other', ArrowUp: 'All' })) {
+    const stop = document.querySelector<SVGElement>('.profile-flame [tabindex="0"]')!;
+    stop.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+    expect(texts('.profile-flame [tabindex="0"]')).toEqual([expect.stringMatching(new RegExp(`^${name}`, 'i'))]);
+  }
   send(find('.profile-flame g', 'other'), 'click', true);
   send(find('.profile-flame g', 'work'), 'click');
   expect(texts('.profile-flame text')).toEqual(['work 80 samples']);

@@ -51,6 +51,7 @@ describe('the panel', () => {
     await stop();
     await expect.poll(() => texts('.debug-variable')).toEqual(['pointPoint']);
     expect(texts('.debug-frame')).toEqual([`add${MAIN}:3`, 'load<runtime>']);
+    expect(all('.debug-frame').map(({ tabIndex }) => tabIndex)).toEqual([0, -1]);
     press('.debug-variable', 'point');
     const input = all('[data-debug-focus=watch-input]')[0] as HTMLInputElement;
     await userEvent.type(input, 'half');

@@ -9,7 +9,13 @@ type DisplayPath = (path: string) => string;
 /** The choice among threads where there are several, and the frames of the chosen one. */
 export function stackRows(controller: DebugController, displayPath: DisplayPath): readonly HTMLElement[] {
   const frames = controller.isStopped ? controller.callStack : [];
-  const rows = frames.map((frame) => frameRow(controller, frame, displayPath));
+  const stop = frames.find(({ id }) => id === controller.activeFrameId) ?? frames[0];
+  const rows = frames.map((frame) => {
+    const row = frameRow(controller, frame, displayPath);
+    // Tab passes a deep stack in one row; the arrows lead to the others.
+    if (frame !== stop) for (const each of row.querySelectorAll('button')) each.tabIndex = -1;
+    return row;
+  });
   return [
     ...(controller.threads.length > 1 ? [threadChoice(controller)] : []),
     ...(rows.length > 0 ? rows : [emptyRow(t('debug.stackOnPause'))]),

@@ -1,4 +1,5 @@
 import { diffLines, type DiffRow } from '#contracts/shared/diff/line-diff.ts';
+import { documentEdit } from '#core/shared/lsp/document-edit.ts';
 import { leadingText } from '#core/shared/text/leading-text.ts';
 import type { TextEdit } from '#core/shared/text/text-edits.ts';
 import { DIFF_CONTEXT, EXCERPT_CHARS, MAX_SHOWN_LINES } from './limits.ts';
@@ -14,7 +15,8 @@ export interface ChangeExcerpt {
   readonly suffix: string;
 }
 
-export function changeExcerpt(lines: readonly string[], { range, newText }: TextEdit): ChangeExcerpt {
+export function changeExcerpt(lines: readonly string[], edit: TextEdit): ChangeExcerpt {
+  const { range, newText } = changedPart(lines, edit);
   const { start, end } = range;
   const text = (lines[start.line] ?? '').replace(/\r$/, '');
   const isOneLine = start.line === end.line;
@@ -27,6 +29,22 @@ export function changeExcerpt(lines: readonly string[], { range, newText }: Text
     inserted,
     suffix: isOneLine ? clip(text.slice(end.character).trimEnd()) : '',
   };
+}
+
+/** Of an edit of several lines. Agents give a whole text anew, whose first line tells nothing. */
+function changedPart(lines: readonly string[], edit: TextEdit): TextEdit {
+  const { start, end } = edit.range;
+  if (start.line === end.line) return edit;
+  const replaced = lines.slice(start.line, end.line + 1).map((line) => line.replace(/\r$/, ''));
+  if (end.line < lines.length) replaced.push(replaced.pop()!.slice(0, end.character));
+  const before = replaced.join('\n').slice(start.character);
+  const change = documentEdit(before, edit.newText.replaceAll('\r\n', '\n'));
+  const placeOf = (offset: number): TextEdit['range']['start'] => {
+    const passed = before.slice(0, offset).split('\n');
+    const character = passed.at(-1)!.length + (passed.length === 1 ? start.character : 0);
+    return { line: start.line + passed.length - 1, character };
+  };
+  return { range: { start: placeOf(change.start), end: placeOf(change.end) }, newText: change.text };
 }
 
 function clip(text: string): string {
