@@ -9,11 +9,16 @@ import { programLines } from './support/texts.ts';
 import { startWindow } from './support/window.ts';
 
 export const MOST_MB = 600;
-export const MOST_PERCENT = 1;
+const MOST_PERCENT = 1;
+export const TEXT_CURSOR = 'data:text/html,<title>Text</title><textarea autofocus>';
 /** As long as a beat of what looks for signs of life, so that each round sees one. */
 const WATCHED_MS = 5000;
 /** By then the cursor has stopped blinking. */
 export const REST_MS = 11_000;
+
+interface Running {
+  processes(): readonly number[];
+}
 
 /** A window with a project and an open file that nobody touches: its memory, and what it does all the same. */
 const bench: Bench = async (compare) => {
@@ -26,21 +31,7 @@ const bench: Bench = async (compare) => {
   const display = await startDisplay();
   try {
     await using window = await startWindow({ folder, environment: { SHELL: '/bin/sh' } });
-    await using bare = await openBareWindow(display.name, 'data:text/html,<title>Text</title><textarea autofocus>');
-    let bareLoad = Number.NaN;
-    const atRest = (name: string): Contest => ({
-      name,
-      unit: '%',
-      async run() {
-        const loads = await Promise.all([window, bare].map(({ processes }) => processorLoad(processes)));
-        bareLoad = loads[1]!;
-        return loads[0]!;
-      },
-      peer: { name: 'a bare Chromium window with a text cursor', run: () => bareLoad },
-      rounds: 7,
-      // On a machine that does nothing else: each waking costs several times as much on a busy one.
-      atMost: { value: MOST_PERCENT },
-    });
+    await using bare = await openBareWindow(display.name, TEXT_CURSOR);
     await window.openFile(join(folder, 'open.ts'));
     await pause(REST_MS);
     await compare({
@@ -49,16 +40,16 @@ const bench: Bench = async (compare) => {
       run: () => window.processes().reduce((sum, processId) => sum + memoryOf(processId), 0),
       atMost: { value: MOST_MB },
     });
-    await compare(atRest('processor time at rest'));
+    await compare(atRest(window, bare, 'processor time at rest'));
     await window.press('Control+`');
     await window.waitFor('.terminal-pane.running');
     await pause(REST_MS);
-    await compare(atRest('with a terminal in front'));
+    await compare(atRest(window, bare, 'with a terminal in front'));
     const { windowId } = (await window.command('Browser.getWindowForTarget')) as { readonly windowId: number };
     await window.command('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
     // Browser and runtime take the occasion to tidy their memory.
     await pause(2 * REST_MS);
-    await compare(atRest('minimized'));
+    await compare(atRest(window, bare, 'minimized'));
   } finally {
     await display.end();
     rmSync(folder, { recursive: true, force: true });
@@ -66,8 +57,26 @@ const bench: Bench = async (compare) => {
 };
 export default bench;
 
+/** What a window costs that nobody touches, beside the least that any costs. */
+export function atRest(window: Running, bare: Running, name: string): Contest {
+  let bareLoad = Number.NaN;
+  return {
+    name,
+    unit: '%',
+    async run() {
+      const loads = await Promise.all([window, bare].map(({ processes }) => processorLoad(processes)));
+      bareLoad = loads[1]!;
+      return loads[0]!;
+    },
+    peer: { name: 'a bare Chromium window with a text cursor', run: () => bareLoad },
+    rounds: 7,
+    // On a machine that does nothing else: each waking costs several times as much on a busy one.
+    atMost: { value: MOST_PERCENT },
+  };
+}
+
 /** The share of one processor that the threads of some processes take for a while. */
-export async function processorLoad(processes: () => readonly number[]): Promise<number> {
+async function processorLoad(processes: () => readonly number[]): Promise<number> {
   const before = processorTimes(processes());
   await pause(WATCHED_MS);
   const spent = [...processorTimes(processes())].map(([thread, time]) => time - (before.get(thread) ?? 0));

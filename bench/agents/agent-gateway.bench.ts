@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { startApplication } from '../../test/driver/application.ts';
-import { makeFolder, makeProject } from '../../test/driver/fixture.ts';
+import { makeFolder } from '../../test/driver/fixture.ts';
 import { AgentPanel, connectAgent, freePort } from '../../test/plugins/agent/outside.ts';
 import { bundleAgentPlugin } from '../../test/plugins/agent/package.ts';
 import { middle, type Bench } from '../support/harness.ts';
@@ -29,7 +29,7 @@ const bench: Bench = async (compare) => {
   });
   try {
     const [line] = await once(bare.stdout, 'data');
-    await using application = await startApplication({ folder: makeProject({}), builtinPackages: [sample] });
+    await using application = await startApplication({ folder: makeFolder(), builtinPackages: [sample] });
     const panel = await new AgentPanel(application.page).open();
     await panel.press('Start gateway');
     await panel.says('Gateway', 'serving');

@@ -5,7 +5,9 @@ import { makeFolder } from '#test/driver/fixture.ts';
 import { buildWithPackages } from '#test/driver/plugin-packages.ts';
 import { bundleSamplePlugin } from '#test/plugins/bundle.ts';
 import type { Bench } from '../support/harness.ts';
-import { memoryOf, MOST_MB, MOST_PERCENT, processorLoad, REST_MS } from '../idle.bench.ts';
+import { startDisplay } from '#shell/testing/display.ts';
+import { atRest, memoryOf, MOST_MB, REST_MS, TEXT_CURSOR } from '../idle.bench.ts';
+import { openBareWindow } from '../support/bare-window.ts';
 import { startWindow } from '../support/window.ts';
 
 const PAINTED = `new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)))`;
@@ -47,6 +49,7 @@ const bench: Bench = async (compare) => {
   const place = makeFolder();
   const samples = await Promise.all(['treadmill', 'shipyard'].map((name) => bundleSamplePlugin(name, place)));
   const packages = samples.map((each) => each.folder);
+  const display = await startDisplay();
   try {
     const dist = buildWithPackages(join(import.meta.dirname, '../..'), place, packages);
     await using window = await startWindow({ folder, dist });
@@ -73,15 +76,12 @@ const bench: Bench = async (compare) => {
     await click('[role=option]', 'Treadmill');
     await click('.v-btn', 'Few');
     await until(`!!${withText('.mill-status', 'Few done')}`);
+    // Only one window of a display has the keyboard, and with it a cursor that blinks.
+    await using bare = await openBareWindow(display.name, TEXT_CURSOR);
     // Browser and runtime take the occasion to tidy their memory.
     await pause(4 * REST_MS);
-    await compare({
-      name: 'processor time at rest with a tree, a list and a log',
-      unit: '%',
-      run: () => processorLoad(window.processes),
-      rounds: 7,
-      atMost: { value: MOST_PERCENT },
-    });
+    await compare(atRest(window, bare, 'processor time at rest with a tree, a list and a log'));
+    await bare[Symbol.asyncDispose]();
     await compare({
       name: 'memory of all processes then',
       unit: 'MB',
@@ -111,6 +111,7 @@ const bench: Bench = async (compare) => {
       atMost: { value: 50 },
     });
   } finally {
+    await display.end();
     for (const made of [folder, place]) rmSync(made, { recursive: true, force: true });
   }
 };

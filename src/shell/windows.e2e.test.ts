@@ -102,7 +102,8 @@ test('a window tells where it is and comes back from hiding and maximizing to it
   await soon(() => expect(window.contentSize().width).toBeGreaterThan(1500));
   window.restore();
   await soon(() => expect(window.maximized()).toBe(false));
-  expect(window.normalBounds()).toEqual(place);
+  // The system tells of the new state and of the new size in turn.
+  await soon(() => expect(window.normalBounds()).toEqual(place));
 });
 
 test('the page of a hidden window runs on at full speed', async () => {

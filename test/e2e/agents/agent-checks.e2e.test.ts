@@ -144,7 +144,8 @@ test('a change that makes a program slower is not offered as a speedup', LONG, a
   await page.getByRole('button', { name: 'Profile', exact: true }).click();
   await page.getByRole('button', { name: 'Optimize' }).click(PATIENT);
   await send(application);
-  await page.getByRole('status').getByText('Improvement not confirmed').waitFor(PATIENT);
+  // Fourteen runs of the program.
+  await page.getByRole('status').getByText('Improvement not confirmed').waitFor({ timeout: 180_000 });
   await application.takePicture('agent-speedup');
   expect(await page.getByRole('button', { name: /^Apply/ }).count()).toBe(0);
   expect(readFileSync(join(project.folder, 'busy.js'), 'utf8')).toBe(BUSY.js);

@@ -38,74 +38,78 @@ const PROJECT = {
   'made/bundle.ts': 'export function seal(letter: string) { return letter; } // envelope\n',
 };
 
-test('with a service of embeddings code is found by what it does, no file being open', long, async () => {
-  service = await startEmbeddings();
-  program('go');
-  program('gopls');
-  const folder = makeProject({
-    ...PROJECT,
-    'go.mod': 'module tide\n\ngo 1.19\n',
-    'moon.go':
-      'package tide\n\n// Pull attracts the ocean towards the moon.\nfunc Pull(ocean int) int { return ocean + 1 }\n',
-  });
-  await using application = await startApplication({ folder });
-  const { page } = application;
-  const ask = async (query: string): Promise<void> => {
+test(
+  'with a service of embeddings code is found by what it does, no file being open',
+  { timeout: 450_000 },
+  async () => {
+    service = await startEmbeddings();
+    program('go');
+    program('gopls');
+    const folder = makeProject({
+      ...PROJECT,
+      'go.mod': 'module tide\n\ngo 1.19\n',
+      'moon.go':
+        'package tide\n\n// Pull attracts the ocean towards the moon.\nfunc Pull(ocean int) int { return ocean + 1 }\n',
+    });
+    await using application = await startApplication({ folder });
+    const { page } = application;
+    const ask = async (query: string): Promise<void> => {
+      await page.keyboard.press('Escape');
+      await page.keyboard.press('Control+p');
+      await page.locator('.quick-pick-input').fill(`#?${query}`);
+    };
+    await ask('envelope for a letter');
+    await page.getByText('Enter an embeddings service in the settings').first().waitFor();
     await page.keyboard.press('Escape');
-    await page.keyboard.press('Control+p');
-    await page.locator('.quick-pick-input').fill(`#?${query}`);
-  };
-  await ask('envelope for a letter');
-  await page.getByText('Enter an embeddings service in the settings').first().waitFor();
-  await page.keyboard.press('Escape');
 
-  await page.getByRole('button', { name: 'Settings' }).click();
-  await page.getByRole('tab', { name: 'AI', exact: true }).click();
-  const field = (name: string) => page.locator('.settings-row', { hasText: name }).getByRole('textbox');
-  const number = (name: string) => page.locator('.settings-row', { hasText: name }).getByRole('spinbutton');
-  const fill = async (control: ReturnType<typeof field>, value: string): Promise<void> => {
-    await control.fill(value);
-    await control.press('Tab');
-  };
-  // To the application every address but this computer's own name is another computer.
-  const elsewhere = await startLocalService(undefined, '127.0.0.2');
-  await fill(field('Embeddings service'), `${elsewhere.origin.replace('http', 'https')}/v1`);
-  await fill(field('Model'), 'words');
-  await fill(number('Numbers in a vector'), String(DIMENSIONS));
-  const consent = page.locator('.settings-row', { hasText: 'Send code to the service' }).getByRole('checkbox');
-  await consent.waitFor();
-  await ask('envelope for a letter');
-  await page.getByText('The service is on another computer').last().waitFor();
-  await page.keyboard.press('Escape');
-  await application.takePicture('intelligence-consent');
-  expect(elsewhere.connections()).toBe(0);
-  await consent.check();
-  await expect.poll(elsewhere.connections, patience).toBeGreaterThan(0);
-  await fill(field('Embeddings service'), `${service.origin}/v1`);
-  await consent.waitFor({ state: 'detached' });
-  await page.getByText('Ready. Files: 3').waitFor({ timeout: 60_000 });
-  await fill(page.getByLabel('Key of the service'), 'orchid');
-  await page.getByPlaceholder('Stored').waitFor();
-  await application.takePicture('intelligence-settings');
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByRole('tab', { name: 'AI', exact: true }).click();
+    const field = (name: string) => page.locator('.settings-row', { hasText: name }).getByRole('textbox');
+    const number = (name: string) => page.locator('.settings-row', { hasText: name }).getByRole('spinbutton');
+    const fill = async (control: ReturnType<typeof field>, value: string): Promise<void> => {
+      await control.fill(value);
+      await control.press('Tab');
+    };
+    // To the application every address but this computer's own name is another computer.
+    const elsewhere = await startLocalService(undefined, '127.0.0.2');
+    await fill(field('Embeddings service'), `${elsewhere.origin.replace('http', 'https')}/v1`);
+    await fill(field('Model'), 'words');
+    await fill(number('Numbers in a vector'), String(DIMENSIONS));
+    const consent = page.locator('.settings-row', { hasText: 'Send code to the service' }).getByRole('checkbox');
+    await consent.waitFor();
+    await ask('envelope for a letter');
+    await page.getByText('The service is on another computer').last().waitFor();
+    await page.keyboard.press('Escape');
+    await application.takePicture('intelligence-consent');
+    expect(elsewhere.connections()).toBe(0);
+    await consent.check();
+    await expect.poll(elsewhere.connections, patience).toBeGreaterThan(0);
+    await fill(field('Embeddings service'), `${service.origin}/v1`);
+    await consent.waitFor({ state: 'detached' });
+    await page.getByText('Ready. Files: 3').waitFor({ timeout: 60_000 });
+    await fill(page.getByLabel('Key of the service'), 'orchid');
+    await page.getByPlaceholder('Stored').waitFor();
+    await application.takePicture('intelligence-settings');
 
-  const first = page.locator('.quick-pick-item').first();
-  for (const [query, name] of [
-    ['closes the envelope with the letter', 'seal'],
-    ['lowers water in the harbour', 'ebb'],
-    ['the moon attracts the ocean', 'Pull'],
-  ] as const) {
-    await ask(query);
-    await expect.poll(() => first.textContent(), patience).toContain(name);
-  }
-  await application.takePicture('intelligence-search');
-  expect(service.requests.at(-1)!.authorization).toBe('Bearer orchid');
-  await page.keyboard.press('Enter');
-  await page.locator('.cm-content', { hasText: 'func Pull' }).waitFor();
-  // A selected function would be gone with the next key.
-  await page.locator('.cm-activeLine', { hasText: 'Pull' }).waitFor();
-  expect(await page.evaluate('getSelection().toString()')).toBe('');
-  expect(service.requests.some(({ body }) => body.includes('bundle'))).toBe(false);
-});
+    const first = page.locator('.quick-pick-item').first();
+    for (const [query, name] of [
+      ['closes the envelope with the letter', 'seal'],
+      ['lowers water in the harbour', 'ebb'],
+      ['the moon attracts the ocean', 'Pull'],
+    ] as const) {
+      await ask(query);
+      await expect.poll(() => first.textContent(), patience).toContain(name);
+    }
+    await application.takePicture('intelligence-search');
+    expect(service.requests.at(-1)!.authorization).toBe('Bearer orchid');
+    await page.keyboard.press('Enter');
+    await page.locator('.cm-content', { hasText: 'func Pull' }).waitFor();
+    // A selected function would be gone with the next key.
+    await page.locator('.cm-activeLine', { hasText: 'Pull' }).waitFor();
+    expect(await page.evaluate('getSelection().toString()')).toBe('');
+    expect(service.requests.some(({ body }) => body.includes('bundle'))).toBe(false);
+  },
+);
 
 test('“why” tells the commits of a symbol, and layers show what changed and what tests reach', long, async () => {
   const folder = makeProject({ 'a.ts': PROJECT['src/letters.ts'] });

@@ -24,16 +24,26 @@ const TOOLS = [
   { name: 'wait', description: 'Never answers by itself.', inputSchema: object({}) },
 ];
 const MUTATING = ['remember'];
+const failed = (text: string) => ({ isError: true, content: [{ type: 'text', text }] });
 
 export function gatewayNodes({ call: background }: Client, view: View, routed: RoutedCall): ViewNode[] {
   let isOn = false;
   let said = 'off';
   let published = '';
   const seen: string[] = [];
-  const show = (): void => view.fill('gateway', [said, published, ...seen.slice(-4)].join(', '));
+  let isShownSoon = false;
+  /** Not with each call: drawing takes longer than the call. */
+  function show(): void {
+    if (isShownSoon) return;
+    isShownSoon = true;
+    setTimeout(() => {
+      isShownSoon = false;
+      view.fill('gateway', [said, published, ...seen.slice(-4)].join(', '));
+    }, 200);
+  }
 
   async function answer({ id, name, argsJson, route }: Loose): Promise<void> {
-    seen.push(`call ${name} ${argsJson}`);
+    seen.push(`call ${name} ${argsJson.slice(0, 100)}`);
     if (name === 'wait') return;
     const args = JSON.parse(argsJson);
     const text = name.startsWith('ide_')
@@ -55,8 +65,11 @@ export function gatewayNodes({ call: background }: Client, view: View, routed: R
       if (!serving) published = '';
       for (const item of items) {
         if (item.kind === 'cancel') seen.push('cancel');
-        else if (item.name.startsWith('ide_')) void answer(item);
-        else await answer(item);
+        // The next call need not wait until this one's answer has arrived.
+        else
+          void answer(item).catch(({ message }: Error) =>
+            background('agents.gateway.result', item.id, failed(message)),
+          );
       }
       show();
     }

@@ -99,6 +99,12 @@ export const MAX_OPEN_FOLDERS = 1000;
 /** One piece of a draft on its way to the host: small enough that no turn of either side is long. */
 export const DRAFT_PIECE_UNITS = 65_536;
 
+/** Pieces of the text that the window stored last under a draft's id, from one up to another: they are as they were. */
+export interface KeptDraftPieces {
+  readonly from: number;
+  readonly to: number;
+}
+
 /** A draft's id: a random UUID, since it becomes a file name. */
 export const DRAFT_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 

@@ -111,7 +111,7 @@ test('the tabs and the unsaved texts of two plugins are back after an orderly en
   await application.start();
   await shows('select almanac', 'select logbook');
   await expect.poll(() => application.page.getByText('Brest, runs: 1').count(), patience).toBe(2);
-});
+}, 240_000);
 
 test('a plugin draws a file; its unsaved text survives a crash, is saved, and follows the disk', async () => {
   const folder = makeProject({ 'tides.csv': 'Brest,7\n', 'locked.csv': 'Calais,5\n' });

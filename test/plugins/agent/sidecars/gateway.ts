@@ -10,6 +10,8 @@ type Loose = any;
 
 const LEASE_MS = 30_000;
 const MAX_BODY_BYTES = 4 * 1024 * 1024;
+/** The application drops a longer call without a word. */
+const MAX_CALL_LENGTH = 1_000_000;
 const env = (name: string): string => process.env[`GATEWAY_${name}`] ?? '';
 const digest = (token: string): string => createHash('sha256').update(token).digest('hex');
 
@@ -93,6 +95,7 @@ function callTool(access: Access, asked: string, { name, arguments: args = {} }:
       ? offered(access).find(({ tool }) => tool.name === name)?.relay
       : [...relays.values()].find(({ project }) => project === access.project);
   if (!relay) return Promise.resolve(failure('The project is not open in Vorn'));
+  if (JSON.stringify(args).length > MAX_CALL_LENGTH) return Promise.resolve(failure('The arguments are too large'));
   const id = randomUUID();
   return new Promise((resolve) => {
     const end = (result: unknown): void => {

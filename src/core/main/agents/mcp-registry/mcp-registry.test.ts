@@ -158,6 +158,24 @@ test('an agent that the host starts gets secrets by its environment alone', asyn
   expect(() => runtime.materializeEnvironment()).toThrow('mcp_registry_stale');
 });
 
+test('a token that would add a header to requests is refused', async () => {
+  await using server = await startOAuthServer();
+  const ports = {
+    confirm: async () => true,
+    async openExternal(address: string) {
+      await fetch(address);
+    },
+    fetch: async (...request: Parameters<typeof fetch>) =>
+      String(request[0]).endsWith('/token')
+        ? Response.json({ access_token: 'a\r\nX-Other: 1', token_type: 'bearer' })
+        : await fetch(...request),
+  };
+  const { signal } = new AbortController();
+  await expect(signInToMcpServer(server.url, ports, signal)).rejects.toMatchObject({
+    code: 'mcp_oauth_response_invalid',
+  });
+});
+
 test('the person signs in at the server, and only the host learns the token', async () => {
   await using server = await startOAuthServer();
   const asked: string[] = [];

@@ -223,13 +223,18 @@ export function joinPluginFeatures(plugins: PluginFeatures, neighbours: PluginNe
       await serviceProcesses.load(),
     ),
   );
-  plugins.withManager([], async ({ contexts }) => ({
-    provides: {
-      // Before anybody has used the gateway there is nothing to bring along.
-      reevaluateGatewayProject: async (ownerId) =>
-        await contexts.outside(() => machineGateway.loaded?.service.projectChanged(ownerId)),
-    },
-  }));
+  plugins.withManager([], async ({ contexts }) => {
+    const { dataPlane } = await containers.load();
+    const { gatewayTrafficFamily } = await import('../../plugin-host/integrations/machine-gateway/traffic.ts');
+    dataPlane.join(gatewayTrafficFamily(() => machineGateway.loaded?.traffic));
+    return {
+      provides: {
+        // Before anybody has used the gateway there is nothing to bring along.
+        reevaluateGatewayProject: async (ownerId) =>
+          await contexts.outside(() => machineGateway.loaded?.service.projectChanged(ownerId)),
+      },
+    };
+  });
   plugins.withManager([agentRegistryChannels], async (host) =>
     (await import('./agents/compose-agent-registries.ts')).composeAgentRegistries(
       host,

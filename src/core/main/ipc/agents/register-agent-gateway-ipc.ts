@@ -4,6 +4,7 @@ import type { PluginPrincipal } from '#contracts/shared/channels/principal.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
 import type { MachineGatewayAttemptRoutes } from '../../plugin-host/integrations/machine-gateway/routes/attempt-routes.ts';
 import type { MachineGatewayService } from '../../plugin-host/integrations/machine-gateway/service/service.ts';
+import type { MachineGatewayTraffic } from '../../plugin-host/integrations/machine-gateway/traffic.ts';
 
 export interface AgentGatewayChannelPorts {
   readonly service: MachineGatewayService;
@@ -17,11 +18,21 @@ export interface AgentGatewayChannelPorts {
   readonly copyToken: (windowId: string, access: 'full' | 'read') => Promise<void>;
 }
 
-export function registerAgentGatewayIpc(channels: ChannelRegistrar, ports: AgentGatewayChannelPorts): void {
+export function registerAgentGatewayIpc(
+  channels: ChannelRegistrar,
+  ports: AgentGatewayChannelPorts,
+): MachineGatewayTraffic {
   const { service, routes, authorize, outside } = ports;
   const windowOf = (page: Page, principal: PluginPrincipal): string => {
     authorize(page, principal);
     return ports.windowOwnerId(page);
+  };
+  const traffic: MachineGatewayTraffic = {
+    next: async (page, principal, ...wait) => await service.next(windowOf(page, principal), ...wait),
+    async result(page, principal, id, response) {
+      const windowId = windowOf(page, principal);
+      return await (routes.result(windowId, id, response) ?? service.result(windowId, id, response));
+    },
   };
   channels.handle(rows.agentGatewayAcquire, ({ page }, principal) => {
     const windowId = windowOf(page, principal);
@@ -31,16 +42,11 @@ export function registerAgentGatewayIpc(channels: ChannelRegistrar, ports: Agent
     const windowId = windowOf(page, principal);
     return outside(() => service.release(windowId));
   });
-  channels.handle(rows.agentGatewayNext, ({ page }, principal, ...wait) =>
-    service.next(windowOf(page, principal), ...wait),
-  );
+  channels.handle(rows.agentGatewayNext, ({ page }, ...wait) => traffic.next(page, ...wait));
   channels.handle(rows.agentGatewayPublishTools, ({ page }, principal, ...tools) =>
     service.publishTools(windowOf(page, principal), ...tools),
   );
-  channels.handle(rows.agentGatewayResult, ({ page }, principal, id, response) => {
-    const windowId = windowOf(page, principal);
-    return routes.result(windowId, id, response) ?? service.result(windowId, id, response);
-  });
+  channels.handle(rows.agentGatewayResult, ({ page }, ...answer) => traffic.result(page, ...answer));
   channels.handle(rows.agentGatewayRotate, ({ page }, principal) => {
     authorize(page, principal);
     return outside(() => ports.rotate());
@@ -59,4 +65,5 @@ export function registerAgentGatewayIpc(channels: ChannelRegistrar, ports: Agent
   channels.handle(rows.agentGatewayRouteClose, ({ page }, principal, routeId) =>
     routes.close(page, authorize(page, principal), routeId),
   );
+  return traffic;
 }

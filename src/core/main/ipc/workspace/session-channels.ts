@@ -2,6 +2,7 @@ import type { ChannelRegistrar } from '#contracts/shared/channels/host.ts';
 import { withWholeTexts } from '#contracts/shared/channels/long-text.ts';
 import { sessionChannels } from '#contracts/shared/channels/session.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import type { KeptDraftPieces } from '#contracts/shared/workspace/session.ts';
 import { tellingPath } from '../../filesystem/displayable-error.ts';
 import type { WorkspaceStore } from '../../workspace/store/workspace-store.ts';
 
@@ -13,7 +14,7 @@ export interface SessionChannelPorts {
 
 interface IncomingDraft {
   readonly id: string;
-  readonly pieces: Uint8Array[];
+  readonly parts: (Uint8Array | KeptDraftPieces)[];
 }
 
 /** Serves the windows' sessions and collects the pieces of their drafts. */
@@ -31,18 +32,18 @@ export function registerSessionChannels(channels: ChannelRegistrar, ports: Sessi
   );
   channels.handle(sessionChannels.clearSession, (call, folder) => store.clearSession(folder, ownerOf(call.page)));
   channels.handle(sessionChannels.readDraft, (_call, folder, id) => store.readDraft(folder, id));
-  channels.handle(sessionChannels.writeDraft, async (call, folder, id, piece, text, last) => {
+  channels.handle(sessionChannels.writeDraft, async (call, folder, id, piece, part, last) => {
     const drafts = incoming.get(call.page) ?? new Map<string, IncomingDraft>();
     incoming.set(call.page, drafts);
-    if (piece === 0) drafts.set(id, { id, pieces: [] });
+    if (piece === 0) drafts.set(id, { id, parts: [] });
     const draft = drafts.get(id);
-    if (draft?.pieces.length !== piece) {
+    if (draft?.parts.length !== piece) {
       drafts.delete(id);
       throw new Error('a piece of the draft is missing');
     }
-    draft.pieces.push(encoder.encode(text));
+    draft.parts.push(typeof part === 'string' ? encoder.encode(part) : part);
     if (!last) return;
     drafts.delete(id);
-    await tellingPath(store.writeDraft(folder, id, draft.pieces, ownerOf(call.page)), store.root);
+    await tellingPath(store.writeDraft(folder, id, draft.parts, ownerOf(call.page)), store.root);
   });
 }

@@ -1,12 +1,20 @@
-import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import type { BigIntStats } from 'node:fs';
+import { mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { BulkText } from '#contracts/shared/shell/index.ts';
-import { DRAFT_ID } from '#contracts/shared/workspace/session.ts';
+import { DRAFT_ID, type KeptDraftPieces } from '#contracts/shared/workspace/session.ts';
 import { atomicWriteTextFile } from '../../filesystem/durable/atomic-write.ts';
 import { isNotFound } from '../../filesystem/file-errors.ts';
+import { isUnchangedFile } from '../../filesystem/reads/file-status.ts';
 import { ORPHANED_DRAFT_MS } from './limits.ts';
 
 const PIECE_BYTES = 1024 * 1024;
+
+/** The pieces of which a draft was written, and its file as it was then. */
+export interface StoredPieces {
+  readonly lengths: readonly number[];
+  readonly file: BigIntStats;
+}
 
 /** The unsaved texts of one project, a private file each. */
 export class DraftFiles {
@@ -16,9 +24,32 @@ export class DraftFiles {
     this.#directory = path.join(stateDirectory, 'drafts');
   }
 
-  async write(id: string, pieces: readonly Uint8Array[]): Promise<void> {
+  /** Replaces a draft, which may keep pieces of the one `before`. Refuses if another has taken that one's place. */
+  async write(
+    id: string,
+    parts: readonly (Uint8Array | KeptDraftPieces)[],
+    before?: StoredPieces,
+  ): Promise<StoredPieces> {
     await mkdir(this.#directory, { recursive: true, mode: 0o700 });
+    const hasKept = parts.some((part) => !(part instanceof Uint8Array));
+    const earlier = hasKept ? await this.#pieces(id, before) : [];
+    const pieces = parts.flatMap((part) => {
+      if (part instanceof Uint8Array) return [part];
+      if (part.from >= part.to || part.to > earlier.length) throw new RangeError('the draft has no such pieces');
+      return earlier.slice(part.from, part.to);
+    });
     await atomicWriteTextFile(this.#file(id), pieces, { mode: 0o600 });
+    const file = await stat(this.#file(id), { bigint: true });
+    return { lengths: pieces.map(({ byteLength }) => byteLength), file };
+  }
+
+  async #pieces(id: string, stored: StoredPieces | undefined): Promise<Uint8Array[]> {
+    await using file = await open(this.#file(id));
+    const status = await file.stat({ bigint: true });
+    if (!stored || !isUnchangedFile(status, stored.file)) throw new Error('the stored draft is another one');
+    const text = await file.readFile();
+    let end = 0;
+    return stored.lengths.map((length) => text.subarray(end, (end += length)));
   }
 
   async read(id: string): Promise<BulkText | null> {

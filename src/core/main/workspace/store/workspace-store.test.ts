@@ -5,7 +5,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { layoutEntry } from '#contracts/plugin-api/views/testing.ts';
 import { wholeText } from '#contracts/shared/channels/long-text.ts';
-import type { SessionSnapshot, SessionTab } from '#contracts/shared/workspace/session.ts';
+import type { KeptDraftPieces, SessionSnapshot, SessionTab } from '#contracts/shared/workspace/session.ts';
 import { useFileLeaseDirectory } from '../../filesystem/durable/lease-file.ts';
 import { canonicalRepositoryUrl } from './repository-url.ts';
 import { sanitizeSession } from './sanitize-session.ts';
@@ -61,6 +61,28 @@ const session = (folder: string | null, ...tabs: SessionTab[]): SessionSnapshot 
 });
 const titles = (snapshot: SessionSnapshot | null): string[] => (snapshot?.tabs ?? []).map(({ title }) => title);
 const bytes = (text: string): Uint8Array[] => [new TextEncoder().encode(text)];
+
+test('a draft keeps pieces of the last one, unless its file has changed', async () => {
+  const id = randomUUID();
+  const store = newStore();
+  const encoder = new TextEncoder();
+  const write = (...parts: (string | KeptDraftPieces)[]) => {
+    const sent = parts.map((part) => (typeof part === 'string' ? encoder.encode(part) : part));
+    return store.writeDraft('/p', id, sent, 'one');
+  };
+  const text = async () => wholeText((await store.readDraft('/p', id))!);
+  await write('one ', '✓ ', 'three');
+  await write({ from: 0, to: 2 }, 'two, ', { from: 2, to: 3 });
+  expect(await text()).toBe('one ✓ two, three');
+  await write({ from: 2, to: 4 });
+  expect(await text()).toBe('two, three');
+  await expect(write({ from: 1, to: 3 })).rejects.toThrow('no such pieces');
+  await expect(write({ from: 0, to: 1 })).rejects.toThrow('another one');
+  await write('new');
+  await newStore().writeDraft('/p', id, bytes('old'), 'two');
+  await expect(write({ from: 0, to: 1 })).rejects.toThrow('another one');
+  expect(await text()).toBe('old');
+});
 
 test('a session comes back with its unsaved text, and a discarded draft does not', async () => {
   const id = randomUUID();

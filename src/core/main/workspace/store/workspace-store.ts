@@ -6,6 +6,7 @@ import type { PluginDocumentReservation } from '#contracts/shared/channels/plugi
 import type { LongText } from '#contracts/shared/channels/long-text.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import {
+  type KeptDraftPieces,
   MAX_TABS,
   type PluginTextsAfterRemoval,
   type SessionSaveResult,
@@ -15,7 +16,7 @@ import { withCrossProcessFileLease } from '../../filesystem/durable/file-lease.t
 import { VersionedDocumentStore } from '../../filesystem/durable/versioned-document-store.ts';
 import { type AdoptionPorts, adoptMovedState } from './adoption.ts';
 import { PluginDocumentReservations } from './document-reservations.ts';
-import { DraftFiles } from './drafts.ts';
+import { DraftFiles, type StoredPieces } from './drafts.ts';
 import { jsonVersion, WorkspaceLastFolder } from './last-folder.ts';
 import { MAX_SESSION_BYTES } from './limits.ts';
 import { describeFolder, workspaceMetaDocument } from './meta.ts';
@@ -61,6 +62,8 @@ export class WorkspaceStore {
   readonly #lastFolder: WorkspaceLastFolder;
   /** The drafts for which a window answers: those it wrote and those it restored. */
   readonly #draftsOfOwner = new Map<string, Set<string>>();
+  /** What the drafts that were written in this run consist of. */
+  readonly #draftPieces = new Map<string, StoredPieces>();
   /** Folders whose description is up to date in this run. */
   readonly #described = new Set<string>();
   #tail: Promise<unknown> = Promise.resolve();
@@ -120,7 +123,10 @@ export class WorkspaceStore {
       const kept = new Set(tabs.map((tab) => tab.draft?.id));
       const gone = [...answersFor].filter((id) => !kept.has(id));
       await drafts.remove(gone);
-      for (const id of gone) answersFor.delete(id);
+      for (const id of gone) {
+        answersFor.delete(id);
+        this.#draftPieces.delete(id);
+      }
       return { ...(await this.#whatWasLost(snapshot, own, drafts)), ...refusal };
     });
     if (folder !== null) await this.#describe(folder);
@@ -166,8 +172,16 @@ export class WorkspaceStore {
     );
   }
 
-  async writeDraft(folder: string | null, id: string, pieces: readonly Uint8Array[], owner: string): Promise<void> {
-    await new DraftFiles(this.directoryFor(folder)).write(id, pieces);
+  /** A draft may keep pieces of the one that was written last under its id. */
+  async writeDraft(
+    folder: string | null,
+    id: string,
+    parts: readonly (Uint8Array | KeptDraftPieces)[],
+    owner: string,
+  ): Promise<void> {
+    const before = this.#draftPieces.get(id);
+    this.#draftPieces.delete(id);
+    this.#draftPieces.set(id, await new DraftFiles(this.directoryFor(folder)).write(id, parts, before));
     this.#draftsFor(owner).add(id);
   }
 
@@ -177,6 +191,7 @@ export class WorkspaceStore {
 
   /** Forgets a window that is gone. Its stored texts wait for whoever opens the project next. */
   releaseOwner(owner: string): void {
+    for (const id of this.#draftsOfOwner.get(owner) ?? []) this.#draftPieces.delete(id);
     this.#draftsOfOwner.delete(owner);
   }
 

@@ -40,3 +40,28 @@ test('documents are opened, edited and saved, and unsaved text survives a crash'
   expect(await application.page.locator('.editor-group').count()).toBe(2);
   await application.takePicture('session-restored');
 });
+
+test('a long unsaved text is stored after each pause, wherever it was changed', async () => {
+  const text = Array.from({ length: 20_000 }, (_, line) => `line ${line} é\n`).join('');
+  const folder = makeFolder({ 'long.txt': text });
+  await using application = await startApplication({ folder });
+  const { keyboard } = application.page;
+  await application.page.getByRole('button', { name: 'vorn-' }).waitFor();
+  await keyboard.press('Control+o');
+  await application.choose(join(folder, 'long.txt'));
+  await application.page.getByRole('tab', { name: 'long.txt' }).waitFor();
+  await application.page.locator('.editor-group.active .cm-content').click();
+  const isStored = async (wanted: string): Promise<void> =>
+    expect
+      .poll(() => application.storedTexts().map((stored) => stored === wanted), { timeout: 20_000 })
+      .toEqual([true]);
+  await keyboard.press('Control+Home');
+  await keyboard.type('first ');
+  await isStored(`first ${text}`);
+  await keyboard.press('Control+End');
+  await keyboard.type('last');
+  await isStored(`first ${text}last`);
+  await keyboard.press('Control+Home');
+  await keyboard.press('Control+Delete');
+  await isStored(` ${text}last`);
+});

@@ -68,7 +68,8 @@ export class TestDisk {
   }
 
   host(): TabsHost {
-    const incoming = new Map<string, string>();
+    const stored = new Map<string, readonly string[]>();
+    const incoming = new Map<string, string[]>();
     return {
       platform: 'linux',
       readFile: async (path) => {
@@ -118,11 +119,15 @@ export class TestDisk {
       },
       loadSession: async (folder) => this.sessions.get(folder) ?? null,
       clearSession: async (folder) => void this.sessions.delete(folder),
-      writeDraft: async (_folder, id, piece, text, last) => {
+      writeDraft: async (_folder, id, message, part, last) => {
         if (this.draftsFull) throw failure('ENOSPC');
-        this.draftPieces.push(text);
-        incoming.set(id, (piece === 0 ? '' : incoming.get(id)!) + text);
-        if (last) this.drafts.set(id, incoming.get(id)!);
+        if (typeof part === 'string') this.draftPieces.push(part);
+        const pieces = message === 0 ? [] : incoming.get(id)!;
+        pieces.push(...(typeof part === 'string' ? [part] : stored.get(id)!.slice(part.from, part.to)));
+        incoming.set(id, pieces);
+        if (!last) return;
+        stored.set(id, pieces);
+        this.drafts.set(id, pieces.join(''));
       },
       readDraft: async (_folder, id) => this.drafts.get(id) ?? null,
       startupFolder: async () => this.startup,

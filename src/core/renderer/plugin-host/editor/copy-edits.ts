@@ -1,6 +1,6 @@
 /** What brings a plugin's copy of a document, which is cut at a length, from one state of the document to the next. */
 import type { Text } from '@codemirror/state';
-import { sharedLength } from '../../workbench/editor/base/text/text-changes.ts';
+import { sharedLength } from '../../workbench/editor/base/text/shared-length.ts';
 
 /** Equal blocks are passed by the engine's own comparison, far faster than character by character. */
 const BLOCK = 2048;

@@ -11,6 +11,8 @@ const MAX_RESPONSE_BYTES = 256 * 1024;
 const REQUEST_TIMEOUT_MS = 30_000;
 /** A person may have to look for a password first. */
 const SIGN_IN_TIMEOUT_MS = 10 * 60_000;
+/** It becomes a header of the agent's requests: a line break in it would begin another one. */
+const TOKEN = /^[\x20-\x7e]+$/;
 
 export interface McpSignInPorts {
   readonly fetch: typeof fetch;
@@ -78,6 +80,6 @@ export async function signInToMcpServer(
   if ((await auth(provider, { serverUrl, fetchFn })) === 'REDIRECT') {
     await auth(provider, { serverUrl, fetchFn, authorizationCode: await redirect.code });
   }
-  if (!kept.token) throw codedError('mcp_oauth_response_invalid');
+  if (!kept.token || !TOKEN.test(kept.token)) throw codedError('mcp_oauth_response_invalid');
   return kept.token;
 }

@@ -10,6 +10,7 @@ import { agentGatewayProjectKey } from '../../../plugin-host/integrations/machin
 import { MachineGatewayAttemptRoutes } from '../../../plugin-host/integrations/machine-gateway/routes/attempt-routes.ts';
 import { gatewayJournalStore } from '../../../plugin-host/integrations/machine-gateway/service/journal.ts';
 import { MachineGatewayService } from '../../../plugin-host/integrations/machine-gateway/service/service.ts';
+import type { MachineGatewayTraffic } from '../../../plugin-host/integrations/machine-gateway/traffic.ts';
 import type { HostFeature } from '../../feature.ts';
 import type { PluginConfiguration } from '../compose-configuration.ts';
 import type { GatewayReadiness } from './compose-gateway-readiness.ts';
@@ -18,6 +19,7 @@ import type { PluginHostServices } from '../feature.ts';
 
 export interface MachineGateway extends HostFeature {
   readonly service: MachineGatewayService;
+  readonly traffic: MachineGatewayTraffic;
 }
 
 /** Lets outside agents call the tools of this application's windows. Fails for a product without such a package. */
@@ -70,7 +72,7 @@ export function composeMachineGateway(
     report,
   });
 
-  registerAgentGatewayIpc(host.channels, {
+  const traffic = registerAgentGatewayIpc(host.channels, {
     service,
     routes,
     windowOwnerId,
@@ -96,6 +98,7 @@ export function composeMachineGateway(
 
   return {
     service,
+    traffic,
     release: { machineGateway: ({ ownerId }) => service.forgetWindow(ownerId) },
     revoke: { machineGateway: ({ ownerId }) => service.forgetWindow(ownerId) },
     shutdown: {
