@@ -63,15 +63,21 @@ test('an agent explains and fixes a problem, and proposes how the project is run
   await page.getByTitle('1 error').click(PATIENT);
   const problem = page.locator('.problems-entry', { hasText: 'Unexpected var' });
   // The row shows its actions to whoever points at it.
-  const ask = async (name: string): Promise<void> => {
-    await problem.hover(PATIENT);
-    await problem.getByRole('button', { name }).click(PATIENT);
-  };
-  await ask('Explain');
+  await problem.hover(PATIENT);
+  await problem.getByRole('button', { name: 'Explain' }).click(PATIENT);
   await page.getByText('A var is seen too early.').waitFor(PATIENT);
   await page.getByRole('button', { name: /eslint.org.*no-var/ }).waitFor();
 
-  await ask('Fix');
+  await editing.open('a.js');
+  const fix = page.getByRole('menuitem', { name: 'Fix', exact: true });
+  const isOffered = async (): Promise<boolean> => {
+    await page.keyboard.press('Escape');
+    await editing.text.getByText('var').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'AI', exact: true }).hover({ timeout: 2000 });
+    return await fix.isVisible();
+  };
+  await expect.poll(() => isOffered().catch(() => false), PATIENT).toBe(true);
+  await fix.click();
   await page.getByText('This change is not verified: problems, build and tests could not all').first().waitFor(PATIENT);
   await page.getByRole('button', { name: 'Apply without verification' }).click(PATIENT);
   await page.getByRole('dialog').getByRole('button', { name: 'Apply without verification' }).click();

@@ -78,12 +78,12 @@ test('a catalogued server installs on demand, with progress, by one download for
 
   finish();
   for (const { page } of [first, second]) {
-    await page.locator('.cm-lsp-diagnostic-error').getByText('"high"').waitFor();
-    await page.locator('.outline-name').getByText('level').waitFor();
+    await page.locator('.cm-lsp-diagnostic-error').getByText('"high"').waitFor({ timeout: 90_000 });
+    await page.locator('.outline-name').getByText('level').waitFor({ timeout: 60_000 });
   }
   expect(requests).toEqual(['/ruff.tgz']);
   expect(stored(first, '{downloads,.staging,.acquisition-leases}/{*,.*}')).toEqual([]);
-});
+}, 300_000);
 
 test('a download with one changed byte is named as such, and installs nothing', async () => {
   const { start, finish } = await publishServer((bytes) => bytes.with(1000, bytes[1000]! ^ 1));

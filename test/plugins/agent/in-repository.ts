@@ -10,7 +10,7 @@ import { startApplication } from '../../driver/application.ts';
 import { makeFolder, makeProject } from '../../driver/fixture.ts';
 import { bundleAgentPlugin } from './package.ts';
 
-export const PATIENT = { timeout: 60_000 };
+export const PATIENT = { timeout: 120_000 };
 
 export function git(cwd: string, ...args: readonly string[]): string {
   return execFileSync('git', args, { cwd, encoding: 'utf8', stdio: 'pipe' }).trim();

@@ -12,6 +12,9 @@ import type { Runs } from './compose-runs.ts';
 import type { Tests } from './compose-tests.ts';
 import type { WindowFeature, WorkbenchServices } from './contract.ts';
 
+/** What agents do for a line of a file, which counts from zero. */
+type LineItems = (filePath: string, line: number) => readonly MenuEntry[];
+
 type ReportListener = (taskId: string, projection: unknown, origin: IdeRuntimeOrigin) => void;
 
 interface Collaborators {
@@ -34,6 +37,8 @@ export interface Assistants extends WindowFeature {
   readonly assistants: IdeAssistants;
   /** Told of each state of a task's report. */
   onReport(listener: ReportListener): void;
+  /** Adds rows to the editors' menu of what agents do. */
+  addMenuItems(items: LineItems): void;
   /** Once the window has its plugins. */
   connectPlugins(plugins: Pick<WindowPluginHost, 'coreIdeTaskPorts' | 'onAgentsChanged'> | undefined): void;
 }
@@ -47,6 +52,7 @@ export function composeAssistants(services: WorkbenchServices, collaborators: Co
   const { code, debugging, insights, tests } = collaborators;
   const listeners = new Set<() => void>();
   const reportListeners: ReportListener[] = [];
+  const lineItems: LineItems[] = [];
   const neighbours: AssistantNeighbours = {
     ...collaborators,
     changed: () => listeners.forEach((listener) => listener()),
@@ -79,15 +85,12 @@ export function composeAssistants(services: WorkbenchServices, collaborators: Co
     const tab = tabs.groups.findTab(tabId)?.tab;
     return tab?.kind === 'file' ? tab.filePath : undefined;
   };
-  function menuItems(filePath: string): readonly MenuEntry[] {
+  function fileItems(filePath: string): readonly MenuEntry[] {
     const view = tabs.groups.findFileTab(filePath);
     const editor = view && tabs.sessions.getEditor(view.tab.id);
     const loaded = workbench.current;
     if (!editor || !loaded) return [];
     return [
-      ...(supported('inline-chat')
-        ? [{ label: t('ai.inline.title'), action: () => loaded.openInlineChat(editor.view) }]
-        : []),
       ...(supported('refactoring')
         ? [
             {
@@ -96,8 +99,15 @@ export function composeAssistants(services: WorkbenchServices, collaborators: Co
             },
           ]
         : []),
+      ...(supported('inline-chat')
+        ? [{ label: t('ai.inline.title'), action: () => loaded.openInlineChat(editor.view) }]
+        : []),
     ];
   }
+  const menuItems: LineItems = (filePath, line) => [
+    ...fileItems(filePath),
+    ...lineItems.flatMap((items) => items(filePath, line)),
+  ];
   code.hub.connect({ aiMenuItems: menuItems });
 
   return {
@@ -113,6 +123,7 @@ export function composeAssistants(services: WorkbenchServices, collaborators: Co
       },
     },
     onReport: (listener) => void reportListeners.push(listener),
+    addMenuItems: (items) => void lineItems.push(items),
     connectPlugins(given) {
       plugins = given;
       const connect = (): void => {
@@ -131,9 +142,10 @@ export function composeAssistants(services: WorkbenchServices, collaborators: Co
       const loaded = workbench.current;
       return loaded && filePath !== undefined && supported('inline-chat') ? [loaded.inlineChat(tabId, filePath)] : [];
     },
-    editorMenu(tabId) {
+    editorMenu(tabId, offset) {
       const filePath = fileOf(tabId);
-      const submenu = filePath === undefined ? [] : menuItems(filePath);
+      const doc = tabs.sessions.getEditor(tabId)?.view.state.doc;
+      const submenu = filePath === undefined || !doc ? [] : menuItems(filePath, doc.lineAt(offset).number - 1);
       return submenu.length > 0 ? [{ label: t('ai.menu'), submenu }] : [];
     },
     code: {

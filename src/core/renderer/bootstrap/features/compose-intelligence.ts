@@ -2,6 +2,7 @@ import type { IdeRuntimeSource } from '#contracts/plugin-api/evidence/runtime-so
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { systemClock } from '#core/shared/lifecycle/clock.ts';
 import { lazy, type Lazy } from '#core/shared/lifecycle/lazy.ts';
+import type { DiagnosedProblem } from '../../application/intelligence/foundation.ts';
 import { whyKey } from '../../application/intelligence/why-key.ts';
 import { whenChanged } from '../../settings/settings-followers.ts';
 import type { Assistants } from './compose-assistants.ts';
@@ -17,7 +18,7 @@ export interface IntelligenceNeighbours {
   readonly insights: Pick<Insights, 'workbench'>;
   readonly tests: Pick<Tests, 'workbench'>;
   readonly terminals: Pick<Terminals, 'terminalTabs'>;
-  readonly assistants: Pick<Assistants, 'assistants' | 'onReport'>;
+  readonly assistants: Pick<Assistants, 'assistants' | 'onReport' | 'addMenuItems'>;
 }
 
 export interface Intelligence extends WindowFeature {
@@ -33,7 +34,7 @@ const FACTS_DELAY_MS = 1500;
 export function composeIntelligence(services: WorkbenchServices, neighbours: IntelligenceNeighbours): Intelligence {
   const { settings, tabs, lifecycle, runBackground } = services;
   const { code } = neighbours;
-  const { assistants, onReport } = neighbours.assistants;
+  const { assistants, onReport, addMenuItems } = neighbours.assistants;
   const workbench = lazy(
     () => import('./workbenches/intelligence-workbench.ts'),
     ({ buildIntelligence }) => buildIntelligence(services, neighbours),
@@ -43,6 +44,10 @@ export function composeIntelligence(services: WorkbenchServices, neighbours: Int
     runBackground(label, async () => act(await workbench.load()));
   const showsFacts = (): boolean => settings.current['ai.codeLens.facts'];
   const canAssist = (fix: boolean): boolean => assistants.supported(fix ? 'diagnostics.fix' : 'diagnostics.explain');
+  const assist = (file: string, problem: DiagnosedProblem, fix: boolean): void =>
+    withFoundation(fix ? 'fix diagnostic' : 'explain diagnostic', ({ foundation }) =>
+      foundation.diagnostic(file, problem, fix),
+    );
   /** The lenses of an editor, and how they stop following its facts. */
   const followers = new Map<() => void, { readonly file: string; stop: () => void }>();
   function follow(listener: () => void): void {
@@ -67,11 +72,19 @@ export function composeIntelligence(services: WorkbenchServices, neighbours: Int
         };
       },
     },
-    diagnosticAssistant: (file, diagnostic, fix) =>
-      withFoundation(fix ? 'fix diagnostic' : 'explain diagnostic', ({ foundation }) =>
-        foundation.diagnostic(file, diagnostic, fix),
-      ),
+    diagnosticAssistant: assist,
     diagnosticAssistantAvailable: canAssist,
+  });
+  addMenuItems((file, line) => {
+    const diagnostic = code.hub.diagnostics
+      .recordsFor(file)
+      .flatMap(({ diagnostics }) => diagnostics)
+      .find(({ range }) => range.start.line <= line && line <= range.end.line);
+    if (!diagnostic) return [];
+    return [false, true].filter(canAssist).map((fix) => ({
+      label: t(fix ? 'ai.intelligence.fix' : 'ai.intelligence.explain'),
+      action: () => assist(file, diagnostic, fix),
+    }));
   });
   const offered = (): string => [canAssist(false), canAssist(true)].join();
   let shown = offered();
@@ -134,10 +147,7 @@ export function composeIntelligence(services: WorkbenchServices, neighbours: Int
     ],
     ports: {
       semanticIntent: async (query) => (await workbench.load()).intent(query),
-      diagnosticAssistant: (file, problem, fix) =>
-        withFoundation(fix ? 'fix diagnostic' : 'explain diagnostic', ({ foundation }) =>
-          foundation.diagnostic(file, problem, fix),
-        ),
+      diagnosticAssistant: assist,
       diagnosticAssistantAvailable: canAssist,
     },
     settingsScreen: async () => ({ renderSemanticIndex: (await workbench.load()).renderSemanticIndex }),
