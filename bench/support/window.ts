@@ -256,7 +256,7 @@ async function addressOfPage(home: string, hostId: number): Promise<string> {
     // The file is there a moment before its text.
     if (!port) continue;
     const targets = (await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()) as Target[];
-    const page = targets.find(({ url }) => /^https:(?!\/\/first\.)/.test(url));
+    const page = targets.find(({ url }) => url.startsWith('https:'));
     if (page !== undefined) return page.webSocketDebuggerUrl;
   }
   throw new Error('The window never came');

@@ -150,9 +150,7 @@ export class Application implements AsyncDisposable {
   async nextPage(isWanted: (address: string) => boolean, known: readonly Page[] = []): Promise<Page> {
     return await this.#until(START_TIMEOUT_MS, 'no such window came', () => {
       const pages = this.#driver?.contexts().flatMap((context) => context.pages()) ?? [];
-      const page = pages.find(
-        (one) => !known.includes(one) && /^https:(?!\/\/first\.)/.test(one.url()) && isWanted(one.url()),
-      );
+      const page = pages.find((one) => !known.includes(one) && one.url().startsWith('https:') && isWanted(one.url()));
       // Without a listener the driver itself would let every page be left.
       page?.on('dialog', () => {});
       return page;

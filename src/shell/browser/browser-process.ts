@@ -29,8 +29,8 @@ const SWITCHES = [
   // A page in a view could otherwise take the keyboard while the person types beside it. Whoever asks for a page's
   // process starts the tracing, whose own process would stay.
   '--enable-features=BlockingFocusWithoutUserActivation,TracingServiceInProcess',
-  // A watchdog in every process that reports hangs to nobody, and a process in reserve for the next page.
-  '--disable-features=EnableHangWatcher,EnableHangWatcherOnGpuProcess,SpareRendererForSitePerProcess',
+  // A watchdog in every process that reports hangs to nobody.
+  '--disable-features=EnableHangWatcher,EnableHangWatcherOnGpuProcess',
 ];
 
 export interface BrowserOptions {

@@ -1,6 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Rect } from '#contracts/shared/shell/index.ts';
-import { answerFirstRequest, firstAddress } from './first-document.ts';
 import { handOver } from './hand-over.ts';
 import { type BrowserEnd, type BrowserOptions, type BrowserProcess, startBrowser } from './browser-process.ts';
 import { Metrics } from './metrics.ts';
@@ -55,7 +54,6 @@ interface ExpectedWindow {
 export class Browser {
   readonly #options: BrowserOptions;
   readonly #events: BrowserEvents;
-  readonly #firstAddress: string;
   readonly #windows = new Map<string, BrowserWindowEvents>();
   /** The page of each protocol session. */
   readonly #targets = new Map<string, string>();
@@ -77,7 +75,6 @@ export class Browser {
   constructor(options: BrowserOptions, events: BrowserEvents) {
     this.#options = options;
     this.#events = events;
-    this.#firstAddress = firstAddress(options.applicationName);
   }
 
   /**
@@ -160,7 +157,7 @@ export class Browser {
     const opening: Opening = { place, events, window: Promise.withResolvers() };
     this.#opening = opening;
     const running = this.#process;
-    if (running) void handOver(this.#options, [`--app=${this.#firstAddress}`], () => this.#process === running);
+    if (running) void handOver(this.#options, [`--app=${firstDocument(place)}`], () => this.#process === running);
     else this.#start(place);
     return await this.#opened(opening);
   }
@@ -202,7 +199,7 @@ export class Browser {
   #start(place: WindowPlace): void {
     const { x, y, width, height } = place.bounds;
     const started = startBrowser(this.#options, [
-      `--app=${this.#firstAddress}`,
+      `--app=${firstDocument(place)}`,
       `--window-position=${x},${y}`,
       `--window-size=${width},${height}`,
     ]);
@@ -268,7 +265,6 @@ export class Browser {
     this.#windows.set(targetInfo.targetId, opening.events);
     this.#targets.set(sessionId, targetInfo.targetId);
     this.#hadWindow = true;
-    answerFirstRequest(session, this.#firstAddress, opening.place.title, opening.place.background);
     opening.window.resolve({ session, target: targetInfo.targetId });
   }
 
@@ -304,4 +300,14 @@ export class Browser {
     for (const events of windows) events.gone();
     opening?.window.reject(new Error('The browser ended'));
   }
+}
+
+/** Shown until the page is loaded: the window appears in its title and colour. */
+function firstDocument({ title, background }: WindowPlace): string {
+  const document = `<title>${escapeText(title)}</title><body style="background:${escapeText(background)}">`;
+  return `data:text/html;charset=utf-8,${encodeURIComponent(document)}`;
+}
+
+function escapeText(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }

@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { dirname, extname, join, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { siteOf } from '../browser/first-document.ts';
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
@@ -38,7 +37,7 @@ export class ServedFiles {
 
   /** The name is seen in a window's title until its document has one. */
   constructor(name: string) {
-    this.#name = siteOf(name);
+    this.#name = name.toLowerCase().replace(/[^a-z0-9]+/g, '-');
   }
 
   /** The page address of a file, whose folder is served from now on. */
