@@ -22,6 +22,8 @@ const EXCEPTIONS = [
   ['.cm-tooltip-autocomplete'],
   // A layer's colour tells its value by how strong it is.
   ['.cm-line[style*="background-color"]'],
+  // What a program in a terminal writes dimmed.
+  ['.xterm-dim'],
 ];
 
 /** What a person who sees, hears or moves little would stumble over: one line for each element. */
@@ -66,5 +68,5 @@ test.each([
     }
     expect(found).toEqual({});
   },
-  300_000,
+  600_000,
 );

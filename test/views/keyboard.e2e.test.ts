@@ -1,7 +1,14 @@
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { startApplication } from '../driver/application.ts';
-import { dismissPopups, makeTideProject, PLUGIN_VIEWS, withSamplePlugins } from './workbench-views.ts';
+import {
+  DEVELOPER_VIEWS,
+  dismissPopups,
+  makeTideProject,
+  PLUGIN_VIEWS,
+  withCode,
+  withSamplePlugins,
+} from './workbench-views.ts';
 
 const MOST_STOPS = 60;
 
@@ -9,10 +16,10 @@ const MOST_STOPS = 60;
 const describeFocus = `(() => {
   const focused = document.activeElement;
   const { outlineStyle } = getComputedStyle(focused);
-  // Fields show it in their border, the editor by its caret, a tree in its active row.
+  // Fields show it in their border, the editor by its caret, a tree in its active row, a drawing by its line.
   const isSeen =
     outlineStyle !== 'none' ||
-    focused.matches('input, textarea, .cm-content, .panel-resizer') ||
+    focused.matches('input, select, textarea, .cm-content, .panel-resizer, .group-divider, .profile-flame g') ||
     focused.querySelector('#' + CSS.escape(focused.getAttribute('aria-activedescendant'))) !== null;
   const name = focused.id || focused.ariaLabel || focused.title || focused.textContent || focused.tagName;
   return { name: focused.className + ' ' + name, isSeen };
@@ -105,3 +112,41 @@ test("Tab leads through each of a plugin's views and out of it, and is seen at e
   }
   expect(unseen).toEqual([]);
 }, 240_000);
+
+/** Tells whether the element that has the keyboard had it before, and whether it may keep it. */
+const MEETS_AGAIN = `(() => {
+  const focused = document.activeElement;
+  const met = (globalThis.met ??= new Set());
+  // The parts of a page shown inside the window have it one after the other, and are not told apart here.
+  const isInside = focused === document.body || !document.body.contains(focused);
+  const isMet = met.has(focused);
+  if (!isInside) met.add(focused);
+  const isModal = focused.closest('[aria-modal=true], dialog, [role=menu], .quick-pick') !== null;
+  return { isInside, isMet, isFree: isModal || met.has(document.getElementById('titlebar-menu')) };
+})()`;
+
+test('from each view of the developer tools Tab leads through the window, and is seen at every stop', async () => {
+  const options = await withCode();
+  await using application = await startApplication(options);
+  const { page } = application;
+  const faults = new Set<string>();
+  for (const view of DEVELOPER_VIEWS) {
+    await dismissPopups(page);
+    await view.open(page, options.folder);
+    await page.evaluate('globalThis.met = undefined');
+    let last = '';
+    for (let count = 0; ; count++) {
+      const { isInside, isMet, isFree } = (await page.evaluate(MEETS_AGAIN)) as Record<string, boolean>;
+      if ((isMet && !isFree) || count > 3 * MOST_STOPS) faults.add(`${view.name} keeps the keyboard at ${last}`);
+      if (isMet || count > 3 * MOST_STOPS) break;
+      const { name, isSeen } = (await page.evaluate(describeFocus)) as { name: string; isSeen: boolean };
+      // What a click gave the keyboard shows no mark.
+      if (!isSeen && !isInside && last !== '') faults.add(`${view.name}: ${name}`);
+      // In the editor Tab indents, unless Escape was pressed before.
+      if (name.startsWith('cm-content')) await dismissPopups(page);
+      await page.keyboard.press('Tab');
+      last = name;
+    }
+  }
+  expect([...faults]).toEqual([]);
+}, 900_000);

@@ -1,11 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import { delimiter, dirname, join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
 import { textsOf } from '#contracts/shared/i18n/texts.ts';
+import { installPackages } from '#core/main/developer/test/testing.ts';
 import type { Application } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
+import { bundleAgentPlugin } from '../plugins/agent/package.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 import { bundleKnowledgePlugin } from '../plugins/elders/package.ts';
 
@@ -77,8 +79,7 @@ const height = await tideHeight("brest", new Date());
 /** The project that the views show. */
 export function makeTideProject(more: Readonly<Record<string, string>> = {}): string {
   const parent = makeFolder({
-    ...Object.fromEntries(Object.entries(more).map(([path, text]) => [`tideline/${path}`, text])),
-    'tideline/.gitignore': 'dist\n',
+    'tideline/.gitignore': 'dist\nnode_modules\n',
     'tideline/LICENSE': 'All rights reserved\n',
     'tideline/README.md': '# Tideline\n\nTide heights for any station.\n',
     'tideline/package.json': '{\n  "name": "tideline"\n}\n',
@@ -87,6 +88,7 @@ export function makeTideProject(more: Readonly<Record<string, string>> = {}): st
     'tideline/src/forecast/harmonics.ts': harmonics,
     'tideline/src/forecast/a-station-with-a-name-that-is-longer-than-any-panel-or-tab-is-wide.ts': 'export {};\n',
     'tideline/src/forecast/station.ts': 'export const readStation = async (id: string) => ({ id, epoch: 0 });\n',
+    ...Object.fromEntries(Object.entries(more).map(([path, text]) => [`tideline/${path}`, text])),
   });
   return join(parent, 'tideline');
 }
@@ -361,6 +363,36 @@ import { seal } from './letters.ts';
 test('seals a letter', () => expect(seal('a')).toBe('[a]'));
 `;
 
+const TIDES_TEST = `import { describe, expect, test } from 'vitest';
+
+describe('a tide', () => {
+  test('rises', () => expect(3 * 2).toBe(6));
+  test('falls', () => expect(3 - 2).toBe(2));
+  test.skip('stands still', () => {});
+});
+`;
+
+/** Prints its address, which the workbench then offers to open. */
+const SERVER = `import { createServer } from 'node:http';
+
+const page = '<body style="background: white"><h1>Tides</h1><a href="/">Brest</a>';
+const server = createServer((_, response) => response.setHeader('content-type', 'text/html').end(page));
+server.listen(0, '127.0.0.1', () => console.log(\`http://localhost:\${server.address().port}/\`));
+`;
+
+/** What the agent of the sample answers when it is asked about the selection. */
+const AGENT_SCRIPT = {
+  'inline-chat': {
+    report: {
+      schema: 'ide.inline-chat@1',
+      revision: '$request.origin.revision',
+      explanation: 'Hot wax holds better.',
+      replacement: "if (wax > 40) throw new Error('too much wax');",
+    },
+    files: { 'letters.ts': LETTERS.replace('no wax left', 'too much wax') },
+  },
+};
+
 const API = `openapi: 3.0.0
 info: { title: Tides, version: '1' }
 paths:
@@ -374,10 +406,17 @@ paths:
         '404': { description: There is no such station }
 `;
 
-/** The repository and the plugin with its team's knowledge that `DEVELOPER_VIEWS` need. */
-export async function withCode(): Promise<{ folder: string; builtinPackages: string[] }> {
+/** The repository, the plugins with an agent and with a team's knowledge, and the Node that `DEVELOPER_VIEWS` need. */
+export async function withCode(): Promise<{
+  folder: string;
+  builtinPackages: string[];
+  environment: Record<string, string>;
+}> {
   const folder = makeTideProject({
+    'agent-script.json': JSON.stringify(AGENT_SCRIPT),
     'api.yaml': API,
+    'serve.mjs': SERVER,
+    'tides.test.ts': TIDES_TEST,
     'letters.test.ts': CART,
     'letters.ts': LETTERS,
     'package.json': '{ "name": "tideline", "devDependencies": { "vitest": "*" } }\n',
@@ -393,12 +432,15 @@ export async function withCode(): Promise<{ folder: string; builtinPackages: str
   ]) {
     execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.org', ...args], { cwd: folder });
   }
-  const { folder: elders } = await bundleKnowledgePlugin(makeFolder());
-  return { folder, builtinPackages: [elders] };
+  installPackages(folder, 'vitest');
+  const samples = [await bundleKnowledgePlugin(makeFolder()), await bundleAgentPlugin(makeFolder())];
+  // The runner of tests needs a newer Node than the machine may have.
+  const environment = { PATH: [dirname(process.execPath), process.env['PATH']].join(delimiter) };
+  return { folder, builtinPackages: samples.map((sample) => sample.folder), environment };
 }
 
 /** What starts a program first: a language server, a debugger, a runner of tests. */
-const SLOW = { timeout: 30_000 };
+const SLOW = { timeout: 90_000 };
 
 /** A text of the interface in the language that the window shows. */
 async function textIn(page: Page, key: MessageKey): Promise<string> {
@@ -442,7 +484,31 @@ const opening = (name: string, file: string, shows: string): WorkbenchView => ({
   },
 });
 
-/** What language servers, tests, debugger, profiles and a team's knowledge show, in an order as above. */
+/** Has the sample's agent change the selected line. Answers the button that leads to its review. */
+async function askAgent(page: Page): Promise<Locator> {
+  const chat = page.locator('.inline-chat');
+  const review = chat.getByRole('button', { name: await textIn(page, 'ai.inline.review') });
+  if (await review.isVisible()) return review;
+  await caretIn(page, 'if (wax');
+  const menu = page.getByRole('menuitem', { name: await textIn(page, 'ai.menu'), exact: true });
+  // It comes once the plugin has said what its agents can do.
+  do {
+    for (const keys of ['Escape', 'Home', 'Shift+End', 'Shift+F10']) await page.keyboard.press(keys);
+    await page.getByRole('menuitem').first().waitFor(SLOW);
+  } while (!(await menu.isVisible()));
+  await menu.click();
+  await page.getByRole('menuitem', { name: await textIn(page, 'ai.inline.title') }).click();
+  await chat.getByRole('textbox').fill('Say what is wrong');
+  await page.keyboard.press('Enter');
+  // Checks of the change that fail make the workbench ask whether the agent may know why.
+  const question = page.getByRole('dialog');
+  await question.or(review).first().waitFor(SLOW);
+  if (await question.isVisible()) await page.keyboard.press('Escape');
+  await review.waitFor(SLOW);
+  return review;
+}
+
+/** What language servers, tests, agents, debugger, profiles and a team's knowledge show, in an order as above. */
 export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
   {
     name: 'code-problem',
@@ -522,8 +588,17 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
     name: 'testing',
     async open(page) {
       await page.keyboard.press('Shift+F5');
-      await page.getByRole('button', { name: await textIn(page, 'tests.title'), exact: true }).click();
-      await page.locator('.testing-view').waitFor();
+      const view = page.locator('.testing-view');
+      if (await view.isHidden()) {
+        await page.getByRole('button', { name: await textIn(page, 'tests.title'), exact: true }).click();
+      }
+      const failed = view.getByRole('treeitem', { name: 'falls' }).and(view.locator('[data-test-state=failed]'));
+      if (await failed.isVisible()) return;
+      await view.getByRole('button', { name: await textIn(page, 'tests.runAll'), exact: true }).click(SLOW);
+      const toolchain = page.getByRole('option', { name: `Node.js ${process.versions.node}` });
+      await toolchain.or(failed).first().waitFor(SLOW);
+      if (await toolchain.isVisible()) await toolchain.click();
+      await failed.waitFor(SLOW);
     },
   },
   bottomPanel('tests'),
@@ -544,9 +619,39 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
     },
   },
   {
-    name: 'plugins',
+    name: 'web-preview',
     async open(page) {
       await togglePreview(page, false);
+      const tab = page.getByRole('tab', { name: /localhost:/ });
+      if ((await tab.count()) > 0) return await tab.click();
+      await page.keyboard.press('Control+Backquote');
+      await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached', ...SLOW });
+      await page.keyboard.type('node serve.mjs\n');
+      await page
+        .locator('#statusbar')
+        .getByRole('button', { name: /localhost:/ })
+        .click(SLOW);
+      await page.locator('.web-preview').waitFor(SLOW);
+    },
+  },
+  {
+    name: 'inline-chat',
+    async open(page) {
+      await askAgent(page);
+      // From within, the next Escape would close it.
+      await page.locator('.editor-group.active .cm-content:visible').focus();
+    },
+  },
+  {
+    name: 'agent-review',
+    async open(page) {
+      await (await askAgent(page)).click();
+      await page.locator('.review-content').waitFor(SLOW);
+    },
+  },
+  {
+    name: 'plugins',
+    async open(page) {
       await page.keyboard.press('Control+Shift+X');
       await page.locator('.tab.active .tab-close').first().waitFor();
     },
