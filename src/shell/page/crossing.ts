@@ -135,21 +135,24 @@ export function createCrossing(node: Node, inward: string, outward: string, cust
       if (item instanceof NativeError) return hole('error', errorRecord(item));
       const prototype = getPrototypeOf(item);
       if (!isArray(item) && prototype !== null && prototype !== recordPrototype) return item;
-      return visitMembers(item as Record<string, unknown>);
+      return visitMembers(item as Record<string | number, unknown>);
     }
 
-    function visitMembers(record: Record<string, unknown>): unknown {
+    function visitMembers(record: Record<string | number, unknown>): unknown {
       if (path.length > DEEPEST) throw new TypeError("A value nested this deeply can't be passed on");
-      const names = keys(record);
+      const names = isArray(record) ? null : keys(record);
+      const count = names ? names.length : (record as unknown as readonly unknown[]).length;
       const depth = path.length;
-      let copy: Record<string, unknown> | null = null;
-      for (let index = 0; index < names.length; index++) {
-        const name = names[index] as string;
-        path[depth] = name;
+      let copy: Record<string | number, unknown> | null = null;
+      for (let index = 0; index < count; index++) {
+        const name = names ? (names[index] as string) : index;
         const before = record[name];
+        // Answers of language servers hold numbers by the million.
+        if (typeof before === 'number') continue;
+        path[depth] = name;
         const after = visit(before);
         if (after !== before && !copy)
-          copy = (isArray(record) ? copyItems(record) : { ...record }) as Record<string, unknown>;
+          copy = (isArray(record) ? copyItems(record) : { ...record }) as Record<string | number, unknown>;
         if (copy) copy[name] = after;
       }
       path.length = depth;

@@ -77,6 +77,7 @@ test('an agent explains and fixes a problem, and proposes how the project is run
     return await fix.isVisible();
   };
   await expect.poll(() => isOffered().catch(() => false), PATIENT).toBe(true);
+  expect(await page.getByRole('menuitem', { name: 'Why is this code so?' }).count()).toBe(1);
   await fix.click();
   await page.getByText('This change is not verified: problems, build and tests could not all').first().waitFor(PATIENT);
   await page.getByRole('button', { name: 'Apply without verification' }).click(PATIENT);

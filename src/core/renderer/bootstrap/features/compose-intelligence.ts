@@ -5,6 +5,7 @@ import { lazy, type Lazy } from '#core/shared/lifecycle/lazy.ts';
 import type { DiagnosedProblem } from '../../application/intelligence/foundation.ts';
 import { whyKey } from '../../application/intelligence/why-key.ts';
 import { whenChanged } from '../../settings/settings-followers.ts';
+import type { MenuEntry } from '../../ui/menus/context-menu.ts';
 import type { Assistants } from './compose-assistants.ts';
 import type { Code } from './compose-code.ts';
 import type { Insights } from './compose-insights.ts';
@@ -75,16 +76,24 @@ export function composeIntelligence(services: WorkbenchServices, neighbours: Int
     diagnosticAssistant: assist,
     diagnosticAssistantAvailable: canAssist,
   });
+  /** The line counts from one. */
+  const whyItem = (file: string, line: number): MenuEntry => ({
+    label: t('ai.intelligence.why'),
+    action: () => withFoundation('peek why', ({ foundation }) => foundation.why(file, line)),
+  });
+  const agentsTellWhy = (): boolean => assistants.supported('code.why');
   addMenuItems((file, line) => {
+    const why = agentsTellWhy() ? [whyItem(file, line + 1)] : [];
     const diagnostic = code.hub.diagnostics
       .recordsFor(file)
       .flatMap(({ diagnostics }) => diagnostics)
       .find(({ range }) => range.start.line <= line && line <= range.end.line);
-    if (!diagnostic) return [];
-    return [false, true].filter(canAssist).map((fix) => ({
+    if (!diagnostic) return why;
+    const ofDiagnostic = [false, true].filter(canAssist).map((fix) => ({
       label: t(fix ? 'ai.intelligence.fix' : 'ai.intelligence.explain'),
       action: () => assist(file, diagnostic, fix),
     }));
+    return [...why, ...ofDiagnostic];
   });
   const offered = (): string => [canAssist(false), canAssist(true)].join();
   let shown = offered();
@@ -125,9 +134,8 @@ export function composeIntelligence(services: WorkbenchServices, neighbours: Int
       const filePath = tabs.groups.findTab(tabId)?.tab.filePath;
       const doc = tabs.sessions.getEditor(tabId)?.view.state.doc;
       if (filePath === undefined || !doc) return [];
-      const { number } = doc.lineAt(offset);
-      const action = (): void => withFoundation('peek why', ({ foundation }) => foundation.why(filePath, number));
-      return [{ label: t('ai.intelligence.why'), action }];
+      // With agents it stands among what they do.
+      return agentsTellWhy() ? [] : [whyItem(filePath, doc.lineAt(offset).number)];
     },
     paletteCommands: () => [
       {
