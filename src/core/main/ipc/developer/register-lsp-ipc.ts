@@ -3,9 +3,13 @@ import { lspChannels } from '#contracts/shared/channels/lsp.ts';
 import { fileRenames } from '#contracts/shared/lsp/items.ts';
 import { isLspFileOperationMethod } from '#contracts/shared/lsp/methods.ts';
 import type { LspAnswer, LspDocument, LspRequestParams } from '#contracts/shared/lsp/records.ts';
-import type { Page } from '#contracts/shared/shell/index.ts';
+import { BulkText, type Page } from '#contracts/shared/shell/index.ts';
+import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
+import { packSymbolSteps } from '#core/shared/lsp/packed-symbols.ts';
+import { packTokens } from '#core/shared/lsp/packed-tokens.ts';
 import { codeOf, needsDocument } from '../../language-services/errors.ts';
 import { messageOf } from '../../language-services/protocol/server-requests.ts';
+import { ImmediateChannel } from '../../platform/immediate-channel.ts';
 import { isSameFsPath } from '../../platform/paths/comparable-path.ts';
 import type { WindowLanguageServices } from './window-language-services.ts';
 
@@ -28,6 +32,12 @@ async function capture<T>(operation: () => T | Promise<T>): Promise<LspAnswer<T>
     const code = codeOf(error);
     return { ok: false, error: messageOf(error), ...(code !== undefined && { code }) };
   }
+}
+
+async function packSymbols(answer: unknown): Promise<unknown> {
+  const task = new CooperativeTask(Number.POSITIVE_INFINITY, ImmediateChannel);
+  const texts = await runSteps(packSymbolSteps(answer), task, () => true);
+  return texts ? { packedSymbols: texts.map((text) => new BulkText([Buffer.from(text)])) } : answer;
 }
 
 /** Serves the "lsp:" channels. Only authorized real paths reach a manager, and only the window's spellings leave. */
@@ -104,7 +114,10 @@ export function registerLspIpc(channels: ChannelRegistrar, ports: LspIpcPorts): 
       const window = resourcesFor(page);
       const answer = await window.manager.request(authorizeRequest(window, params));
       // The largest of all answers, and it names no file.
-      return params.method === 'textDocument/completion' ? answer : window.spellings.toWindow(answer);
+      if (params.method === 'textDocument/completion') return answer;
+      const spelled = window.spellings.toWindow(answer);
+      if (params.method === 'textDocument/documentSymbol') return packSymbols(spelled);
+      return params.method === 'textDocument/semanticTokens/full' ? packTokens(spelled) : spelled;
     }),
   );
   channels.handle(lspChannels.lspWorkspaceSymbols, ({ page }, query, limit) =>

@@ -1,8 +1,13 @@
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspMethod } from '#contracts/shared/lsp/methods.ts';
 import { isLspCancellation, LSP_METHOD_NOT_FOUND, type LspDocument } from '#contracts/shared/lsp/records.ts';
+import { isRecord } from '#contracts/shared/records/members.ts';
 import { delay } from '#core/shared/lifecycle/clock.ts';
+import { CooperativeTask, runSteps } from '#core/shared/lifecycle/cooperative-task.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
+import { unpackSymbolSteps } from '#core/shared/lsp/packed-symbols.ts';
+import { unpackTokens } from '#core/shared/lsp/packed-tokens.ts';
+import { LANGUAGE_SLICE_STEPS } from '../../../model/diagnostics/limits.ts';
 import type {
   CodeContext,
   LanguageRequest,
@@ -102,7 +107,7 @@ export class LanguageRequests implements LanguageRequester {
     const generation = this.#sync.availabilityGeneration;
     const answer = await this.#sync.send({ ...params, document });
     if (this.isDisposed) return CANCELLED;
-    if (answer.ok) return { status: 'answered', value: answer.value };
+    if (answer.ok) return { status: 'answered', value: await unpacked(answer.value) };
     // What a server of before a restart lacked says nothing of the present one.
     if (isLspCancellation(answer) || generation !== this.#sync.availabilityGeneration) return CANCELLED;
     if (answer.code !== LSP_METHOD_NOT_FOUND) {
@@ -116,4 +121,12 @@ export class LanguageRequests implements LanguageRequester {
 /** People read what the server said, not the names of requests that host and server put before it. */
 function withoutRequestName(method: LspMethod, error: string): string {
   return error.replace(`${method}: `, '').replace(`Request ${method} failed with message: `, '');
+}
+
+/** Long lists come as texts, and lists of numbers as bytes. */
+async function unpacked(value: unknown): Promise<unknown> {
+  const texts = isRecord(value) ? value['packedSymbols'] : undefined;
+  if (!Array.isArray(texts)) return unpackTokens(value);
+  const task = new CooperativeTask(LANGUAGE_SLICE_STEPS, MessageChannel);
+  return await runSteps(unpackSymbolSteps(texts as readonly string[]), task, () => true);
 }
