@@ -1,9 +1,8 @@
 /** What brings a plugin's copy of a document, which is cut at a length, from one state of the document to the next. */
 import type { Text } from '@codemirror/state';
+import { documentEdit } from '#core/shared/lsp/document-edit.ts';
 import { sharedLength } from '../../workbench/editor/base/text/shared-length.ts';
 
-/** Equal blocks are passed by the engine's own comparison, far faster than character by character. */
-const BLOCK = 2048;
 /** Reading more than this many copies' worth of two documents costs more than it can save. */
 const MOST_COPIES_READ = 4;
 
@@ -20,8 +19,8 @@ export function copyEdits(before: Text, after: Text, limit: number): CopyEdit[] 
   if (head >= limit) return [];
   const tail = Math.min(sharedLength(before, after, -1), before.length - head, after.length - head);
   const between = (beforeEnd: number, afterEnd: number): CopyEdit => {
-    const { from, to, insert } = editBetween(before.sliceString(head, beforeEnd), after.sliceString(head, afterEnd));
-    return { from: head + from, to: head + to, insert };
+    const { start, end, text } = documentEdit(before.sliceString(head, beforeEnd), after.sliceString(head, afterEnd));
+    return { from: head + start, to: head + end, insert: text };
   };
   const isNear = Math.max(before.length, after.length) - head - tail <= MOST_COPIES_READ * limit;
   const edit = isNear ? between(before.length - tail, after.length - tail) : null;
@@ -36,19 +35,4 @@ export function copyEdits(before: Text, after: Text, limit: number): CopyEdit[] 
 
 function changing(edits: readonly CopyEdit[]): CopyEdit[] {
   return edits.filter(({ from, to, insert }) => from < to || insert !== '');
-}
-
-function editBetween(before: string, after: string): CopyEdit {
-  const shorter = Math.min(before.length, after.length);
-  const from = commonLength(shorter, (start, end) => before.slice(start, end) === after.slice(start, end));
-  const tailOf = (text: string, start: number, end: number): string =>
-    text.slice(text.length - end, text.length - start);
-  const tail = commonLength(shorter - from, (start, end) => tailOf(before, start, end) === tailOf(after, start, end));
-  return { from, to: before.length - tail, insert: after.slice(from, after.length - tail) };
-}
-
-function commonLength(most: number, isEqual: (start: number, end: number) => boolean): number {
-  let length = 0;
-  for (const step of [BLOCK, 1]) while (length + step <= most && isEqual(length, length + step)) length += step;
-  return length;
 }
