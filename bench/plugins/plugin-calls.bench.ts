@@ -1,8 +1,8 @@
 import { rmSync } from 'node:fs';
-import { startApplication } from '../../test/driver/application.ts';
-import { Editing } from '../../test/driver/editing.ts';
-import { makeFolder } from '../../test/driver/fixture.ts';
-import { bundleSamplePlugin } from '../../test/plugins/bundle.ts';
+import { startApplication } from '#test/driver/application.ts';
+import { Editing } from '#test/driver/editing.ts';
+import { makeFolder } from '#test/driver/fixture.ts';
+import { bundleSamplePlugin } from '#test/plugins/bundle.ts';
 import type { Bench } from '../support/harness.ts';
 
 /** What it costs a plugin to call another through the host. */

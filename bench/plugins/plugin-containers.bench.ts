@@ -17,7 +17,7 @@ import { buildRuntimeScripts } from '../../bin/runtime-scripts.mjs';
 import type { Bench } from '../support/harness.ts';
 
 const ROUND_TRIPS = 200;
-const PLUGIN = `import { plugin } from '../../test/plugins/client.ts';
+const PLUGIN = `import { plugin } from '#test/plugins/client.ts';
   export const activate = plugin(({ command }) => command('empty', () => null));`;
 /** A page with one module worker, which sends back what the host sends. */
 const BARE_LOADER = `addEventListener('message', ({ data, ports: [port] }) => {

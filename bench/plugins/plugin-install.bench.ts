@@ -13,7 +13,7 @@ import { PluginPackageInstaller } from '#core/main/plugin-host/packages/installa
 import { preflightRuntimeCandidate } from '#core/main/plugin-host/packages/installation/sources/cache-mutations.ts';
 import { pluginUpdateCandidate } from '#core/main/plugin-host/packages/updates/rules/candidates.ts';
 import { zipFixture } from '#core/main/platform/zip/testing.ts';
-import { requireProgram } from '../../test/programs.mjs';
+import { requireProgram } from '#test/programs.mjs';
 import type { Bench } from '../support/harness.ts';
 
 /** With the cache, and with the three hashings that the manager adds: for the review, its check and the first lease. */

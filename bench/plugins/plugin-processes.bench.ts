@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import { startApplication } from '../../test/driver/application.ts';
-import { PROCESSES_FILES, PROCESSES_MANIFEST } from '../../test/plugins/processes/package.ts';
+import { startApplication } from '#test/driver/application.ts';
+import { PROCESSES_FILES, PROCESSES_MANIFEST } from '#test/plugins/processes/package.ts';
 import type { Bench } from '../support/harness.ts';
 
 const STREAMED_BYTES = 50 * 1024 * 1024;

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { createPluginUtilityProcessPool, forkUtilityWorker } from '#core/main/plugin-host/runtime/workers/pools.ts';
 import { forkUtilityProcess } from '#shell/services/utility-process.ts';
-import { noisePng } from '../../test/plugins/gallery/files.ts';
+import { noisePng } from '#test/plugins/gallery/files.ts';
 import type { Bench } from '../support/harness.ts';
 
 const bench: Bench = async (compare) => {

@@ -29,7 +29,7 @@ export interface Outcome {
 export type Compare = (contest: Contest) => Promise<Outcome>;
 
 /**
- * A file `bench/NAME.bench.ts` exports one of these as its default: it prepares what it needs, hands each piece of work
+ * A file `NAME.bench.ts` exports one of these as its default: it prepares what it needs, hands each piece of work
  * to `compare` and cleans up.
  */
 export type Bench = (compare: Compare) => Promise<void>;

@@ -18,7 +18,6 @@ import { startStore } from '../plugins/freight/store.ts';
 
 const PATIENT = { timeout: 90_000 };
 const LONG = { timeout: 600_000 };
-/** Of the test's own environment. The agent's tool would inherit anything else. */
 
 const PROJECT = {
   'package.json': JSON.stringify({ devDependencies: { vitest: '*' } }),

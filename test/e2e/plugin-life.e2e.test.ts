@@ -143,7 +143,8 @@ test(
     await ada.page.locator('.plugin-retained-row').waitFor(PATIENT);
     await application.takePicture('plugin-life-removed');
     await ben.page.getByText('No plugins yet').waitFor(PATIENT);
-    for (const { card, panel } of [ada, ben]) expect([await card.count(), await panel.count()]).toEqual([0, 0]);
+    for (const { card, panel } of [ada, ben])
+      await expect.poll(async () => [await card.count(), await panel.count()], PATIENT).toEqual([0, 0]);
     expect(readdirSync(join(application.userData, 'plugins'))).toEqual([]);
     for (const one of [other, application]) {
       await one.person.close((await one.person.windows())[0]!);

@@ -14,7 +14,6 @@ import { processesWith } from '../driver/processes.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
 const PATIENT = { timeout: 120_000 };
-/** Of the test's own environment. The tools would inherit anything else. */
 
 /** The panel, as a person sees it. */
 class Agents {

@@ -141,8 +141,10 @@ export class ShellPage implements Page {
   ping(): boolean {
     const connection = this.#document?.connection;
     if (!connection?.hasSpoken) return false;
-    if (performance.now() - connection.heardAt < SIGN_OF_LIFE_MS) this.#events.emit('pong');
-    else this.send(PING);
+    if (performance.now() - connection.heardAt < SIGN_OF_LIFE_MS) {
+      // Like the page's own answer, it comes after the question.
+      queueMicrotask(() => this.#events.emit('pong'));
+    } else this.send(PING);
     return true;
   }
 

@@ -88,6 +88,8 @@ export class SettingsAnnouncer {
   }
 
   #announce(): void {
+    // The folder of a file may only have come with it.
+    for (const [file, watcher] of this.#watched) if (!watcher) this.#watched.set(file, this.#watchFolder(file));
     for (const page of this.#ports.pages()) {
       const known = this.#known.get(page);
       // A page that never asked will; until then there is nothing to keep up to date.

@@ -1,4 +1,4 @@
-/** Every group of messages: one line for each file of this folder. `git` merges additions by itself. */
+/** Every group of messages: one line for each. `git` merges additions by itself. */
 export { about } from './about.ts';
 export { agentTools } from './agents/tools.ts';
 export { ai } from './agents/ai.ts';

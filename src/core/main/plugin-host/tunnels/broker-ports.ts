@@ -162,8 +162,10 @@ export function createTunnelEffects(ports: TunnelEffectPorts): EffectPorts {
     spendDirectAction: (subject, _operation, _request, target) => ask(subject, describeTunnelRoute(target)),
     spendDelegatedEffect(subject, { consumer, selector }: TunnelDelegation, _operation, _request, target) {
       const { remoteHost, remotePort } = membersOf(selector);
+      // Where it leads is what the consumer asked for, whatever the provider calls it.
+      const remote = typeof remoteHost === 'string' && { remote: `${remoteHost}:${remotePort}` };
       const variables = {
-        ...tunnelVariables({ remote: `${remoteHost}:${remotePort}`, ...membersOf(target.variables) }),
+        ...tunnelVariables({ ...membersOf(target.variables), ...remote }),
         consumer: label(consumer.packageId),
         provider: label(subject.packageId),
       };

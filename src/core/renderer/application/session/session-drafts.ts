@@ -5,7 +5,7 @@ import { DRAFT_PIECE_UNITS, type KeptDraftPieces, type SessionDraft } from '#con
 import type { Clock } from '#core/shared/lifecycle/clock.ts';
 import { wholeCharacters } from '#core/shared/text/whole-characters.ts';
 import { yieldBrowserTask } from '../../ui/kit/yield-browser-task.ts';
-import { sharedLength } from '../../workbench/editor/base/text/shared-length.ts';
+import { sharedEnds } from '../../workbench/editor/base/text/shared-length.ts';
 import { DRAFT_PIECES_AT_ONCE, DRAFT_REST_FACTOR, DRAFT_REST_LENGTH, MAX_DRAFT_REST_MS } from './limits.ts';
 
 /** The unsaved text of an open document as it is now. */
@@ -134,8 +134,7 @@ function* draftParts(
   const ends = known?.ends ?? [];
   const lengthBefore = known?.text.length ?? 0;
   const startOf = (piece: number): number => ends[piece - 1] ?? 0;
-  const head = known ? sharedLength(known.text, text, 1) : 0;
-  const tail = known ? Math.min(sharedLength(known.text, text, -1), lengthBefore - head, text.length - head) : 0;
+  const { head, tail } = known ? sharedEnds(known.text, text) : { head: 0, tail: 0 };
   let first = 0;
   while (first < ends.length && ends[first]! <= head) first++;
   let next = first;

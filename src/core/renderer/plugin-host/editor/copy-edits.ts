@@ -1,7 +1,7 @@
 /** What brings a plugin's copy of a document, which is cut at a length, from one state of the document to the next. */
 import type { Text } from '@codemirror/state';
 import { documentEdit } from '#core/shared/lsp/document-edit.ts';
-import { sharedLength } from '../../workbench/editor/base/text/shared-length.ts';
+import { sharedEnds } from '../../workbench/editor/base/text/shared-length.ts';
 
 /** Reading more than this many copies' worth of two documents costs more than it can save. */
 const MOST_COPIES_READ = 4;
@@ -15,9 +15,8 @@ export interface CopyEdit {
 /** To be applied in order. The copy is never longer than `limit` in between. */
 export function copyEdits(before: Text, after: Text, limit: number): CopyEdit[] {
   const [held, wanted] = [Math.min(before.length, limit), Math.min(after.length, limit)];
-  const head = sharedLength(before, after, 1);
+  const { head, tail } = sharedEnds(before, after);
   if (head >= limit) return [];
-  const tail = Math.min(sharedLength(before, after, -1), before.length - head, after.length - head);
   const between = (beforeEnd: number, afterEnd: number): CopyEdit => {
     const { start, end, text } = documentEdit(before.sliceString(head, beforeEnd), after.sliceString(head, afterEnd));
     return { from: head + start, to: head + end, insert: text };

@@ -23,7 +23,7 @@ import { settingPresentation } from '../plugin-errors/setting-presentation.ts';
 import { languages } from '../plugin-errors/languages.ts';
 import { servers } from '../plugin-errors/servers.ts';
 
-/** Why a plugin package is refused. Each family of rules keeps its texts in a file of the folder beside this one. */
+/** Why a plugin package is refused. Each family of rules keeps its texts in a file of the folder `plugin-errors`. */
 export const pluginErrors = {
   // The manifest as a whole
   ...manifest,

@@ -206,10 +206,10 @@ export function buildIntelligence(
     foundation,
     renderSemanticIndex: semanticIndexSettings({
       async storeSecret(key, value) {
-        // The service is that of all projects. One of this project alone would still go before it.
-        await hostApi.secretDelete(key, undefined, 'project');
         if (value === null) await hostApi.secretDelete(key, undefined, 'machine');
         else await hostApi.secretSet(key, value, undefined, 'machine');
+        // The service is that of all projects. One of this project alone would still go before it.
+        await hostApi.secretDelete(key, undefined, 'project');
       },
       async state() {
         await foundation.ensureIndex();

@@ -6,6 +6,7 @@ import {
   type LspFailure,
   type LspRequestParams,
 } from '#contracts/shared/lsp/records.ts';
+import { fileTextOf, noOddBreaks } from '../base/text/line-breaks.ts';
 import type { EditorHandle } from '../contract.ts';
 
 export function failureFromError(error: unknown): LspFailure {
@@ -34,7 +35,7 @@ export function editorDocument(
   const document = {
     ...facts,
     get text() {
-      return (text ??= editor.view.state.doc === revision ? editor.getDoc() : revision.toString());
+      return (text ??= editor.view.state.doc === revision ? editor.getDoc() : fileTextOf(revision, noOddBreaks, 'lf'));
     },
   };
   revisions.set(document, revision);

@@ -1,7 +1,7 @@
 import { diffLines, type DiffRow } from '#contracts/shared/diff/line-diff.ts';
 import { documentEdit } from '#core/shared/lsp/document-edit.ts';
 import { leadingText } from '#core/shared/text/leading-text.ts';
-import type { TextEdit } from '#core/shared/text/text-edits.ts';
+import { PositionReader, type TextEdit } from '#core/shared/text/text-edits.ts';
 import { DIFF_CONTEXT, EXCERPT_CHARS, MAX_SHOWN_LINES } from './limits.ts';
 import { applyTextEditsToText } from './text-edits.ts';
 
@@ -39,10 +39,10 @@ function changedPart(lines: readonly string[], edit: TextEdit): TextEdit {
   if (end.line < lines.length) replaced.push(replaced.pop()!.slice(0, end.character));
   const before = replaced.join('\n').slice(start.character);
   const change = documentEdit(before, edit.newText.replaceAll('\r\n', '\n'));
+  const reader = new PositionReader(before);
   const placeOf = (offset: number): TextEdit['range']['start'] => {
-    const passed = before.slice(0, offset).split('\n');
-    const character = passed.at(-1)!.length + (passed.length === 1 ? start.character : 0);
-    return { line: start.line + passed.length - 1, character };
+    const { line, character } = reader.at(offset);
+    return { line: start.line + line, character: line === 0 ? start.character + character : character };
   };
   return { range: { start: placeOf(change.start), end: placeOf(change.end) }, newText: change.text };
 }

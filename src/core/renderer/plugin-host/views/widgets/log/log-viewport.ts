@@ -61,6 +61,8 @@ export class LogViewport {
 
   /** A smaller element hides its end, but nobody has scrolled away from it. */
   get isAtEnd(): boolean {
+    // A hidden one shows nothing, not even its end.
+    if (this.#element.clientHeight === 0) return this.#stoodAtEnd;
     const hasNewHeight = this.#element.clientHeight !== this.#height;
     return !this.#isLeaving && (this.#showsEnd() || (hasNewHeight && this.#stoodAtEnd));
   }

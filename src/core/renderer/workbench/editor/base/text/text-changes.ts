@@ -2,7 +2,7 @@ import type { Text } from '@codemirror/state';
 import { diffLines } from '#contracts/shared/diff/line-diff.ts';
 import { documentEdit, type DocumentEdit } from '#core/shared/lsp/document-edit.ts';
 import { LINE_CHANGES_UNITS } from '../limits.ts';
-import { sharedLength } from './shared-length.ts';
+import { sharedEnds } from './shared-length.ts';
 
 export interface Replacement {
   readonly from: number;
@@ -75,8 +75,7 @@ function commonLength(left: Text, right: Text, direction: 1 | -1): number {
  * branches that changed.
  */
 export function editBetween(before: Text, after: Text): DocumentEdit {
-  const head = sharedLength(before, after, 1);
-  const tail = Math.min(sharedLength(before, after, -1), before.length - head, after.length - head);
+  const { head, tail } = sharedEnds(before, after);
   const { start, end, text } = documentEdit(
     before.sliceString(head, before.length - tail),
     after.sliceString(head, after.length - tail),
