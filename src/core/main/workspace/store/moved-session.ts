@@ -10,12 +10,20 @@ export function sessionAt(folder: string | null, stored: StoredSession): StoredS
   if (folder === null || before === undefined || isSameFsPath(before, folder)) return session;
   const moved = (each: string): string =>
     isInsideFsPath(each, before) ? path.join(folder, path.relative(before, each)) : each;
-  const { panels } = session;
+  const { panels, breakpoints } = session;
   return {
     ...session,
     folders: session.folders.map(moved),
     tabs: session.tabs.map((tab) => (tab.path === undefined ? tab : { ...tab, path: moved(tab.path) })),
     ...(panels ? { panels: { ...panels, openFolders: panels.openFolders.map(moved) } } : {}),
+    ...(breakpoints
+      ? {
+          breakpoints: {
+            ...breakpoints,
+            files: breakpoints.files.map((file) => ({ ...file, filePath: moved(file.filePath) })),
+          },
+        }
+      : {}),
   };
 }
 
