@@ -181,6 +181,40 @@ test('what is typed before the linked names are known is repeated once they are;
   await rest();
 });
 
+test('what is typed before anybody asked for linked names is repeated too, also when the servers were replaced', async () => {
+  const { hub, host, open, rest, clock } = await openTestCode({ settings: { linkedEditing: true } });
+  const asked: (string | undefined)[] = [];
+  let started: Promise<void> | undefined;
+  host.answers['textDocument/linkedEditingRange'] = async () => {
+    const text = host.texts.get(FILE);
+    asked.push(text);
+    await started;
+    return answered(text === '<a></a>' ? { ranges: [range(0, 1, 2), range(0, 5, 6)] } : null);
+  };
+  const editor = open(FILE, '<a></a>');
+  await rest();
+  editor.view.dispatch({ selection: { anchor: 2 } });
+  type(editor, 'bc');
+  await rest();
+  expect(editor.getDoc()).toBe('<abc></abc>');
+  expect(host.texts.get(FILE)).toBe('<abc></abc>');
+
+  editor.view.dispatch({ changes: { from: 0, to: 11, insert: '<a></a>' }, selection: { anchor: 7 } });
+  await rest();
+  const start = Promise.withResolvers<void>();
+  started = start.promise;
+  editor.view.dispatch({ selection: { anchor: 2 } });
+  type(editor, 'd');
+  await clock.advance(50);
+  asked.length = 0;
+  hub.restart();
+  start.resolve();
+  await rest();
+  await rest();
+  expect(asked[0]).toBe('<a></a>');
+  expect(editor.getDoc()).toBe('<ad></ad>');
+});
+
 test('punctuation is formatted as it is typed, unless the person has typed on', async () => {
   const { host, open, rest } = await openTestCode({ settings: { formatOnType: true } });
   host.answers['textDocument/onTypeFormatting'] = () => answered([{ range: range(0, 0, 1), newText: '' }]);
