@@ -7,6 +7,7 @@ import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { openPanel } from '../driver/panels.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 import { program } from '../program.ts';
 
@@ -63,10 +64,7 @@ function personAt(application: Application) {
       await card.getByRole('button', { name: 'Reload' }).waitFor(PATIENT);
     },
     async openVault(shown: string) {
-      const icon = page.locator('[data-panel-key="sample.vault:vault"]');
-      // An update closes the panel a moment after the new version shows.
-      const isOpen = async () => (await panel.getByText(shown).isVisible()) || icon.click();
-      await expect.poll(isOpen, { ...PATIENT, interval: 10_000 }).toBe(true);
+      await openPanel(page.locator('[data-panel-key="sample.vault:vault"]'), panel.getByText(shown));
     },
     async save(note: string) {
       await panel.getByLabel('Note').fill(note);

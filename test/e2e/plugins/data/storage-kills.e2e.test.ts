@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { makeFolder, makeProject } from '../../../driver/fixture.ts';
+import { openPanel } from '../../../driver/panels.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 const patience = { timeout: 60_000 };
@@ -27,8 +28,7 @@ function killerScript(order: string): string {
 async function openVault({ page }: Application, found: string) {
   const panel = page.locator('.panel-body');
   const icon = page.locator('[data-panel-key="sample.vault:vault"]');
-  const isOpen = async () => (await panel.getByLabel('Token').isVisible()) || icon.click();
-  await expect.poll(isOpen, { ...patience, interval: 3000 }).toBe(true);
+  await openPanel(icon, panel.getByLabel('Token'));
   await expect.poll(() => panel.getByRole('status').textContent(), patience).toBe(`Found: ${found}`);
   return panel;
 }

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { stateKey } from '#core/main/workspace/store/state-directory.ts';
 import { startApplication } from '../../../driver/application.ts';
 import { makeProject } from '../../../driver/fixture.ts';
+import { openPanel } from '../../../driver/panels.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 type Application = Awaited<ReturnType<typeof startApplication>>;
@@ -13,12 +14,7 @@ const TOKEN = 'spring-$&-tide-4711';
 async function openVault({ page }: Application) {
   const panel = page.locator('.panel-body');
   const icon = page.locator('[data-panel-key="sample.vault:vault"]');
-  await expect
-    .poll(async () => (await panel.getByLabel('Token').isVisible()) || icon.click(), {
-      interval: 3000,
-      timeout: 60_000,
-    })
-    .toBe(true);
+  await openPanel(icon, panel.getByLabel('Token'));
   return {
     panel,
     press: (name: string) => panel.getByRole('button', { name, exact: true }).click(),

@@ -9,6 +9,7 @@ import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder, makeProject } from '../../../driver/fixture.ts';
+import { openPanel } from '../../../driver/panels.ts';
 import { placeInstalledPackages } from '../../../driver/plugin-packages.ts';
 import { canMount, SmallDisk } from '../../../driver/small-disk.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
@@ -195,9 +196,7 @@ test('what a plugin has saved outlives an update with a migration, and goes wher
   const { open, card, press, shows } = paneOf(application);
   const vault = page.locator('.panel-body');
   async function openVault(): Promise<void> {
-    const icon = page.locator('[data-panel-key="sample.vault:vault"]');
-    const isOpen = async () => (await vault.getByLabel('Token').isVisible()) || icon.click();
-    await expect.poll(isOpen, { ...patience, interval: 3000 }).toBe(true);
+    await openPanel(page.locator('[data-panel-key="sample.vault:vault"]'), vault.getByLabel('Token'));
   }
   await open();
   await press('Install from folder');

@@ -121,6 +121,28 @@ test('a colour’s edits apply all or not at all', async () => {
   expect(editor.getDoc()).toBe('red');
 });
 
+test('the formats of a colour stay under the pointer while another one is picked', async () => {
+  const { host, open, rest } = await openTestCode();
+  const color = { red: 1, green: 0, blue: 0, alpha: 1 };
+  host.answers['textDocument/documentColor'] = () => answered([{ range: range(0, 0, 3), color }]);
+  host.answers['textDocument/colorPresentation'] = ({ extra }) =>
+    answered([{ label: `rgb ${(extra?.['color'] as typeof color).alpha}` }]);
+  const editor = open(FILE, 'red');
+  await rest();
+  const find = <Kind extends HTMLElement>(selector: string) => editor.view.dom.querySelector<Kind>(selector);
+  find('.cm-lsp-color-swatch')!.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  const format = () => find('.cm-lsp-color-format');
+  await expect.poll(() => format()?.textContent).toBe('rgb 1');
+  const pressed = format()!;
+  const opacity = find<HTMLInputElement>('input[type=range]')!;
+  opacity.value = '0.5';
+  opacity.dispatchEvent(new Event('input'));
+  await expect.poll(() => format()?.textContent).toBe('rgb 0.5');
+  expect(format()).toBe(pressed);
+  pressed.click();
+  expect(editor.getDoc()).toBe('rgb 0.5');
+});
+
 test('comments have links, code has none', () => {
   const doc = "// See https://a.org/b_(c). (./near.ts#L2), not x./far.ts\nconst a = 'https://b.org';";
   const state = EditorState.create({ doc, extensions: javascript() });
