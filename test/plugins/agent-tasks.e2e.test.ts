@@ -9,7 +9,7 @@ import { AUTOMATION_STORE_FILENAME } from '#core/main/agents/automations/limits.
 import { action, tool } from '#core/renderer/plugin-host/agents/contributions/testing.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
-import { openPanel } from '../driver/panels.ts';
+import { openPanel } from '../driver/plugins.ts';
 import { bundleSamplePlugin, type BundledSample } from './bundle.ts';
 import { SIGNING, terminalProfile } from './terminal-tool.ts';
 

@@ -10,7 +10,7 @@ import { agentEnvironment, agentToolsIn, hasRealTools, nothingBut } from '#test/
 import { startApplication, type Application } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { clickNotice, noticesIn } from '../driver/notices.ts';
-import { openPanel } from '../driver/panels.ts';
+import { openPanel } from '../driver/plugins.ts';
 import { processesWith } from '../driver/processes.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 

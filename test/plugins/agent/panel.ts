@@ -1,6 +1,6 @@
 /** The panel of the sample plugin that runs agents. */
 import type { Page } from 'playwright-core';
-import { openPanel } from '../../driver/panels.ts';
+import { openPanel } from '../../driver/plugins.ts';
 
 export const PATIENT = { timeout: 90_000 };
 

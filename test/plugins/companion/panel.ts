@@ -1,7 +1,7 @@
 /** The sample's panel, as the person uses it. */
 import { expect } from 'vitest';
 import type { Application } from '../../driver/application.ts';
-import { openPanel } from '../../driver/panels.ts';
+import { openPanel } from '../../driver/plugins.ts';
 
 export async function openCompanion({ page }: Application) {
   const panel = page.locator('.panel-body');

@@ -156,7 +156,7 @@ export function composeWorkspace(host: HostServices, project: ProjectSteps): Hos
   });
   registerSearchChannels(channels, {
     files: new FileSearch(host.worker('search')),
-    authorize: (_call, root) => void access.assert(root, 'read'),
+    authorize: (_call, root, right) => void access.assert(root, right),
     walkPolicy(_call, root) {
       const patterns = settings.get();
       return {
