@@ -126,7 +126,7 @@ test('the formats of a colour stay under the pointer while another one is picked
   const color = { red: 1, green: 0, blue: 0, alpha: 1 };
   host.answers['textDocument/documentColor'] = () => answered([{ range: range(0, 0, 3), color }]);
   host.answers['textDocument/colorPresentation'] = ({ extra }) =>
-    answered([{ label: `rgb ${(extra?.['color'] as typeof color).alpha}` }]);
+    answered([{ label: `rgb ${(extra as { color: typeof color }).color.alpha}` }]);
   const editor = open(FILE, 'red');
   await rest();
   const find = <Kind extends HTMLElement>(selector: string) => editor.view.dom.querySelector<Kind>(selector);
@@ -206,11 +206,11 @@ test('what is typed before the linked names are known is repeated once they are;
 test('what is typed before anybody asked for linked names is repeated too, also when the servers were replaced', async () => {
   const { hub, host, open, rest, clock } = await openTestCode({ settings: { linkedEditing: true } });
   const asked: (string | undefined)[] = [];
-  let started: Promise<void> | undefined;
+  const starts: PromiseWithResolvers<void>[] = [];
   host.answers['textDocument/linkedEditingRange'] = async () => {
     const text = host.texts.get(FILE);
     asked.push(text);
-    await started;
+    await starts[0]?.promise;
     return answered(text === '<a></a>' ? { ranges: [range(0, 1, 2), range(0, 5, 6)] } : null);
   };
   const editor = open(FILE, '<a></a>');
@@ -223,14 +223,13 @@ test('what is typed before anybody asked for linked names is repeated too, also 
 
   editor.view.dispatch({ changes: { from: 0, to: 11, insert: '<a></a>' }, selection: { anchor: 7 } });
   await rest();
-  const start = Promise.withResolvers<void>();
-  started = start.promise;
+  starts.push(Promise.withResolvers());
   editor.view.dispatch({ selection: { anchor: 2 } });
   type(editor, 'd');
   await clock.advance(50);
   asked.length = 0;
   hub.restart();
-  start.resolve();
+  starts[0]?.resolve();
   await rest();
   await rest();
   expect(asked[0]).toBe('<a></a>');
