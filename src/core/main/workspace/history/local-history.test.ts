@@ -130,6 +130,8 @@ test('versions stand in the order in which they were kept, whatever the clocks s
   }
   const entries = await store.list('/p/a.txt');
   expect(await Promise.all(entries.map(({ id }) => store.read('/p/a.txt', id)))).toEqual(['6', '5', '4']);
+  const checkpoint = await store.pushImage('/p/a.txt', { kind: 'absent' });
+  expect((await store.list('/p/a.txt')).map(({ id }) => id)).toEqual([checkpoint, entries[0]?.id, entries[1]?.id]);
 });
 
 test('an image is read as it was written, and nothing else is', () => {
