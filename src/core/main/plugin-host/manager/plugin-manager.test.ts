@@ -156,6 +156,21 @@ describe('permissions', () => {
     expect(mayRead()).toBe(false);
   });
 
+  it('follow a settings file that another program changes, also once the page was loaded anew', async () => {
+    const { api, host, page, folder } = await running();
+    await api.activateWorkspace(folder);
+    page.reload();
+    const { api: next } = quiescingWindow(page);
+    await next.activateWorkspace(folder);
+    const mayRead = () => host.contexts.run(page, () => host.access.allows(folder, 'read', 'notes'));
+    expect(mayRead()).toBe(true);
+    await next.getSettings();
+    const files = host.contexts.run(page, () => host.settings.filesFor(folder));
+    const file = files.find((each) => existsSync(each) && readFileSync(each, 'utf8').includes('"notes"'))!;
+    writeFileSync(file, readFileSync(file, 'utf8').replace('true', 'false'));
+    await vi.waitFor(() => expect(mayRead()).toBe(false), 20_000);
+  });
+
   it('tells the person of a denial that can’t be saved, and leaves the file alone', async () => {
     const { api, host, shell } = await running();
     const journal = path.join(host.userDataDirectory, 'plugin-consent.json');
