@@ -1,8 +1,9 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import { installedInventoryPath } from '../packages/admission/cache/storage/layout.ts';
+import { tryTakeLease } from '../../filesystem/durable/lease-file.ts';
+import { installedInventoryPath, QUOTA_LEASE } from '../packages/admission/cache/storage/layout.ts';
 import { placePlugin, quiescingWindow, startPluginTestHost } from './testing.ts';
 
 const FILES = { capabilities: ['files-workspace'], optionalCapabilities: ['secrets'] };
@@ -42,6 +43,18 @@ describe('listing', () => {
   it('switches nothing on while plugins are disabled', async () => {
     const { api } = await startPluginTestHost({ notes: {} }, ['--disable-plugins']);
     await expect(api.pluginsSetEnabled('notes', true)).rejects.toThrow('plugin_packages_unavailable');
+  });
+
+  it('switches a plugin on while something else changes the package cache', async () => {
+    const { api, host, pluginHost } = await startPluginTestHost({ notes: {} });
+    await pluginHost();
+    const cacheRoot = path.join(host.userDataDirectory, 'plugin-package-cache');
+    mkdirSync(cacheRoot, { recursive: true, mode: 0o700 });
+    const lease = tryTakeLease(path.join(cacheRoot, QUOTA_LEASE))!;
+    const switching = api.pluginsSetEnabled('notes', true);
+    setTimeout(() => lease.release(), 400);
+    await switching;
+    expect(await api.pluginsList()).toMatchObject([{ id: 'notes', enabled: true }]);
   });
 
   it('gives a bearer only to what is on and admitted, and says why the rest is blocked', async () => {
