@@ -1,6 +1,7 @@
 import { type EditorState, StateEffect, StateField } from '@codemirror/state';
 import { Decoration, EditorView, WidgetType, type DecorationSet } from '@codemirror/view';
 import { element } from '../../kit/element.ts';
+import { roomForLineBlock } from '../../kit/line-block.ts';
 
 const MOST_WIDTH_PX = 720;
 const PADDING_PX = 8;
@@ -20,16 +21,16 @@ class ChatBlock extends WidgetType {
     return other.dom === this.dom;
   }
 
-  override toDOM({ scrollDOM, contentDOM }: EditorView): HTMLElement {
+  override toDOM(view: EditorView): HTMLElement {
     const { dom } = this;
     const place = element('div', { class: 'inline-chat-place' }, dom);
     // Long lines make the text wider than what shows of it.
     const sizes = new ResizeObserver(() => {
-      const left = contentDOM.offsetLeft + PADDING_PX;
-      dom.style.left = `${left}px`;
-      dom.style.maxWidth = `${Math.max(0, Math.min(MOST_WIDTH_PX, scrollDOM.clientWidth - left - PADDING_PX))}px`;
+      const { left, width } = roomForLineBlock(view);
+      dom.style.left = `${left + PADDING_PX}px`;
+      dom.style.maxWidth = `${Math.max(0, Math.min(MOST_WIDTH_PX, width - 2 * PADDING_PX))}px`;
     });
-    sizes.observe(scrollDOM);
+    sizes.observe(view.scrollDOM);
     observers.set(place, sizes);
     return place;
   }

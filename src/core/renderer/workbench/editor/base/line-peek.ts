@@ -1,12 +1,11 @@
 import { EditorView } from '@codemirror/view';
 import { element } from '../../../ui/kit/element.ts';
+import { roomForLineBlock } from '../../../ui/kit/line-block.ts';
 import { hidePeekBlock, showPeekBlock } from './peek-block.ts';
-import '../../../ui/kit/line-block.css';
 import './line-peek.css';
 
 const PEEK_HEIGHT = 260;
-/** Room for the scroll bar. */
-const PEEK_MARGIN = 24;
+const RIGHT_MARGIN_PX = 12;
 /** The line goes near the top, so that a low editor shows the whole block. */
 const LINES_ABOVE_PX = 64;
 
@@ -86,7 +85,8 @@ export class LinePeek {
   }
 }
 
-function fitInto({ scrollDOM, contentDOM }: EditorView, dom: HTMLElement): void {
-  dom.style.left = `${contentDOM.offsetLeft}px`;
-  dom.style.maxWidth = `${Math.max(0, scrollDOM.clientWidth - contentDOM.offsetLeft - PEEK_MARGIN)}px`;
+function fitInto(view: EditorView, dom: HTMLElement): void {
+  const { left, width } = roomForLineBlock(view);
+  dom.style.left = `${left}px`;
+  dom.style.maxWidth = `${Math.max(0, width - RIGHT_MARGIN_PX)}px`;
 }

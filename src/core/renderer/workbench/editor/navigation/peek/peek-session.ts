@@ -2,6 +2,7 @@ import type { EditorView } from '@codemirror/view';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../../ui/kit/element.ts';
+import { roomForLineBlock } from '../../../../ui/kit/line-block.ts';
 import { labelButton } from '../../../../ui/kit/toggle-button.ts';
 import { relativeTo } from '../../../../ui/palette/paths.ts';
 import { hidePeekBlock, showPeekBlock } from '../../base/peek-block.ts';
@@ -144,11 +145,9 @@ export class PeekSession {
   }
 
   #fit(): void {
-    const { scrollDOM, contentDOM } = this.request.source;
-    const gutters = contentDOM.offsetLeft;
-    const padding = Number.parseFloat(getComputedStyle(scrollDOM).paddingRight) || 0;
-    this.root.style.left = `${gutters}px`;
-    this.root.style.width = `${Math.max(0, scrollDOM.clientWidth - gutters - padding - RIGHT_MARGIN_PX)}px`;
+    const { left, width } = roomForLineBlock(this.request.source);
+    this.root.style.left = `${left}px`;
+    this.root.style.width = `${Math.max(0, width - RIGHT_MARGIN_PX)}px`;
   }
 
   /** Out of the page, the block has forgotten how far it was scrolled. */
