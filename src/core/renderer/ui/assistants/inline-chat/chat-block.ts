@@ -1,7 +1,7 @@
 import { type EditorState, StateEffect, StateField } from '@codemirror/state';
 import { Decoration, EditorView, WidgetType, type DecorationSet } from '@codemirror/view';
 import { element } from '../../kit/element.ts';
-import { roomForLineBlock } from '../../kit/line-block.ts';
+import { fitLineBlock } from '../../kit/line-block.ts';
 
 const MOST_WIDTH_PX = 720;
 const PADDING_PX = 8;
@@ -25,13 +25,7 @@ class ChatBlock extends WidgetType {
     const { dom } = this;
     const place = element('div', { class: 'inline-chat-place' }, dom);
     // Long lines make the text wider than what shows of it.
-    const sizes = new ResizeObserver(() => {
-      const { left, width } = roomForLineBlock(view);
-      dom.style.left = `${left + PADDING_PX}px`;
-      dom.style.maxWidth = `${Math.max(0, Math.min(MOST_WIDTH_PX, width - 2 * PADDING_PX))}px`;
-    });
-    sizes.observe(view.scrollDOM);
-    observers.set(place, sizes);
+    observers.set(place, fitLineBlock(view, dom, { before: PADDING_PX, after: PADDING_PX, mostWidth: MOST_WIDTH_PX }));
     return place;
   }
 

@@ -1,11 +1,10 @@
 import { EditorView } from '@codemirror/view';
 import { element } from '../../../ui/kit/element.ts';
-import { roomForLineBlock } from '../../../ui/kit/line-block.ts';
+import { fitLineBlock } from '../../../ui/kit/line-block.ts';
 import { hidePeekBlock, showPeekBlock } from './peek-block.ts';
 import './line-peek.css';
 
 const PEEK_HEIGHT = 260;
-const RIGHT_MARGIN_PX = 12;
 /** The line goes near the top, so that a low editor shows the whole block. */
 const LINES_ABOVE_PX = 64;
 
@@ -55,9 +54,7 @@ export class LinePeek {
       element('header', {}, element('span', { class: 'line-peek-title' }, title), ...actions, close),
       ...body,
     );
-    const sizes = new ResizeObserver(() => fitInto(view, dom));
-    sizes.observe(view.scrollDOM);
-    this.#shown = { view, dom, sizes };
+    this.#shown = { view, dom, sizes: fitLineBlock(view, dom) };
     const { doc } = view.state;
     const { to } = doc.line(Math.max(1, Math.min(line, doc.lines)));
     // The editor draws a block only once it has scrolled to it.
@@ -83,10 +80,4 @@ export class LinePeek {
     shown.sizes.disconnect();
     hidePeekBlock(shown.view, shown.dom);
   }
-}
-
-function fitInto(view: EditorView, dom: HTMLElement): void {
-  const { left, width } = roomForLineBlock(view);
-  dom.style.left = `${left}px`;
-  dom.style.maxWidth = `${Math.max(0, width - RIGHT_MARGIN_PX)}px`;
 }
