@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { delimiter, dirname, join } from 'node:path';
+import { join } from 'node:path';
 import type { Frame, Locator, Page } from 'playwright-core';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
@@ -7,6 +7,7 @@ import { textsOf } from '#contracts/shared/i18n/texts.ts';
 import { installPackages } from '#core/main/developer/test/testing.ts';
 import type { Application } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
+import { OUR_NODE } from '../driver/testing.ts';
 import { bundleAgentPlugin } from '../plugins/agent/package.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 import { bundleKnowledgePlugin } from '../plugins/elders/package.ts';
@@ -434,9 +435,7 @@ export async function withCode(): Promise<{
   }
   installPackages(folder, 'vitest');
   const samples = [await bundleKnowledgePlugin(makeFolder()), await bundleAgentPlugin(makeFolder())];
-  // The runner of tests needs a newer Node than the machine may have.
-  const environment = { PATH: [dirname(process.execPath), process.env['PATH']].join(delimiter) };
-  return { folder, builtinPackages: samples.map((sample) => sample.folder), environment };
+  return { folder, builtinPackages: samples.map((sample) => sample.folder), environment: OUR_NODE };
 }
 
 /** What starts a program first: a language server, a debugger, a runner of tests. */

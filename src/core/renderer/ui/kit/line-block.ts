@@ -1,28 +1,30 @@
+import type { EditorView } from '@codemirror/view';
 import './line-block.css';
 
-interface Editor {
-  readonly scrollDOM: HTMLElement;
-  readonly contentDOM: HTMLElement;
+export interface LineBlockRoom {
+  /** Between the gutters and the block, in pixels. */
+  readonly indent?: number;
+  readonly rightMargin: number;
+  readonly mostWidth?: number;
 }
 
-/** Where a block among an editor's lines begins, and how wide it can be before it reaches the minimap. */
-export function roomForLineBlock({ scrollDOM, contentDOM }: Editor): { readonly left: number; readonly width: number } {
-  const left = contentDOM.offsetLeft;
-  const reserved = Number.parseFloat(getComputedStyle(scrollDOM).paddingRight) || 0;
-  return { left, width: Math.max(0, scrollDOM.clientWidth - left - reserved) };
-}
-
-/** Keeps a sticky block within what shows of the text, until the answer is disconnected. */
+/** Fits a block among an editor's lines into what shows of them: long lines make the text wider than that. */
 export function fitLineBlock(
-  editor: Editor,
+  { scrollDOM, contentDOM }: EditorView,
   block: HTMLElement,
-  { before = 0, after = 12, mostWidth = Infinity }: { before?: number; after?: number; mostWidth?: number } = {},
-): ResizeObserver {
-  const sizes = new ResizeObserver(() => {
-    const { left, width } = roomForLineBlock(editor);
-    block.style.left = `${left + before}px`;
-    block.style.maxWidth = `${Math.max(0, Math.min(mostWidth, width - before - after))}px`;
-  });
-  sizes.observe(editor.scrollDOM);
+  { indent = 0, rightMargin, mostWidth = Infinity }: LineBlockRoom,
+): void {
+  const left = contentDOM.offsetLeft + indent;
+  // A minimap has its room there.
+  const padding = Number.parseFloat(getComputedStyle(scrollDOM).paddingRight) || 0;
+  const room = scrollDOM.clientWidth - left - padding - rightMargin;
+  block.style.left = `${left}px`;
+  block.style.maxWidth = `${Math.max(0, Math.min(mostWidth, room))}px`;
+}
+
+/** The same from now on. The caller ends it with the block. */
+export function keepLineBlockFitted(view: EditorView, block: HTMLElement, room: LineBlockRoom): ResizeObserver {
+  const sizes = new ResizeObserver(() => fitLineBlock(view, block, room));
+  sizes.observe(view.scrollDOM);
   return sizes;
 }

@@ -93,10 +93,6 @@ export class PluginRuntimeManager {
     return worker?.activated === true && !worker.ending && worker.runtime?.active === true;
   }
 
-  activeIds(): string[] {
-    return [...this.#workers.keys()].filter((id) => this.hasActive(id));
-  }
-
   async activate(entry: PluginEntry, generation: number, terms?: PluginActivationTerms): Promise<void> {
     await this.#afterLastGeneration(entry);
     if (!this.quiesced.has(entry.id)) await this.activations.activate(entry, generation, terms);

@@ -1,10 +1,9 @@
 import { type EditorState, StateEffect, StateField } from '@codemirror/state';
 import { Decoration, EditorView, WidgetType, type DecorationSet } from '@codemirror/view';
 import { element } from '../../kit/element.ts';
-import { fitLineBlock } from '../../kit/line-block.ts';
+import { keepLineBlockFitted } from '../../kit/line-block.ts';
 
-const MOST_WIDTH_PX = 720;
-const PADDING_PX = 8;
+const ROOM = { indent: 8, rightMargin: 8, mostWidth: 720 };
 
 /** By the place of each block that the editor draws. */
 const observers = new WeakMap<HTMLElement, ResizeObserver>();
@@ -24,8 +23,7 @@ class ChatBlock extends WidgetType {
   override toDOM(view: EditorView): HTMLElement {
     const { dom } = this;
     const place = element('div', { class: 'inline-chat-place' }, dom);
-    // Long lines make the text wider than what shows of it.
-    observers.set(place, fitLineBlock(view, dom, { before: PADDING_PX, after: PADDING_PX, mostWidth: MOST_WIDTH_PX }));
+    observers.set(place, keepLineBlockFitted(view, dom, ROOM));
     return place;
   }
 

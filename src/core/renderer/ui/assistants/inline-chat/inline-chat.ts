@@ -12,7 +12,6 @@ import {
   type IdeInlineChatReport,
   type PreparedInlineEdit,
 } from './inline-chat-report.ts';
-import '../../kit/line-block.css';
 import './inline-chat.css';
 
 interface ReviewVerification {

@@ -1,10 +1,12 @@
 import { EditorView } from '@codemirror/view';
 import { element } from '../../../ui/kit/element.ts';
-import { fitLineBlock } from '../../../ui/kit/line-block.ts';
+import { keepLineBlockFitted } from '../../../ui/kit/line-block.ts';
 import { hidePeekBlock, showPeekBlock } from './peek-block.ts';
 import './line-peek.css';
 
 const PEEK_HEIGHT = 260;
+/** Room for the scroll bar. */
+const PEEK_MARGIN = 24;
 /** The line goes near the top, so that a low editor shows the whole block. */
 const LINES_ABOVE_PX = 64;
 
@@ -54,7 +56,8 @@ export class LinePeek {
       element('header', {}, element('span', { class: 'line-peek-title' }, title), ...actions, close),
       ...body,
     );
-    this.#shown = { view, dom, sizes: fitLineBlock(view, dom) };
+    const sizes = keepLineBlockFitted(view, dom, { rightMargin: PEEK_MARGIN });
+    this.#shown = { view, dom, sizes };
     const { doc } = view.state;
     const { to } = doc.line(Math.max(1, Math.min(line, doc.lines)));
     // The editor draws a block only once it has scrolled to it.

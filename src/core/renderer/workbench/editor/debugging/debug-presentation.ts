@@ -5,7 +5,7 @@ import { Decoration, EditorView, ViewPlugin, WidgetType, type DecorationSet, typ
 import { isPlainRecord } from '#contracts/shared/channels/checks.ts';
 import type { DebugPresentation, ExceptionPresentation, InlineValue } from '../../../model/developer/debug/contract.ts';
 import { element } from '../../../ui/kit/element.ts';
-import { fitLineBlock } from '../../../ui/kit/line-block.ts';
+import { keepLineBlockFitted } from '../../../ui/kit/line-block.ts';
 
 const IDENTIFIER_NODE = /VariableName|VariableDefinition|Identifier|^Name$|^ident$/i;
 
@@ -55,7 +55,7 @@ function readableDetails(details: string): string {
   ].join('\n');
 }
 
-const MOST_EXCEPTION_WIDTH_PX = 900;
+const EXCEPTION_ROOM = { rightMargin: 12, mostWidth: 900 };
 const exceptionSizes = new WeakMap<HTMLElement, ResizeObserver>();
 
 class ExceptionWidget extends WidgetType {
@@ -81,7 +81,7 @@ class ExceptionWidget extends WidgetType {
       details && element('pre', {}, details),
     );
     const row = element('div', { class: 'cm-debug-exception-row' }, block);
-    exceptionSizes.set(row, fitLineBlock(view, block, { mostWidth: MOST_EXCEPTION_WIDTH_PX }));
+    exceptionSizes.set(row, keepLineBlockFitted(view, block, EXCEPTION_ROOM));
     return row;
   }
 

@@ -1,4 +1,3 @@
-import '../../../ui/kit/line-block.css';
 import './navigation.css';
 import type { Extension } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';

@@ -6,6 +6,7 @@ import { element } from '../../../../ui/kit/element.ts';
 import { offsetOf, positionAtOffset } from '../../base/text/positions.ts';
 import type { CodeContext, LanguageRequester } from '../../code/contract.ts';
 import { query } from '../../diagnostics/diagnostic-query.ts';
+import { isPickingColor } from '../decorations/document-colors.ts';
 import { diagnosticHover } from './diagnostic-hover.ts';
 import { renderLanguageDocumentation } from './documentation.ts';
 import { normalizeLspMarkup } from './markup.ts';
@@ -62,7 +63,8 @@ export class LanguageHover {
 
   #currency(tabId: string, view: EditorView): () => boolean {
     const { doc } = view.state;
-    return () => this.#context.resolve(tabId)?.handle.view === view && view.state.doc === doc;
+    return () =>
+      this.#context.resolve(tabId)?.handle.view === view && view.state.doc === doc && !isPickingColor(view.state);
   }
 }
 
