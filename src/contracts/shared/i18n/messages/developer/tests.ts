@@ -27,7 +27,7 @@ export const tests = {
   openFile: { en: 'Open file', ru: 'Открыть файл' },
   filterText: { en: 'Filter tests', ru: 'Фильтр' },
   filterState: { en: 'Filter by state', ru: 'Фильтр по состоянию' },
-  allStates: { en: 'All states', ru: 'Все состояния' },
+  allStates: { en: 'All states', ru: 'Все' },
   failedOnly: { en: 'Failed', ru: 'Упавшие' },
   notRun: { en: 'Not run', ru: 'Не запущено' },
   flaky: { en: 'Flaky', ru: 'Нестабильный' },
