@@ -191,12 +191,12 @@ export function createIdeAssistantComposition(ports: AssistantCompositionPorts) 
       taskId: string,
       afterApply?: (result: AppliedAssistantEdit) => Promise<void>,
     ): Promise<boolean> {
-      const { edit, label, computedBaselines } = await ports.tasks.preparedEdit(taskId);
+      const { edit, computedBaselines } = await ports.tasks.preparedEdit(taskId);
       const verification = await ports.tasks.verification(taskId);
       // Refuses when the files were changed while the verification was read.
       await ports.tasks.preparedEdit(taskId);
       const outcome = await ports.review.review(edit, {
-        label,
+        label: t('ai.menu'),
         computedBaselines,
         verification: presentedVerification(verification),
         forcePreview: true,
