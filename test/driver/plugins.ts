@@ -2,6 +2,7 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { expect } from 'vitest';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 import { program } from '../program.ts';
@@ -30,13 +31,27 @@ export async function vaultVersions(): Promise<readonly [first: string, second: 
   return [first.folder, second.folder];
 }
 
+const PATIENT = { timeout: 90_000, interval: 100 };
+
+/**
+ * Opens the panel behind an icon until `part` of it is there. The last session may have left it open, when a press
+ * would close it; an update closes it a moment after the new version shows.
+ */
+export async function openPanel(icon: Locator, part: Locator): Promise<void> {
+  const isShown = async (): Promise<boolean> => {
+    if (await part.isVisible()) return true;
+    const isOpen = /\bactive\b/.test((await icon.getAttribute('class', PATIENT)) ?? '');
+    if (!isOpen) await icon.click(PATIENT);
+    return false;
+  };
+  await expect.poll(isShown, PATIENT).toBe(true);
+}
+
 /** Answers the panel of the sample "vault", once it shows the text. */
 export async function openVault({ page }: Application, shown = '') {
   const panel = page.locator('.panel-body').filter({ has: page.getByLabel('Token') });
   const icon = page.locator('[data-panel-key="sample.vault:vault"]');
-  const isOpen = async () => (await panel.filter({ hasText: shown }).isVisible()) || icon.click();
-  // An update closes it a moment after the new version shows. A second click too early would close it again.
-  await expect.poll(isOpen, { timeout: 90_000, interval: 10_000 }).toBe(true);
+  await openPanel(icon, panel.filter({ hasText: shown }));
   return panel;
 }
 

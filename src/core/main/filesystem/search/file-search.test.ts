@@ -1,6 +1,7 @@
 import { chmod, mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { SearchAnswer, SearchOptions } from '#contracts/shared/channels/search.ts';
 import { FileSearch } from './file-search.ts';
@@ -166,14 +167,19 @@ describe('replacing', () => {
     expect(await readFile(join(root, 'b.txt'), 'utf8')).toBe('$1');
   });
 
-  test('a file that is not UTF-8 is left as it is and told', async () => {
+  test('a file that is not UTF-8 or write-protected is left as it is and told', async () => {
     const bytes = Buffer.from([0x6f, 0x6e, 0x65, 0x20, 0xcf, 0xf0]);
-    await write({ 'ansi.txt': bytes, 'plain.txt': 'one' });
+    await write({ 'ansi.txt': bytes, 'fixed.txt': 'one', 'plain.txt': 'one' });
+    await chmod(join(root, 'fixed.txt'), 0o444);
     expect(await search.replaceInFilesGuarded(root, 'one', 'two', {})).toEqual({
       changedFiles: 1,
       replacements: 1,
-      failures: [{ path: join(root, 'ansi.txt'), error: 'The file is not UTF-8 text' }],
+      failures: [
+        { path: join(root, 'ansi.txt'), error: 'The file is not UTF-8 text' },
+        { path: join(root, 'fixed.txt'), error: t('ipcErrors.fileForbidden', { path: join(root, 'fixed.txt') }) },
+      ],
     });
+    expect(await readFile(join(root, 'fixed.txt'), 'utf8')).toBe('one');
     expect(await readFile(join(root, 'ansi.txt'))).toEqual(bytes);
   });
 

@@ -5,6 +5,7 @@ import { literalMatcher } from '#core/shared/files/text-search.ts';
 import { isInsideFsPath, normalizeFsPath } from '../../platform/paths/comparable-path.ts';
 import { realPathOrParent } from '../../platform/paths/real-path.ts';
 import { atomicWriteTextFile } from '../durable/atomic-write.ts';
+import { assertUnprotected } from '../effects/write-protection.ts';
 import { changedFileError } from '../file-errors.ts';
 import { readAuthorizedFileBounded } from '../reads/authorized-read.ts';
 import type { Authorize } from '../reads/read-control.ts';
@@ -66,6 +67,7 @@ export async function replaceInFiles(
 
 async function rewrite({ path, text, bytes }: TextFile, replaced: string, authorize: Authorize): Promise<void> {
   if (!isUtf8(bytes)) throw new Error('The file is not UTF-8 text');
+  assertUnprotected(path, path);
   const original = Buffer.from(bytes);
   const mark = original.subarray(0, original.length - Buffer.byteLength(text));
   await atomicWriteTextFile(path, Buffer.concat([mark, Buffer.from(replaced)]), {

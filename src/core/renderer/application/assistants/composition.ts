@@ -213,7 +213,8 @@ export function createIdeAssistantComposition(ports: AssistantCompositionPorts) 
       const verification = await ports.tasks.verification(taskId);
       // Refuses when the files were changed while the verification was read.
       await ports.tasks.preparedEdit(taskId);
-      return (await reviewPrepared(prepared, verification, 'code-action', afterApply)) === 'applied';
+      const presented = { ...prepared, label: t('ai.menu') };
+      return (await reviewPrepared(presented, verification, 'code-action', afterApply)) === 'applied';
     },
 
     /** What a task about the project's tests is started from. */
