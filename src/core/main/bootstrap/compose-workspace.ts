@@ -149,6 +149,7 @@ export function composeWorkspace(host: HostServices, project: ProjectSteps): Hos
   void history.sweep(Date.now(), settings.get().localHistoryRetentionDays);
   const fileRooms = registerFileChannels(channels, {
     access,
+    contexts,
     shell,
     questions,
     externalFiles: {
