@@ -89,6 +89,7 @@ export class ReferencesNavigation {
     };
     if (command === 'references') {
       const result = await this.#search(origin, current);
+      if (!result.symbol && result.entries.length === 0) throw new NavigationRefusal(t('referencesView.emptyDetail'));
       if (current()) presenter.showReferences({ ...result, id: ++this.#lastId });
       return;
     }
