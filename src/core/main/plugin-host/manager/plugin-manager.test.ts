@@ -1,8 +1,14 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import { installedInventoryPath } from '../packages/admission/cache/storage/layout.ts';
+import { tryTakeLease } from '../../filesystem/durable/lease-file.ts';
+import { BUSY_WAIT_SYNC_MS } from '../packages/admission/cache/limits.ts';
+import {
+  installedInventoryPath,
+  PLUGIN_PACKAGE_CACHE_DIRECTORY,
+  QUOTA_LEASE,
+} from '../packages/admission/cache/storage/layout.ts';
 import { placePlugin, quiescingWindow, startPluginTestHost } from './testing.ts';
 
 const FILES = { capabilities: ['files-workspace'], optionalCapabilities: ['secrets'] };
@@ -42,6 +48,17 @@ describe('listing', () => {
   it('switches nothing on while plugins are disabled', async () => {
     const { api } = await startPluginTestHost({ notes: {} }, ['--disable-plugins']);
     await expect(api.pluginsSetEnabled('notes', true)).rejects.toThrow('plugin_packages_unavailable');
+  });
+
+  it('waits for the package cache while it is in use, before it switches a plugin on', async () => {
+    const { api, host, pluginHost } = await startPluginTestHost({ notes: {} });
+    await pluginHost();
+    const cache = path.join(host.userDataDirectory, PLUGIN_PACKAGE_CACHE_DIRECTORY);
+    mkdirSync(cache, { recursive: true, mode: 0o700 });
+    const lease = tryTakeLease(path.join(cache, QUOTA_LEASE))!;
+    setTimeout(() => lease.release(), 2 * BUSY_WAIT_SYNC_MS);
+    await api.pluginsSetEnabled('notes', true);
+    expect(await api.pluginsList()).toMatchObject([{ id: 'notes', enabled: true, runtime: 'worker' }]);
   });
 
   it('gives a bearer only to what is on and admitted, and says why the rest is blocked', async () => {

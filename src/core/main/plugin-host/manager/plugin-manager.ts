@@ -96,7 +96,10 @@ export class PluginManager extends PluginManagerConfiguration {
       ...this.drain,
       afterAdmission: (task) => this.packageListing.afterPending(task),
       forgetSidecar: () => this.sidecarLaunches.forget(id),
-      refusal: () => this.entry(id, this.isBuiltin(id)).error ?? null,
+      refusal: async () => {
+        await this.packageRuntimeCache.whenFree(id);
+        return this.entry(id, this.isBuiltin(id)).error ?? null;
+      },
       journal: this.consent,
       capturePackage: () => this.packageRuntimeCache.captureMutationIdentity(id),
       workspace: () => {
