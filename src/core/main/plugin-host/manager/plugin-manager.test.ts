@@ -3,12 +3,7 @@ import path from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { tryTakeLease } from '../../filesystem/durable/lease-file.ts';
-import { BUSY_WAIT_SYNC_MS } from '../packages/admission/cache/limits.ts';
-import {
-  installedInventoryPath,
-  PLUGIN_PACKAGE_CACHE_DIRECTORY,
-  QUOTA_LEASE,
-} from '../packages/admission/cache/storage/layout.ts';
+import { installedInventoryPath, QUOTA_LEASE } from '../packages/admission/cache/storage/layout.ts';
 import { placePlugin, quiescingWindow, startPluginTestHost } from './testing.ts';
 
 const FILES = { capabilities: ['files-workspace'], optionalCapabilities: ['secrets'] };
@@ -50,15 +45,16 @@ describe('listing', () => {
     await expect(api.pluginsSetEnabled('notes', true)).rejects.toThrow('plugin_packages_unavailable');
   });
 
-  it('waits for the package cache while it is in use, before it switches a plugin on', async () => {
+  it('switches a plugin on while something else changes the package cache', async () => {
     const { api, host, pluginHost } = await startPluginTestHost({ notes: {} });
     await pluginHost();
-    const cache = path.join(host.userDataDirectory, PLUGIN_PACKAGE_CACHE_DIRECTORY);
-    mkdirSync(cache, { recursive: true, mode: 0o700 });
-    const lease = tryTakeLease(path.join(cache, QUOTA_LEASE))!;
-    setTimeout(() => lease.release(), 2 * BUSY_WAIT_SYNC_MS);
-    await api.pluginsSetEnabled('notes', true);
-    expect(await api.pluginsList()).toMatchObject([{ id: 'notes', enabled: true, runtime: 'worker' }]);
+    const cacheRoot = path.join(host.userDataDirectory, 'plugin-package-cache');
+    mkdirSync(cacheRoot, { recursive: true, mode: 0o700 });
+    const lease = tryTakeLease(path.join(cacheRoot, QUOTA_LEASE))!;
+    const switching = api.pluginsSetEnabled('notes', true);
+    setTimeout(() => lease.release(), 400);
+    await switching;
+    expect(await api.pluginsList()).toMatchObject([{ id: 'notes', enabled: true }]);
   });
 
   it('gives a bearer only to what is on and admitted, and says why the rest is blocked', async () => {

@@ -71,7 +71,7 @@ export interface PluginEnabledSwitchPorts extends Omit<PluginEnabledStatePorts, 
   readonly afterAdmission: (task: () => Promise<void> | undefined) => Promise<void> | undefined;
   readonly forgetSidecar: () => void;
   /** Null when the package is admitted; else why it is not. */
-  readonly refusal: () => string | null | Promise<string | null>;
+  readonly refusal: () => string | null;
   /** Throws once the asking window has left its project. */
   readonly workspace: () => string | null;
   readonly installationGeneration: () => number;
@@ -80,7 +80,8 @@ export interface PluginEnabledSwitchPorts extends Omit<PluginEnabledStatePorts, 
 /** One turn of a plugin's switch. A package that can't run is not switched on. */
 export function switchPlugin(id: string, enabled: boolean, ports: PluginEnabledSwitchPorts): Promise<void> | undefined {
   const workspace = ports.workspace();
-  const apply = (refusal: string | null): Promise<void> | undefined => {
+  return ports.afterAdmission(() => {
+    const refusal = enabled ? ports.refusal() : null;
     if (refusal !== null) throw new Error(refusal);
     const generation = ports.installationGeneration();
     return setPluginEnabledState(id, enabled, {
@@ -95,9 +96,5 @@ export function switchPlugin(id: string, enabled: boolean, ports: PluginEnabledS
         ports.forgetSidecar();
       },
     });
-  };
-  return ports.afterAdmission(() => {
-    const refusal = enabled ? ports.refusal() : null;
-    return refusal instanceof Promise ? refusal.then(apply) : apply(refusal);
   });
 }

@@ -200,14 +200,6 @@ export abstract class HeldGenerations {
     return this.#leases.get(id)!;
   }
 
-  /**
-   * Settles when the plugin holds its generation or was refused. Whoever blocks for it instead takes a cache that is in
-   * use for a damaged package.
-   */
-  async whenFree(id: string): Promise<void> {
-    await this.holdWhenFree(id).catch(() => undefined);
-  }
-
   /** Like `directory`, but it waits out another instance that is changing the cache. */
   protected async holdWhenFree(id: string, signal?: AbortSignal): Promise<GenerationLease> {
     try {
