@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { delimiter, dirname, join } from 'node:path';
-import type { Locator, Page } from 'playwright-core';
+import { join } from 'node:path';
+import type { Frame, Locator, Page } from 'playwright-core';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
 import { textsOf } from '#contracts/shared/i18n/texts.ts';
 import { installPackages } from '#core/main/developer/test/testing.ts';
 import type { Application } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
+import { OUR_NODE } from '../driver/testing.ts';
 import { bundleAgentPlugin } from '../plugins/agent/package.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 import { bundleKnowledgePlugin } from '../plugins/elders/package.ts';
@@ -434,9 +435,7 @@ export async function withCode(): Promise<{
   }
   installPackages(folder, 'vitest');
   const samples = [await bundleKnowledgePlugin(makeFolder()), await bundleAgentPlugin(makeFolder())];
-  // The runner of tests needs a newer Node than the machine may have.
-  const environment = { PATH: [dirname(process.execPath), process.env['PATH']].join(delimiter) };
-  return { folder, builtinPackages: samples.map((sample) => sample.folder), environment };
+  return { folder, builtinPackages: samples.map((sample) => sample.folder), environment: OUR_NODE };
 }
 
 /** What starts a program first: a language server, a debugger, a runner of tests. */
@@ -483,6 +482,15 @@ const opening = (name: string, file: string, shows: string): WorkbenchView => ({
     await page.locator(shows).first().waitFor(SLOW);
   },
 });
+
+/** The previewed page lies above the window's own, in a frame that no locator of the window reaches. */
+async function previewLoaded(page: Page): Promise<void> {
+  const isPreview = (frame: Frame): boolean => frame.url().startsWith('http://localhost:');
+  const frame =
+    page.frames().find(isPreview) ?? (await page.waitForEvent('framenavigated', { predicate: isPreview, ...SLOW }));
+  await frame.locator('h1').waitFor(SLOW);
+  await page.locator('.web-preview-status').waitFor({ state: 'hidden', ...SLOW });
+}
 
 /** Has the sample's agent change the selected line. Answers the button that leads to its review. */
 async function askAgent(page: Page): Promise<Locator> {
@@ -631,7 +639,7 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
         .locator('#statusbar')
         .getByRole('button', { name: /localhost:/ })
         .click(SLOW);
-      await page.locator('.web-preview').waitFor(SLOW);
+      await previewLoaded(page);
     },
   },
   {

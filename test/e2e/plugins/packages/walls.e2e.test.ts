@@ -12,6 +12,7 @@ import type { PluginContainerCapacityReport } from '#contracts/plugin-api/worker
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeProject } from '../../../driver/fixture.ts';
+import { openPlugins, press } from '../../../driver/plugins.ts';
 import { commandLine, processesWith } from '../../../driver/processes.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
@@ -63,12 +64,12 @@ class Plugins {
   async show(): Promise<void> {
     const { page } = this.#application;
     if (!(await page.getByRole('button', { name: 'Install from folder' }).isVisible())) {
-      await page.locator('[data-pinned=plugins]').click();
+      await openPlugins(this.#application);
     }
   }
 
   async press(name: string): Promise<void> {
-    await this.#application.page.getByRole('button', { name, exact: true }).filter({ visible: true }).last().click();
+    await press(this.#application, name);
   }
 
   async switchOn(...ids: string[]): Promise<void> {

@@ -14,7 +14,6 @@ import { workspaceIdentifier } from '#core/shared/platform/workspace-identifier.
 import { selectRootForPath } from '#core/shared/platform/workspace-roots.ts';
 import {
   createIdeAssistantComposition,
-  presentedVerification,
   type IdeAssistantComposition,
 } from '../../../application/assistants/composition.ts';
 import { createIdeExternalAgentRoutes } from '../../../application/assistants/external-agents.ts';
@@ -229,14 +228,7 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
       launch: (request) => this.launch('inline-chat', request),
       verification: (taskId) => this.#tasks.verification(taskId),
       preparedEdit: (taskId) => this.#tasks.preparedEdit(taskId),
-      review: ({ edit, label, computedBaselines }, verification) =>
-        this.#review.review(edit, {
-          label,
-          computedBaselines,
-          verification: presentedVerification(verification),
-          forcePreview: true,
-          source: 'code-action',
-        }),
+      review: (prepared, verification) => this.#composition.reviewPrepared(prepared, verification, 'code-action'),
       fileUri: () => fileUriOf(filePath),
       openTask: (taskId) => this.openTask(taskId),
       notify,
@@ -382,14 +374,7 @@ export class AssistantWorkbench implements Omit<IdeAssistants, 'onAvailabilityCh
       tasks: this,
       preparedEdit: (taskId) => this.#tasks.preparedEdit(taskId),
       verification: (taskId) => this.#tasks.verification(taskId),
-      review: ({ edit, label, computedBaselines }, verification) =>
-        this.#review.review(edit, {
-          label,
-          computedBaselines,
-          verification: presentedVerification(verification),
-          forcePreview: true,
-          source: 'refactor',
-        }),
+      review: (prepared, verification) => this.#composition.reviewPrepared(prepared, verification, 'refactor'),
       workflow,
       coverageForDocument: (path) => insights.workbench.current?.ui.coverageForDocument(path) ?? null,
       choose: pickDialog,
