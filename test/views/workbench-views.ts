@@ -176,7 +176,7 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
   },
   pressing('editor-find', 'Control+F', 'station'),
   pressing('editor-replace', 'Control+H'),
-  pressing('palette-commands', 'Control+Shift+P', 'tog'),
+  pressing('palette-commands', 'Control+Shift+P'),
   pressing('palette-nothing', 'Control+Shift+P', 'qqzz'),
   pressing('palette-files', 'Control+P', 'sta'),
   pressing('palette-line', 'Control+G', '12'),
