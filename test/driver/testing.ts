@@ -3,14 +3,15 @@ import { expect } from 'vitest';
 import { type Application, type ApplicationOptions, startApplication } from './application.ts';
 import { Editing } from './editing.ts';
 
-/** The runners need a newer Node than the machine may have: here the person's Node is ours. */
+/** The runners of tests need a newer Node than the machine may have: with this the person's Node is ours. */
+export const OUR_NODE = { PATH: [dirname(process.execPath), process.env['PATH']].join(delimiter) };
+
 export function startWithOurNode(
   folder: string,
   environment: Record<string, string> = {},
   options: Pick<ApplicationOptions, 'builtinPackages'> = {},
 ): Promise<Application> {
-  const PATH = [dirname(process.execPath), process.env['PATH']].join(delimiter);
-  return startApplication({ ...options, folder, environment: { PATH, ...environment } });
+  return startApplication({ ...options, folder, environment: { ...OUR_NODE, ...environment } });
 }
 
 /** What a person does and sees while running tests. */

@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
 import { makeProject } from '../driver/fixture.ts';
+import { storedSession } from '../driver/plugins.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 
 const LONG = { timeout: 240_000 };
@@ -64,10 +65,6 @@ test(
 test('without plugins a plugin’s tab keeps its unsaved text until plugins are back', LONG, async () => {
   const sample = await bundleSamplePlugin('almanac', makeProject(), { capabilities: [] });
   const options = { folder: makeProject(PROJECT), home: makeProject(), builtinPackages: [sample.folder] };
-  const stored = ({ userData }: Application) =>
-    globSync(join(userData, '**/session.json'))
-      .map((path) => readFileSync(path, 'utf8'))
-      .join();
   {
     await using application = await startApplication(options);
     const { page } = application;
@@ -77,7 +74,7 @@ test('without plugins a plugin’s tab keeps its unsaved text until plugins are 
     await page.locator('.plugin-pane .cm-content').getByText('select').click();
     await page.keyboard.press('End');
     await page.keyboard.type('tides');
-    await expect.poll(() => stored(application)).toContain('select tides');
+    await expect.poll(() => storedSession(application)).toContain('select tides');
     await application.person.close((await application.person.windows())[0]!);
     expect(await application.ended()).toBe(0);
   }
@@ -90,7 +87,7 @@ test('without plugins a plugin’s tab keeps its unsaved text until plugins are 
     await application.takePicture('without-plugins');
     await application.person.close((await application.person.windows())[0]!);
     expect(await application.ended()).toBe(0);
-    expect(stored(application)).toContain('select tides');
+    expect(storedSession(application)).toContain('select tides');
   }
   await using application = await startApplication(options);
   await new Editing(application).tab(/Query/).click();

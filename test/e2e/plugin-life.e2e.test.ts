@@ -1,38 +1,15 @@
 /** One plugin from its installation to its removal, while a second instance runs on the same profile. */
-import { execFileSync } from 'node:child_process';
-import { appendFileSync, globSync, readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeFolder, makeProject } from '../driver/fixture.ts';
-import { bundleSamplePlugin } from '../plugins/bundle.ts';
-import { program } from '../program.ts';
+import { makeProject } from '../driver/fixture.ts';
+import { openPlugins, openVault, press, storedSession, vaultVersions, zipped } from '../driver/plugins.ts';
 
 const PATIENT = { timeout: 90_000 };
 type Bridged = { readonly vorn: HostApi };
-
-function zipped(folder: string): string {
-  const archive = join(makeFolder(), 'plugin.zip');
-  execFileSync(program('zip'), ['-qr', archive, '.'], { cwd: folder });
-  return archive;
-}
-
-/** The sample as its first version and as one that changes the stored note. */
-async function versions(): Promise<[string, string]> {
-  const first = await bundleSamplePlugin('vault', makeProject());
-  const migrations = [{ domain: 'storage', direction: 'forward', from: 1, to: 2 }] as const;
-  const dataSchema = { versions: { storage: 2 }, migrations };
-  const second = await bundleSamplePlugin('vault', makeProject(), { version: '2.0.0', dataSchema });
-  appendFileSync(
-    join(second.folder, 'main.js'),
-    `export async function migrate({ storage }) {
-      await storage.write('notes/today.txt', (await storage.read('notes/today.txt')) + '!');
-    }`,
-  );
-  return [zipped(first.folder), zipped(second.folder)];
-}
 
 /** What somebody does with the plugin. */
 function personAt(application: Application) {
@@ -40,21 +17,18 @@ function personAt(application: Application) {
   const editing = new Editing(application);
   const panel = page.locator('.panel-body').filter({ has: page.getByLabel('Token') });
   const card = page.locator('.plugin-card');
-  const openPlugins = () => page.locator('[data-pinned=plugins]').click();
-  const press = (name: string) =>
-    page.getByRole('button', { name, exact: true }).filter({ visible: true }).last().click();
   return {
     page,
     editing,
     panel,
     card,
     letter: page.locator('.plugin-pane .cm-content'),
-    openPlugins,
-    press,
+    openPlugins: () => openPlugins(application),
+    press: (name: string) => press(application, name),
     openLetter: () => editing.run('Vault: Open letter'),
     async install(archive: string) {
-      await openPlugins();
-      await press('Install from zip');
+      await openPlugins(application);
+      await press(application, 'Install from zip');
       await application.choose(archive);
       await application.answer('Allow');
     },
@@ -62,12 +36,7 @@ function personAt(application: Application) {
       await card.getByRole('switch').check(PATIENT);
       await card.getByRole('button', { name: 'Reload' }).waitFor(PATIENT);
     },
-    async openVault(shown: string) {
-      const icon = page.locator('[data-panel-key="sample.vault:vault"]');
-      // An update closes the panel a moment after the new version shows.
-      const isOpen = async () => (await panel.getByText(shown).isVisible()) || icon.click();
-      await expect.poll(isOpen, { ...PATIENT, interval: 10_000 }).toBe(true);
-    },
+    openVault: (shown: string) => openVault(application, shown),
     async save(note: string) {
       await panel.getByLabel('Note').fill(note);
       await panel.getByLabel('Token').fill('spring-tide-4711');
@@ -88,18 +57,15 @@ test(
   'a plugin is installed, used, updated, killed and removed, while a second instance uses it too',
   { timeout: 500_000 },
   async () => {
-    const [first, second] = await versions();
+    const [first, second] = (await vaultVersions()).map((folder) => zipped(folder));
     const home = makeProject();
     await using application = await startApplication({ folder: makeProject({ 'a.txt': 'one\n' }), home });
     await using other = await startApplication({ folder: makeProject({ 'b.txt': 'two\n' }), home });
     const ada = personAt(application);
     const ben = personAt(other);
-    const session = () =>
-      globSync(join(application.userData, '**/session.json'))
-        .map((path) => readFileSync(path, 'utf8'))
-        .join();
+    const session = () => storedSession(application);
 
-    await ada.install(first);
+    await ada.install(first!);
     await ada.switchOn();
     await ada.openVault('Found: no note');
     await ada.save('High water');
@@ -114,7 +80,7 @@ test(
     await ben.save('Ebb');
 
     await ada.openPlugins();
-    await ada.install(second);
+    await ada.install(second!);
     await application.takePicture('plugin-life-update', await application.dialog());
     await application.answer('Update');
     for (const [person, note] of [

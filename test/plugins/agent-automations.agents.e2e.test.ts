@@ -1,12 +1,11 @@
 /** What runs at its time in the whole application, through the sample plugin and an agent tool. */
-import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startModelServer } from '#test/agents/model-server.ts';
 import { agentEnvironment, agentToolsIn, nothingBut } from '#test/agents/tools.ts';
 import { startApplication } from '../driver/application.ts';
-import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { makeFolder, makeRepository } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 import { PATIENT, SamplePanel } from './agent/panel.ts';
 
@@ -52,15 +51,7 @@ test(
     const model = await startModelServer();
     onTestFinished(() => model.close());
     const home = makeFolder();
-    const folder = makeProject({ 'a.txt': 'one\n' });
-    const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org'];
-    for (const args of [
-      ['init', '--quiet'],
-      ['add', '--all'],
-      ['commit', '--quiet', '--message', 'First'],
-    ]) {
-      execFileSync('git', [...identity, ...args], { cwd: folder });
-    }
+    const folder = makeRepository({ 'a.txt': 'one\n' });
     mkdirSync(join(folder, '.vorn', 'automations'), { recursive: true });
     const document = join(folder, '.vorn', 'automations', 'daily.md');
     writeFileSync(document, DOCUMENT);
@@ -86,15 +77,16 @@ test(
     await automations.until('Past runs', 'succeeded  file');
     expect(existsSync(join(folder, 'stolen.txt'))).toBe(false);
     await automations.says('tidy ran', 'Tidied');
+    // It is due after the restart.
+    model.next({ text: 'I looked again.' });
+    await automations.press('Wake me');
+    await automations.says('Wake me: scheduled');
 
     writeFileSync(document, DOCUMENT.replace('[Read]', '[Read, Write]'));
     await automations.until('Automations', 'disabled automation_declaration_changed');
     await automations.says('"Write"');
 
-    await automations.press('Wake me');
-    await automations.says('Wake me: scheduled');
     await application.kill();
-    model.next({ text: 'I looked again.' });
     await application.start();
     const again = await new Automations(application.page).open();
     await again.until('Wake-ups', 'completed');

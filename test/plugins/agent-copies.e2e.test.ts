@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { inheritedDescriptors } from '#core/main/agents/containment/launch/inherited-descriptors.ts';
 import { startApplication } from '../driver/application.ts';
 import { Editing } from '../driver/editing.ts';
-import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { makeFolder, makeProject, makeRepository } from '../driver/fixture.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 import { PATIENT, SamplePanel } from './agent/panel.ts';
 
@@ -42,10 +42,7 @@ const HOME = { '.gitconfig': '[user]\nname = Ann\nemail = ann@example.org\n' };
 
 test('an agent works in a copy, and its reviewed changes reach the project', { timeout: 300_000 }, async () => {
   const files = { 'a.txt': 'one\n', 'b.txt': 'b\n', 'old.txt': 'a text that moves\n', 'run.sh': 'echo run\n' };
-  const folder = makeProject(files);
-  git(folder, 'init', '--quiet');
-  git(folder, 'add', '--all');
-  git(folder, 'commit', '--quiet', '--message', 'First');
+  const folder = makeRepository(files);
   git(folder, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', folder, 'module');
   symlinkSync('a.txt', join(folder, 'link'));
   writeFileSync(join(folder, 'a.txt'), 'one\nnot committed\n');
@@ -107,10 +104,7 @@ test(
   'a tool that the plugin declares runs in the copy, and the scan finds what it wrote',
   { timeout: 300_000 },
   async () => {
-    const folder = makeProject({ 'a.txt': 'one\n' });
-    git(folder, 'init', '--quiet');
-    git(folder, 'add', '--all');
-    git(folder, 'commit', '--quiet', '--message', 'First');
+    const folder = makeRepository({ 'a.txt': 'one\n' });
     const { folder: sample } = await bundleAgentPlugin(makeFolder());
     await using application = await startApplication({ folder, home: makeFolder(HOME), builtinPackages: [sample] });
     const copies = await new Copies(application.page).open();
@@ -132,10 +126,7 @@ test(
   async () => {
     // So many that the kill meets the apply at its work.
     const names = Array.from({ length: 300 }, (_, index) => `${1000 + index}.txt`);
-    const folder = makeProject(Object.fromEntries(names.map((name) => [name, 'old\n'])));
-    git(folder, 'init', '--quiet');
-    git(folder, 'add', '--all');
-    git(folder, 'commit', '--quiet', '--message', 'First');
+    const folder = makeRepository(Object.fromEntries(names.map((name) => [name, 'old\n'])));
     const { folder: sample } = await bundleAgentPlugin(makeFolder());
     await using application = await startApplication({ folder, home: makeFolder(HOME), builtinPackages: [sample] });
     let copies = await new Copies(application.page).open();
@@ -179,10 +170,7 @@ test(
   "an agent's work becomes a commit and a push, which move nothing of the person's",
   { timeout: 300_000 },
   async () => {
-    const folder = makeProject({ 'a.txt': 'one\n' });
-    git(folder, 'init', '--quiet');
-    git(folder, 'add', '--all');
-    git(folder, 'commit', '--quiet', '--message', 'First');
+    const folder = makeRepository({ 'a.txt': 'one\n' });
     const remote = makeProject();
     git(remote, 'init', '--quiet', '--bare');
     git(folder, 'remote', 'add', 'origin', remote);

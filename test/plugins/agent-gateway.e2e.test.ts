@@ -6,7 +6,7 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { expect, test } from 'vitest';
 import { startOAuthServer } from '#test/agents/oauth-server.ts';
 import { startApplication, type Application } from '../driver/application.ts';
-import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { makeFolder, makeProject, makeRepository } from '../driver/fixture.ts';
 import { AgentPanel, connectAgent, freePort, textOf } from './agent/outside.ts';
 import { PATIENT } from './agent/panel.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
@@ -63,18 +63,11 @@ test(
     const home = makeFolder();
     const start = (folder: string): Promise<Application> =>
       startApplication({ folder, home, builtinPackages: [sample] });
-    const project = makeProject({ 'first.txt': '' });
-    const git = (...args: readonly string[]): string =>
-      execFileSync('git', ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', ...args], {
-        cwd: project,
-        encoding: 'utf8',
-      }).trim();
-    git('init', '--quiet');
-    git('add', '--all');
-    git('commit', '--quiet', '--message', 'First');
+    const project = makeRepository({ 'first.txt': '' });
+    const commit = execFileSync('git', ['rev-parse', 'HEAD'], { cwd: project, encoding: 'utf8' }).trim();
     await using first = await start(project);
     const owner = await new AgentPanel(first.page).open();
-    await first.page.getByLabel('Base commit', { exact: true }).fill(git('rev-parse', 'HEAD'));
+    await first.page.getByLabel('Base commit', { exact: true }).fill(commit);
     await owner.press('Open copy');
     await owner.says('Copy', 'Open copy: ready');
     await owner.press('Tidy every minute');

@@ -9,6 +9,7 @@ import { AUTOMATION_STORE_FILENAME } from '#core/main/agents/automations/limits.
 import { action, tool } from '#core/renderer/plugin-host/agents/contributions/testing.ts';
 import { type Application, startApplication } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
+import { openPanel } from '../driver/plugins.ts';
 import { bundleSamplePlugin, type BundledSample } from './bundle.ts';
 import { SIGNING, terminalProfile } from './terminal-tool.ts';
 
@@ -35,15 +36,8 @@ class Panel {
 
   async open(control: string): Promise<this> {
     const { page } = this.application;
-    const shown = page.getByRole('button', { name: control, exact: true });
-    // The last session may have left the panel open: then the first press closes it.
-    for (let isShown = false; !isShown;) {
-      await page.getByRole('button', { name: this.#name, exact: true }).first().click(PATIENT);
-      isShown = await shown.waitFor({ timeout: 15_000 }).then(
-        () => true,
-        () => false,
-      );
-    }
+    const icon = page.getByRole('button', { name: this.#name, exact: true }).first();
+    await openPanel(icon, page.getByRole('button', { name: control, exact: true }));
     return this;
   }
 

@@ -10,6 +10,7 @@ import { agentEnvironment, agentToolsIn, hasRealTools, nothingBut } from '#test/
 import { startApplication, type Application } from '../driver/application.ts';
 import { makeFolder, makeProject } from '../driver/fixture.ts';
 import { clickNotice, noticesIn } from '../driver/notices.ts';
+import { openPanel } from '../driver/plugins.ts';
 import { processesWith } from '../driver/processes.ts';
 import { bundleAgentPlugin } from './agent/package.ts';
 
@@ -24,20 +25,13 @@ class Agents {
   }
 
   async open(): Promise<this> {
-    // The last session may have left the panel open: then the first press closes it.
-    for (let isShown = false; !isShown;) {
-      const retry = this.button('Retry');
+    const [begin, retry] = [this.button('New claude'), this.button('Retry')];
+    for (let isShown = false; !isShown; isShown = await begin.isVisible()) {
+      await openPanel(this.button('Agents').first(), begin.or(retry).first());
+      if (!(await retry.isVisible())) continue;
       // A machine that runs much else may take too long to start a plugin. Why it failed must not stay hidden.
-      if (await retry.isVisible()) {
-        console.error('Retry:', await retry.locator('xpath=../..').textContent());
-        await retry.click(PATIENT);
-      } else await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
-      isShown = await this.button('New claude')
-        .waitFor({ timeout: 30_000 })
-        .then(
-          () => true,
-          () => false,
-        );
+      console.error('Retry:', await retry.locator('xpath=../..').textContent());
+      await retry.click(PATIENT);
     }
     onTestFailed(async () => console.error(await this.part('Last').textContent().catch(String)));
     return this;

@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { delimiter, dirname, join } from 'node:path';
-import type { Locator, Page } from 'playwright-core';
+import { join } from 'node:path';
+import type { Frame, Locator, Page } from 'playwright-core';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import type { LanguageCode } from '#contracts/shared/i18n/languages.ts';
 import { textsOf } from '#contracts/shared/i18n/texts.ts';
 import { installPackages } from '#core/main/developer/test/testing.ts';
-import type { Application } from '../driver/application.ts';
 import { makeFolder } from '../driver/fixture.ts';
+import { OUR_NODE } from '../driver/testing.ts';
 import { bundleAgentPlugin } from '../plugins/agent/package.ts';
 import { bundleSamplePlugin } from '../plugins/bundle.ts';
 import { bundleKnowledgePlugin } from '../plugins/elders/package.ts';
@@ -93,17 +93,6 @@ export function makeTideProject(more: Readonly<Record<string, string>> = {}): st
   return join(parent, 'tideline');
 }
 
-/** Starts the application anew with other settings. */
-export async function startWith(application: Application, settings: object): Promise<Page> {
-  await application.page.evaluate(`vorn.patchSettings(${JSON.stringify(settings)})`);
-  await application.kill();
-  await application.start();
-  const { page } = application;
-  page.setDefaultTimeout(10_000);
-  await page.locator('#file-tree .tree-row').first().waitFor();
-  return page;
-}
-
 const row = (page: Page, folder: string, path: string) =>
   page.locator(`#file-tree [data-path=${JSON.stringify(join(folder, path))}]`);
 
@@ -175,7 +164,7 @@ export const WORKBENCH_VIEWS: readonly WorkbenchView[] = [
   },
   pressing('editor-find', 'Control+F', 'station'),
   pressing('editor-replace', 'Control+H'),
-  pressing('palette-commands', 'Control+Shift+P', 'tog'),
+  pressing('palette-commands', 'Control+Shift+P'),
   pressing('palette-nothing', 'Control+Shift+P', 'qqzz'),
   pressing('palette-files', 'Control+P', 'sta'),
   pressing('palette-line', 'Control+G', '12'),
@@ -434,9 +423,7 @@ export async function withCode(): Promise<{
   }
   installPackages(folder, 'vitest');
   const samples = [await bundleKnowledgePlugin(makeFolder()), await bundleAgentPlugin(makeFolder())];
-  // The runner of tests needs a newer Node than the machine may have.
-  const environment = { PATH: [dirname(process.execPath), process.env['PATH']].join(delimiter) };
-  return { folder, builtinPackages: samples.map((sample) => sample.folder), environment };
+  return { folder, builtinPackages: samples.map((sample) => sample.folder), environment: OUR_NODE };
 }
 
 /** What starts a program first: a language server, a debugger, a runner of tests. */
@@ -483,6 +470,15 @@ const opening = (name: string, file: string, shows: string): WorkbenchView => ({
     await page.locator(shows).first().waitFor(SLOW);
   },
 });
+
+/** The previewed page lies above the window's own, in a frame that no locator of the window reaches. */
+async function previewLoaded(page: Page): Promise<void> {
+  const isPreview = (frame: Frame): boolean => frame.url().startsWith('http://localhost:');
+  const frame =
+    page.frames().find(isPreview) ?? (await page.waitForEvent('framenavigated', { predicate: isPreview, ...SLOW }));
+  await frame.locator('h1').waitFor(SLOW);
+  await page.locator('.web-preview-status').waitFor({ state: 'hidden', ...SLOW });
+}
 
 /** Has the sample's agent change the selected line. Answers the button that leads to its review. */
 async function askAgent(page: Page): Promise<Locator> {
@@ -631,7 +627,7 @@ export const DEVELOPER_VIEWS: readonly WorkbenchView[] = [
         .locator('#statusbar')
         .getByRole('button', { name: /localhost:/ })
         .click(SLOW);
-      await page.locator('.web-preview').waitFor(SLOW);
+      await previewLoaded(page);
     },
   },
   {

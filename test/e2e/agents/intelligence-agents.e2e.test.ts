@@ -1,5 +1,4 @@
 /** Code intelligence with the sample plugin that runs agents' tasks, and a scripted agent. */
-import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -7,7 +6,7 @@ import { expect, test } from 'vitest';
 import { DEFAULT_LANGUAGE_SERVERS, ESLINT_LANGUAGE_SERVER_ID } from '#core/shared/lsp/default-servers.ts';
 import { startApplication } from '../../driver/application.ts';
 import { Editing } from '../../driver/editing.ts';
-import { makeFolder, makeProject, makeRepository } from '../../driver/fixture.ts';
+import { makeFolder, makeRepository } from '../../driver/fixture.ts';
 import { bundleAgentPlugin } from '../../plugins/agent/package.ts';
 
 const ESLINT = fileURLToPath(new URL('../../../node_modules/eslint', import.meta.url));
@@ -36,7 +35,7 @@ const SCRIPT = {
 };
 
 test('an agent explains and fixes a problem, and proposes how the project is run', { timeout: 400_000 }, async () => {
-  const folder = makeProject({
+  const folder = makeRepository({
     'eslint.config.mjs': "export default [{ files: ['**/*.js'], rules: { 'no-var': 'error' } }];\n",
     'a.js': 'export var a = 1;\n',
     'package.json': '{ "type": "module", "scripts": { "start": "node a.js" } }\n',
@@ -44,11 +43,6 @@ test('an agent explains and fixes a problem, and proposes how the project is run
     '.vscode/launch.json': LAUNCH,
     'agent-script.json': JSON.stringify(SCRIPT),
   });
-  const git = (...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', ...args], { cwd: folder });
-  git('init', '-q');
-  git('add', '--all');
-  git('commit', '-qm', 'First');
   mkdirSync(join(folder, 'node_modules'));
   symlinkSync(ESLINT, join(folder, 'node_modules/eslint'), 'junction');
   const languageServers = DEFAULT_LANGUAGE_SERVERS.map((server) =>

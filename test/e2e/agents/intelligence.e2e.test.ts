@@ -25,7 +25,9 @@ function vectorOf(text: string): number[] {
 
 const startEmbeddings = () =>
   startLocalService((_path, response) => {
-    const { input } = JSON.parse(service.requests.at(-1)!.body) as { input: string[] };
+    const { authorization, body } = service.requests.at(-1)!;
+    if (authorization !== 'Bearer orchid') return void response.writeHead(401).end();
+    const { input } = JSON.parse(body) as { input: string[] };
     response.end(JSON.stringify({ data: input.map((text, index) => ({ index, embedding: vectorOf(text) })) }));
   });
 let service: Awaited<ReturnType<typeof startEmbeddings>>;
@@ -86,9 +88,15 @@ test(
     await expect.poll(elsewhere.connections, patience).toBeGreaterThan(0);
     await fill(field('Embeddings service'), `${service.origin}/v1`);
     await consent.waitFor({ state: 'detached' });
-    await page.getByText('Ready. Files: 3').waitFor({ timeout: 60_000 });
-    await fill(page.getByLabel('Key of the service'), 'orchid');
+    const refused = page.getByText('The embeddings service answers 401');
+    await refused.waitFor({ timeout: 60_000 });
+    await fill(page.getByLabel('Key of the service'), 'rose');
     await page.getByPlaceholder('Stored').waitFor();
+    await expect.poll(() => service.requests.at(-1)!.authorization, patience).toBe('Bearer rose');
+    await refused.waitFor();
+    // The right one brings the index back.
+    await fill(page.getByLabel('Key of the service'), 'orchid');
+    await page.getByText('Ready. Files: 3').waitFor({ timeout: 60_000 });
     await application.takePicture('intelligence-settings');
 
     const first = page.locator('.quick-pick-item').first();

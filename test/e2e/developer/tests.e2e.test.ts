@@ -194,6 +194,9 @@ test(
     installPackages(folder, 'vitest');
     for (const name of ['package.json', 'src/tides.js', 'src/tides.test.js'] as const)
       writeFileSync(join(folder, name.replace('src/', '')), VITEST[name]);
+    const brief = { testTimeout: 1000 };
+    writeFileSync(join(folder, 'vitest.config.mjs'), `export default ${JSON.stringify({ test: brief })};\n`);
+    writeFileSync(join(folder, 'web/jest.config.json'), JSON.stringify(brief));
     await using application = await startWithOurNode(folder);
     const { page, editing, summary, chooseToolchain } = testing(application);
     const { breakAt, stoppedAt } = debugging(application);
@@ -209,8 +212,8 @@ test(
       await debugFirst();
       if (toolchain) await chooseToolchain(toolchain);
       await stoppedAt(line);
-      // Longer than any of these runners gives a test.
-      await page.waitForTimeout(10_000);
+      // Longer than these projects give a test.
+      await page.waitForTimeout(2000);
       await page.keyboard.press('F5');
       await page.locator('.cm-test-status-passed:visible').waitFor();
       await editing.tab('Tests').click();

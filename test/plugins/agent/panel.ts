@@ -1,5 +1,6 @@
 /** The panel of the sample plugin that runs agents. */
 import type { Page } from 'playwright-core';
+import { openPanel } from '../../driver/plugins.ts';
 
 export const PATIENT = { timeout: 90_000 };
 
@@ -12,15 +13,8 @@ export class SamplePanel {
 
   /** `part` is a button that only the open panel has. */
   async open(part: string): Promise<this> {
-    const control = this.page.getByRole('button', { name: part });
-    // The last session may have left the panel open: then the first press closes it.
-    for (let isShown = false; !isShown;) {
-      await this.page.getByRole('button', { name: 'Agents', exact: true }).first().click(PATIENT);
-      isShown = await control.waitFor({ timeout: 15_000 }).then(
-        () => true,
-        () => false,
-      );
-    }
+    const icon = this.page.getByRole('button', { name: 'Agents', exact: true }).first();
+    await openPanel(icon, this.page.getByRole('button', { name: part }));
     return this;
   }
 

@@ -1,14 +1,13 @@
 /** The sample's panel, as the person uses it. */
 import { expect } from 'vitest';
 import type { Application } from '../../driver/application.ts';
+import { openPanel } from '../../driver/plugins.ts';
 
 export async function openCompanion({ page }: Application) {
   const panel = page.locator('.panel-body');
   const icon = page.locator('[data-panel-key="sample.companion:companion"]');
   const status = panel.locator('p[role=status]');
-  await expect
-    .poll(async () => (await status.isVisible()) || icon.click(), { interval: 3000, timeout: 60_000 })
-    .toBe(true);
+  await openPanel(icon, status);
   return {
     panel,
     async press(name: string): Promise<void> {

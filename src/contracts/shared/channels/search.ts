@@ -1,6 +1,7 @@
 import { request } from './channel.ts';
-import { flag, list, oneOf, optional, record, text, wholeNumber } from './checks.ts';
+import { flag, having, list, oneOf, optional, record, text, wholeNumber } from './checks.ts';
 import { filePath } from './file-arguments.ts';
+import { utf8Length } from '../json/utf8.ts';
 
 export interface SearchOptions {
   /** "fullText" finds files that hold every word of the query; anything else finds the query itself. */
@@ -13,6 +14,11 @@ export interface SearchOptions {
   readonly include?: string[];
   readonly exclude?: string[];
   readonly maxHits?: number;
+}
+
+export interface ReplaceOptions extends SearchOptions {
+  /** The files that may be rewritten; all of them when it is missing or empty. */
+  readonly onlyPaths?: string[];
 }
 
 /** Lines and columns count from 0, columns and lengths in UTF-16 units. */
@@ -35,12 +41,24 @@ export interface SearchAnswer {
   readonly error?: string;
 }
 
+export interface ReplaceAnswer {
+  readonly changedFiles: number;
+  readonly replacements: number;
+  readonly failures: readonly { readonly path: string; readonly error: string }[];
+}
+
 /** A query is a line or a paragraph, not a file. */
 const MAX_QUERY_LENGTH = 16 * 1024;
+
+/** It is written once for every match, so that a large one would multiply. */
+export const MAX_SEARCH_REPLACEMENT_BYTES = 16 * 1024;
 
 /** Every pattern is tried on every file. */
 const MAX_PATTERNS = 256;
 const MAX_PATTERN_LENGTH = 1024;
+
+/** As many as one search can list. */
+const MAX_REPLACED_PATHS = 20_000;
 
 const query = text({ max: MAX_QUERY_LENGTH });
 const patterns = list(text({ max: MAX_PATTERN_LENGTH }), MAX_PATTERNS);
@@ -54,7 +72,13 @@ const searchFields = {
   maxHits: optional(wholeNumber()),
 };
 
-/** Finding text in the files of one workspace folder. */
+const replacement = having(
+  text({ max: MAX_SEARCH_REPLACEMENT_BYTES }),
+  (value) => utf8Length(value) <= MAX_SEARCH_REPLACEMENT_BYTES,
+  `must hold at most ${MAX_SEARCH_REPLACEMENT_BYTES} bytes`,
+);
+
+/** Finding and replacing text in the files of one workspace folder. */
 export const searchChannels = {
   /** Ends the window's running search of the same folder, which then answers "cancelled". */
   searchText: request<(root: string, query: string, options?: SearchOptions) => SearchAnswer>('search:text', [
@@ -63,6 +87,15 @@ export const searchChannels = {
     optional(record(searchFields)),
   ]),
   cancelSearchText: request<(root: string) => void>('search:cancel', [filePath]),
+  replaceText: request<(root: string, query: string, replacement: string, options?: ReplaceOptions) => ReplaceAnswer>(
+    'search:replace',
+    [
+      filePath,
+      query,
+      replacement,
+      optional(record({ ...searchFields, onlyPaths: optional(list(filePath, MAX_REPLACED_PATHS)) })),
+    ],
+  ),
   /** The paths of a folder's files, the last changed first. */
   listWorkspaceFiles: request<(root: string) => string[]>('search:files', [filePath]),
 };

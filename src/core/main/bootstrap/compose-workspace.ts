@@ -139,24 +139,31 @@ export function composeWorkspace(host: HostServices, project: ProjectSteps): Hos
     path.join(host.userDataDirectory, 'history'),
     () => settings.get().localHistoryLimit,
   );
-  registerHistoryChannels(channels, { store: history, access, roomOf: (page) => host.rooms.resourcesFor(page) });
+  const keepsHistory = (): boolean => settings.get().localHistory;
+  registerHistoryChannels(channels, {
+    store: history,
+    access,
+    roomOf: (page) => host.rooms.resourcesFor(page),
+    enabled: keepsHistory,
+  });
   void history.sweep(Date.now(), settings.get().localHistoryRetentionDays);
   const fileRooms = registerFileChannels(channels, {
     access,
+    contexts,
     shell,
     questions,
     externalFiles: {
       alwaysAllowed: () => settings.get().allowExternalFiles,
       rememberAlways: () => void settings.set({ allowExternalFiles: true }),
     },
-    versions: new SavedVersions({ store: history, access, enabled: () => settings.get().localHistory }),
+    versions: new SavedVersions({ store: history, access, enabled: keepsHistory }),
     pluginOf: host.plugins.resolvePluginPrincipal,
     retainFilePermission: host.plugins.retainFilePermission,
     onDispatchedEffect: host.plugins.onDispatchedEffect,
   });
   registerSearchChannels(channels, {
     files: new FileSearch(host.worker('search')),
-    authorize: (_call, root) => void access.assert(root, 'read'),
+    authorize: (_call, root, right) => void access.assert(root, right),
     walkPolicy(_call, root) {
       const patterns = settings.get();
       return {

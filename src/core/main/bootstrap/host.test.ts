@@ -1,3 +1,4 @@
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { fileChannels } from '#contracts/shared/channels/files.ts';
@@ -9,8 +10,12 @@ import { FakeShell } from '#shell/fake/fake-shell.ts';
 import { temporaryFolder } from '../filesystem/testing/temporary-folder.ts';
 import { startHost } from './host.ts';
 import { MainStartupMetrics } from './start/startup-metrics.ts';
+import { apiOf, startTestHost } from './testing.ts';
 
-afterEach(() => void vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+});
 
 async function startIn(folder: string, commandLine: readonly string[] = [], stages: string[] = []): Promise<FakeShell> {
   const shell = new FakeShell();
@@ -73,4 +78,30 @@ test('a file that the person picked outside the project can be used again at the
   expect(await page.bridge.invoke(sessionChannels.loadSession.name, null)).toMatchObject({ tabs });
   expect(await stat()).toMatchObject({ directory: false });
   await quit(next);
+});
+
+test('a folder is followed on when the project beside it is closed', async () => {
+  const [staying, elsewhere] = [temporaryFolder(), temporaryFolder()];
+  // Every window may read the temporary folder.
+  vi.stubEnv('TMPDIR', temporaryFolder());
+  const { page, folder, host } = await startTestHost();
+  const api = apiOf(page);
+  host.access.allowFolder(staying);
+  await api.activateWorkspace(folder);
+  await api.setWorkspaceRoots([folder, staying]);
+  await api.watchFolders([folder, staying]);
+  await api.activateWorkspace(staying);
+  await api.watchFolders([staying]);
+  const changed: string[] = [];
+  const unavailable: unknown[] = [];
+  api.onFoldersChanged(({ paths, bulk }) => changed.push(...(bulk ? ['all'] : paths)));
+  api.onWatchUnavailable((failure) => unavailable.push(failure));
+  // What comes with folders in it is followed anew.
+  mkdirSync(path.join(elsewhere, 'new', 'deep'), { recursive: true });
+  renameSync(path.join(elsewhere, 'new'), path.join(staying, 'new'));
+  await vi.waitFor(() => expect(changed).toContain('all'), 20_000);
+  const file = path.join(staying, 'new', 'deep', 'a');
+  writeFileSync(file, '');
+  await vi.waitFor(() => expect(changed).toContain(file), 20_000);
+  expect(unavailable).toEqual([]);
 });

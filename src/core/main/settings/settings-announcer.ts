@@ -5,6 +5,7 @@ import { sendEvent } from '#contracts/shared/channels/host.ts';
 import { settingsChannels } from '#contracts/shared/channels/settings.ts';
 import type { SettingsState } from '#contracts/shared/settings/snapshot.ts';
 import type { Page } from '#contracts/shared/shell/index.ts';
+import type { WindowWorkspaceContexts } from '../workspace/contexts.ts';
 import { SETTINGS_SETTLE_MS, SETTINGS_WATCH_INTERVAL_MS } from './limits.ts';
 import type { SettingsStore } from './settings-store.ts';
 
@@ -12,8 +13,7 @@ export interface SettingsAnnouncerPorts {
   readonly store: SettingsStore;
   /** The pages of the open workbench windows. */
   readonly pages: () => readonly Page[];
-  /** Runs work for the project that a page shows. */
-  readonly runFor: <T>(page: Page, work: () => T) => T;
+  readonly contexts: Pick<WindowWorkspaceContexts, 'run' | 'outside'>;
   readonly onChanged?: () => void;
 }
 
@@ -57,16 +57,18 @@ export class SettingsAnnouncer {
   /** Watches the settings files of the projects that are open now. */
   rewatch(): void {
     if (this.#disposed) return;
-    const { pages, runFor, store } = this.#ports;
+    const { contexts, pages, store } = this.#ports;
     const wanted = new Set([
       store.userFile,
-      ...pages().flatMap((page) => runFor(page, () => store.filesFor(store.activeWorkspace))),
+      ...pages().flatMap((page) => contexts.run(page, () => store.filesFor(store.activeWorkspace))),
     ]);
     for (const file of this.#watched.keys()) if (!wanted.has(file)) this.#unwatch(file);
     for (const file of wanted) {
       if (this.#watched.has(file)) continue;
       this.#watched.set(file, this.#watchFolder(file));
-      watchFile(file, { interval: SETTINGS_WATCH_INTERVAL_MS, persistent: false }, this.changed);
+      contexts.outside(() =>
+        watchFile(file, { interval: SETTINGS_WATCH_INTERVAL_MS, persistent: false }, this.changed),
+      );
     }
   }
 
@@ -78,9 +80,9 @@ export class SettingsAnnouncer {
   }
 
   #read(page: Page): SettingsState {
-    const { runFor, store } = this.#ports;
+    const { contexts, store } = this.#ports;
     this.#revision += 1;
-    return runFor(page, () => ({
+    return contexts.run(page, () => ({
       revision: this.#revision,
       settings: store.get(),
       rejected: store.rejectedFor(store.activeWorkspace),
@@ -102,13 +104,15 @@ export class SettingsAnnouncer {
     this.#ports.onChanged?.();
   }
 
+  /** A watcher reports in the context that it is made in, and outlives the window whose call this may be. */
   #watchFolder(file: string): FSWatcher | null {
+    const changed = (_kind: string, name: string | null): void => {
+      if (name !== null && name !== path.basename(file)) return;
+      clearTimeout(this.#settling);
+      this.#settling = setTimeout(this.changed, SETTINGS_SETTLE_MS).unref();
+    };
     try {
-      const watcher = watch(path.dirname(file), { persistent: false }, (_kind, name) => {
-        if (name !== null && name !== path.basename(file)) return;
-        clearTimeout(this.#settling);
-        this.#settling = setTimeout(this.changed, SETTINGS_SETTLE_MS).unref();
-      });
+      const watcher = this.#ports.contexts.outside(() => watch(path.dirname(file), { persistent: false }, changed));
       return watcher.on('error', () => watcher.close());
     } catch {
       // There is no such folder yet.

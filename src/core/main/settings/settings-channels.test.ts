@@ -57,7 +57,7 @@ beforeEach(() => {
   announcer = new SettingsAnnouncer({
     store,
     pages: () => [first, second],
-    runFor: (of, work) => contexts.run(of, work),
+    contexts,
   });
   onTestFinished(() => announcer.dispose());
   const registrar = {

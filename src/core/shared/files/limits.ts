@@ -16,5 +16,8 @@ export const MAX_BACKTRACKING_CHOICES = 64;
 /** Characters of one ignore rule: the longest path of the common systems. */
 export const MAX_IGNORE_RULE_LENGTH = 4096;
 
+/** Bytes of a file that a replacement may write: text of that size is generated, not written by a person. */
+export const MAX_SEARCH_REPLACED_FILE_BYTES = 8 * 1024 * 1024;
+
 /** Characters of a hit's line that travel to the window and fit its widest row. */
 export const MAX_HIT_LINE_LENGTH = 1000;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { SearchOptions } from '#contracts/shared/channels/search.ts';
-import { expandReplacement } from './text-replacement.ts';
+import { MAX_SEARCH_REPLACED_FILE_BYTES } from './limits.ts';
+import { replaceTextBounded } from './text-replacement.ts';
 import { buildSearchPlan, parseFullTextTerms } from './text-search.ts';
 
 function found(query: string, text: string, options: SearchOptions = {}, limit = 100): string[] {
@@ -38,7 +39,21 @@ test('terms are quoted runs and words, each once', () => {
   expect(parseFullTextTerms('  ', false)).toEqual([]);
 });
 
-test('parts of a match stand in its replacement', () => {
-  const match = /(?<first>a)(b)?/.exec('a')!;
-  expect(expandReplacement('[$<first>$01$2$9$$$&$x$]', match)).toBe('[aa$a$x$]');
+test.each([
+  [/(?<first>a)(b)?/g, 'ab-a', '[$<first>$2$9$$$&$x$]', '[ab$ab$x$]-[a$a$x$]'],
+  [/(a)/g, 'a', '$01$1', 'aa'],
+  [/x*/g, 'ab', '-', '-a-b-'],
+])('%s in %s with %s', (matcher, text, replacement, expected) => {
+  expect(replaceTextBounded(text, matcher, replacement, true).text).toBe(expected);
+});
+
+test('a literal replacement expands nothing, and a huge result is refused', () => {
+  expect(replaceTextBounded('aa', /a/g, '$&', false)).toEqual({ text: '$&$&', replacements: 2 });
+  const large = 'я'.repeat(MAX_SEARCH_REPLACED_FILE_BYTES / 4);
+  expect(replaceTextBounded(`a${large}`, /a/g, large, false).text).toHaveLength(large.length * 2);
+  expect(replaceTextBounded(large + large + large, /a/g, '', false).replacements).toBe(0);
+  const message = 'Replacement output exceeds 8388608 bytes';
+  expect(() => replaceTextBounded(`aa${large}`, /a/g, large, false)).toThrow(message);
+  // Forty thousand copies of it would take more memory than there is.
+  expect(() => replaceTextBounded(large, /я+/g, '$&'.repeat(40_000), true)).toThrow(message);
 });

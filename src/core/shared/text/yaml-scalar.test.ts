@@ -7,7 +7,22 @@ test.each(['docs/read.me', 'a b', 'user@host:22', '1.2.3', '+x'])('%j stays plai
   expect(parse(`key: ${text}`)).toEqual({ key: text });
 });
 
-test.each(['', 'No', '~', 'a: b', 'a #b', 'a:', 'a ', '12', '1_000', '1.', '.5', 'e5', '0x1F', '+.inf', '-a', 'a\n'])(
-  '%j is quoted',
-  (text) => expect(yamlScalar(text)).toBe(JSON.stringify(text)),
-);
+test.each([
+  '',
+  'No',
+  '~',
+  'a: b',
+  'a #b',
+  'a:',
+  'a ',
+  '12',
+  '1_000',
+  '1.',
+  '.5',
+  'e5',
+  '0x1F',
+  '+0x1F',
+  '+.inf',
+  '-a',
+  'a\n',
+])('%j is quoted', (text) => expect(yamlScalar(text)).toBe(JSON.stringify(text)));

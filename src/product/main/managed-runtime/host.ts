@@ -11,6 +11,7 @@ import { childEnd } from '#core/main/platform/process/child-end.ts';
 import { killProcessTree } from '#core/main/platform/process/process-tree.ts';
 import type { SupervisedChild } from '#core/main/platform/process/supervised-child.ts';
 import type { PluginPrivateListenerSupervisor } from '#core/main/plugin-host/runtime/listeners/supervisor.ts';
+import { ServiceRedactionSet } from '#core/main/plugin-host/runtime/sidecars/output/redaction.ts';
 import type {
   ManagedAgentRuntimeHost,
   ManagedRuntimeOwner,
@@ -280,7 +281,7 @@ export class ManagedOpencodeHost implements ManagedAgentRuntimeHost {
       listener: null,
       baseUrl: '',
       password: '',
-      hidden: [],
+      hidden: new ServiceRedactionSet(),
       configurationId: null,
       registryGeneration: null,
     });

@@ -10,6 +10,7 @@ import type { Environment } from '#core/main/platform/process/environment.ts';
 import type { SpawnProcess, SupervisedChild } from '#core/main/platform/process/supervised-child.ts';
 import { minimalEnvironment } from '#core/main/plugin-host/runtime/sidecars/launch/environment.ts';
 import { parseLoopbackEndpoint } from '#core/main/plugin-host/runtime/sidecars/loopback.ts';
+import { ServiceRedactionSet } from '#core/main/plugin-host/runtime/sidecars/output/redaction.ts';
 import { filledDocumentIssue } from './configuration.ts';
 import { ManagedOpencodeError } from './errors.ts';
 import {
@@ -50,7 +51,7 @@ export interface LaunchedRuntime {
   readonly child: SupervisedChild;
   readonly password: string;
   /** What nobody but the runtime may read: the password and the secrets. */
-  readonly hidden: readonly string[];
+  readonly hidden: ServiceRedactionSet;
   readonly log: readonly string[];
   /** Settles with the address at which the runtime answered to the password. */
   readonly ready: Promise<string>;
@@ -94,7 +95,8 @@ export async function launchRuntime(request: LaunchRequest, ports: LaunchPorts):
     detached: true,
   });
   const log: string[] = [];
-  const hidden = [password, ...Object.values(secrets)];
+  const hidden = new ServiceRedactionSet();
+  hidden.keep('environment', [password, ...Object.values(secrets)]);
   const ready = readiness(child, log, hidden, signal).then(async (baseUrl) => {
     await healthy(baseUrl, password, identity.version, ports.fetch, signal);
     return baseUrl;
@@ -106,7 +108,7 @@ export async function launchRuntime(request: LaunchRequest, ports: LaunchPorts):
 function readiness(
   child: SupervisedChild,
   log: string[],
-  hidden: readonly string[],
+  hidden: ServiceRedactionSet,
   signal: AbortSignal,
 ): Promise<string> {
   const address = Promise.withResolvers<string>();
@@ -119,7 +121,7 @@ function readiness(
       for (const line of lines) {
         const baseUrl = parseLoopbackEndpoint(line);
         if (baseUrl !== '') address.resolve(baseUrl);
-        const text = hidden.reduce((shown, secret) => shown.replaceAll(secret, '[redacted]'), line).trim();
+        const text = hidden.redact(line).trim();
         if (text !== '') log.push(text.slice(0, MAX_LOG_ENTRY_CHARS));
         log.splice(0, log.length - MAX_LOG_ENTRIES);
       }

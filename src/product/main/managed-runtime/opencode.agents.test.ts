@@ -5,6 +5,7 @@ import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { MANAGED_AGENT_RUNTIME_ORIGIN } from '#contracts/shared/product/managed-runtime.ts';
 import { temporaryFolder } from '#core/main/filesystem/testing/temporary-folder.ts';
+import { createLineRewriter } from '#core/main/plugin-host/transfers/http/streams/line-rewriter.ts';
 import { isProcessAlive } from '#core/main/platform/process/process-alive.ts';
 import { startModelServer } from '#test/agents/model-server.ts';
 import { createManagedRuntimeManager } from './manager.ts';
@@ -67,12 +68,24 @@ test.skipIf(tools === undefined)(
     model.next(
       { tool: 'write', input: { filePath: path.join(project, 'tide.txt'), content: 'high\n' } },
       { tool: 'bash', input: { command: 'sleep 1000 >/dev/null 2>&1 & echo $! > pid', description: 'Waits' } },
-      { text: 'The tide is high.' },
+      { text: ['The tide is hi', 'gh. key-of', '-the-mo', 'del'], pauseMs: 100 },
     );
+    const stream = routeManagedRuntime(host, owner, 'GET', `${MANAGED_AGENT_RUNTIME_ORIGIN}/event?directory=${lease}`);
+    const events = await fetch(stream.url, { headers: stream.headers });
+    const lines = createLineRewriter(stream.rewrite);
+    let told = '';
+    const listening = events
+      .body!.pipeThrough(new TextDecoderStream())
+      .pipeTo(new WritableStream({ write: (text) => void (told += lines.push(text)) }));
+    listening.catch(() => {});
     await ask('POST', `/session/${id}/message?directory=${lease}`, {
       parts: [{ type: 'text', text: 'Write down the tide.' }],
     });
     expect(readFileSync(path.join(project, 'tide.txt'), 'utf8')).toBe('high\n');
+    await vi.waitFor(() => expect(told).toContain('"session.idle"'), 60_000);
+    const pieces = told.matchAll(/"message\.part\.delta".*"delta":"(.*)"/g);
+    expect(Array.from(pieces, ([, text]) => text).join('')).toBe('The tide is high. [redacted]');
+    expect(told).not.toContain('-the-mo');
     const view = host.consumeRunToken(host.present(owner, { sessionId: String(id) }))!;
     const env = { ...view.env, HOME: temporaryFolder(), TERM: 'xterm-256color', PATH: process.env['PATH'] };
     const terminal = spawn('script', ['-qec', [view.command, ...view.args].join(' '), '/dev/null'], { env });

@@ -1,6 +1,7 @@
 /** Which requests of a plugin reach its runtime. All others would hand out keys, or read any file of the person's. */
 import type { ManagedRuntimeOwner } from '#core/main/plugin-host/services/calls/managed-runtime.ts';
 import { ManagedOpencodeError } from './errors.ts';
+import { createEventRedactor, redactAnswer } from './events.ts';
 import { assertNoRuntimeConfiguration, type ManagedOpencodeHost } from './host.ts';
 import { projectManagedModelCatalogue } from './models.ts';
 import { basicAuthorization } from './sessions.ts';
@@ -9,6 +10,7 @@ export interface ManagedRuntimeRoute {
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;
   readonly prepare: (signal: AbortSignal) => Promise<void>;
+  /** It takes a whole answer, or a stream's whole lines in their order. */
   readonly rewrite: (text: string) => string;
   readonly stream: boolean;
 }
@@ -58,16 +60,6 @@ export function createPathRewriter(directories: ReadonlyMap<string, string>): (t
   return (text) => text.replaceAll(pattern, (written) => tokens.get(written)!);
 }
 
-/** The shortest secret that is looked for: a shorter one stands in other words too. */
-const LEAST_SECRET_CHARS = 8;
-
-/** An agent tells whatever its commands can read, and they can read its runtime's environment. */
-function withoutSecrets(text: string, hidden: readonly string[]): string {
-  return hidden
-    .filter(({ length }) => length >= LEAST_SECRET_CHARS)
-    .reduce((shown, secret) => shown.replaceAll(JSON.stringify(secret).slice(1, -1), '[redacted]'), text);
-}
-
 export function routeManagedRuntime(
   host: Pick<ManagedOpencodeHost, 'runtimes' | 'runtimeOf'>,
   owner: ManagedRuntimeOwner,
@@ -96,6 +88,7 @@ export function routeManagedRuntime(
   const { generation, sessions, password, hidden, leases } = record;
   const sessionId = allowed.path.exec(pathname)?.[1];
   const withoutPaths = createPathRewriter(new Map([...leases].map(([name, { directory }]) => [directory, name])));
+  const withoutSecrets = allowed.stream ? createEventRedactor(hidden) : (text: string) => redactAnswer(hidden, text);
   return {
     url: url.href,
     headers: { authorization: basicAuthorization(password) },
@@ -106,7 +99,8 @@ export function routeManagedRuntime(
       if (lease) assertNoRuntimeConfiguration(lease.directory);
       if (allowed.works && sessionId !== undefined) sessions.bind(sessionId, lease?.directory);
     },
-    rewrite: allowed.project ?? ((text) => withoutSecrets(withoutPaths(text), hidden)),
+    // An agent tells whatever its commands can read, and they can read its runtime's environment.
+    rewrite: allowed.project ?? ((text) => withoutSecrets(withoutPaths(text))),
     stream: allowed.stream === true,
   };
 }

@@ -1,4 +1,5 @@
 import type { SupervisedChild } from '#core/main/platform/process/supervised-child.ts';
+import { ServiceRedactionSet } from '#core/main/plugin-host/runtime/sidecars/output/redaction.ts';
 import type { ManagedOpencodeListener } from './listener.ts';
 import { type FetchRuntime, ManagedOpencodeSessionBindings } from './sessions.ts';
 
@@ -31,7 +32,7 @@ export interface ManagedRuntimeRecord<Status> {
   baseUrl: string;
   password: string;
   /** The texts that no answer to the plugin holds. */
-  hidden: readonly string[];
+  hidden: ServiceRedactionSet;
   executable: string;
   log: readonly string[];
   readonly leases: Map<string, { readonly leaseId: string; readonly directory: string }>;
@@ -60,7 +61,7 @@ export function createManagedRuntimeState<Status>(key: string, fetchImpl: FetchR
     listener: null,
     baseUrl: '',
     password: '',
-    hidden: [],
+    hidden: new ServiceRedactionSet(),
     executable: '',
     log: [],
     leases: new Map(),

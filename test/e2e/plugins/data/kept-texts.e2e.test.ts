@@ -1,24 +1,14 @@
-import { globSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeProject } from '../../../driver/fixture.ts';
+import { openPlugins, press, storedSession } from '../../../driver/plugins.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 const patience = { timeout: 30_000 };
 
-function press({ page }: Application, name: string): Promise<void> {
-  return page.getByRole('button', { name, exact: true }).filter({ visible: true }).last().click();
-}
-
-function storedSession({ userData }: Application): string {
-  return globSync(join(userData, '**/session.json'))
-    .map((path) => readFileSync(path, 'utf8'))
-    .join();
-}
-
-const openPlugins = ({ page }: Application) => page.locator('[data-pinned=plugins]').click();
 const keptTexts = ({ page }: Application) => page.locator('.plugin-retained-row');
 
 /** Installs the sample, leaves "select tides" unsaved in its tab, and goes back to the plugins. */

@@ -2,11 +2,10 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { put } from '#core/main/plugin-host/packages/removal/testing.ts';
-import { type Application, startApplication } from '../../../driver/application.ts';
+import { startApplication } from '../../../driver/application.ts';
 import { makeFolder, makeProject } from '../../../driver/fixture.ts';
+import { openVault } from '../../../driver/plugins.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
-
-const patience = { timeout: 60_000 };
 
 /** Kills the host once, just before the first rename to a path that the pattern in `order` finds. */
 function killerScript(order: string): string {
@@ -24,15 +23,6 @@ function killerScript(order: string): string {
     require('node:module').syncBuiltinESMExports();`;
 }
 
-async function openVault({ page }: Application, found: string) {
-  const panel = page.locator('.panel-body');
-  const icon = page.locator('[data-panel-key="sample.vault:vault"]');
-  const isOpen = async () => (await panel.getByLabel('Token').isVisible()) || icon.click();
-  await expect.poll(isOpen, { ...patience, interval: 3000 }).toBe(true);
-  await expect.poll(() => panel.getByRole('status').textContent(), patience).toBe(`Found: ${found}`);
-  return panel;
-}
-
 const [NONE, ALL] = ['no note, 0 saves, no token', 'High water, 1 saves, a token'];
 
 test.for([
@@ -48,7 +38,7 @@ test.for([
     builtinPackages: [(await bundleSamplePlugin('vault', makeProject())).folder],
     environment: { NODE_OPTIONS: `--require ${put(join(tools, 'killer.cjs'), killerScript(order))}` },
   });
-  const panel = await openVault(application, NONE);
+  const panel = await openVault(application, `Found: ${NONE}`);
   await panel.getByLabel('Note').fill('High water');
   await panel.getByLabel('Token').fill('spring-tide');
   writeFileSync(order, at);
@@ -57,5 +47,5 @@ test.for([
   expect(existsSync(order)).toBe(false);
   await application.kill();
   await application.start();
-  await openVault(application, found);
+  await openVault(application, `Found: ${found}`);
 });

@@ -2,23 +2,15 @@ import { globSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { stateKey } from '#core/main/workspace/store/state-directory.ts';
-import { startApplication } from '../../../driver/application.ts';
+import { type Application, startApplication } from '../../../driver/application.ts';
 import { makeProject } from '../../../driver/fixture.ts';
+import { openVault } from '../../../driver/plugins.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
-
-type Application = Awaited<ReturnType<typeof startApplication>>;
 
 const TOKEN = 'spring-$&-tide-4711';
 
-async function openVault({ page }: Application) {
-  const panel = page.locator('.panel-body');
-  const icon = page.locator('[data-panel-key="sample.vault:vault"]');
-  await expect
-    .poll(async () => (await panel.getByLabel('Token').isVisible()) || icon.click(), {
-      interval: 3000,
-      timeout: 60_000,
-    })
-    .toBe(true);
+async function vaultOf(application: Application) {
+  const panel = await openVault(application);
   return {
     panel,
     press: (name: string) => panel.getByRole('button', { name, exact: true }).click(),
@@ -31,7 +23,7 @@ test('a plugin saves a note, a setting and a typed secret together, finds them a
   const [folder, home] = [makeProject(), makeProject()];
   const builtinPackages = [(await bundleSamplePlugin('vault', makeProject())).folder];
   await using application = await startApplication({ folder, home, builtinPackages });
-  let vault = await openVault(application);
+  let vault = await vaultOf(application);
   await vault.says('Found: no note, 0 saves, no token');
   await vault.panel.getByLabel('Note').fill('High water');
   await vault.press('Save');
@@ -44,7 +36,7 @@ test('a plugin saves a note, a setting and a typed secret together, finds them a
 
   await application.kill();
   await application.start();
-  vault = await openVault(application);
+  vault = await vaultOf(application);
   await vault.says('Found: High water, 1 saves, a token');
 
   // A commit that fails after its commit point is owed: the next start publishes the rest of it.
@@ -56,7 +48,7 @@ test('a plugin saves a note, a setting and a typed secret together, finds them a
   const journal = join(journals, `sample.vault@${stateKey(folder)}.json`);
   writeFileSync(journal, JSON.stringify({ schemaVersion: 1, pluginId: 'sample.vault', folder, ops, settings }));
   await application.start();
-  vault = await openVault(application);
+  vault = await vaultOf(application);
   await vault.says('Found: Low water, 2 saves, a token');
 
   await application.kill();
@@ -65,7 +57,7 @@ test('a plugin saves a note, a setting and a typed secret together, finds them a
   );
   expect(files.filter((file) => readFileSync(file).includes(TOKEN))).toEqual([]);
   await using other = await startApplication({ folder: makeProject(), home, builtinPackages });
-  await (await openVault(other)).says('Found: no note, 0 saves, no token');
+  await (await vaultOf(other)).says('Found: no note, 0 saves, no token');
 });
 
 test('a token is imported from a file only after the person has agreed', async () => {
@@ -73,7 +65,7 @@ test('a token is imported from a file only after the person has agreed', async (
   writeFileSync(join(folder, 'token.txt'), `${TOKEN}\n`);
   const builtinPackages = [(await bundleSamplePlugin('vault', makeProject())).folder];
   await using application = await startApplication({ folder, builtinPackages });
-  const vault = await openVault(application);
+  const vault = await vaultOf(application);
   await vault.says('Found');
 
   await vault.press('Import');

@@ -1,5 +1,4 @@
-import { execFileSync } from 'node:child_process';
-import { appendFileSync, globSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { globSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { PLUGIN_PACKAGE_CACHE_DIRECTORY } from '#core/main/plugin-host/packages/admission/cache/storage/layout.ts';
@@ -10,25 +9,20 @@ import { type Application, startApplication } from '../../../driver/application.
 import { Editing } from '../../../driver/editing.ts';
 import { makeFolder, makeProject } from '../../../driver/fixture.ts';
 import { placeInstalledPackages } from '../../../driver/plugin-packages.ts';
+import { openPlugins, openVault, press, vaultVersions, zipped } from '../../../driver/plugins.ts';
 import { canMount, SmallDisk } from '../../../driver/small-disk.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
-import { program } from '../../../program.ts';
 
 const patience = { timeout: 60_000 };
 
-function paneOf({ page }: Application) {
+function paneOf(application: Application) {
+  const { page } = application;
   return {
-    open: () => page.locator('[data-pinned=plugins]').click(),
+    open: () => openPlugins(application),
     card: (text: string) => page.locator('.plugin-card').filter({ hasText: text }),
-    press: (name: string) => page.getByRole('button', { name, exact: true }).filter({ visible: true }).last().click(),
+    press: (name: string) => press(application, name),
     shows: (text: string | RegExp) => page.getByText(text).filter({ visible: true }).first().waitFor(),
   };
-}
-
-function zipped(folder: string, ...flags: string[]): string {
-  const archive = join(makeFolder(), 'plugin.zip');
-  execFileSync(program('zip'), ['-qr', ...flags, archive, '.'], { cwd: folder });
-  return archive;
 }
 
 test('the pane installs an archive, says why it refuses others, and exports a secret at the removal', async () => {
@@ -178,48 +172,30 @@ test.runIf(canMount())(
 );
 
 test('what a plugin has saved outlives an update with a migration, and goes where the person says at its removal', async () => {
-  const first = await bundleSamplePlugin('vault', makeProject());
-  const migrations = [{ domain: 'storage', direction: 'forward', from: 1, to: 2 }] as const;
-  const second = await bundleSamplePlugin('vault', makeProject(), {
-    version: '2.0.0',
-    dataSchema: { versions: { storage: 2 }, migrations },
-  });
-  appendFileSync(
-    join(second.folder, 'main.js'),
-    `export async function migrate({ storage }) {
-      await storage.write('notes/today.txt', (await storage.read('notes/today.txt')) + '!');
-    }`,
-  );
+  const [first, second] = await vaultVersions();
   await using application = await startApplication({ folder: makeProject() });
-  const { page, userData } = application;
+  const { userData } = application;
   const { open, card, press, shows } = paneOf(application);
-  const vault = page.locator('.panel-body');
-  async function openVault(): Promise<void> {
-    const icon = page.locator('[data-panel-key="sample.vault:vault"]');
-    const isOpen = async () => (await vault.getByLabel('Token').isVisible()) || icon.click();
-    await expect.poll(isOpen, { ...patience, interval: 3000 }).toBe(true);
-  }
   await open();
   await press('Install from folder');
-  await application.choose(first.folder);
+  await application.choose(first);
   await application.answer('Allow');
   await card('Vault').getByRole('switch').check();
-  await openVault();
+  const vault = await openVault(application);
   await vault.getByLabel('Note').fill('High water');
   await vault.getByLabel('Token').fill('spring-tide-4711');
   await press('Save');
   await shows('Save done: High water, 1 saves, a token');
 
   await press('Install from zip');
-  await application.choose(zipped(second.folder));
+  await application.choose(zipped(second));
   await application.answer('Allow');
   await (await application.dialog()).getByText('The data of sample.vault is changed').waitFor();
   await application.answer('Update');
   await card('2.0.0').waitFor();
-  await openVault();
-  await shows('Found: High water!, 1 saves, a token');
+  await openVault(application, 'Found: High water!, 1 saves, a token');
   await press('Install from zip');
-  await application.choose(zipped(first.folder));
+  await application.choose(zipped(first));
   await shows('storage_schema_newer');
 
   const exported = join(makeFolder(), 'secrets.json');

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -6,15 +5,9 @@ import type { PluginPackageEntry } from '#contracts/plugin-api/packages/list-ent
 import { filesOf, versionOf } from '#core/main/plugin-host/packages/installation/testing.ts';
 import { type Application, startApplication } from '../../../driver/application.ts';
 import { makeFolder } from '../../../driver/fixture.ts';
-import { program } from '../../../program.ts';
+import { zipped } from '../../../driver/plugins.ts';
 
 const ASKS = { capabilities: ['secrets'] };
-
-function zipped(folder: string): string {
-  const archive = join(makeFolder(), 'plugin.zip');
-  execFileSync(program('zip'), ['-qr', archive, '.'], { cwd: folder });
-  return archive;
-}
 
 /** Returns when the package is picked. `outcome` is the version that was installed, or the failure. */
 async function pick(application: Application, picked: string): Promise<{ outcome: Promise<string> }> {

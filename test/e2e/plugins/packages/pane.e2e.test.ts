@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeProject } from '../../../driver/fixture.ts';
+import { openPlugins, press } from '../../../driver/plugins.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 test('a person installs a plugin, switches it on, grants, revokes, stops and removes it', async () => {
@@ -12,14 +13,12 @@ test('a person installs a plugin, switches it on, grants, revokes, stops and rem
   });
   await using application = await startApplication({ folder: makeProject() });
   const { page } = application;
-  const press = (name: string) =>
-    page.getByRole('button', { name, exact: true }).filter({ visible: true }).last().click();
   const card = page.locator('.plugin-card');
   const permission = (name: string) => card.locator(`[data-capability=${name}]`);
 
-  await page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   await page.getByText('No plugins yet').waitFor();
-  await press('Install from folder');
+  await press(application, 'Install from folder');
   await application.choose(sample.folder);
   await application.answer('Allow');
   await application.answer('Deny');
@@ -38,11 +37,11 @@ test('a person installs a plugin, switches it on, grants, revokes, stops and rem
   await card.getByText('Running').waitFor();
   await application.takePicture('plugins-pane');
 
-  await press('Capacity');
+  await press(application, 'Capacity');
   const processId = Number(await page.locator('.plugin-capacity td.v-num').first().textContent());
   expect(existsSync(`/proc/${processId}`)).toBe(true);
   await application.takePicture('plugin-capacity');
-  await press('Stop');
+  await press(application, 'Stop');
   await page.getByRole('dialog').getByRole('button', { name: 'Stop' }).click();
   await page.getByText('No plugin is running.').waitFor();
   await expect.poll(() => existsSync(`/proc/${processId}`), { timeout: 20_000 }).toBe(false);
@@ -50,15 +49,15 @@ test('a person installs a plugin, switches it on, grants, revokes, stops and rem
   await page.keyboard.press('Control+Shift+X');
   await card.getByText('Failed').waitFor();
   await application.takePicture('plugin-stopped');
-  await press('Reload');
+  await press(application, 'Reload');
   await card.getByText('Failed').waitFor({ state: 'detached' });
 
-  await press('Uninstall');
-  await press('Keep the plugin’s secrets');
-  await press('Cancel');
-  await press('Uninstall');
-  await press('Delete the plugin’s secrets');
-  await press('Delete the plugin’s unsaved texts');
+  await press(application, 'Uninstall');
+  await press(application, 'Keep the plugin’s secrets');
+  await press(application, 'Cancel');
+  await press(application, 'Uninstall');
+  await press(application, 'Delete the plugin’s secrets');
+  await press(application, 'Delete the plugin’s unsaved texts');
   await page.getByText('No plugins yet').waitFor();
   expect(existsSync(`${application.userData}/plugins/sample.commands`)).toBe(false);
 }, 240_000);
@@ -73,7 +72,7 @@ test('a plugin’s setting is the same on its card and on the settings screen, a
   const card = page.locator('.plugin-card');
   const greeting = page.getByLabel('Greeting').filter({ visible: true });
 
-  await page.locator('[data-pinned=plugins]').click();
+  await openPlugins(application);
   await card.getByRole('button', { name: 'Settings' }).click();
   expect(await card.getByRole('button', { name: 'Uninstall' }).count()).toBe(0);
   await greeting.fill('Good day');

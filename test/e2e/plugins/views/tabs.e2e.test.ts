@@ -1,9 +1,10 @@
-import { globSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApplication, type Application } from '../../../driver/application.ts';
+import { startApplication } from '../../../driver/application.ts';
 import { Editing } from '../../../driver/editing.ts';
 import { makeProject } from '../../../driver/fixture.ts';
+import { openPlugins, press, storedSession } from '../../../driver/plugins.ts';
 import { bundleSamplePlugin } from '../../../plugins/bundle.ts';
 
 const patience = { timeout: 30_000 };
@@ -11,16 +12,6 @@ const patience = { timeout: 30_000 };
 async function startWithAlmanac(folder: string) {
   const sample = await bundleSamplePlugin('almanac', makeProject());
   return startApplication({ folder, builtinPackages: [sample.folder] });
-}
-
-function storedSession({ userData }: Application): string {
-  return globSync(join(userData, '**/session.json'))
-    .map((path) => readFileSync(path, 'utf8'))
-    .join();
-}
-
-function press({ page }: Application, name: string): Promise<void> {
-  return page.getByRole('button', { name, exact: true }).filter({ visible: true }).last().click();
 }
 
 test("a plugin's tab comes back after a crash with its group, state and text; each answer to its close holds", async () => {
@@ -161,9 +152,8 @@ test('no text is lost when its plugin is switched off, and its removal leaves th
   const editing = new Editing(application);
   const query = page.locator('.plugin-pane .cm-content');
   const card = page.locator('.plugin-card');
-  const openPlugins = () => page.locator('[data-pinned=plugins]').click();
 
-  await openPlugins();
+  await openPlugins(application);
   await press(application, 'Install from folder');
   await application.choose(sample.folder);
   await card.getByRole('switch', { checked: false }).click();
@@ -174,7 +164,7 @@ test('no text is lost when its plugin is switched off, and its removal leaves th
   await page.keyboard.type('tides');
   await expect.poll(() => storedSession(application), patience).toContain('select tides');
 
-  await openPlugins();
+  await openPlugins(application);
   await card.getByRole('switch', { checked: true }).click();
   await query.waitFor({ state: 'detached' });
   await card.getByRole('switch', { checked: false }).click();
@@ -183,7 +173,7 @@ test('no text is lost when its plugin is switched off, and its removal leaves th
   await expect.poll(() => query.textContent(), patience).toBe('select tides');
 
   // A plugin whose tab is open with unsaved text is not removed.
-  await openPlugins();
+  await openPlugins(application);
   await card.getByRole('switch', { checked: true }).click();
   await query.waitFor({ state: 'detached' });
   await press(application, 'Uninstall');

@@ -70,7 +70,7 @@ export { welcome } from './welcome.ts';
 export { workbenchViews } from './workbench-views.ts';
 export { workspaceDialogs } from './files/workspace-dialogs.ts';
 export { window } from './window.ts';
-export { workspace } from './files/workspace.ts';
+export { notify, workspace } from './files/workspace.ts';
 export { run } from './developer/run.ts';
 export { tasks } from './developer/tasks.ts';
 export { pluginTabs } from './plugins/tabs.ts';

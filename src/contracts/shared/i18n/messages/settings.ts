@@ -107,6 +107,10 @@ export const settings = {
   },
   semanticHighlighting: { en: 'Colours by the meaning of names', ru: 'Раскраска по смыслу имён' },
   inlayHints: { en: 'Hints inside the code', ru: 'Подсказки внутри кода' },
+  inlayHintsHint: {
+    en: 'Names of parameters and the like, from language servers that tell them: those of Go, Rust and C++, for example.',
+    ru: 'Имена параметров и подобное от языковых серверов, которые их сообщают: например, для Go, Rust и C++.',
+  },
   codeLens: { en: 'Notes above declarations', ru: 'Сведения над объявлениями' },
   subsectionTyping: { en: 'Typing', ru: 'Ввод' },
   autoClosingBrackets: {
@@ -473,14 +477,18 @@ export const settings = {
   },
   keysImportInvalidShape: { en: 'a list of rules is expected', ru: 'ожидается список правил' },
   keysImportInvalidXml: { en: 'The file is no valid keymap', ru: 'Файл не является раскладкой клавиш' },
+  keysImportFileChanged: {
+    en: 'The settings archive changed while it was read, or is damaged',
+    ru: 'Архив настроек изменился во время чтения или повреждён',
+  },
   keysImportArchiveTooLarge: { en: 'The settings archive is too large', ru: 'Архив настроек слишком велик' },
   keysImportArchiveTooMany: {
     en: 'The settings archive holds too many files',
     ru: 'В архиве настроек слишком много файлов',
   },
   keysImportArchiveUnsafe: {
-    en: 'The settings archive is damaged or holds unsafe entries',
-    ru: 'Архив настроек повреждён или содержит небезопасные записи',
+    en: 'The settings archive holds unsafe entries',
+    ru: 'Архив настроек содержит небезопасные записи',
   },
   keysImportArchiveMissing: {
     en: 'The settings archive holds no keymap',

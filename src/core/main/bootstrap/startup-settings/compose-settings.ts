@@ -47,7 +47,7 @@ export function composeSettings(ports: SettingsCompositionPorts): SettingsServic
   const announcer = new SettingsAnnouncer({
     store,
     pages: () => registry.list().map((window) => window.page),
-    runFor: (page, work) => contexts.run(page, work),
+    contexts,
     onChanged() {
       initI18n(store.get().language);
       ports.onChanged();

@@ -27,6 +27,7 @@ import {
   MAX_EXTENSION_FILTERS,
   MAX_LISTED_FILES,
 } from './bulk-limits.ts';
+import { assertUnprotected } from './write-protection.ts';
 
 export interface ListedFile {
   /** The canonical path. */
@@ -104,7 +105,7 @@ export function createBulkFileEffects(
       const length = typeof base64 === 'string' ? base64.length : base64.byteLength;
       if (length > base64Length(MAX_BINARY_FILE_BYTES)) throw binaryTooLarge();
       const authorize = beforePluginFileWrite(actor, onDispatchedEffect, authorizeFor(access, actor, 'write'));
-      authorize(target);
+      assertUnprotected(authorize(target), target);
       await atomicWriteTextFile(target, base64Bytes(base64), {
         authorize,
         beforePublish: () => assertPathFileCurrent(actor),

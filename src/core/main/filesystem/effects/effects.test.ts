@@ -48,6 +48,8 @@ beforeEach(() => {
 it('leaves a write-protected file alone', async () => {
   writeFileSync(at('a'), 'one', { mode: 0o444 });
   await expect(effects.writeText(window, at('a'), 'two')).rejects.toMatchObject({ code: 'EACCES' });
+  const binary = createBulkFileEffects(access).writeBinary(window, at('a'), 'dHdv');
+  await expect(binary).rejects.toMatchObject({ code: 'EACCES' });
   expect(contentOf('a')).toBe('one');
 });
 

@@ -1,4 +1,4 @@
-import { accessSync, type BigIntStats, constants, existsSync, lstatSync, renameSync, statSync } from 'node:fs';
+import { type BigIntStats, constants, existsSync, lstatSync, renameSync } from 'node:fs';
 import { chmod, lstat, mkdir, open, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
@@ -13,7 +13,7 @@ import type { FileAccess } from '../access/file-access.ts';
 import { type FoundText, foundString, readDecodedFile } from '../codec/read-text.ts';
 import { type TextWriteOptions, writeTextFile } from '../codec/write-text.ts';
 import { PRIVATE_DIRECTORY_MODE } from '../durable/limits.ts';
-import { changedFileError, errorCode, fileError, isNotFound } from '../file-errors.ts';
+import { changedFileError, fileError, isNotFound } from '../file-errors.ts';
 import { readDirectoryEntries } from '../listing/directory-entries.ts';
 import { type DirectoryPage, readDirectoryEntriesPage } from '../listing/directory-page.ts';
 import { type OpenedFile, openAuthorizedReadFile } from '../reads/authorized-open.ts';
@@ -29,6 +29,7 @@ import {
   controlOf,
 } from './actor.ts';
 import { conditionedTextPublication, readFileTextSnapshot } from './revisions.ts';
+import { assertUnprotected } from './write-protection.ts';
 
 export interface PathFileEffectPorts {
   readonly access: FileAccess;
@@ -55,7 +56,6 @@ export interface CreateDirectoryOptions {
 
 const NEW_FILE_FLAGS = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | (constants.O_NOFOLLOW ?? 0);
 const PRIVATE_FILE_MODE = 0o600;
-const WRITE_BITS = 0o222;
 
 /**
  * File effects that name a file by its path, for windows and for plugins. Each asks the access policy before it touches
@@ -216,17 +216,6 @@ export function createPathFileEffects(ports: PathFileEffectPorts): PathFileEffec
 /** A window's own folder is closed, never moved or removed. */
 export function assertNoRoot(access: FileAccess, path: string): void {
   if (access.workspaceRoot(path) !== null) throw fileError('EPERM', t('ipcErrors.projectFolder', { path }));
-}
-
-/** Putting another file in its place takes no right over the file itself: a write-protected one would be lost unasked. */
-export function assertUnprotected(path: string, requestedPath: string): void {
-  try {
-    accessSync(path, constants.W_OK);
-    if ((statSync(path).mode & WRITE_BITS) !== 0) return;
-  } catch (error) {
-    if (!['EACCES', 'EPERM'].includes(errorCode(error) ?? '')) return;
-  }
-  throw fileError('EACCES', t('ipcErrors.fileForbidden', { path: requestedPath }));
 }
 
 /** The system's own rename replaces a file without a word. The look and the rename run in one turn. */

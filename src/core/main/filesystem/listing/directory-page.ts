@@ -82,6 +82,7 @@ function cutPage(selected: readonly NamedEntry[]): readonly NamedEntry[] {
     bytes += Buffer.byteLength(name) + ENTRY_OVERHEAD_BYTES;
     return index >= DIRECTORY_PAGE_MAX_ENTRIES || bytes > DIRECTORY_PAGE_MAX_BYTES;
   });
+  if (fitting === 0) throw new RangeError('directory_page_entry_too_large');
   return fitting < 0 ? selected : selected.slice(0, fitting);
 }
 

@@ -1,6 +1,7 @@
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { SearchAnswer, SearchOptions } from '#contracts/shared/channels/search.ts';
 import { FileSearch } from './file-search.ts';
@@ -150,6 +151,48 @@ describe('ending a search', () => {
     gone.abort();
     expect(await unrelated).toMatchObject({ errorCode: 'cancelled' });
   });
+});
+
+describe('replacing', () => {
+  test('only what matches changes, in the files that may', async () => {
+    const mode = 0o640;
+    await write({ 'a.txt': '\ufeffone two\r\nONE', 'b.txt': 'one', 'c.txt': 'none', 'd.txt': 'xyz' });
+    await chmod(join(root, 'a.txt'), mode);
+    const onlyPaths = ['a.txt', 'd.txt'].map((name) => join(root, name));
+    const answer = await search.replaceInFilesGuarded(root, '(o)ne', '$1$1', { regex: true, onlyPaths });
+    expect(answer).toEqual({ changedFiles: 1, replacements: 2, failures: [] });
+    expect(await readFile(join(root, 'a.txt'), 'utf8')).toBe('\ufeffoo two\r\nOO');
+    expect(await readFile(join(root, 'b.txt'), 'utf8')).toBe('one');
+    expect(await search.replaceInFilesGuarded(root, 'one', '$1', {})).toMatchObject({ changedFiles: 2 });
+    expect(await readFile(join(root, 'b.txt'), 'utf8')).toBe('$1');
+  });
+
+  test('a file that is not UTF-8 or write-protected is left as it is and told', async () => {
+    const bytes = Buffer.from([0x6f, 0x6e, 0x65, 0x20, 0xcf, 0xf0]);
+    await write({ 'ansi.txt': bytes, 'fixed.txt': 'one', 'plain.txt': 'one' });
+    await chmod(join(root, 'fixed.txt'), 0o444);
+    expect(await search.replaceInFilesGuarded(root, 'one', 'two', {})).toEqual({
+      changedFiles: 1,
+      replacements: 1,
+      failures: [
+        { path: join(root, 'ansi.txt'), error: 'The file is not UTF-8 text' },
+        { path: join(root, 'fixed.txt'), error: t('ipcErrors.fileForbidden', { path: join(root, 'fixed.txt') }) },
+      ],
+    });
+    expect(await readFile(join(root, 'fixed.txt'), 'utf8')).toBe('one');
+    expect(await readFile(join(root, 'ansi.txt'))).toEqual(bytes);
+  });
+
+  test('a deadline tells what was changed before it', async () => {
+    await write({ 'a.txt': 'aab', 'b.txt': 'a'.repeat(60) });
+    expect(await search.replaceInFilesGuarded(root, '(a+)+b', 'x', endlessOptions, { deadlineMs: 1500 })).toEqual({
+      changedFiles: 1,
+      replacements: 1,
+      failures: [{ path: root, error: 'search stopped after 2s: the pattern is too expensive' }],
+    });
+    expect(await readFile(join(root, 'a.txt'), 'utf8')).toBe('x');
+  });
+  const endlessOptions = { regex: true } as const;
 });
 
 test('a list of files begins with the last changed', async () => {

@@ -1,4 +1,4 @@
-import type { SearchAnswer, SearchOptions } from '#contracts/shared/channels/search.ts';
+import type { ReplaceAnswer, ReplaceOptions, SearchAnswer, SearchOptions } from '#contracts/shared/channels/search.ts';
 import { MAX_LISTED_FILES, SEARCH_DEADLINE_MS } from './limits.ts';
 import { SEARCH_CANCELLED, SEARCH_TIMED_OUT, SearchThreads } from './search-threads.ts';
 import { TaskControl } from './task-control.ts';
@@ -11,7 +11,7 @@ export interface SearchControl {
   readonly policy?: WalkPolicy | undefined;
 }
 
-/** Searches workspace folders, on threads of their own. */
+/** Searches and replaces text in workspace folders, on threads of their own. */
 export class FileSearch {
   readonly #threads: SearchThreads;
 
@@ -34,6 +34,27 @@ export class FileSearch {
     } catch (error) {
       const answer = { hits: [], scannedFiles: 0, truncated: false, error: describeFailure(error, deadlineMs) };
       return { ...answer, errorCode: errorCodeOf(error) };
+    }
+  }
+
+  /**
+   * Never fails and can't be cancelled. What was changed before a failure or the deadline is told
+   * together with it.
+   */
+  async replaceInFilesGuarded(
+    root: string,
+    query: string,
+    replacement: string,
+    opts: ReplaceOptions,
+    { deadlineMs = SEARCH_DEADLINE_MS, policy }: Omit<SearchControl, 'signal'> = {},
+  ): Promise<ReplaceAnswer> {
+    const { memory } = new TaskControl();
+    let done: ReplaceAnswer = { changedFiles: 0, replacements: 0, failures: [] };
+    try {
+      const task = { kind: 'replace', root, query, replacement, opts, policy, control: memory } as const;
+      return await this.#threads.runInWorker(task, { deadlineMs, progress: (progress) => (done = progress) });
+    } catch (error) {
+      return { ...done, failures: [...done.failures, { path: root, error: describeFailure(error, deadlineMs) }] };
     }
   }
 

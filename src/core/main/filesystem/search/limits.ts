@@ -1,4 +1,4 @@
-/** Time for one search; a pattern that needs longer will hardly ever end. */
+/** Time for one search or replacement; a pattern that needs longer will hardly ever end. */
 export const SEARCH_DEADLINE_MS = 60_000;
 
 /** Files above it are logs, dumps and bundles, and are told to the person as skipped. */
@@ -30,6 +30,9 @@ export const BATCHES_AHEAD = 3;
 
 /** Files in one list of a workspace. */
 export const MAX_LISTED_FILES = 20_000;
+
+/** Time that a stopped replacement gets to finish the file it is writing. */
+export const LAST_WRITE_MS = 10_000;
 
 /** Time that a stopped thread gets to notice it; one that needs more is held by a pattern. */
 export const STOP_MS = 200;

@@ -1,4 +1,4 @@
-import type { SearchAnswer, SearchOptions } from '#contracts/shared/channels/search.ts';
+import type { ReplaceAnswer, ReplaceOptions, SearchAnswer, SearchOptions } from '#contracts/shared/channels/search.ts';
 import type { ScanResult } from './scan.ts';
 import type { DirectoryFiles } from './walk.ts';
 import type { WalkPolicy } from './walk-exclusions.ts';
@@ -13,19 +13,27 @@ interface TaskBasis {
 /** What the host asks of a search thread, one at a time. */
 export type SearchTask =
   | (TaskBasis & { readonly kind: 'search'; readonly query: string; readonly opts: SearchOptions })
+  | (TaskBasis & {
+      readonly kind: 'replace';
+      readonly query: string;
+      readonly replacement: string;
+      readonly opts: ReplaceOptions;
+    })
   | (TaskBasis & { readonly kind: 'list' | 'list-sources'; readonly limit: number });
 
 export type TaskOf<Kind extends SearchTask['kind']> = Extract<SearchTask, { readonly kind: Kind }>;
-export type ListTask = Exclude<SearchTask, { readonly kind: 'search' }>;
+export type ListTask = Exclude<SearchTask, { readonly kind: 'search' | 'replace' }>;
 
 export interface TaskResults {
   readonly search: SearchAnswer;
+  readonly replace: ReplaceAnswer;
   readonly list: readonly string[];
   readonly 'list-sources': readonly string[];
 }
 
-/** The end of a task. */
+/** A replacement reports each file as it goes; every task ends with one answer or failure. */
 export type SearchReport =
+  | { readonly kind: 'progress'; readonly answer: ReplaceAnswer }
   | { readonly kind: 'answer'; readonly result: TaskResults[SearchTask['kind']] }
   | { readonly kind: 'failure'; readonly error: string };
 

@@ -1,10 +1,15 @@
 import { Worker } from 'node:worker_threads';
 import type { SearchReport, SearchTask, TaskResults } from './messages.ts';
 
+interface Run {
+  readonly end: PromiseWithResolvers<TaskResults[SearchTask['kind']]>;
+  readonly progress: ((answer: TaskResults['replace']) => void) | undefined;
+}
+
 /** The host's side of one search thread, which works on one task at a time. */
 export class SearchThread {
   readonly #worker: Worker;
-  #end: PromiseWithResolvers<TaskResults[SearchTask['kind']]> | undefined;
+  #run: Run | undefined;
   #failure: Error | undefined;
 
   constructor(address: URL) {
@@ -15,16 +20,19 @@ export class SearchThread {
   }
 
   /** Gives the thread its next task. Settles when the thread is done with it, or gone. */
-  async run<Task extends SearchTask>(task: Task): Promise<TaskResults[Task['kind']]> {
+  async run<Task extends SearchTask>(
+    task: Task,
+    progress?: (answer: TaskResults['replace']) => void,
+  ): Promise<TaskResults[Task['kind']]> {
     if (this.#failure) throw this.#failure;
     const end = Promise.withResolvers<TaskResults[SearchTask['kind']]>();
-    this.#end = end;
+    this.#run = { end, progress };
     this.#worker.ref();
     this.#worker.postMessage(task);
     try {
       return (await end.promise) as TaskResults[Task['kind']];
     } finally {
-      this.#end = undefined;
+      this.#run = undefined;
       this.#worker.unref();
     }
   }
@@ -34,12 +42,13 @@ export class SearchThread {
   }
 
   #receive(report: SearchReport): void {
-    if (report.kind === 'answer') this.#end?.resolve(report.result);
-    else this.#end?.reject(new Error(report.error || 'search failed'));
+    if (report.kind === 'progress') this.#run?.progress?.(report.answer);
+    else if (report.kind === 'answer') this.#run?.end.resolve(report.result);
+    else this.#run?.end.reject(new Error(report.error || 'search failed'));
   }
 
   #fail(error: Error): void {
     this.#failure ??= error;
-    this.#end?.reject(error);
+    this.#run?.end.reject(error);
   }
 }

@@ -1,4 +1,4 @@
-import { IDLE_THREAD_MS, MAX_IDLE_THREADS, STOP_MS } from './limits.ts';
+import { IDLE_THREAD_MS, LAST_WRITE_MS, MAX_IDLE_THREADS, STOP_MS } from './limits.ts';
 import type { SearchTask, TaskResults } from './messages.ts';
 import { SearchThread } from './search-thread.ts';
 import { TaskControl } from './task-control.ts';
@@ -9,6 +9,8 @@ export const SEARCH_TIMED_OUT = 'SEARCH_TIMED_OUT';
 export interface RunOptions {
   readonly deadlineMs: number;
   readonly signal?: AbortSignal | undefined;
+  /** Takes the state after each file of a replacement. */
+  readonly progress?: (answer: TaskResults['replace']) => void;
 }
 
 /**
@@ -27,7 +29,7 @@ export class SearchThreads {
   /** Fails with `SEARCH_CANCELLED`, `SEARCH_TIMED_OUT` or what went wrong in the thread. */
   async runInWorker<Task extends SearchTask>(
     task: Task,
-    { deadlineMs, signal }: RunOptions,
+    { deadlineMs, signal, progress }: RunOptions,
   ): Promise<TaskResults[Task['kind']]> {
     if (signal?.aborted) throw new Error(SEARCH_CANCELLED);
     const thread = this.#take();
@@ -37,10 +39,10 @@ export class SearchThreads {
     const stop = (message: string): void => {
       if (stopReason) return;
       stopReason = new Error(message);
-      new TaskControl(task.control).stop();
-      endTimer = setTimeout(() => void thread.end(), STOP_MS);
-      // Nobody waits for a search given up.
-      outcome.reject(stopReason);
+      const isWriting = new TaskControl(task.control).stop();
+      endTimer = setTimeout(() => void thread.end(), isWriting ? LAST_WRITE_MS : STOP_MS);
+      // Whoever replaces wants to know all that was written; nobody waits for a search given up.
+      if (task.kind !== 'replace') outcome.reject(stopReason);
     };
     const cancel = (): void => stop(SEARCH_CANCELLED);
     const deadline = setTimeout(() => stop(SEARCH_TIMED_OUT), deadlineMs);
@@ -50,11 +52,12 @@ export class SearchThreads {
       clearTimeout(deadline);
       signal?.removeEventListener('abort', cancel);
     };
-    thread.run(task).then(
+    thread.run(task, progress).then(
       (result) => {
         settled();
         this.#giveBack(thread);
-        outcome.resolve(result);
+        if (stopReason) outcome.reject(stopReason);
+        else outcome.resolve(result);
       },
       (error: unknown) => {
         settled();

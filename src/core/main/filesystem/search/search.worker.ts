@@ -2,6 +2,7 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { buildSearchPlan } from '#core/shared/files/text-search.ts';
 import { listFiles, listSourceFiles } from './list-files.ts';
 import type { ScanRequest, SearchReport, SearchTask, TaskResults } from './messages.ts';
+import { replaceInFiles } from './replace-files.ts';
 import { FileScanner } from './scan.ts';
 import { FileSearcher, messageOf } from './search-files.ts';
 import { TaskControl } from './task-control.ts';
@@ -28,6 +29,7 @@ if (start.role === 'scan') {
   const report = (message: SearchReport): void => port.postMessage(message);
   const run = async (task: SearchTask): Promise<TaskResults[SearchTask['kind']]> => {
     if (task.kind === 'search') return await searcher.searchInFiles(task);
+    if (task.kind === 'replace') return await replaceInFiles(task, (answer) => report({ kind: 'progress', answer }));
     return task.kind === 'list' ? listFiles(task) : listSourceFiles(task);
   };
   port.on('message', (task: SearchTask) => {

@@ -7,6 +7,8 @@ import type { DirectoryFiles } from './walk.ts';
 export interface TextFile {
   readonly path: string;
   readonly text: string;
+  /** Only until the next file is read. */
+  readonly bytes: Buffer;
 }
 
 /**
@@ -24,7 +26,7 @@ export class TextFileReader {
     for (const name of names) {
       const bytes = this.#readBytes(join(directory, name));
       if (!bytes || bytes.subarray(0, BINARY_PROBE_BYTES).includes(0)) continue;
-      yield { path: join(shownAs, name), text: decodeText(bytes) };
+      yield { path: join(shownAs, name), text: decodeText(bytes), bytes };
     }
   }
 

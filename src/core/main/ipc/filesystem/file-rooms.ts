@@ -20,8 +20,8 @@ import { FolderWatch } from '../../filesystem/watch/folder-watch.ts';
 export type RetainFilePermission = (page: Page, pluginId: string, target: string, close: () => void) => () => void;
 
 export interface FileRoomPorts {
-  /** The canonical path of a folder that the asking window may read; throws for any other. */
-  readonly authorizeFolder: (folder: string) => string;
+  /** The canonical path of a folder that a window may read in its present project; throws for any other. */
+  readonly authorizeFolder: (page: Page, folder: string) => string;
   /** The questions about files outside the project, which the signal dismisses. */
   readonly externalFiles: (signal: AbortSignal) => ExternalFileAccess;
   readonly retainFilePermission?: RetainFilePermission | undefined;
@@ -49,7 +49,7 @@ export class FileRoom {
     const unavailable = (failure: WatchUnavailable): void => sendEvent(page, fileChannels.onWatchUnavailable, failure);
     this.folders = this.scope.own(
       new FolderWatch({
-        authorize: authorizeFolder,
+        authorize: (folder) => authorizeFolder(page, folder),
         changed: (changes) => {
           sendEvent(page, fileChannels.onFoldersChanged, changes);
           this.documents.changedAround(changes.bulk ? [changes.path] : changes.paths);

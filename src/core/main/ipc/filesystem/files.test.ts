@@ -77,6 +77,7 @@ beforeEach(() => {
   access.useWorkspaceContext(contexts, () => {});
   rooms = registerFileChannels(handlers, {
     access,
+    contexts,
     shell: {
       trash: async (target) => rmSync(target, { recursive: true }),
       reveal: async () => {},

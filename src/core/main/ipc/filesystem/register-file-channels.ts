@@ -18,12 +18,15 @@ import { createPathFileEffects } from '../../filesystem/effects/path-file-effect
 import { mutateFileResource } from '../../filesystem/effects/resource-mutation.ts';
 import { readVisibleEntries } from '../../filesystem/listing/visible-entries.ts';
 import { readFileForWindow } from '../../filesystem/streams/read-for-window.ts';
+import { opensByRunning } from '../../platform/process/tools/opens-by-running.ts';
 import type { SavedVersions } from '../../workspace/history/saved-versions.ts';
+import type { WindowWorkspaceContexts } from '../../workspace/contexts.ts';
 import type { WindowQuestions } from '../../workspace/questions.ts';
 import { FileRooms, type RetainFilePermission } from './file-rooms.ts';
 
 export interface FileChannelPorts {
   readonly access: FileAccess;
+  readonly contexts: Pick<WindowWorkspaceContexts, 'run'>;
   readonly shell: Pick<Shell, 'trash' | 'reveal' | 'openPath'>;
   /** Asks the window whose call is running. */
   readonly questions: Pick<WindowQuestions, 'ask'>;
@@ -40,9 +43,10 @@ export interface FileChannelPorts {
 
 /** Serves the windows' files. Call `release` of the answer when a page's life ends. */
 export function registerFileChannels(channels: ChannelRegistrar, ports: FileChannelPorts): FileRooms {
-  const { access, shell, questions, externalFiles, pluginOf, versions, onDispatchedEffect } = ports;
+  const { access, contexts, shell, questions, externalFiles, pluginOf, versions, onDispatchedEffect } = ports;
   const rooms = new FileRooms({
-    authorizeFolder: (folder) => access.assert(folder, 'read'),
+    // A folder may stay open while the project changes, and be followed anew long after the call.
+    authorizeFolder: (page, folder) => contexts.run(page, () => access.assert(folder, 'read')),
     retainFilePermission: ports.retainFilePermission,
     externalFiles: (signal) =>
       new ExternalFileAccess({
@@ -202,7 +206,7 @@ export function registerFileChannels(channels: ChannelRegistrar, ports: FileChan
   return rooms;
 }
 
-/** Opening a file would start its program; a folder opens as such, a file is shown in its folder. */
+/** A folder opens as such. A file, and a folder that is a program, would run: it is shown in the one that holds it. */
 async function showInFileManager(
   shell: FileChannelPorts['shell'],
   access: FileAccess,
@@ -211,7 +215,7 @@ async function showInFileManager(
 ): Promise<void> {
   const path = authorizeFor(access, actor, 'read')(target);
   const status = await stat(path);
-  if (!status.isDirectory()) {
+  if (!status.isDirectory() || opensByRunning(path)) {
     await shell.reveal(path);
     return;
   }

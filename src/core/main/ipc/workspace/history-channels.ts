@@ -11,12 +11,14 @@ export interface HistoryChannelPorts {
   readonly store: LocalHistoryStore;
   readonly access: FileAccess;
   readonly roomOf: (page: Page) => PageRoom;
+  /** Whether the window's project keeps versions at all. */
+  readonly enabled: () => boolean;
 }
 
 /** Serves the windows' view of earlier versions. */
 export function registerHistoryChannels(
   channels: ChannelRegistrar,
-  { store, access, roomOf }: HistoryChannelPorts,
+  { store, access, roomOf, enabled }: HistoryChannelPorts,
 ): void {
   const restorations = new WeakMap<PageRoom, HistoryImageRestoration>();
   /** Previews hold for one life of a page, whose end waits for a restoration under way. */
@@ -33,6 +35,10 @@ export function registerHistoryChannels(
     };
     return room.scope.run((signal) => work(restoration, { signal, assertCurrent }));
   };
+  channels.handle(historyChannels.historyPush, async (_call, path, content) => {
+    const allowed = access.assert(path);
+    if (enabled()) await store.push(allowed, content);
+  });
   channels.handle(historyChannels.historyList, (_call, path) => store.list(access.assert(path, 'read')));
   channels.handle(historyChannels.historyRead, (_call, path, id) => store.read(access.assert(path, 'read'), id));
   channels.handle(historyChannels.historyImagePreview, (call, path, id) =>

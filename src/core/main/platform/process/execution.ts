@@ -62,7 +62,6 @@ export class SupervisedExecution {
   #stopMessage: string | undefined;
   #startError: Error | undefined;
   #close: Close | undefined;
-  #forceTimer: NodeJS.Timeout | undefined;
   #groupTimer: NodeJS.Timeout | undefined;
   #groupCheckMs = GROUP_CHECK_MS;
   #pendingTerminations = 0;
@@ -123,11 +122,7 @@ export class SupervisedExecution {
     this.#stopMessage = message;
     this.#terminate(false);
     if (this.#isPhysical && this.#close && !this.#groupExists) return;
-    this.#forceTimer = this.#after(FORCE_KILL_AFTER_MS, () => {
-      this.#forceTimer = undefined;
-      this.#terminate(true);
-      if (this.#close) this.#finish();
-    });
+    this.#after(FORCE_KILL_AFTER_MS, () => this.#terminate(true));
     this.#after(EMERGENCY_AFTER_MS, () => this.#giveUp());
   }
 
@@ -154,18 +149,14 @@ export class SupervisedExecution {
 
   #finish(): void {
     if (this.#settled || !this.#close) return;
-    if (this.#isPhysical) {
-      if (this.#pendingTerminations > 0) return;
-      if (this.#groupExists) {
-        this.#groupTimer ??= this.#after(this.#groupCheckMs, () => {
-          this.#groupTimer = undefined;
-          this.#groupCheckMs = Math.min(2 * this.#groupCheckMs, GROUP_WATCH_MS);
-          this.#finish();
-        });
-        return;
-      }
-    } else if (this.#forceTimer && this.#groupExists) {
-      // Descendants get their time to end before the forced kill, which then finishes the run.
+    if (this.#isPhysical && this.#pendingTerminations > 0) return;
+    // After a stop the caller goes on as if nothing of the program were left.
+    if ((this.#isPhysical || this.#stopMessage !== undefined) && this.#groupExists) {
+      this.#groupTimer ??= this.#after(this.#groupCheckMs, () => {
+        this.#groupTimer = undefined;
+        this.#groupCheckMs = Math.min(2 * this.#groupCheckMs, GROUP_WATCH_MS);
+        this.#finish();
+      });
       return;
     }
     this.#settle(this.#close);

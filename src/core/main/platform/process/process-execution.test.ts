@@ -84,7 +84,7 @@ describe.each([
     const result = await run(script, { timeoutMs: 3000 });
     expect(result).toMatchObject({ code: -1, stderr: expect.stringContaining('timed out after 3000 ms') });
     const group = Number(await readFile(file, 'utf8'));
-    await expect.poll(() => posixProcessGroupExists(group)).toBe(false);
+    expect(posixProcessGroupExists(group)).toBe(false);
     expect(survivingProcesses()).toEqual([]);
   });
 

@@ -1,4 +1,5 @@
 import { crc32, deflateRawSync } from 'node:zlib';
+import { LOCAL_HEADER_BYTES } from './record-rules.ts';
 
 export interface ZipFixtureEntry {
   readonly name: string;
@@ -13,6 +14,8 @@ export interface ZipFixtureEntry {
   readonly crc?: number;
   /** Points to the local record of an earlier entry. */
   readonly sharesRecordOf?: number;
+  /** Points to this offset instead of a record of its own. */
+  readonly recordAt?: number;
 }
 
 /** Writes a zip archive, well formed or broken in one place. */
@@ -46,7 +49,8 @@ export function zipFixture(entries: readonly ZipFixtureEntry[], comment = ''): B
 
     const central = Buffer.alloc(14);
     central.writeUInt32LE(entry.attributes ?? 0, 6);
-    central.writeUInt32LE(entry.sharesRecordOf === undefined ? offset : (offsets[entry.sharesRecordOf] ?? 0), 10);
+    const shares = entry.sharesRecordOf === undefined ? entry.recordAt : offsets[entry.sharesRecordOf];
+    central.writeUInt32LE(shares ?? offset, 10);
     directory.push(
       Buffer.concat([
         Buffer.from('PK\x01\x02\x14\x03', 'latin1'),
@@ -59,7 +63,7 @@ export function zipFixture(entries: readonly ZipFixtureEntry[], comment = ''): B
       ]),
     );
     offsets.push(offset);
-    if (entry.sharesRecordOf !== undefined) continue;
+    if (shares !== undefined) continue;
     records.push(record);
     offset += record.length;
   }
@@ -71,4 +75,10 @@ export function zipFixture(entries: readonly ZipFixtureEntry[], comment = ''): B
   end.writeUInt32LE(offset, 16);
   end.writeUInt16LE(comment.length, 20);
   return Buffer.concat([...records, ...directory, end, Buffer.from(comment)]);
+}
+
+/** Two entries of which the second lies within the data of the first, both in order on their own. */
+export function overlappingEntries(inner: ZipFixtureEntry): readonly ZipFixtureEntry[] {
+  const outer = { name: 'outer/', content: zipFixture([inner]) };
+  return [outer, { ...inner, recordAt: LOCAL_HEADER_BYTES + outer.name.length }];
 }

@@ -9,7 +9,7 @@ import { readZipPackage } from './package-snapshot.ts';
 import { publishAtomically, rootedAtMarker } from './publish-files.ts';
 import { readArchiveFiles } from './read-archive.ts';
 import { overlappingEntryName, safeArchiveName } from './record-rules.ts';
-import { type ZipFixtureEntry, zipFixture } from './testing.ts';
+import { overlappingEntries, type ZipFixtureEntry, zipFixture } from './testing.ts';
 
 const limits = { maxCompressedBytes: 100_000, maxEntries: 5, maxUncompressedBytes: 100_000 };
 const texts = new Proxy({} as ArchiveTexts, {
@@ -54,6 +54,7 @@ describe('reading an archive', () => {
     ['a link', [{ name: 'a', content: '/etc', attributes: 0o120777 * 65536 }], 'linkEntry a'],
     ['one record for two names', [{ name: 'aa' }, { name: 'aa', sharesRecordOf: 0 }], 'pathCollision aa'],
     ['another name in the record', [{ name: 'aa' }, { name: 'bb', sharesRecordOf: 0 }], 'headerMismatch bb'],
+    ['one record inside another', [...overlappingEntries({ name: 'a', content: 'x' })], 'overlappingEntry a'],
     ['a second name', [{ name: 'a', extra: Buffer.from([0x75, 0x70, 0, 0]) }], 'headerMismatch a'],
     ['damaged data', [{ name: 'a', content: 'x', crc: 1 }], 'headerMismatch a'],
     ['more data than declared', [{ name: 'a', content: 'x'.repeat(9999), size: 10 }], 'headerMismatch a'],

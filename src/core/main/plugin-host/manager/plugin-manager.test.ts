@@ -1,8 +1,9 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
-import { installedInventoryPath } from '../packages/admission/cache/storage/layout.ts';
+import { tryTakeLease } from '../../filesystem/durable/lease-file.ts';
+import { installedInventoryPath, QUOTA_LEASE } from '../packages/admission/cache/storage/layout.ts';
 import { placePlugin, quiescingWindow, startPluginTestHost } from './testing.ts';
 
 const FILES = { capabilities: ['files-workspace'], optionalCapabilities: ['secrets'] };
@@ -42,6 +43,18 @@ describe('listing', () => {
   it('switches nothing on while plugins are disabled', async () => {
     const { api } = await startPluginTestHost({ notes: {} }, ['--disable-plugins']);
     await expect(api.pluginsSetEnabled('notes', true)).rejects.toThrow('plugin_packages_unavailable');
+  });
+
+  it('switches a plugin on while something else changes the package cache', async () => {
+    const { api, host, pluginHost } = await startPluginTestHost({ notes: {} });
+    await pluginHost();
+    const cacheRoot = path.join(host.userDataDirectory, 'plugin-package-cache');
+    mkdirSync(cacheRoot, { recursive: true, mode: 0o700 });
+    const lease = tryTakeLease(path.join(cacheRoot, QUOTA_LEASE))!;
+    const switching = api.pluginsSetEnabled('notes', true);
+    setTimeout(() => lease.release(), 400);
+    await switching;
+    expect(await api.pluginsList()).toMatchObject([{ id: 'notes', enabled: true }]);
   });
 
   it('gives a bearer only to what is on and admitted, and says why the rest is blocked', async () => {
@@ -141,6 +154,21 @@ describe('permissions', () => {
     await decide(api, 'notes', 'files-workspace', 'deny');
     expect(close).toHaveBeenCalledOnce();
     expect(mayRead()).toBe(false);
+  });
+
+  it('follow a settings file that another program changes, also once the page was loaded anew', async () => {
+    const { api, host, page, folder } = await running();
+    await api.activateWorkspace(folder);
+    page.reload();
+    const { api: next } = quiescingWindow(page);
+    await next.activateWorkspace(folder);
+    const mayRead = () => host.contexts.run(page, () => host.access.allows(folder, 'read', 'notes'));
+    expect(mayRead()).toBe(true);
+    await next.getSettings();
+    const files = host.contexts.run(page, () => host.settings.filesFor(folder));
+    const file = files.find((each) => existsSync(each) && readFileSync(each, 'utf8').includes('"notes"'))!;
+    writeFileSync(file, readFileSync(file, 'utf8').replace('true', 'false'));
+    await vi.waitFor(() => expect(mayRead()).toBe(false), 20_000);
   });
 
   it('tells the person of a denial that can’t be saved, and leaves the file alone', async () => {

@@ -94,7 +94,11 @@ export class PluginManager extends PluginManagerConfiguration {
     if (!this.pluginIds().includes(id)) throw new Error(t('pluginErrors.notInstalled', { id }));
     await switchPlugin(id, enabled, {
       ...this.drain,
-      afterAdmission: (task) => this.packageListing.afterPending(task),
+      afterAdmission: (task) =>
+        this.packageListing.afterPending(async () => {
+          if (enabled) await this.preparePackage(id);
+          await task();
+        }),
       forgetSidecar: () => this.sidecarLaunches.forget(id),
       refusal: () => this.entry(id, this.isBuiltin(id)).error ?? null,
       journal: this.consent,
@@ -113,6 +117,12 @@ export class PluginManager extends PluginManagerConfiguration {
       changed: () => this.announceChange(),
       reportUnsaved: (error) => this.#reportUnsaved(id, error),
     });
+  }
+
+  /** Publishes the package's code, however busy the cache is. One that is refused says so in its entry. */
+  async preparePackage(id: string): Promise<void> {
+    const cache = this.packageRuntimeCache;
+    await cache.withStartupReservation([id], () => cache.prepublishStartup([id])).catch(() => undefined);
   }
 
   /** New bytes are in place. The installation stays, and what was granted to the displaced bytes becomes denials. */

@@ -5,11 +5,6 @@ import { findElement, parseXml } from './xml-document.ts';
 const KEYMAP_ENTRY = /(?:^|\/)keymaps\/[^/]+\.xml$/i;
 const OPTIONS_ENTRY = /(?:^|\/)options\/keymap\.xml$/i;
 
-/** Whether an archive's file can be a keymap, or tells which one is in use. */
-export function isKeymapEntry(path: string): boolean {
-  return KEYMAP_ENTRY.test(path) || OPTIONS_ENTRY.test(path);
-}
-
 /** The one keymap of a settings archive; among several the one that the archive calls active. */
 export function jetBrainsXmlFromArchive(files: ReadonlyMap<string, Uint8Array>): string {
   const entries = [...files];

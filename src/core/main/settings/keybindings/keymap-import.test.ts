@@ -1,9 +1,11 @@
 import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { deflateRawSync, crc32 } from 'node:zlib';
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { KeymapImport, KeymapSource } from '#contracts/shared/settings/snapshot.ts';
+import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
+import { t } from '#contracts/shared/i18n/translation.ts';
 import { temporaryFolder } from '../../filesystem/testing/temporary-folder.ts';
+import { overlappingEntries, type ZipFixtureEntry, zipFixture } from '../../platform/zip/testing.ts';
 import { CONFIGURABLE_COMMANDS } from '#core/shared/settings/commands.ts';
 import { accelerator } from './foreign-accelerator.ts';
 import { discoverKeybindingFile, keybindingDiscoveryRoots } from './keymap-discovery.ts';
@@ -34,6 +36,8 @@ async function imported(
 }
 
 const keymap = (actions: string, name = 'Mine'): string => `<keymap version="1" name="${name}">${actions}</keymap>`;
+const zip = (files: Readonly<Record<string, string>>): Uint8Array =>
+  zipFixture(Object.entries(files).map(([name, content]) => ({ name, content })));
 const shortcut = (keys: string): string => `<keyboard-shortcut first-keystroke="${keys}"/>`;
 
 test.each([
@@ -154,13 +158,26 @@ describe('a keymap of a JetBrains product', () => {
     const one = save('one.zip', zip({ 'keymaps/a.xml': first }));
     const several = save('several.zip', zip({ ...files, 'options/keymap.xml': options }));
     const ambiguous = save('ambiguous.zip', zip(files));
-    const unsafe = save('unsafe.zip', zip({ '../keymaps/a.xml': first }));
     const keysOf = async (file: string): Promise<unknown> =>
       (await importKeybindingsFile('jetbrains', file, () => ({}), everyCommand, 'linux')).keybindings;
     expect(await keysOf(one)).toEqual({ 'builtin.about': 'F7' });
     expect(await keysOf(several)).toEqual({ 'builtin.about': 'F4' });
     await expect(keysOf(ambiguous)).rejects.toThrow(/./);
-    await expect(keysOf(unsafe)).rejects.toThrow(/./);
+  });
+
+  const entry = { name: 'keymaps/a.xml', content: keymap('') };
+  test.each<[string, readonly ZipFixtureEntry[], MessageKey]>([
+    ['a way out', [{ ...entry, name: '../keymaps/a.xml' }], 'settings.keysImportArchiveUnsafe'],
+    ['a link', [{ ...entry, attributes: 0o120777 * 65536 }], 'settings.keysImportArchiveUnsafe'],
+    ['two names for one file', [entry, { name: 'KEYMAPS/a.xml' }], 'settings.keysImportArchiveUnsafe'],
+    ['entries that overlap', overlappingEntries(entry), 'settings.keysImportArchiveUnsafe'],
+    ['headers that disagree', [entry, { name: 'keymaps/b.xml', sharesRecordOf: 0 }], 'settings.keysImportFileChanged'],
+    ['other data than declared', [{ ...entry, crc: 1 }], 'settings.keysImportFileChanged'],
+    ['another keymap too large to read', [entry, { name: 'x', size: 2 ** 31 }], 'settings.keysImportArchiveTooLarge'],
+  ])('is not taken from a settings archive with %s', async (_name, entries, key) => {
+    const file = save('settings.zip', zipFixture(entries));
+    const reading = importKeybindingsFile('jetbrains', file, () => ({}), everyCommand, 'linux');
+    await expect(reading).rejects.toThrow(new Error(t(key)));
   });
 });
 
@@ -200,34 +217,3 @@ describe('the keymap of another editor is found', () => {
     );
   });
 });
-
-/** The smallest archive with these files. */
-function zip(files: Readonly<Record<string, string>>): Uint8Array {
-  const locals: Buffer[] = [];
-  const central: Buffer[] = [];
-  let offset = 0;
-  for (const [name, text] of Object.entries(files)) {
-    const data = deflateRawSync(text);
-    const common = Buffer.alloc(26);
-    common.writeUInt16LE(20, 0);
-    common.writeUInt16LE(8, 4);
-    common.writeUInt32LE(crc32(text), 10);
-    common.writeUInt32LE(data.length, 14);
-    common.writeUInt32LE(Buffer.byteLength(text), 18);
-    common.writeUInt16LE(name.length, 22);
-    const local = Buffer.concat([Buffer.from('PK\x03\x04'), common, Buffer.from(name), data]);
-    const place = Buffer.alloc(14);
-    place.writeUInt32LE(offset, 10);
-    central.push(Buffer.concat([Buffer.from('PK\x01\x02\x14\x00'), common, place, Buffer.from(name)]));
-    locals.push(local);
-    offset += local.length;
-  }
-  const directory = Buffer.concat(central);
-  const end = Buffer.alloc(22);
-  end.write('PK\x05\x06', 'latin1');
-  end.writeUInt16LE(locals.length, 8);
-  end.writeUInt16LE(locals.length, 10);
-  end.writeUInt32LE(directory.length, 12);
-  end.writeUInt32LE(offset, 16);
-  return Buffer.concat([...locals, directory, end]);
-}

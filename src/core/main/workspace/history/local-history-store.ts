@@ -70,10 +70,7 @@ export class LocalHistoryStore {
         return;
       }
     }
-    const latest = ids.at(-1);
-    const earliest = latest === undefined ? 0 : timeOf(latest) + 1;
-    const time = Math.max(earliest, Math.min(writtenAt, Date.now()));
-    await this.#store(directory, ids, this.#newTextId(time), pieces);
+    await this.#store(directory, ids, this.#newTextId(timeAfter(ids, writtenAt)), pieces);
   }
 
   /** Keeps the exact bytes of a file, or that there was none. */
@@ -81,8 +78,9 @@ export class LocalHistoryStore {
     if (isCredentialFile(filePath)) throw fileError('EPERM', 'local_history_image_refused');
     const text = encodeLocalHistoryImage(image);
     const directory = await this.#ensureDirectory(filePath);
-    const id = `${IMAGE}${Date.now().toString(36)}-${randomUUID().slice(0, 8)}`;
-    await this.#store(directory, await snapshotIds(directory), id, [Buffer.from(text)]);
+    const ids = await snapshotIds(directory);
+    const id = `${IMAGE}${timeAfter(ids, Date.now()).toString(36)}-${randomUUID().slice(0, 8)}`;
+    await this.#store(directory, ids, id, [Buffer.from(text)]);
     return id;
   }
 
@@ -189,6 +187,12 @@ async function snapshotIds(directory: string): Promise<string[]> {
     .filter((name) => name.endsWith(SNAPSHOT))
     .map((name) => name.slice(0, -SNAPSHOT.length))
     .sort(inOrder);
+}
+
+/** A new version never stands before the ones that are there: as the oldest it would go at once. */
+function timeAfter(ids: readonly string[], writtenAt: number): number {
+  const latest = ids.at(-1);
+  return Math.max(latest === undefined ? 0 : timeOf(latest) + 1, Math.min(writtenAt, Date.now()));
 }
 
 async function sizeOf(directory: string): Promise<number> {

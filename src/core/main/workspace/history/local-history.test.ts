@@ -12,6 +12,7 @@ import {
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { FileEncoding } from '#contracts/shared/files/encodings.ts';
+import { apiOf, startTestHost } from '../../bootstrap/testing.ts';
 import { FileAccess } from '../../filesystem/access/file-access.ts';
 import { encodedPieces } from '../../filesystem/codec/encode-text.ts';
 import { writeTextFile } from '../../filesystem/codec/write-text.ts';
@@ -130,6 +131,8 @@ test('versions stand in the order in which they were kept, whatever the clocks s
   }
   const entries = await store.list('/p/a.txt');
   expect(await Promise.all(entries.map(({ id }) => store.read('/p/a.txt', id)))).toEqual(['6', '5', '4']);
+  const checkpoint = await store.pushImage('/p/a.txt', { kind: 'absent' });
+  expect((await store.list('/p/a.txt')).map(({ id }) => id)).toEqual([checkpoint, entries[0]?.id, entries[1]?.id]);
 });
 
 test('an image is read as it was written, and nothing else is', () => {
@@ -199,4 +202,17 @@ test('a link that took the place of the previewed file is not followed, though i
   symlinkSync(`${file}.other`, file);
   await expect(restoration.restore(actor, preview!.token)).rejects.toMatchObject({ code: 'ESTALE' });
   expect(readFileSync(file, 'utf8')).toBe('same');
+});
+
+test('a window has a text kept where it may write, unless the person keeps no history', async () => {
+  const { page, folder } = await startTestHost();
+  const api = apiOf(page);
+  const file = path.join(folder, 'a.txt');
+  await api.historyPush(file, 'one');
+  const [entry] = await api.historyList(file);
+  expect(await api.historyRead(file, entry!.id)).toBe('one');
+  await api.patchSettings({ localHistory: false });
+  await api.historyPush(file, 'two');
+  expect(await api.historyList(file)).toHaveLength(1);
+  await expect(api.historyPush('/etc/hosts', 'three')).rejects.toBeDefined();
 });

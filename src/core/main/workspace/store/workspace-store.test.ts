@@ -5,6 +5,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { layoutEntry } from '#contracts/plugin-api/views/testing.ts';
 import { wholeText } from '#contracts/shared/channels/long-text.ts';
+import type { PersistedBreakpoints } from '#contracts/shared/debug/persisted-breakpoints.ts';
 import type { KeptDraftPieces, SessionSnapshot, SessionTab } from '#contracts/shared/workspace/session.ts';
 import { useFileLeaseDirectory } from '../../filesystem/durable/lease-file.ts';
 import { canonicalRepositoryUrl } from './repository-url.ts';
@@ -171,7 +172,18 @@ test('a renamed folder keeps its state; a new folder never takes over another on
   await new Promise((resolve) => setTimeout(resolve, 20));
   const store = newStore();
   const inside: SessionTab = { ...tab('mine'), kind: 'file', path: path.join(project, 'src/mine') };
-  await store.saveSession({ ...session(project, inside), panels: { openFolders: [project], bottom: null } }, 'one');
+  const breakpointsIn = (file: string): PersistedBreakpoints => ({
+    version: 1,
+    files: [{ filePath: file, breakpoints: [{ line: 1, enabled: true }] }],
+  });
+  await store.saveSession(
+    {
+      ...session(project, inside),
+      panels: { openFolders: [project], bottom: null },
+      breakpoints: breakpointsIn(path.join(project, 'src/mine')),
+    },
+    'one',
+  );
   const moved = path.join(directory, 'moved');
   await rename(project, moved);
   await store.activate(moved, () => {});
@@ -179,6 +191,7 @@ test('a renamed folder keeps its state; a new folder never takes over another on
     folders: [moved],
     tabs: [{ path: path.join(moved, 'src/mine') }],
     panels: { openFolders: [moved] },
+    breakpoints: breakpointsIn(path.join(moved, 'src/mine')),
   });
   expect(adopts).toEqual([]);
 

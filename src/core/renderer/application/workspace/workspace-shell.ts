@@ -67,7 +67,7 @@ export class WorkspaceShellController {
       await this.openFolder(folder);
     } catch (error) {
       const reason = error instanceof Error ? error.message : String(error);
-      this.#ports.notify(t('workspace.openFailed', { name: baseName(folder), error: reason }), true);
+      this.#ports.notify(t('notify.folderOpenFailed', { name: baseName(folder), error: reason }), true);
     }
   }
 

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { createWorkbenchFocusHandler } from './focus-handler.ts';
-import { WorkbenchRefreshScheduler } from './refresh-scheduler.ts';
 
 test.each([
   [{ kind: 'file', filePath: '/a.ts' }, true, ['/a.ts']],
@@ -22,26 +21,4 @@ test.each([
   expect(ports.setActive).toHaveBeenCalledWith(group);
   expect(ports.updateStatus).toHaveBeenCalledOnce();
   expect(revealPath.mock.calls.flat()).toEqual(revealed);
-});
-
-test('the requests of one task are one refresh', async () => {
-  const log: string[] = [];
-  let current = true;
-  const scheduler = new WorkbenchRefreshScheduler({
-    current: () => current,
-    activeDocumentId: () => 'active',
-    refreshDocument: (tabId) => log.push(tabId),
-    refreshStatus: () => log.push('status'),
-  });
-  for (const tabId of ['b', undefined, 'a', 'b']) scheduler.request(tabId);
-  expect(log).toEqual([]);
-  await Promise.resolve();
-  expect(log.splice(0)).toEqual(['b', 'a', 'active', 'status']);
-  scheduler.request();
-  await Promise.resolve();
-  expect(log.splice(0)).toEqual(['active', 'status']);
-  scheduler.request('a');
-  current = false;
-  await Promise.resolve();
-  expect(log).toEqual([]);
 });

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { PluginManifest } from '#contracts/plugin-api/packages/manifest.ts';
 import { action, tool } from '../../plugin-host/agents/contributions/testing.ts';
 import { testConsumer, testLedger } from '../../plugin-host/agents/tasks/testing.ts';
@@ -54,6 +54,17 @@ test('a call to a waiting plugin starts it, and what it offers outlasts its work
   await settle();
   expect(rows()).toEqual(['user/fix', 'maker/find']);
   expect(contributions.isActionAvailable('user/fix')).toBe(true);
+});
+
+test('a call outlives declarations that move while its plugin starts', async () => {
+  const { api, history, contributions, settle } = await started([
+    { id: 'maker', manifest: offering(tool('find')), agents: { find: () => 'found' } },
+  ]);
+  vi.spyOn(api, 'pluginsPrepareRuntime').mockRejectedValueOnce(new Error('plugin_activation_facts_fenced'));
+  const call = contributions.invoke('maker/find', 'run');
+  await settle();
+  expect(await call).toBe('found');
+  expect(history).toEqual(['start maker']);
 });
 
 test('a plugin that leaves out the handler of a contribution does not run', async () => {

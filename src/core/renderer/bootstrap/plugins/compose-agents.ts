@@ -137,7 +137,10 @@ export function composeAgents(
     };
   }
   const declared = createDeclaredAgentContributions(contributions, {
-    activate: (pluginId) => host.passes.ownerReady(pluginId),
+    async activate(...contribution) {
+      await host.passes.prepared();
+      await host.deferred.activateForAgent(...contribution);
+    },
     liveInvoke(pluginId) {
       const runtime = host.isActive(pluginId) ? host.runtimes.workers.get(pluginId)?.runtime : null;
       return runtime ? workerInvoke(runtime) : undefined;

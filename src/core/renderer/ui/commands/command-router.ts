@@ -21,10 +21,6 @@ export interface CommandRouterPorts<Target extends CommandTarget> {
   togglePreview(): void;
   splitRight(): void;
   splitDown(): void;
-  /** These three are absent where a route of that name comes later, or the window has no such command. */
-  newTerminal?: (() => void) | undefined;
-  openSettings?: (() => void) | undefined;
-  openPlugins?: (() => void) | undefined;
   toggleTheme(): void;
   toggleSidebar(): void;
 
@@ -159,8 +155,6 @@ export class CommandRouter<Target extends CommandTarget> {
       'split-down',
       handled(() => ports.splitDown()),
     );
-    if (ports.newTerminal) this.addRoute('new-terminal', ports.newTerminal);
-    if (ports.openSettings) this.addRoute('settings', ports.openSettings);
     this.#registerBuiltin(
       'open-config',
       inBackground('open settings file', () => ports.openConfig()),
@@ -169,7 +163,6 @@ export class CommandRouter<Target extends CommandTarget> {
       'open-project-config',
       inBackground('open project settings file', () => ports.openProjectConfig()),
     );
-    if (ports.openPlugins) this.#registerBuiltin('plugins', handled(ports.openPlugins));
     this.#registerBuiltin(
       'toggle-theme',
       handled(() => ports.toggleTheme()),

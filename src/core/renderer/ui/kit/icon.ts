@@ -127,11 +127,6 @@ export function isIconName(name: string): name is IconName {
   return Object.hasOwn(VIEW_ICONS, name);
 }
 
-/** The markup of an icon that a plugin names; null for one that the catalogue lacks. */
-export function pluginIconMarkup(id: unknown): string | null {
-  return typeof id === 'string' && isIconName(id) ? VIEW_ICONS[id] : null;
-}
-
 /** A new icon in the text's colour, 16 px unless its surroundings say otherwise. It says nothing to a screen reader. */
 export function icon(name: IconName): SVGElement {
   let original = drawn.get(name);

@@ -24,7 +24,6 @@ export interface EditorStatusPorts {
   readonly chooseIndent?: (() => void) | undefined;
   readonly chooseEncoding?: (() => void) | undefined;
   readonly chooseEol?: (() => void) | undefined;
-  readonly chooseLanguage?: (() => void) | undefined;
 }
 
 /** The items at the right end of the status bar while an editor is active. */
@@ -51,7 +50,7 @@ export function editorStatusItems(status: EditorStatus, ports: EditorStatusPorts
       run: ports.chooseEncoding,
     },
     { id: 'eol', text: status.eol.toUpperCase(), title: t('statusbar.eol'), run: ports.chooseEol },
-    { id: 'language', text: status.languageName, title: t('statusbar.language'), run: ports.chooseLanguage },
+    { id: 'language', text: status.languageName, title: t('statusbar.language') },
   ];
 }
 

@@ -31,8 +31,6 @@ export interface GroupHooks {
   activeChanged(): void;
   /** Tabs or groups came, went or moved. */
   layoutChanged(): void;
-  onGroupClosed?(group: EditorGroup): void;
-  onGroupActivated?(group: EditorGroup): void;
   /** Whether two spellings name one file. */
   samePath(left: string, right: string): boolean;
 }
@@ -82,7 +80,6 @@ export class GroupManager {
     if (this.#active === group) return;
     this.#active = group;
     this.#showActive();
-    this.#hooks.onGroupActivated?.(group);
     this.#hooks.activeChanged();
   }
 
@@ -129,7 +126,6 @@ export class GroupManager {
     if (this.count === 1 || !this.groups.includes(group) || group.tabManager.all().length > 0) return;
     removeGroup(this.#columns, group);
     group.el.remove();
-    this.#hooks.onGroupClosed?.(group);
     const first = this.groups[0]!;
     if (this.#active === group) this.setActive(first);
     this.render();

@@ -39,5 +39,13 @@ export const findInFiles = {
     en: 'Could not prepare the replacements: {{error}}',
     ru: 'Не удалось подготовить замены: {{error}}',
   },
+  replacementTooLong: {
+    en: 'The replacement is longer than {{bytes}} bytes',
+    ru: 'Текст замены длиннее {{bytes}} байт',
+  },
+  replaceLeftOut: {
+    en: '{files, plural, one {# file} other {# files}} can’t be rewritten and will stay unchanged',
+    ru: 'Останутся без изменений файлы, которые нельзя перезаписать: {{files}}',
+  },
   nothingToReplace: { en: 'Nothing to replace', ru: 'Заменять нечего' },
 } satisfies Messages;

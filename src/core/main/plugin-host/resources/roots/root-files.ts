@@ -14,11 +14,8 @@ import { writeTextFile } from '../../../filesystem/codec/write-text.ts';
 import { PRIVATE_DIRECTORY_MODE } from '../../../filesystem/durable/limits.ts';
 import { fileStatusOf, readOneOfBatch, type BatchRead } from '../../../filesystem/effects/bulk-file-effects.ts';
 import { MAX_BATCH_BYTES } from '../../../filesystem/effects/bulk-limits.ts';
-import {
-  assertNoRoot,
-  assertUnprotected,
-  type CreateDirectoryOptions,
-} from '../../../filesystem/effects/path-file-effects.ts';
+import { assertNoRoot, type CreateDirectoryOptions } from '../../../filesystem/effects/path-file-effects.ts';
+import { assertUnprotected } from '../../../filesystem/effects/write-protection.ts';
 import { errorCode, fileError, isNotFound } from '../../../filesystem/file-errors.ts';
 import { readDirectoryEntries } from '../../../filesystem/listing/directory-entries.ts';
 import { readDirectoryEntriesPage, type DirectoryPage } from '../../../filesystem/listing/directory-page.ts';

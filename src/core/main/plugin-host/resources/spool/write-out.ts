@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { lstat, mkdir, open, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import type { PluginResourceWritePolicy, PluginResourceWritten } from '#contracts/plugin-api/resources/records.ts';
+import { assertUnprotected } from '../../../filesystem/effects/write-protection.ts';
 import { errorCode } from '../../../filesystem/file-errors.ts';
 import { checkControl } from '../../../filesystem/reads/read-control.ts';
 import type { CallControl, PluginResourceRecord } from '../contract.ts';
@@ -37,6 +38,7 @@ export async function writeSpooledResource(
     notice = undefined;
   };
   try {
+    if (isThere) assertUnprotected(destination, destination);
     const folder = path.dirname(destination);
     if (!existsSync(folder)) {
       beforeChange();

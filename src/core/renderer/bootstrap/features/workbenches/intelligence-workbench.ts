@@ -40,7 +40,7 @@ export function buildIntelligence(
   services: WorkbenchServices,
   { code, insights, tests, terminals, assistants: { assistants } }: IntelligenceNeighbours,
 ): IntelligenceWorkbench {
-  const { hostApi, tabs, lifecycle, notify, runBackground, openCoreView, refreshEditorExtensions } = services;
+  const { hostApi, tabs, lifecycle, notify, runBackground, settings, openCoreView, refreshEditorExtensions } = services;
   const { groups, sessions, persistence, workspace, editorTabs } = tabs;
   const { comparable } = pathComparison(hostApi.platform);
   let codeServices: CodeServices | undefined;
@@ -210,6 +210,10 @@ export function buildIntelligence(
         else await hostApi.secretSet(key, value, undefined, 'machine');
         // The service is that of all projects. One of this project alone would still go before it.
         await hostApi.secretDelete(key, undefined, 'project');
+        // The setting names the key, and stays the same when only its value is another.
+        if (settings.current['ai.semanticIndex']?.secretKey === key) {
+          runBackground('refresh the index', () => foundation.refreshIndex());
+        }
       },
       async state() {
         await foundation.ensureIndex();

@@ -13,7 +13,6 @@ import { createPendingFirstEvents, type PendingFirstEvents, type PluginFirstEven
 export interface DeferredActivationPorts extends DemandPorts {
   /** The plugin waits for something, mostly the person's choice. `resume` repeats the request that met the hold. */
   actionHeld(pluginId: string, hold: PluginActivationHold, interactive: boolean, resume: () => Promise<void>): void;
-  interactiveFailed?(pluginId: string): void;
   /** Which of these plugins declares the handler that a path goes to. */
   fileOwnerAmong(entries: readonly PluginEntry[], path: string): string | null;
 }
@@ -193,7 +192,6 @@ export class DeferredActivation {
     const resume = async (): Promise<void> => this.activateForView(pluginId, viewId, interactive) ?? undefined;
     if (this.#reportHold(pluginId, interactive, resume)) return;
     await this.activate(pluginId, interactive ? 'foreground' : 'background', !interactive);
-    if (interactive && this.#ports.hasFailed(pluginId)) this.#ports.interactiveFailed?.(pluginId);
   }
 
   #reportHold(pluginId: string, interactive: boolean, resume: () => Promise<void>): boolean {

@@ -59,7 +59,7 @@ export class PluginRuntimeManager {
       workers: this.#workers,
       failed(id, error) {
         failures.set(id, pluginErrorText(error));
-        internals.notify(t('plugins.activationFailed', { id, error: pluginErrorText(error) }), true);
+        internals.notify(t('plugins.wasStopped', { id, error: pluginErrorText(error) }), true);
       },
       ended({ id, entry }, byItself) {
         const needsListing = !withdrawAdmission(entry);
@@ -91,10 +91,6 @@ export class PluginRuntimeManager {
   hasActive(pluginId: string): boolean {
     const worker = this.#workers.get(pluginId);
     return worker?.activated === true && !worker.ending && worker.runtime?.active === true;
-  }
-
-  activeIds(): string[] {
-    return [...this.#workers.keys()].filter((id) => this.hasActive(id));
   }
 
   async activate(entry: PluginEntry, generation: number, terms?: PluginActivationTerms): Promise<void> {

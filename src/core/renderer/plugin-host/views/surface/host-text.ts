@@ -2,22 +2,12 @@
 import { PluginRefRefusedError } from '#contracts/plugin-api/contracts/refs.ts';
 import type { PluginViewOp } from '#contracts/plugin-api/views/operations/operations.ts';
 import type { Steps } from '#core/shared/lifecycle/steps.ts';
+import { yamlScalar } from '#core/shared/text/yaml-scalar.ts';
 import { element } from '../../../ui/kit/element.ts';
 import type { PluginRefRegistry } from '../../api/ref-registry.ts';
 import type { SurfaceWidget, ViewSurface } from './contract.ts';
 
 export const PROTECTED_TEXT_SELECTOR = '[data-view-protected]';
-
-const PLAIN_SCALAR = /^[\w./+=][\w./+=:@ -]*$/;
-const READS_AS_STRUCTURE = /: |:$| $/;
-const READS_AS_OTHER_TYPE =
-  /^(?:y|n|yes|no|on|off|true|false|null|\+?\.inf|\.nan|\+?0x[0-9a-f]+|\+?0o[0-7]+|\+?(?:\d[\d_]*)?(?:\.\d*)?(?:e[-+]?\d+)?)$/i;
-
-/** Plain where YAML reads that back as the same text, else quoted. */
-export function yamlScalar(text: string): string {
-  const isPlain = PLAIN_SCALAR.test(text) && !READS_AS_STRUCTURE.test(text) && !READS_AS_OTHER_TYPE.test(text);
-  return isPlain ? text : JSON.stringify(text);
-}
 
 /** Null for a ref that is not this view's, and for a leaf that it doesn't have. */
 export function readSensitiveLeaf(

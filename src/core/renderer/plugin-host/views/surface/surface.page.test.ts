@@ -3,7 +3,6 @@ import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { child, createTestViewHost } from '../host/testing.ts';
 import type { OwnDocumentBinding } from './contract.ts';
-import { yamlScalar } from './host-text.ts';
 
 const attr = (id: number, name: string, value: string | null): PluginViewOp => ({ op: 'attr', id, name, value });
 const listen = (id: number, ...types: PluginViewOp<'listen'>['type'][]): PluginViewOp[] =>
@@ -148,12 +147,6 @@ test('a protected leaf is shown in its own view only, and comes back neither as 
   view.surface.element(3).click();
   getSelection()!.selectAllChildren(view.root);
   expect([view.events()[0]?.data.value, view.surface.selectionText()]).toEqual(['', 'before ']);
-});
-
-test('a text is a plain YAML scalar only where it reads back as itself', () => {
-  const plain = ['a b', '/x:y@z', 'v1.2.3'];
-  const quoted = ['', 'No', '+.inf', '1_000', 'e5', '1.', '0x1F', 'a: b', 'a:', 'a ', '-a', 'a #b'];
-  expect([...plain, ...quoted].map(yamlScalar)).toEqual([...plain, ...quoted.map((text) => `"${text}"`)]);
 });
 
 test('a view takes the caret only while it has it or the person acts, and never under a menu', async () => {

@@ -1,9 +1,9 @@
 import { type EditorState, StateEffect, StateField } from '@codemirror/state';
 import { Decoration, EditorView, WidgetType, type DecorationSet } from '@codemirror/view';
 import { element } from '../../kit/element.ts';
+import { keepLineBlockFitted } from '../../kit/line-block.ts';
 
-const MOST_WIDTH_PX = 720;
-const PADDING_PX = 8;
+const ROOM = { indent: 8, rightMargin: 8, mostWidth: 720 };
 
 /** By the place of each block that the editor draws. */
 const observers = new WeakMap<HTMLElement, ResizeObserver>();
@@ -20,17 +20,10 @@ class ChatBlock extends WidgetType {
     return other.dom === this.dom;
   }
 
-  override toDOM({ scrollDOM, contentDOM }: EditorView): HTMLElement {
+  override toDOM(view: EditorView): HTMLElement {
     const { dom } = this;
     const place = element('div', { class: 'inline-chat-place' }, dom);
-    // Long lines make the text wider than what shows of it.
-    const sizes = new ResizeObserver(() => {
-      const left = contentDOM.offsetLeft + PADDING_PX;
-      dom.style.left = `${left}px`;
-      dom.style.maxWidth = `${Math.max(0, Math.min(MOST_WIDTH_PX, scrollDOM.clientWidth - left - PADDING_PX))}px`;
-    });
-    sizes.observe(scrollDOM);
-    observers.set(place, sizes);
+    observers.set(place, keepLineBlockFitted(view, dom, ROOM));
     return place;
   }
 

@@ -12,7 +12,6 @@ import {
   type IdeInlineChatReport,
   type PreparedInlineEdit,
 } from './inline-chat-report.ts';
-import '../../kit/line-block.css';
 import './inline-chat.css';
 
 interface ReviewVerification {
@@ -41,10 +40,6 @@ const inlineChatPorts = Facet.define<InlineChatPorts, InlineChatPorts | null>({
 /** Lets a person ask an agent about the selected text, in the editor itself. */
 export function inlineChatExtension<Edit extends PreparedInlineEdit>(ports: InlineChatPorts<Edit>): Extension {
   return [inlineChatPorts.of(ports as unknown as InlineChatPorts), chatBlockField];
-}
-
-export function isInlineChatSupported(view: EditorView): boolean {
-  return view.state.facet(inlineChatPorts)?.supported() === true;
 }
 
 /** Opens the chat on what is selected. Another one that is open gives way. */

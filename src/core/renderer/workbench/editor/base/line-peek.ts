@@ -1,7 +1,7 @@
 import { EditorView } from '@codemirror/view';
 import { element } from '../../../ui/kit/element.ts';
+import { keepLineBlockFitted } from '../../../ui/kit/line-block.ts';
 import { hidePeekBlock, showPeekBlock } from './peek-block.ts';
-import '../../../ui/kit/line-block.css';
 import './line-peek.css';
 
 const PEEK_HEIGHT = 260;
@@ -56,8 +56,7 @@ export class LinePeek {
       element('header', {}, element('span', { class: 'line-peek-title' }, title), ...actions, close),
       ...body,
     );
-    const sizes = new ResizeObserver(() => fitInto(view, dom));
-    sizes.observe(view.scrollDOM);
+    const sizes = keepLineBlockFitted(view, dom, { rightMargin: PEEK_MARGIN });
     this.#shown = { view, dom, sizes };
     const { doc } = view.state;
     const { to } = doc.line(Math.max(1, Math.min(line, doc.lines)));
@@ -84,9 +83,4 @@ export class LinePeek {
     shown.sizes.disconnect();
     hidePeekBlock(shown.view, shown.dom);
   }
-}
-
-function fitInto({ scrollDOM, contentDOM }: EditorView, dom: HTMLElement): void {
-  dom.style.left = `${contentDOM.offsetLeft}px`;
-  dom.style.maxWidth = `${Math.max(0, scrollDOM.clientWidth - contentDOM.offsetLeft - PEEK_MARGIN)}px`;
 }

@@ -1,5 +1,5 @@
 /** The code features of a window: what they need of it, and what each of them is to the hub. */
-import type { Extension } from '@codemirror/state';
+import type { Extension, Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import type { HostApi } from '#contracts/shared/channels/host-api.ts';
 import type { LspRange } from '#contracts/shared/lsp/protocol.ts';
@@ -175,8 +175,11 @@ export type RequestOutcome =
 
 /** How features ask the language servers. */
 export interface LanguageRequester {
-  /** Null for a tab that takes no part in language services. Builds the whole text: not for every keystroke. */
-  documentContext(tabId: string): LspDocument | null;
+  /**
+   * Null for a tab that takes no part in language services. Builds the whole text: not for every keystroke. With a
+   * revision, the document as it was then.
+   */
+  documentContext(tabId: string, revision?: Text): LspDocument | null;
   /** The method's value, or null. */
   request(document: LspDocument, params: LanguageRequest, options?: RequestOptions): Promise<unknown>;
   /** Reports nothing and never rejects. */

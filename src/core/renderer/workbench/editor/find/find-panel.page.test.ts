@@ -130,6 +130,27 @@ it('hands replacements in the listed files, as they are now, to the review', asy
   expect(search).toHaveBeenCalledTimes(2);
 });
 
+it('tells which texts are too long to be replaced, and replaces the others', async () => {
+  const notify = vi.fn();
+  const reviewed: string[] = [];
+  const long = `one\n${'x'.repeat(8 * 1024 * 1024)}`;
+  const { panel, status } = openPanel({ '/work/long': long, '/work/short': 'one' }, { notify }, (edits) => {
+    reviewed.push(...edits.map(({ filePath }) => filePath));
+    return Promise.resolve('cancelled');
+  });
+  panel.focus('one', true);
+  await vi.waitFor(() => expect(status()).toContain('2 matches'), { timeout: 10_000 });
+  const [, replacement] = panel.el.querySelectorAll('input');
+  replacement!.value = 'я'.repeat(8 * 1024 + 1);
+  await panel.replaceAllMatches();
+  expect(notify.mock.calls).toEqual([['The replacement is longer than 16384 bytes', true]]);
+  expect(reviewed).toEqual([]);
+  replacement!.value = 'я'.repeat(8 * 1024);
+  await panel.replaceAllMatches();
+  expect(notify.mock.calls.slice(1)).toEqual([['1 file can’t be rewritten and will stay unchanged', true]]);
+  expect(reviewed).toEqual(['/work/short']);
+});
+
 it('reviews the query and the files as they are now, however early it is asked', async () => {
   let revision = 1;
   const labels: string[] = [];

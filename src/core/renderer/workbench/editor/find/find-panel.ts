@@ -1,5 +1,6 @@
-import type { SearchHit, SearchOptions } from '#contracts/shared/channels/search.ts';
+import { MAX_SEARCH_REPLACEMENT_BYTES, type SearchHit, type SearchOptions } from '#contracts/shared/channels/search.ts';
 import { onLanguageChanged, t } from '#contracts/shared/i18n/translation.ts';
+import { utf8Length } from '#contracts/shared/json/utf8.ts';
 import type { FileTextEdits } from '#core/shared/text/text-edits.ts';
 import { element } from '../../../ui/kit/element.ts';
 import { icon } from '../../../ui/kit/icon.ts';
@@ -11,7 +12,7 @@ import { FolderSearches, type FindOutcome, type FindResult, type FolderSearchPor
 import { renderHitText } from './hit-text.ts';
 import { SEARCH_DELAY_MS } from './limits.ts';
 import { SearchModeToggle, type SearchMode } from './mode-toggle.ts';
-import { collectReplacements } from './replacement-jobs.ts';
+import { type CollectedReplacements, collectReplacements } from './replacement-jobs.ts';
 import { FindResultsViewport } from './results-viewport.ts';
 
 export interface FindInFilesPorts extends FolderSearchPorts {
@@ -185,13 +186,17 @@ export class FindInFilesPanel {
     const last = this.#last;
     if (this.#searching || this.#replacing || !last || !this.#canReplace(last)) return;
     const newText = this.#replacement.value;
+    if (utf8Length(newText) > MAX_SEARCH_REPLACEMENT_BYTES) {
+      this.#ports.notify(t('findInFiles.replacementTooLong', { bytes: MAX_SEARCH_REPLACEMENT_BYTES }), true);
+      return;
+    }
     const { caseSensitive = false, wholeWord = false, regex = false } = last.options;
     const rules = { query: last.query, replacement: newText, caseSensitive, wholeWord, regex };
     const replacing = new AbortController();
     this.#replacing = replacing;
     const replacement = this.#ports.startReplacement();
     this.#tell(() => t('findInFiles.preparingReplace'));
-    const collect = (): Promise<FileTextEdits[]> =>
+    const collect = (): Promise<CollectedReplacements> =>
       collectReplacements(
         this.#ports.createReplacementWorker,
         last.model.paths,
@@ -200,15 +205,18 @@ export class FindInFilesPanel {
         replacing.signal,
       );
     try {
-      const edits = await collect();
+      const { edits, leftOut } = await collect();
       if (this.#last === last) this.#tell(() => describeResult(last));
       if (!this.#searches.isCurrent()) return;
+      if (leftOut.length > 0) {
+        this.#ports.notify(t('findInFiles.replaceLeftOut', { files: leftOut.length }), true);
+      }
       if (edits.length === 0) {
-        this.#ports.notify(t('findInFiles.nothingToReplace'));
+        if (leftOut.length === 0) this.#ports.notify(t('findInFiles.nothingToReplace'));
         return;
       }
       const label = t('findInFiles.replaceLabel', { query: last.query, replacement: newText });
-      const outcome = await replacement.review(edits, label, collect);
+      const outcome = await replacement.review(edits, label, async () => (await collect()).edits);
       if (outcome === 'applied' || outcome === 'conflict') await this.runSearch();
     } catch (error) {
       if (this.#disposed) return;

@@ -1,4 +1,4 @@
-import { expandReplacement } from '#core/shared/files/text-replacement.ts';
+import { boundedReplacements } from '#core/shared/files/text-replacement.ts';
 import { literalMatcher } from '#core/shared/files/text-search.ts';
 import { PositionReader, type TextEdit } from '#core/shared/text/text-edits.ts';
 
@@ -11,16 +11,14 @@ export interface ReplacementRules {
   readonly regex: boolean;
 }
 
-/** The edits that replace every match in a text. A match that would stay as it is gives none. */
+/**
+ * The edits that replace every match in a text. A match that would stay as it is gives none. Throws a `RangeError` when
+ * the text would grow too large to be written.
+ */
 export function replacementEdits(text: string, rules: ReplacementRules): TextEdit[] {
   const matcher = literalMatcher(rules.query, rules);
   const positions = new PositionReader(text);
-  const edits: TextEdit[] = [];
-  for (const match of text.matchAll(matcher)) {
-    const newText = rules.regex ? expandReplacement(rules.replacement, match) : rules.replacement;
-    if (newText === match[0]) continue;
-    const start = positions.at(match.index);
-    edits.push({ range: { start, end: positions.at(match.index + match[0].length) }, newText });
-  }
-  return edits;
+  return boundedReplacements(text, matcher, rules.replacement, rules.regex)
+    .filter(({ start, end, newText }) => newText !== text.slice(start, end))
+    .map(({ start, end, newText }) => ({ range: { start: positions.at(start), end: positions.at(end) }, newText }));
 }

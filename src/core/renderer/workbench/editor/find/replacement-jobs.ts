@@ -10,27 +10,36 @@ export interface ReplacementJob {
   readonly rules: ReplacementRules;
 }
 
+export interface CollectedReplacements {
+  readonly edits: readonly FileTextEdits[];
+  /** Files that stay as they are: they can't be read, or would grow too large to be written. */
+  readonly leftOut: readonly string[];
+}
+
 interface Batch {
   readonly paths: string[];
   readonly texts: string[];
   units: number;
 }
 
-/**
- * Works out the edits that replace every match in these files, as a person sees them now. A file that
- * can't be read is left out; it stays as it is.
- */
+/** Works out the edits that replace every match in these files, as a person sees them now. */
 export async function collectReplacements(
   createWorker: CreateWorker,
   paths: readonly string[],
   rules: ReplacementRules,
   readText: (path: string) => Promise<string | null>,
   signal: AbortSignal,
-): Promise<FileTextEdits[]> {
-  const found: FileTextEdits[] = [];
+): Promise<CollectedReplacements> {
+  const edits: FileTextEdits[] = [];
+  const leftOut: string[] = [];
   let batch = emptyBatch();
   const finish = async (): Promise<void> => {
-    if (batch.paths.length > 0) found.push(...(await replaceBatch(createWorker, batch, rules, signal)));
+    const found = batch.paths.length > 0 ? await replaceBatch(createWorker, batch, rules, signal) : [];
+    for (const [index, filePath] of batch.paths.entries()) {
+      const edited = found[index];
+      if (!edited) leftOut.push(filePath);
+      else if (edited.length > 0) edits.push({ filePath, edits: edited });
+    }
     batch = emptyBatch();
   };
   for (let at = 0; at < paths.length; at += READS_AT_ONCE) {
@@ -38,7 +47,10 @@ export async function collectReplacements(
     const texts = await Promise.all(group.map(readText));
     signal.throwIfAborted();
     for (const [index, text] of texts.entries()) {
-      if (text === null) continue;
+      if (text === null) {
+        leftOut.push(group[index]!);
+        continue;
+      }
       batch.paths.push(group[index]!);
       batch.texts.push(text);
       batch.units += text.length;
@@ -46,7 +58,7 @@ export async function collectReplacements(
     }
   }
   await finish();
-  return found;
+  return { edits, leftOut };
 }
 
 function emptyBatch(): Batch {
@@ -55,17 +67,15 @@ function emptyBatch(): Batch {
 
 async function replaceBatch(
   createWorker: CreateWorker,
-  { paths, texts }: Batch,
+  { texts }: Batch,
   rules: ReplacementRules,
   signal: AbortSignal,
-): Promise<FileTextEdits[]> {
+): Promise<readonly (readonly TextEdit[] | null)[]> {
   const job: ReplacementJob = { texts: texts.join(''), lengths: texts.map((text) => text.length), rules };
   const stop = AbortSignal.any([signal, AbortSignal.timeout(EXPRESSION_TIMEOUT_MS)]);
   const reply = (await runWorkerJob(createWorker, { ...job }, stop)) as
-    | { readonly ok: true; readonly edits: readonly TextEdit[][] }
+    | { readonly ok: true; readonly edits: readonly (readonly TextEdit[] | null)[] }
     | { readonly ok: false; readonly error: string };
   if (!reply.ok) throw new Error(reply.error);
-  return paths
-    .map((filePath, index) => ({ filePath, edits: reply.edits[index] ?? [] }))
-    .filter(({ edits }) => edits.length > 0);
+  return reply.edits;
 }

@@ -1,7 +1,7 @@
 import type { TextEdit } from '#core/shared/text/text-edits.ts';
 import type { JobInput } from '../jobs/job-messages.ts';
 import { serveOneJob, type JobReply, type JobWorkerScope } from '../jobs/one-job-worker.ts';
-import { replacementEdits } from './replacement-edits.ts';
+import { replacementEdits, type ReplacementRules } from './replacement-edits.ts';
 import type { ReplacementJob } from './replacement-jobs.ts';
 
 serveOneJob(self as unknown as JobWorkerScope, answerReplacement);
@@ -10,14 +10,24 @@ serveOneJob(self as unknown as JobWorkerScope, answerReplacement);
 function answerReplacement(input: JobInput): JobReply {
   const { texts, lengths, rules } = input as unknown as ReplacementJob;
   try {
-    const edits: TextEdit[][] = [];
+    const edits: (readonly TextEdit[] | null)[] = [];
     let start = 0;
     for (const length of lengths) {
-      edits.push(replacementEdits(texts.slice(start, start + length), rules));
+      edits.push(editsUnlessTooLarge(texts.slice(start, start + length), rules));
       start += length;
     }
     return { message: { ok: true, edits } };
   } catch (error) {
     return { message: { ok: false, error: error instanceof Error ? error.message : String(error) } };
+  }
+}
+
+/** Null for a text that would grow beyond what a file may hold; the others are replaced all the same. */
+function editsUnlessTooLarge(text: string, rules: ReplacementRules): readonly TextEdit[] | null {
+  try {
+    return replacementEdits(text, rules);
+  } catch (error) {
+    if (error instanceof RangeError) return null;
+    throw error;
   }
 }

@@ -1,3 +1,4 @@
+import type { Text } from '@codemirror/state';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { LSP_DOCUMENT_MAX_CHARS } from '#contracts/shared/lsp/limits.ts';
 import {
@@ -68,11 +69,12 @@ export class LanguageDocumentSync {
     return languageIdForPath(target.filePath, this.#ports.languageServers());
   }
 
-  documentContext(tabId: string): LspDocument | null {
+  documentContext(tabId: string, revision?: Text): LspDocument | null {
     const languageId = this.languageOf(tabId);
     if (languageId === null) return null;
     const { filePath, handle } = this.#ports.resolve(tabId)!;
-    return editorDocument(handle, { filePath, languageId, workspaceFolders: [...this.#ports.workspaceFolders()] });
+    const facts = { filePath, languageId, workspaceFolders: [...this.#ports.workspaceFolders()] };
+    return editorDocument(handle, facts, revision);
   }
 
   /** Why the file is not with its servers, for when a person asks something about it. */

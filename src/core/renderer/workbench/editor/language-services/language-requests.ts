@@ -1,3 +1,4 @@
+import type { Text } from '@codemirror/state';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspMethod } from '#contracts/shared/lsp/methods.ts';
 import { isLspCancellation, LSP_METHOD_NOT_FOUND, type LspDocument } from '#contracts/shared/lsp/records.ts';
@@ -46,8 +47,8 @@ export class LanguageRequests implements LanguageRequester {
     return this.#lifetime.signal.aborted;
   }
 
-  documentContext(tabId: string): LspDocument | null {
-    return this.#sync.documentContext(tabId);
+  documentContext(tabId: string, revision?: Text): LspDocument | null {
+    return this.#sync.documentContext(tabId, revision);
   }
 
   async request(document: LspDocument, params: LanguageRequest, options: RequestOptions = {}): Promise<unknown> {

@@ -23,14 +23,14 @@ export function errorFromFailure({ error, code }: LspFailure): Error {
 const revisions = new WeakMap<LspDocument, Text>();
 
 /**
- * An editor's document of this moment. Its text is made by whoever first reads it, and copying the record does: a long
+ * An editor's document of this moment, or of an earlier one. Its text is made by whoever first reads it, and copying the record does: a long
  * one would hold the page at every pause in typing.
  */
 export function editorDocument(
   editor: Pick<EditorHandle, 'view' | 'getDoc'>,
   facts: Omit<LspDocument, 'text'>,
+  revision = editor.view.state.doc,
 ): LspDocument {
-  const revision = editor.view.state.doc;
   let text: string | undefined;
   const document = {
     ...facts,

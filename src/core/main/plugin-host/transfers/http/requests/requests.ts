@@ -30,6 +30,7 @@ export interface ManagedRuntimeRoute {
   readonly headers: Readonly<Record<string, string>>;
   /** Runs before the request is sent. */
   readonly prepare?: (signal: AbortSignal) => Promise<unknown>;
+  /** It takes a whole answer, or a stream's whole lines in their order. */
   readonly rewrite: (text: string) => string;
   /** It may only be streamed. */
   readonly stream: boolean;

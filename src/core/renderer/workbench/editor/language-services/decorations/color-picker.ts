@@ -2,6 +2,7 @@ import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspColorPresentation } from '#contracts/shared/lsp/presentation.ts';
 import type { LspColor } from '#contracts/shared/lsp/protocol.ts';
 import { element } from '../../../../ui/kit/element.ts';
+import { reconcileChildren } from '../../../../ui/kit/reconcile-children.ts';
 
 export interface ColorPickerPorts {
   /** The ways to write a colour in the document. */
@@ -45,21 +46,24 @@ export function colorPicker(initial: LspColor, ports: ColorPickerPorts): HTMLEle
     return { red: share(1), green: share(3), blue: share(5), alpha: Number(opacity.value) };
   };
 
+  // They stay when another colour changes them: a press and its release must meet the same one.
+  const buttons: HTMLElement[] = [];
+  let offered: readonly LspColorPresentation[] = [];
+  const note = element('div', { class: 'cm-lsp-color-formats-empty' }, t('lspPresentation.noColorFormats'));
+
   let shown = initial;
   async function show(color: LspColor): Promise<void> {
     shown = color;
     preview.style.background = cssColor(color);
     const presentations = await ports.presentations(color);
     if (shown !== color) return;
-    const buttons = presentations.map((presentation) =>
-      element(
-        'button',
-        { type: 'button', class: 'cm-lsp-color-format', onclick: () => ports.choose(presentation) },
-        presentation.label,
-      ),
-    );
-    const note = element('div', { class: 'cm-lsp-color-formats-empty' }, t('lspPresentation.noColorFormats'));
-    formats.replaceChildren(...(buttons.length > 0 ? buttons : [note]));
+    offered = presentations;
+    for (const [index, { label }] of offered.entries()) {
+      const onclick = (): void => ports.choose(offered[index]!);
+      buttons[index] ??= element('button', { type: 'button', class: 'cm-lsp-color-format', onclick });
+      buttons[index].textContent = label;
+    }
+    reconcileChildren(formats, offered.length > 0 ? buttons.slice(0, offered.length) : [note]);
   }
   void show(initial);
 

@@ -121,6 +121,28 @@ test('a colour’s edits apply all or not at all', async () => {
   expect(editor.getDoc()).toBe('red');
 });
 
+test('the formats of a colour stay under the pointer while another one is picked', async () => {
+  const { host, open, rest } = await openTestCode();
+  const color = { red: 1, green: 0, blue: 0, alpha: 1 };
+  host.answers['textDocument/documentColor'] = () => answered([{ range: range(0, 0, 3), color }]);
+  host.answers['textDocument/colorPresentation'] = ({ extra }) =>
+    answered([{ label: `rgb ${(extra as { color: typeof color }).color.alpha}` }]);
+  const editor = open(FILE, 'red');
+  await rest();
+  const find = <Kind extends HTMLElement>(selector: string) => editor.view.dom.querySelector<Kind>(selector);
+  find('.cm-lsp-color-swatch')!.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  const format = () => find('.cm-lsp-color-format');
+  await expect.poll(() => format()?.textContent).toBe('rgb 1');
+  const pressed = format()!;
+  const opacity = find<HTMLInputElement>('input[type=range]')!;
+  opacity.value = '0.5';
+  opacity.dispatchEvent(new Event('input'));
+  await expect.poll(() => format()?.textContent).toBe('rgb 0.5');
+  expect(format()).toBe(pressed);
+  pressed.click();
+  expect(editor.getDoc()).toBe('rgb 0.5');
+});
+
 test('comments have links, code has none', () => {
   const doc = "// See https://a.org/b_(c). (./near.ts#L2), not x./far.ts\nconst a = 'https://b.org';";
   const state = EditorState.create({ doc, extensions: javascript() });
@@ -179,6 +201,39 @@ test('what is typed before the linked names are known is repeated once they are;
   host.answers['textDocument/linkedEditingRange'] = () => answered(null);
   for (const { resolve } of answers) resolve(answered(null));
   await rest();
+});
+
+test('what is typed before anybody asked for linked names is repeated too, also when the servers were replaced', async () => {
+  const { hub, host, open, rest, clock } = await openTestCode({ settings: { linkedEditing: true } });
+  const asked: (string | undefined)[] = [];
+  const starts: PromiseWithResolvers<void>[] = [];
+  host.answers['textDocument/linkedEditingRange'] = async () => {
+    const text = host.texts.get(FILE);
+    asked.push(text);
+    await starts[0]?.promise;
+    return answered(text === '<a></a>' ? { ranges: [range(0, 1, 2), range(0, 5, 6)] } : null);
+  };
+  const editor = open(FILE, '<a></a>');
+  await rest();
+  editor.view.dispatch({ selection: { anchor: 2 } });
+  type(editor, 'bc');
+  await rest();
+  expect(editor.getDoc()).toBe('<abc></abc>');
+  expect(host.texts.get(FILE)).toBe('<abc></abc>');
+
+  editor.view.dispatch({ changes: { from: 0, to: 11, insert: '<a></a>' }, selection: { anchor: 7 } });
+  await rest();
+  starts.push(Promise.withResolvers());
+  editor.view.dispatch({ selection: { anchor: 2 } });
+  type(editor, 'd');
+  await clock.advance(50);
+  asked.length = 0;
+  hub.restart();
+  starts[0]?.resolve();
+  await rest();
+  await rest();
+  expect(asked[0]).toBe('<a></a>');
+  expect(editor.getDoc()).toBe('<ad></ad>');
 });
 
 test('punctuation is formatted as it is typed, unless the person has typed on', async () => {

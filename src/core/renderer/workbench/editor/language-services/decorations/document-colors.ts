@@ -1,6 +1,14 @@
 import { isolateHistory } from '@codemirror/commands';
-import { Prec, StateEffect, StateField, type Extension } from '@codemirror/state';
-import { Decoration, EditorView, keymap, showTooltip, WidgetType, type Tooltip } from '@codemirror/view';
+import { Prec, StateEffect, StateField, type EditorState, type Extension } from '@codemirror/state';
+import {
+  closeHoverTooltips,
+  Decoration,
+  EditorView,
+  keymap,
+  showTooltip,
+  WidgetType,
+  type Tooltip,
+} from '@codemirror/view';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import type { LspColorInformation, LspColorPresentation } from '#contracts/shared/lsp/presentation.ts';
 import type { LspColor } from '#contracts/shared/lsp/protocol.ts';
@@ -43,7 +51,7 @@ class ColorSwatch extends WidgetType {
       event.stopPropagation();
       const offset = view.posAtDOM(swatch);
       const entry = view.state.field(colorsField).find(({ from }) => from === offset);
-      if (entry) view.dispatch({ effects: setPicker.of(entry) });
+      if (entry) view.dispatch({ effects: [setPicker.of(entry), closeHoverTooltips] });
     };
     const attributes = { class: 'cm-lsp-color-swatch', role: 'button', title: label, 'aria-label': label, onmousedown };
     const swatch: HTMLElement = element('span', attributes, fill);
@@ -83,6 +91,11 @@ const pickerField = StateField.define<ColorEntry | null>({
     return docChanged || selection ? null : entry;
   },
 });
+
+/** Meanwhile no hover shows: the pointer rests at the colour, and on its way to the picker it would close and move that. */
+export function isPickingColor(state: EditorState): boolean {
+  return state.field(pickerField, false) != null;
+}
 
 export function pushDocumentColors(view: EditorView, colors: readonly LspColorInformation[]): void {
   const entries = colors.flatMap(({ range, color }) => {
@@ -128,7 +141,8 @@ export function documentColorsExtension(source: ColorPresentationSource): Extens
   return [
     colorsField,
     pickerField,
-    showTooltip.from(pickerField, (entry) => entry && tooltipOf(entry)),
+    // Other tooltips make way for it.
+    Prec.highest(showTooltip.from(pickerField, (entry) => entry && tooltipOf(entry))),
     Prec.high(keymap.of([{ key: 'Escape', run: closePicker }])),
   ];
 }

@@ -53,7 +53,7 @@ export class LanguagePresentationAdapter {
         linkedEditing: () => this.#wants(tabId, 'linkedEditing', 'linked-editing'),
         formatOnType: () => this.#wants(tabId, 'formatOnType', 'on-type-formatting'),
         generation: () => this.#generation,
-        request: (params, isCurrent) => this.#requests.value(tabId, params, isCurrent),
+        request: (params, isCurrent, revision) => this.#requests.value(tabId, params, isCurrent, revision),
       }),
       this.#refreshPlugin(tabId),
     ];

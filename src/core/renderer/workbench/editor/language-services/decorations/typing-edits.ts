@@ -1,5 +1,5 @@
 import { getIndentUnit, indentUnit } from '@codemirror/language';
-import { ChangeSet, EditorState, Transaction, type Extension } from '@codemirror/state';
+import { ChangeSet, EditorState, Transaction, type Extension, type Text } from '@codemirror/state';
 import { ViewPlugin, type EditorView, type PluginValue, type ViewUpdate } from '@codemirror/view';
 import { normalizeLinkedEditingRanges } from '#contracts/shared/lsp/presentation.ts';
 import { normalizeTextEdits } from '#contracts/shared/lsp/protocol.ts';
@@ -25,7 +25,7 @@ export interface TypingEditsPorts {
   formatOnType(): boolean;
   generation(): number;
   /** Undefined when it was cancelled, or is no longer current. */
-  request(params: LanguageRequest, isCurrent: () => boolean): Promise<unknown>;
+  request(params: LanguageRequest, isCurrent: () => boolean, revision?: Text): Promise<unknown>;
 }
 
 /** Linked editing, and formatting after a typed character. */
@@ -61,22 +61,28 @@ export function typedCharacter(transaction: Transaction): string | null {
   return /^[^\p{L}\p{N}_\s]$/u.test(text) ? text : null;
 }
 
-/** A question about linked ranges that is under way, with what was typed since. */
-interface Asked {
+/** A question about linked ranges that is due or under way, with what was typed since the caret came to its place. */
+interface Question {
   readonly state: EditorState;
   typed: ChangeSet;
+  isAsked: boolean;
+}
+
+function questionAbout(state: EditorState): Question {
+  return { state, typed: ChangeSet.empty(state.doc.length), isAsked: false };
 }
 
 class TypingEditsView implements PluginValue {
   readonly #view: EditorView;
   readonly #ports: TypingEditsPorts;
   readonly #timer: RestartableTimer;
-  #asked: Asked | null = null;
+  #question: Question | null;
   #isDestroyed = false;
 
   constructor(view: EditorView, ports: TypingEditsPorts) {
     this.#view = view;
     this.#ports = ports;
+    this.#question = questionAbout(view.state);
     this.#timer = new RestartableTimer(ports.clock, () => this.#refreshLinkedRanges());
     views.set(view, this);
   }
@@ -87,14 +93,16 @@ class TypingEditsView implements PluginValue {
     if (character !== null) void this.#formatOnType(character);
     if (docChanged) this.#follow(transactions);
     // The answer for where the caret was says nothing of where it is.
-    else if (selectionSet && this.#asked?.typed.empty) this.#asked = null;
-    if (docChanged) this.askSoon();
+    else if (selectionSet && this.#question?.typed.empty !== false) this.#question = questionAbout(this.#view.state);
+    // Typing puts off no question about the text before it.
+    if (docChanged) this.askSoon(this.#question?.isAsked === false ? 0 : LINKED_RANGES_DELAY_MS);
     else if (selectionSet || last?.reconfigured) this.askSoon(LINKED_RANGES_MOVE_DELAY_MS);
   }
 
   askSoon(delayMs = LINKED_RANGES_DELAY_MS): void {
     const isLinked = this.#view.state.field(linkedRangesField, false);
     if (!this.#isDestroyed && (isLinked || this.#ports.linkedEditing())) this.#timer.start(delayMs);
+    else this.#question = null;
   }
 
   destroy(): void {
@@ -104,9 +112,9 @@ class TypingEditsView implements PluginValue {
 
   #follow(transactions: readonly Transaction[]): void {
     for (const transaction of transactions) {
-      if (!this.#asked || !transaction.docChanged) continue;
-      if (isTyped(transaction)) this.#asked.typed = this.#asked.typed.compose(transaction.changes);
-      else this.#asked = null;
+      if (!this.#question || !transaction.docChanged) continue;
+      if (isTyped(transaction)) this.#question.typed = this.#question.typed.compose(transaction.changes);
+      else this.#question = null;
     }
   }
 
@@ -118,31 +126,36 @@ class TypingEditsView implements PluginValue {
 
   async #refreshLinkedRanges(): Promise<void> {
     const view = this.#view;
-    const { state } = view;
-    const active = state.field(linkedRangesField);
+    const active = view.state.field(linkedRangesField);
     if (!this.#ports.linkedEditing()) {
-      this.#asked = null;
+      this.#question = null;
       if (active) view.dispatch({ effects: setLinkedRanges.of(null) });
       return;
     }
     // No server links two names that are empty for the moment.
     if (active?.ranges.every(({ from, to }) => from === to)) return;
     // Names that differ by what was typed are linked only by the answer for the text before.
-    if (!active && this.#asked?.typed.empty === false) return;
-    const asked: Asked = { state, typed: ChangeSet.empty(state.doc.length) };
-    this.#asked = asked;
+    const isBehind = !active && this.#question?.typed.empty === false;
+    if (isBehind && this.#question?.isAsked) return;
+    const question = isBehind && this.#question ? this.#question : questionAbout(view.state);
+    question.isAsked = true;
+    this.#question = question;
     const generation = this.#ports.generation();
     const isCurrent = (): boolean =>
-      !this.#isDestroyed && this.#asked === asked && this.#ports.generation() === generation;
-    const position = positionAtOffset(state.doc, state.selection.main.head);
-    const answer = await this.#ports.request({ method: 'textDocument/linkedEditingRange', position }, isCurrent);
-    if (this.#asked !== asked) return;
-    this.#asked = null;
-    if (answer !== undefined) this.#link(asked, answer);
-    if (!asked.typed.empty) this.askSoon();
+      !this.#isDestroyed && this.#question === question && this.#ports.generation() === generation;
+    const { doc, selection } = question.state;
+    const position = positionAtOffset(doc, selection.main.head);
+    const answer = await this.#ports.request({ method: 'textDocument/linkedEditingRange', position }, isCurrent, doc);
+    if (this.#question !== question) return;
+    const isAnswered = answer !== undefined;
+    // Other servers may know.
+    question.isAsked = isAnswered || this.#ports.generation() === generation;
+    if (question.isAsked) this.#question = null;
+    if (isAnswered) this.#link(question, answer);
+    if (!question.typed.empty) this.askSoon();
   }
 
-  #link({ state, typed }: Asked, answer: unknown): void {
+  #link({ state, typed }: Question, answer: unknown): void {
     const view = this.#view;
     const active = view.state.field(linkedRangesField);
     const linked = resolveLinkedRanges(state, normalizeLinkedEditingRanges(answer));

@@ -2,6 +2,7 @@ import type { EditorView } from '@codemirror/view';
 import type { MessageKey } from '#contracts/shared/i18n/catalogue.ts';
 import { t } from '#contracts/shared/i18n/translation.ts';
 import { element } from '../../../../ui/kit/element.ts';
+import { fitLineBlock, keepLineBlockFitted } from '../../../../ui/kit/line-block.ts';
 import { labelButton } from '../../../../ui/kit/toggle-button.ts';
 import { relativeTo } from '../../../../ui/palette/paths.ts';
 import { hidePeekBlock, showPeekBlock } from '../../base/peek-block.ts';
@@ -31,7 +32,7 @@ const PEEK_LABEL: Readonly<Record<NavigationMethod, MessageKey>> = {
 };
 
 const UNMEASURED_LINE_HEIGHT_PX = 18;
-const RIGHT_MARGIN_PX = 12;
+const ROOM = { rightMargin: 12 };
 
 /** One open peek: a block below a line, with the results and an editor that shows the selected one. */
 export class PeekSession {
@@ -53,7 +54,7 @@ export class PeekSession {
   );
   readonly #previewHost = element('div', { class: 'peek-preview' });
   readonly #lifetime = new AbortController();
-  readonly #resizes = new ResizeObserver(() => this.#fit());
+  readonly #sizes: ResizeObserver;
   #preview: PeekPreview | null = null;
   #previewRequest = 0;
   /** The file whose preview is loading. */
@@ -96,8 +97,8 @@ export class PeekSession {
     const height = Math.round(PEEK_LINES * (source.defaultLineHeight || UNMEASURED_LINE_HEIGHT_PX));
     this.root.style.height = `${height}px`;
     this.refreshLabels();
-    this.#fit();
-    this.#resizes.observe(source.scrollDOM);
+    fitLineBlock(source, this.root, ROOM);
+    this.#sizes = keepLineBlockFitted(source, this.root, ROOM);
     showPeekBlock(
       source,
       offset,
@@ -133,7 +134,7 @@ export class PeekSession {
   end(restoreFocus: boolean): void {
     if (this.#lifetime.signal.aborted) return;
     this.#lifetime.abort();
-    this.#resizes.disconnect();
+    this.#sizes.disconnect();
     this.#texts.dispose();
     this.#previewRequest += 1;
     this.#preview?.destroy();
@@ -141,14 +142,6 @@ export class PeekSession {
     hidePeekBlock(this.request.source, this.root);
     if (restoreFocus) this.request.source.focus();
     this.#ended();
-  }
-
-  #fit(): void {
-    const { scrollDOM, contentDOM } = this.request.source;
-    const gutters = contentDOM.offsetLeft;
-    const padding = Number.parseFloat(getComputedStyle(scrollDOM).paddingRight) || 0;
-    this.root.style.left = `${gutters}px`;
-    this.root.style.width = `${Math.max(0, scrollDOM.clientWidth - gutters - padding - RIGHT_MARGIN_PX)}px`;
   }
 
   /** Out of the page, the block has forgotten how far it was scrolled. */

@@ -1,0 +1,72 @@
+/** What a person does with plugins, and what the application has stored of it. */
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect } from 'vitest';
+import { bundleSamplePlugin } from '../plugins/bundle.ts';
+import { program } from '../program.ts';
+import type { Application } from './application.ts';
+import { makeFolder, makeProject } from './fixture.ts';
+
+/** The package as an archive. */
+export function zipped(folder: string, ...flags: string[]): string {
+  const archive = join(makeFolder(), 'plugin.zip');
+  execFileSync(program('zip'), ['-qr', ...flags, archive, '.'], { cwd: folder });
+  return archive;
+}
+
+/** The folders of the sample "vault": its first version, and one that changes the stored note. */
+export async function vaultVersions(): Promise<readonly [first: string, second: string]> {
+  const first = await bundleSamplePlugin('vault', makeProject());
+  const migrations = [{ domain: 'storage', direction: 'forward', from: 1, to: 2 }] as const;
+  const dataSchema = { versions: { storage: 2 }, migrations };
+  const second = await bundleSamplePlugin('vault', makeProject(), { version: '2.0.0', dataSchema });
+  appendFileSync(
+    join(second.folder, 'main.js'),
+    `export async function migrate({ storage }) {
+      await storage.write('notes/today.txt', (await storage.read('notes/today.txt')) + '!');
+    }`,
+  );
+  return [first.folder, second.folder];
+}
+
+const PATIENT = { timeout: 90_000, interval: 100 };
+
+/**
+ * Opens the panel behind an icon until `part` of it is there. The last session may have left it open, when a press
+ * would close it; an update closes it a moment after the new version shows.
+ */
+export async function openPanel(icon: Locator, part: Locator): Promise<void> {
+  const isShown = async (): Promise<boolean> => {
+    if (await part.isVisible()) return true;
+    const isOpen = /\bactive\b/.test((await icon.getAttribute('class', PATIENT)) ?? '');
+    if (!isOpen) await icon.click(PATIENT);
+    return false;
+  };
+  await expect.poll(isShown, PATIENT).toBe(true);
+}
+
+/** Answers the panel of the sample "vault", once it shows the text. */
+export async function openVault({ page }: Application, shown = '') {
+  const panel = page.locator('.panel-body').filter({ has: page.getByLabel('Token') });
+  const icon = page.locator('[data-panel-key="sample.vault:vault"]');
+  await openPanel(icon, panel.filter({ hasText: shown }));
+  return panel;
+}
+
+export function openPlugins({ page }: Application): Promise<void> {
+  return page.locator('[data-pinned=plugins]').click();
+}
+
+/** A button of the view or the dialog that was opened last. */
+export function press({ page }: Application, name: string): Promise<void> {
+  return page.getByRole('button', { name, exact: true }).filter({ visible: true }).last().click();
+}
+
+/** All that the windows would open again, as text. */
+export function storedSession({ userData }: Application): string {
+  return globSync(join(userData, '**/session.json'))
+    .map((path) => readFileSync(path, 'utf8'))
+    .join();
+}
